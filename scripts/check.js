@@ -1,0 +1,21 @@
+/** Checks the types of every room; each sees only the globals and the rooms that it has at run time. */
+import { spawn } from 'node:child_process';
+
+const run = (command, args) =>
+  new Promise((resolve) => {
+    const child = spawn('node', [`node_modules/${command}`, ...args], { stdio: 'inherit' });
+    child.on('exit', (code) => resolve(code ?? 1));
+  });
+
+const codes = await Promise.all([
+  run('typescript/bin/tsc', ['--build', 'src/tsconfig.json']),
+  run('svelte-check/bin/svelte-check', [
+    '--tsconfig',
+    'src/renderer/tsconfig.json',
+    '--output',
+    'human',
+    '--threshold',
+    'warning',
+  ]),
+]);
+process.exitCode = Math.max(...codes);

@@ -1,0 +1,29 @@
+# Installs what this machine lacks and builds what is stale. `start` and `test` begin with it.
+set -euo pipefail
+cd "$(dirname "${BASH_SOURCE[0]}")/.."
+
+fail() { echo "$*" >&2; exit 1; }
+as_root() { if [ "$(id -u)" = 0 ]; then "$@"; else sudo "$@"; fi; }
+
+command -v node >/dev/null || fail 'Tarvik needs Node.js 20.19 or newer.'
+node -e 'const [a, b] = process.versions.node.split(".").map(Number); process.exit(a > 20 || (a === 20 && b >= 19) ? 0 : 1)' ||
+  fail "Tarvik needs Node.js 20.19 or newer; this is $(node --version)."
+
+missing=()
+if [ "$(uname)" = Linux ]; then
+  command -v git >/dev/null || missing+=(git)
+  command -v xclip >/dev/null || missing+=(xclip)
+  command -v chromium >/dev/null || command -v chromium-browser >/dev/null || command -v google-chrome >/dev/null || missing+=(chromium)
+fi
+if [ ${#missing[@]} -gt 0 ]; then
+  command -v apt-get >/dev/null || fail "Please install: ${missing[*]}"
+  echo "Installing ${missing[*]}…"
+  as_root apt-get update -qq
+  as_root env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq "${missing[@]}" >/dev/null
+fi
+
+if ! cmp -s package-lock.json node_modules/.installed; then
+  echo 'Installing packages…'
+  npm ci --silent
+  cp package-lock.json node_modules/.installed
+fi

@@ -1,0 +1,81 @@
+/** What is built, from which rooms, and where it lies at run time. */
+import { existsSync } from 'node:fs';
+import { resolve } from 'node:path';
+import { svelte } from '@sveltejs/vite-plugin-svelte';
+import { build } from 'vite';
+
+const quiet = { configFile: false, logLevel: 'warn', publicDir: false };
+
+/** Programs for Node.js: packages stay outside, so that their binaries are found. */
+function node(outDir, format, entries) {
+  const input = Object.fromEntries(Object.entries(entries).filter(([, file]) => existsSync(file)));
+  return build({
+    ...quiet,
+    ssr: { noExternal: false },
+    build: {
+      ssr: true,
+      target: 'node20',
+      outDir,
+      emptyOutDir: true,
+      minify: false,
+      sourcemap: true,
+      rolldownOptions: {
+        input,
+        output: {
+          format,
+          entryFileNames: format === 'cjs' ? '[name].cjs' : '[name].js',
+          chunkFileNames: format === 'cjs' ? '[name]-[hash].cjs' : '[name]-[hash].js',
+        },
+      },
+    },
+  });
+}
+
+export const targets = {
+  core: {
+    rooms: ['shared', 'core'],
+    build: () => node('resources/native', 'cjs', { index: 'src/core/core.ts' }),
+  },
+  main: {
+    rooms: ['shared', 'desktop', 'main', 'hosts'],
+    build: () =>
+      node('out/main', 'es', {
+        main: 'src/main/main.ts',
+        'terminal-host': 'src/hosts/terminal/terminal-host.ts',
+        'screen-mirror': 'src/hosts/terminal/screen-mirror.ts',
+      }),
+  },
+  bridge: {
+    rooms: ['shared', 'bridge'],
+    build: () =>
+      build({
+        ...quiet,
+        build: {
+          outDir: 'out/bridge',
+          emptyOutDir: true,
+          sourcemap: true,
+          lib: { entry: 'src/bridge/bridge.ts', formats: ['iife'], name: 'tarvikBridge', fileName: () => 'bridge.js' },
+        },
+      }),
+  },
+  page: {
+    rooms: ['shared', 'bridge', 'renderer'],
+    build: () =>
+      build({
+        ...quiet,
+        root: resolve('src/renderer'),
+        publicDir: existsSync('src/renderer/public') ? 'public' : false,
+        plugins: [svelte({ configFile: false })],
+        worker: { format: 'es' },
+        build: {
+          outDir: resolve('out/renderer'),
+          emptyOutDir: true,
+          target: 'chrome120',
+          sourcemap: false,
+          // Small fonts written into the style sheet would be refused by the page's security policy.
+          assetsInlineLimit: 0,
+          chunkSizeWarningLimit: 8000,
+        },
+      }),
+  },
+};

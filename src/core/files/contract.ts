@@ -1,0 +1,36 @@
+import type {
+  DirectoryEntry,
+  DiskChanges,
+  FileContent,
+  FileMatch,
+  FileStamp,
+  MediaKind,
+  TextSearchOptions,
+} from '../../shared/files.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+
+export interface FilesCore {
+  setRoots(roots: string[]): void; // sync
+  isAllowed(path: string): boolean; // sync
+  mediaFor(path: string): { kind: MediaKind; mime: string } | null; // sync
+  languageFor(path: string): string; // sync
+
+  readFile(path: string, asText?: boolean): Promise<FileContent>;
+  saveFile(path: string, content: string): Promise<Outcome>;
+  fileStamps(paths: string[]): Promise<FileStamp[]>;
+  listDirectory(folder: string): Promise<DirectoryEntry[]>;
+  createFile(path: string): Promise<Outcome>;
+  createDirectory(path: string): Promise<Outcome>;
+  rename(from: string, to: string): Promise<Outcome>;
+  paste(sources: string[], destination: string, move: boolean): Promise<Outcome & { created: string[] }>;
+
+  watchStart(folder: string): Promise<number>; // watch id; rejects when it cannot watch
+  watchNext(id: number, ms: number): Promise<DiskChanges | null>; // long poll, 500
+  watchStop(id: number): Promise<void>;
+
+  searchWarm(roots: string[]): void; // sync, returns at once
+  searchTouched(paths: string[]): void; // sync
+  searchFiles(roots: string[], query: string, limit: number): Promise<FileMatch[]>;
+  findFilesNamed(roots: string[], names: string[], perName: number): Promise<FileMatch[][]>;
+  searchText(roots: string[], options: TextSearchOptions): Promise<string>; // JSON text of TextSearchResult
+}

@@ -1,0 +1,67 @@
+import type { BlameLine, BranchInfo, CommitDetail, GitStatus, LogCommit, StashEntry } from '../../shared/git.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+
+export interface GitCore {
+  gitOpen(folder: string): Promise<void>;
+  gitRoot(): string | null; // sync; top folder of the open CHECKOUT (linked worktree: its own)
+  gitInit(folder: string): Promise<string | null>; // the new root; null = no repository made
+
+  // reads
+  gitStatus(): Promise<GitStatus | null>; // null: no folder opened yet
+  gitBranches(): Promise<BranchInfo[]>;
+  gitLastCommitMessage(): Promise<string>; // HEAD's whole message, "" without commits
+  gitRevParse(ref: string): Promise<string | null>; // full hash; null: unborn HEAD, "<root>~1", unknown
+  gitMergeBase(a: string, b: string): Promise<string | null>;
+  gitSubjects(range: string): Promise<string[]>; // "a..b", log order
+  gitLog(limit: number, refOrRange?: string | null): Promise<LogCommit[]>; // absent: HEAD; newest first
+  gitFirstPush(limit: number): Promise<LogCommit[]>; // HEAD's commits that no remote branch holds
+  gitLogGraph(limit: number, ref?: string | null): Promise<LogCommit[]>; // absent: every branch; child before its parents
+  gitCommitDetail(hash: string): Promise<CommitDetail | null>;
+  gitBlame(absolutePath: string): Promise<BlameLine[]>; // []: untracked, binary, outside
+  gitBlameText(path: string, revision: string | null, contents: string | null): Promise<BlameLine[]>;
+  gitShowFile(path: string, revision: '' | 'HEAD'): Promise<string | null>; // '' = index; null = not there
+  gitFileAtCommit(hash: string, path: string): Promise<{ before: string; after: string }>; // "" where missing
+  gitConflictStages(path: string): Promise<{ base: string | null; ours: string | null; theirs: string | null }>;
+  gitStashList(): Promise<StashEntry[]>; // newest first
+
+  // index and working tree
+  gitStage(paths: string[]): Promise<Outcome>;
+  gitUnstage(paths: string[]): Promise<Outcome>;
+  gitDiscard(paths: string[]): Promise<Outcome>; // working file back from the index (no page caller)
+  gitRollback(absolutePaths: string[]): Promise<Outcome>; // HEAD version, index and working tree
+  gitStageContent(path: string, content: string, expected: string | null): Promise<Outcome>; // null: no index entry
+  gitStash(message?: string): Promise<Outcome>;
+  gitStashPop(): Promise<Outcome>;
+  gitStashApply(index: number): Promise<Outcome>; // no page caller
+  gitStashDrop(index: number): Promise<Outcome>; // no page caller
+
+  // branches and history
+  gitCheckout(ref: string): Promise<Outcome>; // "-" = the previous checkout
+  gitCreateBranch(name: string, checkout: boolean, startPoint?: string | null): Promise<Outcome>;
+  gitDeleteBranch(name: string, force: boolean): Promise<Outcome>;
+  gitRenameBranch(from: string, to: string): Promise<Outcome>;
+  gitMerge(ref: string): Promise<Outcome>;
+  gitRebase(ref: string): Promise<Outcome>;
+  gitRebaseOnto(newBase: string, upstream: string, branch?: string | null): Promise<Outcome>;
+  gitRebaseInteractive(base: string, todo: string): Promise<Outcome>;
+  gitCherryPick(hash: string): Promise<Outcome>;
+  gitRevert(hash: string): Promise<Outcome>;
+  gitReset(mode: 'soft' | 'mixed' | 'hard', ref: string): Promise<Outcome>;
+  gitSquash(baseRef: string, message: string): Promise<Outcome>;
+  gitContinueOperation(): Promise<Outcome>; // whichever of the four is open
+  gitAbortOperation(): Promise<Outcome>;
+  gitRebaseSkip(): Promise<Outcome>;
+  gitMergeAbort(): Promise<Outcome>; // this and the next two: no page caller
+  gitRebaseAbort(): Promise<Outcome>;
+  gitRebaseContinue(): Promise<Outcome>;
+
+  // remotes; env: see "Credentials"
+  gitFetch(env?: Record<string, string>): Promise<Outcome<{ output: string }>>;
+  gitPull(env?: Record<string, string>): Promise<Outcome<{ output: string }>>;
+  gitPush(
+    setUpstream: boolean,
+    branch: string,
+    env: Record<string, string> | undefined,
+    force: boolean,
+  ): Promise<Outcome<{ output: string }>>;
+}

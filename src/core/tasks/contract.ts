@@ -1,0 +1,22 @@
+import type { NativeTaskBatch, SurveyedJvm, TaskStart } from '../../shared/tasks.ts';
+
+export interface TasksCore {
+  taskStart(
+    taskId: string,
+    command: string,
+    args: string[],
+    cwd?: string,
+    env?: Record<string, string>,
+    matchers?: string[],
+  ): TaskStart; // sync
+  taskNext(ms: number): Promise<NativeTaskBatch | null>; // long poll, 250
+  taskLog(taskId: string, text: string): void; // sync, and so are the rest of this block
+  taskRunning(taskId: string): boolean;
+  taskRunningIds(): string[];
+  taskCancel(taskId: string): void;
+  taskCancelAll(): void;
+  taskShutdown(): void;
+
+  buildJvms(): Promise<SurveyedJvm[]>;
+  stopBuildJvms(pids: number[], graceMs?: number): Promise<number>; // how many stopped
+}

@@ -1,0 +1,30 @@
+import type {
+  BuildVariant,
+  DetectedProject,
+  EmulatorLaunch,
+  RunTarget,
+  Task,
+  Toolchain,
+} from '../../shared/workspace.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+
+export interface WorkspaceCore {
+  detectWorkspace(root: string, depth: number): Promise<DetectedProject[]>; // both callers pass 2
+  detectProjectAs(folder: string, providerId: 'android' | 'apple'): Promise<DetectedProject[]>; // first entry used; [] = none
+  setWorkspace(projects: DetectedProject[]): void; // sync
+  workspaceVariants(): Promise<BuildVariant[]>;
+  setVariant(variant: BuildVariant | null): void; // sync
+  workspaceTasks(): Promise<Task[]>;
+
+  workspaceToolchains(): Promise<Toolchain[]>;
+  toolchainInstallation(providerId: string): Promise<{ rootPath: string; tools: Record<string, string> } | null>;
+  forgetToolchains(): void; // sync
+
+  workspaceDevices(): Promise<RunTarget[]>; // platforms of the set projects
+  runningDevices(): Promise<RunTarget[]>; // all that is up, any platform
+  androidEmulatorLaunch(avdName: string): Promise<EmulatorLaunch | null>; // null: no emulator program
+  stopEmulator(serial: string): Promise<Outcome>;
+  bootSimulator(udid: string): Promise<Outcome>; // the Simulator app shows it
+  bootSimulatorHidden(udid: string): Promise<Outcome>; // no Simulator window
+  shutdownSimulator(udid: string): Promise<Outcome>;
+}

@@ -1,0 +1,62 @@
+export type GitOperation = 'merge' | 'rebase' | 'cherry-pick' | 'revert';
+export type ChangeStatus =
+  'modified' | 'added' | 'deleted' | 'renamed' | 'copied' | 'untracked' | 'conflicted' | 'unknown';
+export type GitStatus = {
+  isRepository: boolean;
+  root: string;
+  branch: string;
+  detached: boolean;
+  upstream?: string; // "origin/main"; absent when none
+  ahead: number;
+  behind: number;
+  staged: GitChange[];
+  unstaged: GitChange[];
+  conflicted: GitChange[]; // unstaged holds untracked files too, file by file
+  operation?: GitOperation;
+}; // absent when none
+export type GitChange = {
+  path: string;
+  absolutePath: string;
+  status: ChangeStatus;
+  staged: boolean;
+  originalPath?: string; // renames and copies
+  conflictKind?: string;
+}; // conflicts: "both modified"
+export type BranchInfo = {
+  name: string;
+  remote: boolean;
+  current: boolean;
+  ahead: number;
+  behind: number;
+  unborn?: true;
+};
+export type LogCommit = {
+  hash: string;
+  shortHash: string;
+  parents: string[];
+  subject: string;
+  author: string;
+  relativeDate: string;
+  refs: string[];
+}; // "HEAD -> main", "HEAD", "tag: v1", "origin/main"
+export type CommitDetail = {
+  hash: string;
+  shortHash: string;
+  subject: string;
+  body: string;
+  author: string;
+  email: string;
+  date: string; // ISO 8601
+  parents: string[];
+  files: CommitFile[];
+};
+export type CommitFile = { path: string; status: ChangeStatus; additions: number; deletions: number }; // binary: 0, 0
+export type BlameLine = {
+  line: number;
+  uncommitted: boolean;
+  time: number;
+  author: string;
+  summary: string;
+  shortHash: string;
+}; // line from 1; Unix s, 0 unknown
+export type StashEntry = { message: string };

@@ -1,0 +1,27 @@
+export type TaskStart = { ok: boolean; busy: boolean; error: string | null }; // busy: that id runs already
+export type NativeTaskBatch = {
+  output: { taskId: string; stream: 'system' | 'stdout' | 'stderr'; chunk: string }[];
+  exits: { taskId: string; code: number | null; cancelled: boolean }[]; // null: ended by a signal
+  problems: BuildProblem[];
+  resets: string[];
+}; // task ids whose problems end
+export type BuildProblem = {
+  file: string;
+  line: number;
+  column: number; // absolute path; both from 1
+  severity: 'error' | 'warning' | 'info';
+  message: string;
+  source: string;
+  taskId: string;
+};
+export type SurveyedJvm = {
+  pid: number;
+  parent: number;
+  kind: 'gradle-daemon' | 'kotlin-daemon' | 'gradle-client' | 'gradle-worker' | string;
+  detail?: string; // Gradle daemon: its Gradle version
+  project?: string; // absolute folder a Gradle daemon works on
+  memoryBytes: number;
+  ageSeconds: number;
+  cpuSeconds: number;
+  stoppable: boolean;
+};

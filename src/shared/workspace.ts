@@ -1,0 +1,54 @@
+export type ProviderId = 'android' | 'apple' | 'flutter' | 'node' | 'rust' | 'go' | 'python' | 'generic';
+export type DetectedProject = {
+  id: string;
+  name: string;
+  rootPath: string;
+  primary: { providerId: ProviderId; confidence: number; markers: string[] };
+  matches: { providerId: ProviderId }[];
+}; // the primary one among them
+export type BuildVariant = {
+  id: string;
+  name: string;
+  providerId: 'android' | 'apple';
+  runnable: boolean; // library module: false
+  module?: string;
+  buildType?: string;
+  flavor?: string; // Android
+  scheme?: string;
+  configuration?: string; // Apple
+  metadata?: {
+    projectRoot?: string; // our addition, see below
+    variantName?: string; // Gradle's name, "paidRelease"
+    moduleDirectory?: string; // relative to the project root, "" allowed
+    applicationId?: string;
+    container?: string[];
+  };
+}; // xcodebuild arguments naming project or workspace
+export type Task = {
+  id: string;
+  name: string;
+  description?: string;
+  group: 'build' | 'run' | 'test' | 'clean' | 'other';
+  providerId: ProviderId;
+  cwd: string;
+  command: string;
+  args: string[];
+  env?: Record<string, string>;
+  problemMatchers?: string[];
+}; // matcher names; none = every matcher
+export type Toolchain = { providerId: ProviderId; name: string; version?: string; rootPath: string };
+export type RunTarget = {
+  providerId: 'android' | 'apple';
+  id: string;
+  kind: 'device' | 'emulator' | 'simulator'; // device = real hardware
+  state: 'online' | 'booting' | 'offline' | 'unknown';
+  name: string;
+  description?: string; // Apple: begins "iOS ", "iPadOS ", "watchOS ", "tvOS ", "visionOS "
+  metadata?: {
+    serial?: string; // adb serial, only while running
+    avdName?: string;
+    udid?: string;
+    platform?: string;
+  };
+}; // "iOS"
+export type EmulatorLaunch = { command: string; args: string[]; cwd: string };

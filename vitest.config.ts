@@ -1,0 +1,33 @@
+import { svelte } from '@sveltejs/vite-plugin-svelte';
+import { defineConfig } from 'vitest/config';
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        test: {
+          name: 'node',
+          environment: 'node',
+          include: ['src/{shared,core,desktop,main,hosts}/**/*.test.ts', 'tests/unit/**/*.test.ts'],
+          testTimeout: 20_000,
+        },
+      },
+      {
+        plugins: [svelte({ configFile: false })],
+        // Without the browser's side of Svelte, effects silently never run.
+        resolve: { conditions: ['browser'] },
+        test: { name: 'page', environment: 'jsdom', include: ['src/{renderer,bridge}/**/*.test.ts'] },
+      },
+      {
+        test: {
+          name: 'program',
+          environment: 'node',
+          include: ['tests/program/**/*.test.ts'],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          maxWorkers: 4,
+        },
+      },
+    ],
+  },
+});
