@@ -1,4 +1,5 @@
 import { fileURLToPath } from 'node:url';
+import { withoutEscapes } from '../../shared/escapes.ts';
 import type { BuildProblem } from '../../shared/tasks.ts';
 
 /** What one line, or two, say about a place in a file, before anyone has looked whether the file exists. */
@@ -91,7 +92,6 @@ const MATCHERS = [gradle, rustc, tsc, gcc];
 /** No line without one of these words is a problem: most output is passed over without being cut into lines. */
 const TRACE = /error|warning|note: |--> |^[ew]: /im;
 const LONGEST_LINE = 8_192;
-const ESCAPES = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[@-Z\\^_])/g;
 
 /** Reads one stream of a program's output as it comes and tells the places in files it complains about. */
 export class ProblemReader {
@@ -130,7 +130,7 @@ export class ProblemReader {
   }
 
   #readLine(raw: string): void {
-    const plain = raw.slice(0, LONGEST_LINE).replace(ESCAPES, '').trimEnd();
+    const plain = withoutEscapes(raw.slice(0, LONGEST_LINE)).trimEnd();
     const line = plain.slice(plain.lastIndexOf('\r') + 1);
     if (!line) {
       this.#headline = null;
