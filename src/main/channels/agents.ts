@@ -1,5 +1,6 @@
 import type { agentReplies, agents } from '../../shared/channels/agents.ts';
 import { cannotYet, type Handlers, notYet } from './handlers.ts';
+import type { Services } from './services.ts';
 
 export function agentHandlers(): Handlers<typeof agents> {
   return {
@@ -19,6 +20,9 @@ export function agentHandlers(): Handlers<typeof agents> {
   };
 }
 
-export function agentReplyHandlers(): Handlers<typeof agentReplies> {
-  return { run: notYet(undefined), other: notYet(undefined) };
+export function agentReplyHandlers({ questions }: Pick<Services, 'questions'>): Handlers<typeof agentReplies> {
+  return {
+    run: (id, outcome) => questions.runs.answer(id, outcome),
+    other: (id, value) => questions.others.answer(id, value),
+  };
 }

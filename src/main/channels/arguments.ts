@@ -18,7 +18,3 @@ export const integersOf = (value: unknown): number[] =>
 
 export const processId = (value: unknown): number | null =>
   typeof value === 'number' && Number.isInteger(value) && value > 0 ? value : null;
-
-/** The fields of a record; none for anything else. */
-export const recordOf = (value: unknown): Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {};

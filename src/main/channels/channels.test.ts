@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { tarvikOver } from '../../bridge/tarvik.ts';
 import { behindTheObject, channels } from '../../shared/channels.ts';
 import { declarationsOf } from '../../shared/channels/kinds.ts';
+import { PageQuestions } from '../questions/questions.ts';
 import { handlersOver, registerChannels } from './channels.ts';
 import { isUnfinished } from './handlers.ts';
 import { memoryPair } from './memory-pair.ts';
@@ -11,6 +12,7 @@ const services: Services = {
   native: () => {
     throw new Error('There is no core in this test.');
   },
+  questions: new PageQuestions(() => null),
 };
 
 test('every channel is there once, and the object reaches them all', () => {

@@ -48,7 +48,7 @@ export function handlersOver(services: Services): Handlers<typeof everything> {
     github: githubHandlers(),
     menuBar: menuBarHandlers(),
     window: windowHandlers(),
-    agentReplies: agentReplyHandlers(),
+    agentReplies: agentReplyHandlers(services),
     terminalLine: terminalLineHandlers(),
   };
 }
