@@ -11,7 +11,6 @@ function node(outDir, format, entries) {
   const input = Object.fromEntries(Object.entries(entries).filter(([, file]) => existsSync(file)));
   return build({
     ...quiet,
-    ssr: { noExternal: false },
     build: {
       ssr: true,
       target: 'node20',

@@ -2,7 +2,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import type { DirectoryEntry } from '../../shared/files.ts';
 import { failure, NO_PATH, OUTSIDE } from './failure.ts';
-import { ignoredIn } from './git-view.ts';
+import { ignoredIn } from './ignored.ts';
 import { byName } from './order.ts';
 import type { Roots } from './roots.ts';
 

@@ -3,9 +3,10 @@ import { lstat, readdir } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { DiskChanges } from '../../shared/files.ts';
+import { findRepository } from '../git/repository.ts';
 import { ChangeQueue } from './change-queue.ts';
 import { isTemporary } from './documents.ts';
-import { gitFolders, ignoredIn } from './git-view.ts';
+import { ignoredIn } from './ignored.ts';
 import { isInside } from './roots.ts';
 
 /** Several writes of one file within this time (ms) are one change. */
@@ -107,9 +108,10 @@ export class FolderWatch {
 
   /** A commit made in a terminal changes nothing but git's own files. */
   async #watchGit(): Promise<void> {
-    this.#git = await gitFolders(this.root);
-    if (!this.#git) return;
-    const { own, shared } = this.#git;
+    const repository = await findRepository(this.root).catch(() => null);
+    if (!repository) return void (this.#git = null);
+    const { gitFolder: own, sharedFolder: shared } = repository;
+    this.#git = { own, shared };
     await this.#grow([...new Set([own, shared])].map((folder) => ({ folder, checkout: folder })));
   }
 
