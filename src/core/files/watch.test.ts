@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -87,7 +87,7 @@ test('more changes than can be listed, and more than the system keeps', async ()
   git(root, 'init', '-q', '-b', 'main');
   git(root, 'commit', '-q', '--allow-empty', '-m', 'empty');
   git(root, 'checkout', '-q', '-b', 'full');
-  for (let at = 0; at < 5000; at++) {
+  for (let at = 0; at < 1000; at++) {
     if (at % 100 === 0) mkdirSync(join(root, `folder ${at / 100}`));
     write(`folder ${Math.floor(at / 100)}/${at}.txt`);
   }
@@ -96,13 +96,13 @@ test('more changes than can be listed, and more than the system keeps', async ()
   git(root, 'checkout', '-q', 'main');
 
   watch = await FolderWatch.start(root, () => {});
-  // While this runs nothing here can read the events, so that the system's queue flows over.
   git(root, 'checkout', '-q', 'full');
-  for (let round = 0; round < 3; round++)
-    for (let at = 0; at < 5000; at++) write(`folder ${Math.floor(at / 100)}/${at}.txt`, `${round}`);
   expect(await watch.next(5000)).toMatchObject({ bulk: true, paths: [] });
 
+  // Nothing here can read events while this runs: the system drops the last ones, the new folder among them.
+  for (let at = 0; at < 17_000; at++) chmodSync(join(root, `folder ${at % 2}`), 0o755);
+  mkdirSync(join(root, 'late'));
   while (await watch.next(200));
-  write('folder 49/4999.txt', 'the end');
-  expect(await reported('folder 49/4999.txt')).toHaveLength(1);
+  write('late/file.txt');
+  expect(await reported('late/file.txt')).toHaveLength(1);
 });
