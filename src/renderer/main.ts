@@ -1,3 +1,4 @@
+import './style/style.css';
 import { mount } from 'svelte';
 import App from './App.svelte';
 
