@@ -1,0 +1,29 @@
+/** A shell as it was started; the folder does not follow a `cd` typed into it. */
+export type TerminalSession = { id: string; title: string; cwd: string };
+
+/** What runs in a live shell: the foreground process's name and, when a coding agent runs, its id and process. */
+export type TerminalActivity = { id: string; command: string; agent: string; agentPid: number | null };
+
+/** The visible rows as plain text, trailing blanks removed; no columns and no lines when there is no screen. */
+export type TerminalScreen = { cols: number; lines: string[] };
+
+/** The text that rebuilds a shell's screen in a fresh terminal of this size. */
+export type TerminalSnapshot = { cols: number; rows: number; data: string };
+
+export const noScreen = (): TerminalScreen => ({ cols: 0, lines: [] });
+
+/** What the page says to the terminal host on their direct line. */
+export type ToTerminalHost =
+  | { kind: 'write'; id: string; data: string }
+  | { kind: 'resize'; id: string; cols: number; rows: number }
+  | { kind: 'flow'; id: string; flowing: boolean }
+  | { kind: 'attach'; id: string }
+  | { kind: 'detach'; id: string }
+  | { kind: 'screen'; id: string; token: number };
+
+/** What the terminal host says to the page. Of shells that no page shows, only how much they printed. */
+export type FromTerminalHost =
+  | { kind: 'data'; batch: { id: string; data: string }[]; quiet: [id: string, characters: number][] }
+  | { kind: 'snapshot'; id: string; snapshot: TerminalSnapshot }
+  | { kind: 'screen'; token: number; screen: TerminalScreen }
+  | { kind: 'exit'; id: string; code: number };
