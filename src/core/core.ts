@@ -1,10 +1,12 @@
 import type { FilesCore } from './files/contract.ts';
 import type { GitCore } from './git/contract.ts';
+import { git } from './git/git.ts';
 import type { TasksCore } from './tasks/contract.ts';
+import { tasks } from './tasks/tasks.ts';
 import type { WorkspaceCore } from './workspace/contract.ts';
 import type { WorktreesCore } from './worktrees/contract.ts';
 
 /** All that the core does, as one flat list of operations. */
 export interface NativeCore extends FilesCore, GitCore, WorktreesCore, TasksCore, WorkspaceCore {}
 
-export const core = {} satisfies Partial<NativeCore> as NativeCore;
+export const core = { ...git, ...tasks } satisfies Partial<NativeCore> as NativeCore;

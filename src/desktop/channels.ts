@@ -1,9 +1,23 @@
+import type { Host } from './host.ts';
+
 /** A page that talks to the main process: the main window's, or that of a small extra window. */
 export interface Page {
   readonly id: number;
+  /** Where it was loaded from: "/" for the main window's page. */
+  readonly path: string;
+  readonly gone: boolean;
   /** Pushes an event to this page; nothing happens when it has gone. */
   send(channel: string, ...payload: unknown[]): void;
-  readonly gone: boolean;
+  /**
+   * Gives the page a direct line to a host program, on which the two talk without the main process:
+   *
+   *     page.introduce(host, 'terminal:port');
+   *
+   * The page receives it where it did `wire.listenForLines('terminal:port', (line) => …)`, the host where it did
+   * `serveMain({ line: (line, channel, ...payload) => … })` (see hosts/main-process.ts). Each introduction makes a
+   * new line; it ends when either side closes it, when the page is left or reloaded, and when the host ends.
+   */
+  introduce(host: Host, channel: string, ...payload: unknown[]): void;
 }
 
 /** Where the main process answers its pages. Each name is taken once. */

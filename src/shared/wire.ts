@@ -20,3 +20,20 @@ export interface Line {
   closed: (() => void) | null;
   close(): void;
 }
+
+/**
+ * The detail of the event "leave" that a page hears on its window before the main process closes or reloads it or
+ * quits. Nothing that a page sends later is sure to arrive: whatever must not be lost goes into `waitUntil`.
+ *
+ *     window.addEventListener('leave', (event) => (event as CustomEvent<Leave>).detail.waitUntil(saveAll()));
+ *
+ * While anything is unsaved the page also cancels its own `beforeunload`; the event follows then too.
+ */
+export interface Leave {
+  waitUntil(work: Promise<unknown>): void;
+}
+
+export const SOCKET_PATH = '/.socket';
+export const LINE_PATH = '/.line';
+/** The code with which a connection ends when the same page was opened elsewhere. */
+export const CLOSED_BY_ANOTHER = 4001;

@@ -28,3 +28,48 @@ export type NativeWorktreeCheck = {
   locked: boolean;
   safe: boolean;
 }; // nothing would be lost
+
+/** A checkout as the page lists it. */
+export type WorktreeRow = {
+  path: string;
+  name: string;
+  label?: string; // the developer's own name for it
+  branch: string | null;
+  main: boolean;
+  active: boolean;
+  locked: boolean;
+  lockReason?: string;
+  prunable: boolean;
+  summary: WorktreeSummary | null;
+  terminals: number;
+  taskPrefix: string;
+  settingUp: boolean;
+  setupFailed: boolean;
+};
+export type WorktreeCheck = Omit<NativeWorktreeCheck, 'branch'> & { branch: string | null; terminals: number };
+
+/** A repository's worktree settings; an empty text means none. */
+export type WorktreeConfig = { root: string; setup: string; agent: string };
+export type CreateWorktreeRequest = {
+  branch: string;
+  create: boolean;
+  startPoint?: string;
+  label?: string;
+  setup?: boolean;
+};
+export type FoundRepository = { repository: string; checkouts: string[] };
+
+/** The facts that a removal question is worded from. */
+export type WorktreeRemoval = {
+  branch: string | null;
+  path?: string;
+  unmergedCommits: number;
+  changed: number;
+  terminals: number;
+  locked: boolean;
+  openPull: number | null;
+  agents: number;
+};
+
+export type NameRequest = { description: string; agent: string; examples: string[]; taken: string[] };
+export type ProjectIcon = { url: string; shape: 'glyph' | 'tile' };

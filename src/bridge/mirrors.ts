@@ -1,0 +1,100 @@
+import { deviceMirror, MIRROR_LINE } from '../shared/channels/devices.ts';
+import type { TarvikBridge } from '../shared/channels.ts';
+import type { MirrorEvent } from '../shared/devices.ts';
+import type { Line, Wire } from '../shared/wire.ts';
+
+/** The page's names of keys, and those that an emulator's control takes. */
+const EMULATOR_KEYS: Record<string, string> = {
+  back: 'GoBack',
+  home: 'GoHome',
+  recents: 'AppSwitch',
+  power: 'Power',
+  wake: 'WakeUp',
+  menu: 'ContextMenu',
+  'volume-up': 'AudioVolumeUp',
+  'volume-down': 'AudioVolumeDown',
+  enter: 'Enter',
+  delete: 'Backspace',
+  tab: 'Tab',
+  escape: 'Escape',
+  up: 'ArrowUp',
+  down: 'ArrowDown',
+  left: 'ArrowLeft',
+  right: 'ArrowRight',
+};
+
+type Frame = Extract<MirrorEvent, { kind: 'frame' }>;
+type FromHost =
+  | { kind: 'frame'; width: number; height: number; takenAt: number; pixels: Uint8Array }
+  | { kind: 'waiting' }
+  | { kind: 'ended'; error?: string };
+type Mirrors = Pick<
+  TarvikBridge['deviceMirror'],
+  'stop' | 'refresh' | 'touch' | 'scroll' | 'key' | 'text' | 'size' | 'rotate' | 'onEvent'
+>;
+
+/** Mirrors whose frames and input have a line of their own; all others are served on the channels. */
+export function mirrorsOver(wire: Wire, channels: TarvikBridge['deviceMirror']): Mirrors {
+  const streams = new Map<string, { line: Line; last: Frame | null }>();
+  const listeners = new Set<(event: MirrorEvent) => void>();
+  const tell = (event: MirrorEvent) => {
+    for (const listener of listeners) listener(event);
+  };
+
+  wire.listenForLines(MIRROR_LINE, (line, payload) => {
+    const { mirrorId } = payload as { mirrorId: string };
+    const stream: { line: Line; last: Frame | null } = { line, last: null };
+    streams.set(mirrorId, stream);
+    line.receive = (given) => {
+      const message = given as FromHost;
+      if (message.kind === 'frame') {
+        const { width, height, takenAt, pixels } = message;
+        stream.last = { kind: 'frame', mirrorId, width, height, takenAt, bytes: pixels };
+        tell(stream.last);
+        // The host sends the next frame only now, so that a slow page never falls behind.
+        line.post({ kind: 'drawn' });
+      } else if (message.kind === 'waiting') tell({ kind: 'waiting', mirrorId });
+      else tell({ kind: 'ended', mirrorId, ...(message.error === undefined ? {} : { error: message.error }) });
+    };
+    line.closed = () => {
+      if (streams.get(mirrorId) !== stream) return;
+      streams.delete(mirrorId);
+      tell({ kind: 'waiting', mirrorId });
+    };
+  });
+
+  /** Sends input on the mirror's line, or, when it has none, the way given. */
+  const input = (mirrorId: string, message: object, otherwise?: () => void) => {
+    const stream = streams.get(mirrorId);
+    if (stream) stream.line.post(message);
+    else otherwise?.();
+  };
+
+  return {
+    key: (id, key) => input(id, { kind: 'key', key: EMULATOR_KEYS[key] }, () => channels.key(id, key)),
+    text: (id, text) => input(id, { kind: 'text', text }, () => channels.text(id, text)),
+    touch: (id, x, y, phase) => input(id, { kind: 'touch', x, y, phase }, () => channels.touch(id, x, y, phase)),
+    scroll: (id, x, y, dy) => input(id, { kind: 'scroll', x, y, dy }, () => channels.scroll(id, x, y, dy)),
+    size: (id, width, height) => input(id, { kind: 'size', width, height }),
+    rotate: (id, turn) => input(id, { kind: 'rotate', turn }),
+    refresh: (id) => {
+      if (!streams.has(id)) channels.refresh(id);
+    },
+    stop: (id) => {
+      const stream = streams.get(id);
+      streams.delete(id);
+      stream?.line.close();
+      channels.stop(id);
+    },
+    onEvent: (listener) => {
+      const unsubscribe = wire.listen(deviceMirror.onEvent.channel, (event) => listener(event as MirrorEvent));
+      listeners.add(listener);
+      // A mirror's line comes before the answer that names it: whoever subscribes then starts from the newest frame.
+      for (const { last } of streams.values()) if (last) listener(last);
+      return () => {
+        unsubscribe();
+        listeners.delete(listener);
+      };
+    },
+  };
+}

@@ -1,0 +1,100 @@
+import { TERMINAL_LINE, terminalLine } from '../shared/channels/terminals.ts';
+import type { TarvikBridge } from '../shared/channels.ts';
+import { type FromTerminalHost, noScreen, type TerminalScreen, type ToTerminalHost } from '../shared/terminals.ts';
+import type { Line, Wire } from '../shared/wire.ts';
+
+/** A page that waits longer for a screen would rather draw none. */
+const SCREEN_LIMIT_MS = 2_000;
+
+type Shells = Pick<
+  TarvikBridge['terminal'],
+  'write' | 'resize' | 'flow' | 'attach' | 'detach' | 'screen' | 'onData' | 'onExit' | 'onSnapshot' | 'onQuiet'
+>;
+
+/**
+ * The page's side of its line to the terminal host. A new line replaces the old one whenever the host was started
+ * anew; what the page says before the first one waits for it.
+ */
+export function shellsOver(wire: Wire): Shells {
+  const data = new Listeners<[id: string, data: string]>();
+  const quiet = new Listeners<[id: string, characters: number]>();
+  const snapshots = new Listeners<Parameters<Parameters<Shells['onSnapshot']>[0]>>();
+  const exits = new Listeners<[id: string, code: number]>();
+  const waiting: ToTerminalHost[] = [];
+  const screens = new Map<number, (screen: TerminalScreen) => void>();
+  let line: Line | null = null;
+  let tokens = 0;
+
+  const post = (message: ToTerminalHost) => {
+    if (line) line.post(message);
+    else waiting.push(message);
+  };
+  const answer = (token: number, screen: TerminalScreen) => {
+    screens.get(token)?.(screen);
+    screens.delete(token);
+  };
+  const receive = (message: FromTerminalHost) => {
+    switch (message.kind) {
+      case 'data':
+        for (const { id, data: text } of message.batch) data.tell(id, text);
+        for (const [id, characters] of message.quiet) quiet.tell(id, characters);
+        break;
+      case 'snapshot':
+        return snapshots.tell(message.id, message.snapshot);
+      case 'screen':
+        return answer(message.token, message.screen);
+      case 'exit':
+        return exits.tell(message.id, message.code);
+    }
+  };
+
+  wire.listenForLines(TERMINAL_LINE, (next) => {
+    line?.close();
+    next.receive = (message) => receive(message as FromTerminalHost);
+    // Their answers would have come from the host behind the old line.
+    for (const token of [...screens.keys()]) answer(token, noScreen());
+    line = next;
+    for (const message of waiting.splice(0)) next.post(message);
+  });
+  wire.listen(terminalLine.lost.channel, (exit) => {
+    const { id, code } = exit as { id: string; code: number };
+    exits.tell(id, code);
+  });
+  wire.tell(terminalLine.connect.channel, []);
+
+  return {
+    write: (id, text) => post({ kind: 'write', id, data: text }),
+    resize: (id, cols, rows) => post({ kind: 'resize', id, cols, rows }),
+    flow: (id, flowing) => post({ kind: 'flow', id, flowing }),
+    attach: (id) => post({ kind: 'attach', id }),
+    detach: (id) => post({ kind: 'detach', id }),
+    screen: (id) =>
+      new Promise((resolve) => {
+        const token = ++tokens;
+        const timer = setTimeout(() => answer(token, noScreen()), SCREEN_LIMIT_MS);
+        screens.set(token, (screen) => {
+          clearTimeout(timer);
+          resolve(screen);
+        });
+        post({ kind: 'screen', id, token });
+      }),
+    onData: (listener) => data.add(listener),
+    onExit: (listener) => exits.add(listener),
+    onSnapshot: (listener) => snapshots.add(listener),
+    onQuiet: (listener) => quiet.add(listener),
+  };
+}
+
+/** Each listener once, however often it was added. */
+class Listeners<Args extends unknown[]> {
+  #all = new Set<(...args: Args) => void>();
+
+  add(listener: (...args: Args) => void): () => void {
+    this.#all.add(listener);
+    return () => void this.#all.delete(listener);
+  }
+
+  tell(...args: Args): void {
+    for (const listener of this.#all) listener(...args);
+  }
+}

@@ -1,0 +1,126 @@
+import { lineOver } from '../shared/line.ts';
+import { pack, Unpacker } from '../shared/packing.ts';
+import { CLOSED_BY_ANOTHER, type Leave, LINE_PATH, SOCKET_PATH, type Wire } from '../shared/wire.ts';
+
+type Listener = (...values: any[]) => void;
+
+/** Listeners by channel. One that leaves or joins during a push does not disturb it. */
+class Listeners {
+  #lists = new Map<string, Set<{ run: Listener }>>();
+
+  add(channel: string, run: Listener): () => void {
+    const entry = { run };
+    const list = this.#lists.get(channel) ?? new Set();
+    this.#lists.set(channel, list.add(entry));
+    return () => void list.delete(entry);
+  }
+
+  call(channel: string, values: unknown[]): void {
+    for (const { run } of [...(this.#lists.get(channel) ?? [])]) {
+      try {
+        run(...values);
+      } catch (error) {
+        // One listener's mistake is not the next one's.
+        reportError(error);
+      }
+    }
+  }
+}
+
+/** The page's end of its connection to the main process; made once, by the first script of the page. */
+export function connect(): Wire {
+  const address = (path: string, query: Record<string, string>) =>
+    `${location.origin.replace(/^http/, 'ws')}${path}?${new URLSearchParams(query)}`;
+  const waiting = new Map<number, { channel: string; resolve(value: unknown): void; reject(error: Error): void }>();
+  const pushes = new Listeners();
+  const lines = new Listeners();
+  const unpacker = new Unpacker();
+  const early: unknown[][] = [];
+  let lastId = 0;
+
+  // The key has done its work: it should stand neither in the address bar nor in the history.
+  if (location.search.includes('key=')) history.replaceState(null, '', location.pathname);
+
+  const socket = new WebSocket(address(SOCKET_PATH, { page: location.pathname }));
+  socket.binaryType = 'arraybuffer';
+
+  const post = (message: unknown[]) => {
+    if (socket.readyState === WebSocket.CONNECTING) early.push(message);
+    else if (socket.readyState === WebSocket.OPEN) for (const frame of pack(message)) socket.send(frame);
+  };
+
+  const receive = ([kind, ...rest]: any[]) => {
+    if (kind === 'answer' || kind === 'fail') {
+      const [id, value] = rest;
+      const question = waiting.get(id);
+      waiting.delete(id);
+      if (kind === 'answer') question?.resolve(value);
+      else question?.reject(new Error(`Error invoking remote method '${question.channel}': ${value}`));
+    } else if (kind === 'push') {
+      const [channel, payload] = rest;
+      pushes.call(channel, payload);
+    } else if (kind === 'line') {
+      const [channel, payload, ticket] = rest;
+      const direct = new WebSocket(address(LINE_PATH, { ticket }));
+      direct.onopen = () => lines.call(channel, [lineOver(direct), ...payload]);
+    } else if (kind === 'leave') {
+      const work: Promise<unknown>[] = [];
+      const detail: Leave = { waitUntil: (promise) => void work.push(promise) };
+      dispatchEvent(new CustomEvent('leave', { detail }));
+      void Promise.allSettled(work).then(() => post(['left']));
+    }
+  };
+
+  socket.onopen = () => {
+    for (const message of early.splice(0)) post(message);
+  };
+  socket.onmessage = ({ data }) => {
+    const message = unpacker.take(typeof data === 'string' ? data : new Uint8Array(data));
+    if (message) receive(message);
+  };
+  socket.onclose = ({ code }) => {
+    for (const { channel, reject } of waiting.values()) {
+      reject(new Error(`Error invoking remote method '${channel}': Error: The connection has ended.`));
+    }
+    waiting.clear();
+    sayThatItEnded(code === CLOSED_BY_ANOTHER);
+  };
+
+  return {
+    request: (channel, args) =>
+      new Promise((resolve, reject) => {
+        if (socket.readyState > WebSocket.OPEN) {
+          reject(new Error(`Error invoking remote method '${channel}': Error: The connection has ended.`));
+          return;
+        }
+        const id = ++lastId;
+        waiting.set(id, { channel, resolve, reject });
+        post(['ask', id, channel, args]);
+      }),
+    tell: (channel, args) => post(['tell', channel, args]),
+    listen: (channel, receive) => pushes.add(channel, receive),
+    listenForLines: (channel, receive) => lines.add(channel, receive),
+  };
+}
+
+/** Covers a page that nobody answers any more, so that no one goes on working in it. */
+function sayThatItEnded(byAnother: boolean): void {
+  const cover = document.createElement('dialog');
+  cover.style.cssText =
+    'border:0;max-width:none;max-height:none;width:100%;height:100%;box-sizing:border-box;place-content:center;' +
+    'display:grid;gap:16px;justify-items:center;background:Canvas;color:CanvasText;font:13px/20px Inter,system-ui,sans-serif';
+  const words = document.createElement('p');
+  words.textContent = byAnother
+    ? `${document.title} is open in another window now.`
+    : `${document.title} has ended. Start it again and open the address it prints.`;
+  cover.append(words);
+  if (byAnother) {
+    const button = document.createElement('button');
+    button.textContent = 'Use it here';
+    button.onclick = () => location.reload();
+    cover.append(button);
+  }
+  cover.oncancel = (event) => event.preventDefault();
+  (document.body ?? document.documentElement).append(cover);
+  cover.showModal();
+}

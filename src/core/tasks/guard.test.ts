@@ -1,0 +1,45 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import ts from 'typescript';
+import { expect, test } from 'vitest';
+
+const isAlive = (pid: number) => {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+};
+
+test('a crash leaves nothing of the watched groups, and touches no other', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tarvik-guard-'));
+  const guard = ts.transpileModule(readFileSync(new URL('guard.ts', import.meta.url), 'utf8'), {
+    compilerOptions: { target: ts.ScriptTarget.ES2022, module: ts.ModuleKind.ESNext },
+  });
+  writeFileSync(join(folder, 'guard.mjs'), guard.outputText);
+  writeFileSync(
+    join(folder, 'main.mjs'),
+    `import { spawn } from 'node:child_process';
+    import { Guard } from './guard.mjs';
+    const guard = new Guard();
+    const start = (script) => spawn('sh', ['-c', script], { detached: true, stdio: 'ignore' }).pid;
+    const [polite, free, stubborn] = [start('sleep 60'), start('sleep 9'), start('trap "" TERM; sleep 60; sleep 60')];
+    for (const pid of [polite, free, stubborn]) guard.watch(pid);
+    guard.release(free);
+    setTimeout(() => console.log(polite, free, stubborn), 200);
+    setInterval(() => {}, 1_000);`,
+  );
+  const tarvik = spawn(process.execPath, [join(folder, 'main.mjs')], { stdio: ['ignore', 'pipe', 'inherit'] });
+  const [polite, free, stubborn] = String((await once(tarvik.stdout, 'data'))[0])
+    .split(' ')
+    .map(Number) as [number, number, number];
+  expect([polite, free, stubborn].map(isAlive)).toEqual([true, true, true]);
+  tarvik.kill('SIGKILL');
+  await expect.poll(() => isAlive(polite), { timeout: 5_000 }).toBe(false);
+  await expect.poll(() => isAlive(stubborn), { timeout: 8_000 }).toBe(false);
+  expect(isAlive(free)).toBe(true);
+  process.kill(-free, 'SIGKILL');
+});

@@ -1,0 +1,158 @@
+import { fileURLToPath } from 'node:url';
+import { withoutEscapes } from '../../shared/escapes.ts';
+import type { BuildProblem } from '../../shared/tasks.ts';
+
+/** What one line, or two, say about a place in a file, before anyone has looked whether the file exists. */
+export type Finding = Omit<BuildProblem, 'taskId'>;
+
+interface Matcher {
+  name: string;
+  /** `headline` is the last line that announced a problem without its place. */
+  match(line: string, headline: string | null): Finding | null;
+  /** Whether the place of this problem stands in one of the next lines. */
+  announces?(line: string): boolean;
+}
+
+const severityOf = (word: string): Finding['severity'] => {
+  const lower = word.toLowerCase();
+  return lower.endsWith('error') || lower === 'e' ? 'error' : lower.startsWith('w') ? 'warning' : 'info';
+};
+
+function finding(
+  file: string,
+  line: string,
+  column: string | undefined,
+  severity: string,
+  message: string,
+  source: string,
+) {
+  return { file, line: Number(line), column: Number(column ?? 1), severity: severityOf(severity), message, source };
+}
+
+const KOTLIN = /^([ew]): (file:\/\/\/.+?):(\d+):(\d+):? (.+)$/;
+const KOTLIN_BEFORE_2 = /^([ew]): (\/.+?): \((\d+), (\d+)\): (.+)$/;
+const JAVAC = /^(\/.+?):(\d+): (error|warning): (.+)$/;
+const ANDROID_RESOURCE = /^(?:(?:ERROR|WARNING): ?)?(\/.+?):(\d+)(?::(\d+))?(?:-[\d:]+)?: AAPT: (error|warning): (.+)$/;
+
+const gradle: Matcher = {
+  name: 'tarvik.gradle',
+  match(line) {
+    const kotlin = KOTLIN.exec(line);
+    if (kotlin) {
+      const [, severity, address, row, column, message] = kotlin as unknown as string[];
+      return finding(pathOf(address!), row!, column, severity!, message!, 'kotlin');
+    }
+    const older = KOTLIN_BEFORE_2.exec(line);
+    if (older) return finding(older[2]!, older[3]!, older[4], older[1]!, older[5]!, 'kotlin');
+    const java = JAVAC.exec(line);
+    if (java) return finding(java[1]!, java[2]!, undefined, java[3]!, java[4]!, 'java');
+    const resource = ANDROID_RESOURCE.exec(line);
+    return resource && finding(resource[1]!, resource[2]!, resource[3], resource[4]!, resource[5]!, 'android');
+  },
+};
+
+const RUSTC_HEADLINE = /^(error|warning)(?:\[(\w+)\])?: (.+)$/;
+const RUSTC_PLACE = /^\s*--> (.+?):(\d+):(\d+)$/;
+
+const rustc: Matcher = {
+  name: 'tarvik.rustc',
+  announces: (line) => RUSTC_HEADLINE.test(line),
+  match(line, headline) {
+    const place = headline && RUSTC_PLACE.exec(line);
+    if (!place) return null;
+    const [, severity, code, message] = RUSTC_HEADLINE.exec(headline) as unknown as string[];
+    return finding(place[1]!, place[2]!, place[3], severity!, message!, code ? `rustc ${code}` : 'rustc');
+  },
+};
+
+const TSC = /^(.+?)(?:\((\d+),(\d+)\): |:(\d+):(\d+) - )(error|warning) (TS\d+): (.+)$/;
+
+const tsc: Matcher = {
+  name: 'tarvik.tsc',
+  match(line) {
+    const found = TSC.exec(line);
+    if (!found) return null;
+    const [, file, row, column, prettyRow, prettyColumn, severity, code, message] = found;
+    return finding(file!, (row ?? prettyRow)!, column ?? prettyColumn, severity!, message!, `tsc ${code}`);
+  },
+};
+
+const GCC = /^(.+?):(\d+):(\d+): ((?:fatal )?error|warning|note): (.+)$/;
+
+const gcc: Matcher = {
+  name: 'tarvik.gcc',
+  match(line) {
+    const found = GCC.exec(line);
+    return found && finding(found[1]!, found[2]!, found[3], found[4]!, found[5]!, 'gcc');
+  },
+};
+
+const MATCHERS = [gradle, rustc, tsc, gcc];
+
+/** No line without one of these words is a problem: most output is passed over without being cut into lines. */
+const TRACE = /error|warning|note: |--> |^[ew]: /im;
+const LONGEST_LINE = 8_192;
+
+/** Reads one stream of a program's output as it comes and tells the places in files it complains about. */
+export class ProblemReader {
+  #matchers: Matcher[];
+  #unfinished = '';
+  #headline: string | null = null;
+
+  /** `names` absent: every matcher. */
+  constructor(
+    private found: (finding: Finding) => void,
+    names?: string[],
+  ) {
+    this.#matchers = names ? MATCHERS.filter((matcher) => names.includes(matcher.name)) : MATCHERS;
+  }
+
+  read(chunk: string): void {
+    const end = chunk.lastIndexOf('\n');
+    if (end < 0) {
+      this.#keep(this.#unfinished + chunk);
+      return;
+    }
+    const text = this.#unfinished + chunk.slice(0, end);
+    this.#keep(chunk.slice(end + 1));
+    if (TRACE.test(text)) for (const line of text.split('\n')) this.#readLine(line);
+    else this.#headline = null;
+  }
+
+  /** The last line counts too when the program ended without finishing it. */
+  end(): void {
+    this.#readLine(this.#unfinished);
+    this.#unfinished = '';
+  }
+
+  #keep(unfinished: string): void {
+    this.#unfinished = unfinished.length > LONGEST_LINE ? unfinished.slice(0, LONGEST_LINE) : unfinished;
+  }
+
+  #readLine(raw: string): void {
+    const plain = withoutEscapes(raw.slice(0, LONGEST_LINE)).trimEnd();
+    const line = plain.slice(plain.lastIndexOf('\r') + 1);
+    if (!line) {
+      this.#headline = null;
+      return;
+    }
+    for (const matcher of this.#matchers) {
+      const finding = matcher.match(line, this.#headline);
+      if (finding) {
+        this.#headline = null;
+        this.found(finding);
+        return;
+      }
+    }
+    if (this.#matchers.some((matcher) => matcher.announces?.(line))) this.#headline = line;
+  }
+}
+
+function pathOf(address: string): string {
+  try {
+    return fileURLToPath(address);
+  } catch {
+    // Compilers print the path as it is: a "%" in it need not be an escape.
+    return address.slice('file://'.length);
+  }
+}

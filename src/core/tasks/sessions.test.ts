@@ -1,0 +1,134 @@
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeEach, expect, test } from 'vitest';
+import type { NativeTaskBatch } from '../../shared/tasks.ts';
+import { Sessions } from './sessions.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'tarvik-tasks-'));
+let sessions: Sessions;
+const made: Sessions[] = [];
+
+beforeEach(() => {
+  sessions = new Sessions();
+  made.push(sessions);
+});
+afterAll(() => made.forEach((each) => each.close()));
+
+const shell = (id: string, script: string, matchers?: string[]) =>
+  sessions.start(id, 'sh', ['-c', script], folder, undefined, matchers);
+
+/** Reads batches until every id has ended; checks on the way that nothing is said after an end. */
+async function untilEnded(...ids: string[]): Promise<NativeTaskBatch & { count: number }> {
+  const all: NativeTaskBatch & { count: number } = { output: [], exits: [], problems: [], resets: [], count: 0 };
+  while (!ids.every((id) => all.exits.some((exit) => exit.taskId === id))) {
+    const batch = await sessions.next(250);
+    if (!batch) continue;
+    expect(batch.output.filter((said) => all.exits.some((exit) => exit.taskId === said.taskId))).toEqual([]);
+    all.count += 1;
+    for (const name of ['output', 'exits', 'problems', 'resets'] as const) all[name].push(...(batch[name] as never[]));
+  }
+  return all;
+}
+
+const text = (batch: NativeTaskBatch, stream?: string) =>
+  batch.output
+    .filter((said) => !stream || said.stream === stream)
+    .map((said) => said.chunk)
+    .join('');
+
+const isAlive = (pid: number) => {
+  try {
+    return process.kill(pid, 0) && !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
+  } catch {
+    return false;
+  }
+};
+
+test('a program is heard to its last word, in order, and its id is taken until its end is told', async () => {
+  sessions.log('a', 'before\n');
+  expect(shell('a', 'echo out; printf "no end, \\342\\202"; sleep 0.1; printf "\\254 \\377"; exit 3')).toEqual({
+    ok: true,
+    busy: false,
+    error: null,
+  });
+  expect(shell('a', 'echo again')).toMatchObject({ ok: false, busy: true });
+  const heard = await untilEnded('a');
+  expect(text(heard)).toBe('before\nout\nno end, € \ufffd');
+  expect(heard.exits).toEqual([{ taskId: 'a', code: 3, cancelled: false }]);
+  expect(sessions.isRunning('a')).toBe(false);
+  expect(shell('a', ':').ok).toBe(true);
+  await untilEnded('a');
+});
+
+test('what cannot start says why, at once, and has no end', async () => {
+  const script = join(folder, 'not-executable');
+  writeFileSync(script, '#!/nowhere/sh\n');
+  const why = (command: string, cwd = folder) => sessions.start('x', command, [], cwd).error;
+  expect(why('no-such-program')).toBe('no-such-program is not installed, or not on the PATH.');
+  expect(why(join(folder, 'gradlew'))).toBe(`${join(folder, 'gradlew')} does not exist.`);
+  expect(why(script)).toBe(`${script} is not executable.`);
+  expect(why('sh', '/no/folder')).toBe('The folder /no/folder does not exist.');
+  expect(why('a\0b')).toMatch(/could not be started/);
+  expect(sessions.ids()).toEqual([]);
+  expect(await sessions.next(20)).toBeNull();
+});
+
+test('stopping ends the whole tree, also what ignores the polite signal', async () => {
+  shell('tree', `sh -c 'trap "" TERM; echo $$; while :; do sleep 0.1; done' & wait`);
+  const first = await sessions.next(5_000);
+  const grandchild = Number(text(first!));
+  expect(isAlive(grandchild)).toBe(true);
+  sessions.cancel('tree');
+  sessions.cancel('unknown');
+  expect((await untilEnded('tree')).exits).toEqual([{ taskId: 'tree', code: null, cancelled: true }]);
+  await expect.poll(() => isAlive(grandchild), { timeout: 6_000 }).toBe(false);
+});
+
+test('a program that leaves something behind ends all the same, and what it left goes on', async () => {
+  shell('parent', '(sleep 1; echo late > left; sleep 0.1) & echo $!');
+  const heard = await untilEnded('parent');
+  expect(heard.exits[0]).toMatchObject({ code: 0, cancelled: false });
+  expect(isAlive(Number(text(heard)))).toBe(true);
+  await expect.poll(() => readFileSync(join(folder, 'left'), 'utf8'), { timeout: 5_000 }).toBe('late\n');
+});
+
+test('a flood arrives complete, in few batches, and never more than a little of it waits', async () => {
+  const lines = 300_000;
+  shell('flood', `seq -f 'line %.0f of a flood that nobody can read' ${lines}; echo done >&2`, []);
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  const heard = await untilEnded('flood');
+  const said = text(heard, 'stdout').split('\n');
+  expect(said.length).toBe(lines + 1);
+  expect(said[lines - 1]).toBe(`line ${lines} of a flood that nobody can read`);
+  expect(text(heard, 'stderr')).toBe('done\n');
+  expect(heard.count).toBeLessThan(30);
+});
+
+test('problems follow their reset, once each, and only for files that exist', async () => {
+  writeFileSync(join(folder, 'lib.rs'), '');
+  const complain = `
+    printf '\\033[1merror[E0425]\\033[0m: no value x\\n --> li' >&2; sleep 0.1; printf 'b.rs:2:5\\n' >&2
+    printf 'error: gone\\n --> missing.rs:1:1\\n'; echo "> printf 'lib.rs:1:1: error: echo'"`;
+  shell('check', complain);
+  const problem = { line: 2, column: 5, severity: 'error', message: 'no value x', source: 'rustc E0425' };
+  for (let run = 0; run < 2; run += 1) {
+    const heard = await untilEnded('check');
+    expect(heard.resets).toEqual(['check']);
+    expect(heard.problems).toEqual([{ ...problem, file: join(folder, 'lib.rs'), taskId: 'check' }]);
+    shell('check', complain);
+  }
+  await untilEnded('check');
+  shell('quiet', complain, []);
+  expect(await untilEnded('quiet')).toMatchObject({ problems: [], resets: [] });
+});
+
+test('closing answers who waits, ends what runs and refuses what comes later', async () => {
+  shell('last', 'echo $$; exec sleep 60');
+  const pid = Number(text((await sessions.next(5_000))!));
+  const waiting = sessions.next(60_000);
+  sessions.close();
+  await waiting;
+  await expect.poll(() => isAlive(pid), { timeout: 5_000 }).toBe(false);
+  expect(shell('later', ':')).toEqual({ ok: false, busy: false, error: 'Tarvik is quitting.' });
+});

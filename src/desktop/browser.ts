@@ -1,0 +1,115 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { accessSync, closeSync, constants, mkdirSync, openSync, readFileSync, rmSync, writeSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { Devtools } from './devtools.ts';
+
+interface BrowserOptions {
+  /** Where the browser keeps its own state; a second program on the same folder gets another one beside it. */
+  folder: string;
+  address: string;
+  /** "*.tarvik.localhost", led to the server's port. */
+  domain: string;
+  port: number;
+  headless: boolean;
+  size: { width: number; height: number };
+}
+
+const MAC_BROWSERS = ['Google Chrome', 'Chromium'].map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`);
+const PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+
+/** The browser that draws our windows. */
+export class Browser {
+  readonly devtools: Devtools;
+  readonly ended: Promise<void>;
+  #child: ChildProcess;
+
+  constructor(options: BrowserOptions) {
+    const { folder, release } = claim(options.folder);
+    const args = [
+      `--app=${options.address}`,
+      `--user-data-dir=${folder}`,
+      `--host-resolver-rules=MAP *.${options.domain} 127.0.0.1:${options.port}`,
+      `--window-size=${options.size.width},${options.size.height}`,
+      '--remote-debugging-pipe',
+      '--no-first-run',
+      '--no-default-browser-check',
+      '--disable-sync',
+      '--disable-component-update',
+      '--password-store=basic',
+      // Output of tasks and terminals keeps arriving while nobody looks.
+      '--disable-background-timer-throttling',
+      '--disable-renderer-backgrounding',
+      '--disable-backgrounding-occluded-windows',
+    ];
+    if (options.headless) args.push('--headless=new');
+    // The browser refuses its sandbox to root, and warns about that across the page unless it is told of a test.
+    if (process.getuid?.() === 0) args.push('--no-sandbox', '--test-type');
+    // A session of its own: an interrupt typed in our terminal must not end the browser before the page has saved.
+    this.#child = spawn(findBrowser(), args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: true });
+    const [, , , output, input] = this.#child.stdio;
+    this.devtools = new Devtools(output as Writable, input as Readable);
+    this.ended = new Promise((resolve) => {
+      const end = () => {
+        release();
+        this.devtools.end();
+        resolve();
+      };
+      this.#child.on('exit', end);
+      this.#child.on('error', end);
+    });
+  }
+
+  /** Ends the browser so that it writes down what pages stored; only a browser that does not answer is killed. */
+  async close(): Promise<void> {
+    this.devtools.send('Browser.close').catch(() => {});
+    const timer = setTimeout(() => this.#child.kill('SIGKILL'), 5000);
+    await this.ended;
+    clearTimeout(timer);
+  }
+}
+
+function findBrowser(): string {
+  const candidates =
+    process.platform === 'darwin'
+      ? MAC_BROWSERS
+      : (process.env.PATH ?? '').split(delimiter).flatMap((folder) => PROGRAMS.map((name) => join(folder, name)));
+  for (const path of candidates) {
+    try {
+      accessSync(path, constants.X_OK);
+      return path;
+    } catch {
+      continue;
+    }
+  }
+  throw new Error('Chromium or Google Chrome is needed to open a window, and none was found.');
+}
+
+/** Takes the first browser folder that no living program uses: two browsers would become one, and share its end. */
+function claim(folder: string): { folder: string; release: () => void } {
+  for (let number = 1; ; number++) {
+    const mine = number === 1 ? folder : `${folder}-${number}`;
+    mkdirSync(mine, { recursive: true });
+    const lock = join(mine, 'owner');
+    for (let attempt = 0; attempt < 2; attempt++) {
+      try {
+        const file = openSync(lock, 'wx');
+        writeSync(file, String(process.pid));
+        closeSync(file);
+        return { folder: mine, release: () => rmSync(lock, { force: true }) };
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+        if (isAlive(Number(readFileSync(lock, 'utf8')))) break;
+        rmSync(lock, { force: true });
+      }
+    }
+  }
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    return pid > 0 && process.kill(pid, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}

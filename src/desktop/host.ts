@@ -1,0 +1,62 @@
+import { fork, type ChildProcess } from 'node:child_process';
+import type { IncomingMessage } from 'node:http';
+import type { Socket } from 'node:net';
+
+interface HostEvents {
+  /** A message that the host sent. */
+  message?(message: any): void;
+  /** The host has ended, or never started. */
+  exit?(code: number | null): void;
+}
+
+/** A program of our own that works beside the main process and ends with it. */
+export class Host {
+  static #running = new Set<Host>();
+  #child: ChildProcess;
+
+  /** @param script the built entry script; its other side is `serveMain` */
+  constructor(script: string, events: HostEvents = {}, env: NodeJS.ProcessEnv = process.env) {
+    // Own process group: an interrupt typed in the terminal that started us is for the main process alone.
+    this.#child = fork(script, [], { env, serialization: 'advanced', detached: true });
+    Host.#running.add(this);
+    let ended = false;
+    const end = (code: number | null) => {
+      if (ended) return;
+      ended = true;
+      Host.#running.delete(this);
+      events.exit?.(code);
+    };
+    this.#child.on('message', (message) => events.message?.(message));
+    this.#child.on('exit', end);
+    this.#child.on('error', (error) => {
+      // A message to a host that has just died is no failure of its own: its end is reported.
+      if (this.#child.pid === undefined) {
+        console.error(`The host ${script} could not be started:`, error);
+        end(null);
+      }
+    });
+  }
+
+  /** Ends every host that still runs. */
+  static killAll(): void {
+    for (const host of Host.#running) host.kill();
+  }
+
+  get pid(): number | undefined {
+    return this.#child.pid;
+  }
+
+  post(message: unknown): void {
+    if (this.#child.connected) this.#child.send({ message });
+  }
+
+  /** Hands over a page's socket before it is completed: what it carries never comes through this process. */
+  take(request: IncomingMessage, socket: Socket, head: Buffer, channel: string, payload: unknown[]): void {
+    if (this.#child.connected) this.#child.send({ headers: request.headers, head, channel, payload }, socket);
+    else socket.destroy();
+  }
+
+  kill(): void {
+    this.#child.kill('SIGKILL');
+  }
+}

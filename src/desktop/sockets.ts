@@ -1,0 +1,184 @@
+import { randomBytes } from 'node:crypto';
+import type { IncomingMessage } from 'node:http';
+import type { Socket } from 'node:net';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { pack, Unpacker } from '../shared/packing.ts';
+import { CLOSED_BY_ANOTHER, LINE_PATH, SOCKET_PATH } from '../shared/wire.ts';
+import type { Channels, Page } from './channels.ts';
+import type { Host } from './host.ts';
+import type { Server } from './server.ts';
+
+type Handler = { kind: 'request' | 'message'; run: (page: Page, ...args: unknown[]) => unknown };
+
+interface PageEvents {
+  /** A page has begun to talk; what it says is heard after this. */
+  opened(page: SocketPage): void;
+  /** A page was closed, reloaded or lost. */
+  gone(page: SocketPage): void;
+}
+
+/** Every page's one connection, and the handlers that answer on it. */
+export class Sockets implements Channels {
+  #handlers = new Map<string, Handler>();
+  #server = new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: 2 ** 30 });
+  #tickets = new Map<string, (request: IncomingMessage, socket: Socket, head: Buffer) => void>();
+  #pages = new Set<SocketPage>();
+  #events: PageEvents;
+  #lastId = 0;
+
+  constructor(server: Server, events: PageEvents) {
+    this.#events = events;
+    server.upgrade(SOCKET_PATH, (request, socket, head, url) => {
+      this.#server.handleUpgrade(request, socket, head, (opened) =>
+        this.#open(opened, (url.searchParams.get('page') ?? '').replace(/^\/index\.html$/, '/')),
+      );
+    });
+    server.upgrade(LINE_PATH, (request, socket, head, url) => {
+      const ticket = url.searchParams.get('ticket') ?? '';
+      const hand = this.#tickets.get(ticket);
+      this.#tickets.delete(ticket);
+      if (hand) hand(request, socket, head);
+      else socket.destroy();
+    });
+  }
+
+  handle(channel: string, answer: Handler['run']): void {
+    this.#add(channel, { kind: 'request', run: answer });
+  }
+
+  listen(channel: string, receive: Handler['run']): void {
+    this.#add(channel, { kind: 'message', run: receive });
+  }
+
+  /** The page of the main window, when one is open. */
+  get main(): SocketPage | null {
+    for (const page of this.#pages) if (page.path === '/') return page;
+    return null;
+  }
+
+  #add(channel: string, handler: Handler): void {
+    if (this.#handlers.has(channel)) throw new Error(`"${channel}" has a handler already.`);
+    this.#handlers.set(channel, handler);
+  }
+
+  #open(socket: WebSocket, path: string): void {
+    // A reloaded page may speak before the end of the old one has been heard.
+    if (path === '/') this.main?.leaveTo(CLOSED_BY_ANOTHER);
+    const page = new SocketPage(++this.#lastId, path, socket, (hand) => {
+      const ticket = randomBytes(16).toString('base64url');
+      this.#tickets.set(ticket, hand);
+      return { ticket, forget: () => this.#tickets.delete(ticket) };
+    });
+    this.#pages.add(page);
+    const unpacker = new Unpacker();
+    socket.on('message', (data, binary) => {
+      if (page.gone) return;
+      try {
+        const values = unpacker.take(binary ? (data as Buffer) : data.toString());
+        if (values) this.#receive(page, values);
+      } catch (error) {
+        console.error('A message from the page could not be read:', error);
+      }
+    });
+    socket.on('error', () => {});
+    page.onGone = () => {
+      this.#pages.delete(page);
+      this.#events.gone(page);
+    };
+    this.#events.opened(page);
+  }
+
+  #receive(page: SocketPage, [kind, ...rest]: unknown[]): void {
+    if (kind === 'ask') {
+      const [id, channel, args] = rest as [number, string, unknown[]];
+      void this.#answer(page, id, channel, args);
+    } else if (kind === 'tell') {
+      const [channel, args] = rest as [string, unknown[]];
+      void this.#run('message', page, channel, args).catch((error) => console.error(`"${channel}" failed:`, error));
+    } else if (kind === 'left') {
+      page.left();
+    }
+  }
+
+  async #answer(page: SocketPage, id: number, channel: string, args: unknown[]): Promise<void> {
+    try {
+      page.post('answer', id, await this.#run('request', page, channel, args));
+    } catch (error) {
+      page.post('fail', id, String(error));
+    }
+  }
+
+  /** Runs the handler at once, so that what a page sends is begun in the order it was sent. */
+  async #run(kind: Handler['kind'], page: Page, channel: string, args: unknown[]): Promise<unknown> {
+    const handler = this.#handlers.get(channel);
+    if (handler?.kind !== kind) throw new Error(`No handler registered for '${channel}'`);
+    return handler.run(page, ...args);
+  }
+}
+
+type Hand = (request: IncomingMessage, socket: Socket, head: Buffer) => void;
+
+export class SocketPage implements Page {
+  gone = false;
+  onGone: () => void = () => {};
+  #forget = new Set<() => void>();
+  #leaving: { promise: Promise<void>; done: () => void } | null = null;
+
+  constructor(
+    readonly id: number,
+    readonly path: string,
+    private socket: WebSocket,
+    private ticket: (hand: Hand) => { ticket: string; forget: () => void },
+  ) {
+    socket.on('close', () => this.#end());
+  }
+
+  send(channel: string, ...payload: unknown[]): void {
+    this.post('push', channel, payload);
+  }
+
+  introduce(host: Host, channel: string, ...payload: unknown[]): void {
+    const { ticket, forget } = this.ticket((request, socket, head) => {
+      this.#forget.delete(forget);
+      host.take(request, socket, head, channel, payload);
+    });
+    this.#forget.add(forget);
+    this.post('line', channel, payload, ticket);
+  }
+
+  /** Lets the page bring its work to safety. Settles when it has, or when it is gone. */
+  leave(): Promise<void> {
+    if (this.gone) return Promise.resolve();
+    if (!this.#leaving) {
+      let done = () => {};
+      const promise = new Promise<void>((resolve) => (done = resolve));
+      this.#leaving = { promise, done };
+      this.post('leave');
+    }
+    return this.#leaving.promise;
+  }
+
+  left(): void {
+    this.#leaving?.done();
+    this.#leaving = null;
+  }
+
+  /** Ends the connection for a reason that the page can tell the person. */
+  leaveTo(code: number): void {
+    this.socket.close(code);
+    this.#end();
+  }
+
+  post(...message: unknown[]): void {
+    if (this.gone) return;
+    for (const frame of pack(message)) this.socket.send(frame);
+  }
+
+  #end(): void {
+    if (this.gone) return;
+    this.gone = true;
+    for (const forget of this.#forget) forget();
+    this.left();
+    this.onGone();
+  }
+}

@@ -1,0 +1,20 @@
+import { isAbsolute } from 'node:path';
+
+/** What a page may send, and what the main process makes of it. */
+
+/** A flag is on only when it is exactly true. */
+export const isOn = (value: unknown): value is true => value === true;
+
+export const textOf = (value: unknown): string | null => (typeof value === 'string' ? value : null);
+
+export const absolutePath = (value: unknown): string | null =>
+  typeof value === 'string' && isAbsolute(value) ? value : null;
+
+export const textsOf = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((item): item is string => typeof item === 'string') : [];
+
+export const integersOf = (value: unknown): number[] =>
+  Array.isArray(value) ? value.map(Number).filter(Number.isInteger) : [];
+
+export const processId = (value: unknown): number | null =>
+  typeof value === 'number' && Number.isInteger(value) && value > 0 ? value : null;

@@ -1,0 +1,58 @@
+import type { Channels } from '../../desktop/channels.ts';
+import { behindTheObject, channels } from '../../shared/channels.ts';
+import { agentHandlers, agentReplyHandlers } from './agents.ts';
+import { appHandlers, editHandlers, menuBarHandlers, updateHandlers, windowHandlers } from './app.ts';
+import { chatAgentHandlers, chatHandlers } from './chats.ts';
+import { deviceHandlers, deviceMirrorHandlers, deviceRecordingHandlers, mirrorWindowHandlers } from './devices.ts';
+import { clipboardHandlers, documentHandlers, fileHandlers, imageHandlers } from './files.ts';
+import { gitHandlers } from './git.ts';
+import { githubHandlers } from './github.ts';
+import { type Handlers, registerHandlers } from './handlers.ts';
+import { languageHandlers } from './language.ts';
+import { noteHandlers } from './notes.ts';
+import { proxyHandlers } from './proxy.ts';
+import { daemonHandlers, runHandlers } from './runs.ts';
+import type { Services } from './services.ts';
+import { terminalHandlers, terminalLineHandlers } from './terminals.ts';
+import { workspaceHandlers } from './workspace.ts';
+import { worktreeHandlers } from './worktrees.ts';
+
+const everything = { ...channels, ...behindTheObject };
+
+/** Every handler, in the groups of the object that the page sees. */
+export function handlersOver(services: Services): Handlers<typeof everything> {
+  return {
+    ...workspaceHandlers(services),
+    ...documentHandlers(services),
+    ...deviceHandlers(),
+    ...runHandlers(),
+    ...appHandlers(),
+    deviceRecording: deviceRecordingHandlers(),
+    proxy: proxyHandlers(),
+    deviceMirror: deviceMirrorHandlers(),
+    mirrorWindow: mirrorWindowHandlers(),
+    files: fileHandlers(services),
+    images: imageHandlers(),
+    update: updateHandlers(),
+    language: languageHandlers(),
+    daemons: daemonHandlers(),
+    clipboard: clipboardHandlers(),
+    terminal: terminalHandlers(),
+    edit: editHandlers(),
+    git: gitHandlers(services),
+    worktrees: worktreeHandlers(),
+    chats: chatHandlers(),
+    chatAgent: chatAgentHandlers(),
+    agents: agentHandlers(),
+    notes: noteHandlers(),
+    github: githubHandlers(),
+    menuBar: menuBarHandlers(),
+    window: windowHandlers(),
+    agentReplies: agentReplyHandlers(services),
+    terminalLine: terminalLineHandlers(),
+  };
+}
+
+export function registerChannels(registry: Channels, services: Services): void {
+  registerHandlers(registry, everything, handlersOver(services));
+}

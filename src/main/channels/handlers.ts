@@ -1,0 +1,68 @@
+import type { Channels, Page } from '../../desktop/channels.ts';
+import type { Asks, Call, Declaration, Declarations, Hears, Tells } from '../../shared/channels/kinds.ts';
+import { isDeclaration } from '../../shared/channels/kinds.ts';
+
+type Answer<C extends Call> = ReturnType<C> | Promise<Awaited<ReturnType<C>>>;
+type Handled<D> = { [M in keyof D]: D[M] extends Asks | Tells ? M : D[M] extends Declaration ? never : M }[keyof D];
+
+/**
+ * One handler for each request and message of the declarations, in the same groups. Nothing that a page sends is
+ * to be trusted: a handler that decides by an argument takes it as `unknown` and checks it (see arguments.ts), one
+ * that passes it on leaves the check to the service. Written as a method, a handler has the sending page as `this`.
+ */
+export type Handlers<D> = {
+  readonly [M in Handled<D>]: D[M] extends Asks<infer C>
+    ? (this: Page, ...args: Parameters<C>) => Answer<C>
+    : D[M] extends Tells<infer C>
+      ? (this: Page, ...args: Parameters<C>) => void
+      : Handlers<D[M]>;
+};
+
+type Handler = (this: Page, ...args: unknown[]) => unknown;
+type AnyHandlers = { readonly [member: string]: Handler | AnyHandlers };
+
+export function registerHandlers<D extends Declarations>(channels: Channels, declarations: D, handlers: Handlers<D>) {
+  register(channels, declarations, handlers as unknown as AnyHandlers);
+}
+
+function register(channels: Channels, declarations: Declarations, handlers: AnyHandlers): void {
+  for (const [member, entry] of Object.entries(declarations)) {
+    const handler = handlers[member];
+    if (!isDeclaration(entry)) register(channels, entry, handler as AnyHandlers);
+    else if (entry.kind === 'request')
+      channels.handle(entry.channel, (page, ...args) => (handler as Handler).apply(page, args));
+    else if (entry.kind === 'message')
+      channels.listen(entry.channel, (page, ...args) => void (handler as Handler).apply(page, args));
+  }
+}
+
+/** Pushes an event to the main window's page, and nothing when there is none. */
+export type Push = <P extends unknown[]>(event: Hears<Call, P>, ...payload: P) => void;
+
+const unfinished = new WeakSet<object>();
+
+/** Stands in for a handler whose service is still to come, with the answer of somebody who has nothing. */
+export function notYet<T>(nothing: T): () => T {
+  return waiting(() => nothing);
+}
+
+/** The same for an action: it did not happen, and says so. */
+export function cannotYet(what: string): () => { ok: false; error: string } {
+  return notYet({ ok: false, error: sentence(what) });
+}
+
+/** The same where the answer has no form for "nothing". */
+export function failsYet(what: string): () => never {
+  return waiting(() => {
+    throw new Error(sentence(what));
+  });
+}
+
+const sentence = (what: string) => `This version of Tarvik cannot ${what} yet.`;
+
+function waiting<H extends object>(handler: H): H {
+  unfinished.add(handler);
+  return handler;
+}
+
+export const isUnfinished = (handler: object): boolean => unfinished.has(handler);

@@ -1,0 +1,25 @@
+import type { daemons, runs } from '../../shared/channels/runs.ts';
+import type { DaemonState } from '../../shared/runs.ts';
+import { cannotYet, type Handlers, notYet } from './handlers.ts';
+
+export function runHandlers(): Handlers<typeof runs> {
+  return {
+    runProject: cannotYet('run a project'),
+    attachAppLog: notYet({ ok: false, reason: 'This version of Tarvik cannot follow an app yet.' }),
+    detachAppLog: notYet(undefined),
+    runTask: cannotYet('run tasks'),
+    cancelTask: notYet(undefined),
+  };
+}
+
+export function daemonHandlers(): Handlers<typeof daemons> {
+  const none: DaemonState = { jvms: [], memoryBytes: 0, stopOnQuit: false, surveying: false };
+  return {
+    state: notYet(none),
+    refresh: notYet(none),
+    stop: notYet(0),
+    stopOwn: notYet(0),
+    watch: notYet(undefined),
+    setStopOnQuit: notYet(undefined),
+  };
+}

@@ -1,0 +1,32 @@
+import { Desktop } from '../desktop/desktop.ts';
+import packageFacts from '../../package.json' with { type: 'json' };
+import { BRIDGE_SCRIPT, PAGES } from './places.ts';
+import { attachQuit } from './quit.ts';
+import { buildRoot } from './root.ts';
+import { start } from './start.ts';
+
+const desktop = new Desktop({
+  name: 'Tarvik',
+  version: packageFacts.version,
+  pages: PAGES,
+  script: BRIDGE_SCRIPT,
+  unseen: process.env.TARVIK_SMOKE === '1' || process.env.TARVIK_SHOT !== undefined,
+  policy: (media) => ({
+    'default-src': "'none'",
+    'script-src': "'self'",
+    'font-src': "'self'",
+    'style-src': "'self' 'unsafe-inline'",
+    'img-src': `'self' data: ${media} https://avatars.githubusercontent.com`,
+    'media-src': media,
+    'connect-src': "'self'",
+    'worker-src': "'self' blob:",
+  }),
+});
+if (process.env.TARVIK_USER_DATA) desktop.folders.profile = process.env.TARVIK_USER_DATA;
+
+const root = buildRoot(desktop);
+attachQuit(root);
+start(root).catch((error) => {
+  console.error('Tarvik failed to start:', error);
+  void desktop.exit(1);
+});

@@ -1,0 +1,17 @@
+import { createRequire } from 'node:module';
+import { join } from 'node:path';
+import type { NativeCore } from '../core/core.ts';
+import { NATIVE_FOLDER } from './places.ts';
+
+let loaded: NativeCore | undefined;
+
+/** The native core, loaded at first use. A load that failed is tried again: the core may have been built since. */
+export function native(): NativeCore {
+  try {
+    return (loaded ??= createRequire(import.meta.url)(join(NATIVE_FOLDER, 'index.cjs')).core as NativeCore);
+  } catch (error) {
+    throw new Error(
+      `Tarvik's native core could not be loaded from ${NATIVE_FOLDER}. Build it with "npm run build". (${error})`,
+    );
+  }
+}

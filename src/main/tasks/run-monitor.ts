@@ -1,0 +1,126 @@
+import { ConsoleLog } from './console-log.ts';
+
+export type RunPhase =
+  | 'idle'
+  | 'starting'
+  | 'booting'
+  | 'building'
+  | 'installing'
+  | 'launching'
+  | 'running'
+  | 'succeeded'
+  | 'failed'
+  | 'stopped';
+
+export interface RunState {
+  phase: RunPhase;
+  session: string | null;
+  mode: 'run' | 'build' | null;
+  device: string | null;
+  app: string | null;
+  launched: boolean;
+  error: string | null;
+  startedAt: number | null;
+  endedAt: number | null;
+}
+
+export interface RunProgress {
+  phase: RunPhase;
+  session: string;
+  mode?: 'run' | 'build';
+  device?: string;
+  app?: string;
+  error?: string;
+}
+
+const MAX_LINES = 2_000;
+
+export const IDLE: RunState = {
+  phase: 'idle',
+  session: null,
+  mode: null,
+  device: null,
+  app: null,
+  launched: false,
+  error: null,
+  startedAt: null,
+  endedAt: null,
+};
+
+export const isEnded = (phase: RunPhase) => phase === 'succeeded' || phase === 'failed' || phase === 'stopped';
+
+/** How the current or last run stands, and what it said; an agent waits here for the next change. */
+export class RunMonitor {
+  #state = IDLE;
+  #version = 0;
+  #log = new ConsoleLog(MAX_LINES);
+  #waiters = new Set<() => void>();
+
+  constructor(private now: () => number = Date.now) {}
+
+  get state(): RunState {
+    return this.#state;
+  }
+
+  /** Counts the changes. */
+  get version(): number {
+    return this.#version;
+  }
+
+  get session(): string | null {
+    return this.#state.session;
+  }
+
+  get droppedLines(): number {
+    return this.#log.droppedLines;
+  }
+
+  progress({ phase, session, mode, device, app, error }: RunProgress): void {
+    const state = this.#state;
+    if (phase === 'starting') {
+      this.#log.reset();
+      this.set({ ...IDLE, phase, session, mode: mode ?? 'run', device: device ?? null, startedAt: this.now() });
+    } else if (session === state.session) {
+      this.set({
+        ...state,
+        phase,
+        app: app ?? state.app,
+        launched: state.launched || phase === 'running',
+        error: error ?? (isEnded(phase) ? state.error : null),
+        endedAt: isEnded(phase) ? this.now() : null,
+      });
+    }
+  }
+
+  /** Keeps what the run's own console says, also after the run; other tasks of the checkout are not its own. */
+  output(session: string, chunk: string): void {
+    if (session === this.#state.session) this.#log.write(chunk);
+  }
+
+  tail(count: number, filter?: string): { lines: string[]; total: number } {
+    const { lines, matched } = this.#log.tail({ count, filter });
+    return { lines: lines.map((line) => line.text), total: matched };
+  }
+
+  /** Whether the state has changed since that version, or does within `ms`. */
+  waitForChange(since: number, ms: number): Promise<boolean> {
+    if (this.#version !== since) return Promise.resolve(true);
+    if (ms <= 0) return Promise.resolve(false);
+    return new Promise((resolve) => {
+      const settle = (changed: boolean) => {
+        clearTimeout(timer);
+        this.#waiters.delete(wake);
+        resolve(changed);
+      };
+      const wake = () => settle(true);
+      const timer = setTimeout(() => settle(false), ms);
+      this.#waiters.add(wake);
+    });
+  }
+
+  set(state: RunState): void {
+    this.#state = state;
+    this.#version += 1;
+    for (const wake of [...this.#waiters]) wake();
+  }
+}

@@ -1,0 +1,160 @@
+import type { NativeCore } from '../../core/core.ts';
+import type { NativeTaskBatch, TaskStart } from '../../shared/tasks.ts';
+
+const POLL_MS = 250;
+/** How much of a program's output its starter can have back: the end of it says how it went. */
+const COLLECT_LIMIT = 256 * 1024;
+
+export interface LaunchOptions {
+  cwd?: string;
+  env?: Record<string, string>;
+  /** Problem matchers by name: none given are all, an empty list is none. */
+  matchers?: string[];
+  /** Shows output and problems as this console's, and keeps the program's end from the page: one step of a run. */
+  console?: string;
+  /** Gives the program's output to whoever waits for its end. */
+  collect?: boolean;
+}
+
+export interface TaskOutcome {
+  code: number | null;
+  cancelled: boolean;
+  output?: string;
+}
+
+/** The program could not be started at all; the message is one sentence for the developer. */
+export class TaskStartFailure extends Error {}
+
+/** The one way by which the main process starts programs for the developer, and hears from them. */
+export class TaskStream {
+  #pumping = false;
+  #polling: Promise<void> | null = null;
+  #waiting = new Map<string, ((outcome: TaskOutcome) => void)[]>();
+  #consoles = new Map<string, string>();
+  #collected = new Map<string, string>();
+
+  constructor(
+    private native: () => NativeCore,
+    private sink: (batch: NativeTaskBatch) => void,
+    private launched?: (command: string) => void,
+  ) {}
+
+  /** Begins at start-up, not at the first task: a console speaks before its program exists. */
+  pump(): void {
+    if (this.#polling) return;
+    this.#pumping = true;
+    this.#polling = this.#poll();
+  }
+
+  /** Waits for the poll in flight, which must not outlive the process, and answers everyone who still waits. */
+  async stop(): Promise<void> {
+    this.#pumping = false;
+    this.native().taskShutdown();
+    await this.#polling;
+    this.#giveUp();
+  }
+
+  launch(taskId: string, command: string, args: string[], options: LaunchOptions = {}): TaskStart {
+    const { cwd, env, matchers, console, collect } = options;
+    const start = this.native().taskStart(
+      taskId,
+      command,
+      [...args],
+      cwd,
+      env && { ...env },
+      matchers && [...matchers],
+    );
+    if (!start.ok) return start;
+    // Nothing is heard of the program before this turn of the event loop ends.
+    if (console !== undefined) this.#consoles.set(taskId, console);
+    if (collect) this.#collected.set(taskId, '');
+    try {
+      this.launched?.(command);
+    } catch {
+      // Whoever watches launches has no say in them.
+    }
+    return start;
+  }
+
+  /** Runs a program to its end; a start that is refused throws `TaskStartFailure`. */
+  run(taskId: string, command: string, args: string[], options?: LaunchOptions): Promise<TaskOutcome> {
+    const start = this.launch(taskId, command, args, options);
+    if (start.ok) return this.wait(taskId);
+    const reason = start.busy ? 'Something is already running here.' : start.error;
+    return Promise.reject(new TaskStartFailure(reason ?? 'The program could not be started.'));
+  }
+
+  /** Settles when that session ends, however it ends. */
+  wait(taskId: string): Promise<TaskOutcome> {
+    return new Promise((resolve) => {
+      this.#waiting.set(taskId, [...(this.#waiting.get(taskId) ?? []), resolve]);
+    });
+  }
+
+  log(taskId: string, text: string): void {
+    this.native().taskLog(taskId, text);
+  }
+
+  isRunning(taskId: string): boolean {
+    return this.native().taskRunning(taskId);
+  }
+
+  runningIds(): string[] {
+    return this.native().taskRunningIds();
+  }
+
+  cancel(taskId: string): void {
+    this.native().taskCancel(taskId);
+  }
+
+  cancelAll(): void {
+    this.native().taskCancelAll();
+  }
+
+  /** Tells the end of a console that is a sequence of programs. */
+  end(taskId: string, outcome: Pick<TaskOutcome, 'code' | 'cancelled'>): void {
+    this.sink({ output: [], exits: [{ taskId, ...outcome }], problems: [], resets: [] });
+  }
+
+  deliver(batch: NativeTaskBatch): void {
+    for (const { taskId, stream, chunk } of batch.output) {
+      const text = this.#collected.get(taskId);
+      if (text === undefined || stream === 'system') continue;
+      const all = text + chunk;
+      // Cut only now and then: each cut copies what is kept.
+      this.#collected.set(taskId, all.length > 2 * COLLECT_LIMIT ? all.slice(-COLLECT_LIMIT) : all);
+    }
+    const consoleOf = (taskId: string) => this.#consoles.get(taskId) ?? taskId;
+    this.sink({
+      output: batch.output.map((said) => ({ ...said, taskId: consoleOf(said.taskId) })),
+      exits: batch.exits.filter((exit) => !this.#consoles.has(exit.taskId)),
+      problems: batch.problems.map((problem) => ({ ...problem, taskId: consoleOf(problem.taskId) })),
+      resets: [...new Set(batch.resets.map(consoleOf))],
+    });
+    for (const { taskId, code, cancelled } of batch.exits) {
+      const output = this.#collected.get(taskId)?.slice(-COLLECT_LIMIT);
+      const waiting = this.#waiting.get(taskId) ?? [];
+      for (const entries of [this.#consoles, this.#collected, this.#waiting]) entries.delete(taskId);
+      for (const answer of waiting) answer({ code, cancelled, ...(output !== undefined && { output }) });
+    }
+  }
+
+  async #poll(): Promise<void> {
+    try {
+      while (this.#pumping) {
+        const batch = await this.native().taskNext(POLL_MS);
+        if (batch) this.deliver(batch);
+      }
+    } catch (error) {
+      console.error('Tarvik no longer hears from the programs it runs:', error);
+      this.#pumping = false;
+      this.#giveUp();
+    }
+  }
+
+  #giveUp(): void {
+    const waiting = [...this.#waiting.values()].flat();
+    this.#waiting.clear();
+    for (const answer of waiting) answer({ code: null, cancelled: true });
+  }
+}

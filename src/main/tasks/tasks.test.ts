@@ -1,0 +1,109 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { core } from '../../core/core.ts';
+import type { NativeTaskBatch } from '../../shared/tasks.ts';
+import type { Task } from '../../shared/workspace.ts';
+import { createTasks } from './tasks.ts';
+import { TaskStream } from './task-stream.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'tarvik-stream-'));
+const batches: NativeTaskBatch[] = [];
+const launched: string[] = [];
+const { stream, runner, logs, monitor } = createTasks(
+  () => core,
+  (batch) => batches.push(batch),
+  (command) => {
+    launched.push(command);
+    throw new Error('a listener never stops a launch');
+  },
+);
+
+beforeAll(() => stream.pump());
+afterAll(() => stream.stop());
+
+const sh = (id: string, script: string, options = {}) =>
+  stream.run(id, 'sh', ['-c', script], { cwd: folder, ...options });
+
+test('the steps of a run speak as its console, and their ends are for who started them', async () => {
+  writeFileSync(join(folder, 'a.c'), '');
+  monitor.progress({ phase: 'starting', session: 'worktree:feature:tarvik:run' });
+  const step = { console: 'worktree:feature:tarvik:run', collect: true };
+  const script = 'echo a.c:1:1: error: no; exit 2';
+  stream.log('worktree:feature:tarvik:run#1', 'narration\n');
+  const outcomes = await Promise.all([
+    sh('worktree:feature:tarvik:run#1', script, step),
+    sh('worktree:feature:tarvik:run#2', script, step),
+  ]);
+  expect(outcomes).toEqual([1, 2].map(() => ({ code: 2, cancelled: false, output: 'a.c:1:1: error: no\n' })));
+  const heard = batches.splice(0);
+  const ids = heard.flatMap(({ output, problems, resets }) =>
+    [...output, ...problems].map((each) => each.taskId).concat(resets),
+  );
+  expect(new Set(ids)).toEqual(new Set(['worktree:feature:tarvik:run']));
+  expect(heard.flatMap((batch) => batch.exits)).toEqual([]);
+  expect(heard.flatMap((batch) => batch.problems)).toHaveLength(2);
+
+  stream.end('worktree:feature:tarvik:run', { code: 2, cancelled: false });
+  expect(logs.tail('worktree:feature:tarvik:run', { count: 1 }).lines[0]!.text).toBe('[failed]');
+  expect(monitor.tail(9, 'error').total).toBe(2);
+  expect(launched).toEqual(['sh', 'sh']);
+});
+
+test('a busy id refuses the second start and leaves the first one’s starter waiting', async () => {
+  const first = sh('one', 'sleep 0.3; echo done', { collect: true });
+  await expect(sh('one', 'echo second')).rejects.toThrow('Something is already running here.');
+  await expect(stream.run('two', 'no-such-program', [])).rejects.toThrow('no-such-program is not installed');
+  expect(await first).toEqual({ code: 0, cancelled: false, output: 'done\n' });
+});
+
+test('what is collected is the end of a long output', async () => {
+  const outcome = await sh('long', 'head -c 2000000 /dev/zero | tr "\\0" x; printf end', {
+    collect: true,
+    matchers: [],
+  });
+  expect(outcome.output).toHaveLength(262_144);
+  expect(outcome.output!.endsWith('xend')).toBe(true);
+});
+
+test('a listed task runs from its folder, once at a time, and its log ends with how it ended', async () => {
+  mkdirSync(join(folder, 'app'));
+  writeFileSync(join(folder, 'app/gradlew'), '#!/bin/sh\necho "in $(basename "$PWD") with $1 $KIND"\nexec sleep 60\n', {
+    mode: 0o755,
+  });
+  const task: Task = {
+    id: 'gradle:build',
+    name: 'build',
+    group: 'build',
+    providerId: 'android',
+    cwd: join(folder, 'app'),
+    command: './gradlew',
+    args: ['build'],
+    env: { KIND: 'fast' },
+  };
+  expect(runner.run(task)).toEqual({ ok: true });
+  expect(runner.run(task)).toEqual({ ok: false, error: '"build" is already running.' });
+  expect(runner.run({ ...task, id: 'gone', command: './nothing' })).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/nothing does not exist\.$/),
+  });
+  expect(await logs.waitForLine('tarvik:run', { count: 1, filter: 'in app' }, 5_000)).toBe(true);
+  runner.cancel(task.id);
+  await stream.wait(task.id);
+  const lines = logs.tail('tarvik:run', { count: 99 }).lines.map((line) => line.text);
+  expect(lines.slice(-5)).toEqual(['./gradlew build', './nothing build', 'in app with build fast', '', '[stopped]']);
+});
+
+test('a poll that fails says so once and lets nobody wait for ever', async () => {
+  const said = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const broken = new TaskStream(
+    () => ({ ...core, taskNext: () => Promise.reject(new Error('gone')) }),
+    () => {},
+  );
+  const waiting = broken.wait('x');
+  broken.pump();
+  expect(await waiting).toEqual({ code: null, cancelled: true });
+  expect(said).toHaveBeenCalledOnce();
+  said.mockRestore();
+});

@@ -1,0 +1,36 @@
+import type { NativeCore } from '../../core/core.ts';
+import { endMarker, worktreeLogOf } from '../../shared/consoles.ts';
+import type { NativeTaskBatch } from '../../shared/tasks.ts';
+import { ConsoleLogs } from './console-logs.ts';
+import { RunMonitor } from './run-monitor.ts';
+import { TaskRunner } from './task-runner.ts';
+import { TaskStream } from './task-stream.ts';
+
+export interface Tasks {
+  stream: TaskStream;
+  runner: TaskRunner;
+  logs: ConsoleLogs;
+  monitor: RunMonitor;
+}
+
+/** What runs for the developer, and everyone who listens to it: the run monitor, the logs and then the page. */
+export function createTasks(
+  native: () => NativeCore,
+  push: (batch: NativeTaskBatch) => void,
+  launched?: (command: string) => void,
+): Tasks {
+  const logs = new ConsoleLogs();
+  const monitor = new RunMonitor();
+  const tell = (batch: NativeTaskBatch) => {
+    for (const { taskId, chunk } of batch.output) {
+      monitor.output(taskId, chunk);
+      logs.write(worktreeLogOf(taskId), chunk);
+    }
+    for (const { taskId, code, cancelled } of batch.exits) {
+      logs.write(worktreeLogOf(taskId), endMarker(taskId, code, cancelled));
+    }
+    push(batch);
+  };
+  const stream = new TaskStream(native, tell, launched);
+  return { stream, runner: new TaskRunner(stream), logs, monitor };
+}

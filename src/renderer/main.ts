@@ -1,0 +1,10 @@
+import { mount } from 'svelte';
+import App from './App.svelte';
+
+const FACES = ['Inter', '"JetBrains Mono"'].flatMap((family) =>
+  [400, 500, 600].map((weight) => `${weight} 13px ${family}`),
+);
+
+// Text measured before its font is there would jump. A face that fails keeps nobody waiting.
+await Promise.all(FACES.map((face) => document.fonts.load(face))).catch(() => {});
+mount(App, { target: document.getElementById('app')! });

@@ -1,0 +1,17 @@
+/**
+ * The workbench's one store. Its families, each extending the one before:
+ * shell, panes, docks, search, editor, tree, tasks, devices, terminals, agents, git, workspaces.
+ */
+import { WorkspaceState } from './workspaces.svelte.ts';
+
+export class AppState extends WorkspaceState {
+  /** What runs as long as the page does, in this order; called once, right after the store is built. */
+  start(): void {
+    this.followSystemTheme();
+    $effect.root(() => {
+      this.followTabUse();
+    });
+    tarvik.onFilesChanged((changes) => void this.applyDiskChanges(changes));
+    tarvik.terminal.onQuitting(() => (this.quitting = true));
+  }
+}

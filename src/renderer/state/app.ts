@@ -1,0 +1,15 @@
+import { AppState } from './app-state.svelte.ts';
+import { readRestoredWindow } from './restored-window.ts';
+
+/** How long the page waits to hear which shells still run. */
+const LIVING_MS = 2_000;
+
+/** A reload of the page ends no shell: what runs must be known before the stored tabs are read. */
+async function livingShells() {
+  const late = new Promise<never[]>((resolve) => setTimeout(resolve, LIVING_MS, []));
+  return Promise.race([tarvik.terminal.list().catch(() => []), late]);
+}
+
+/** The store that every view reads and calls. Modules that the store itself uses get what they need as hooks. */
+export const app = new AppState(readRestoredWindow(await livingShells()));
+app.start();

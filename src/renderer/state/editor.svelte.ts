@@ -1,0 +1,45 @@
+/**
+ * The open documents: one record each, however many panes show it. Panes name a document by its id, which is
+ * its absolute path or, for anything but a file, a prefix and a name ("note:", "diff:").
+ */
+import type { DiskChanges } from '../../shared/files.ts';
+import { SearchState } from './search.svelte.ts';
+import { readStoredAutoSave } from './settings.ts';
+
+export type DocumentKind = 'file' | 'media' | 'diff' | 'merge' | 'note' | 'review';
+export type DocumentTab = {
+  id: string;
+  kind: DocumentKind;
+  path: string;
+  name: string;
+  dirty: boolean;
+  error?: string;
+};
+/** A place in a file to show, and how much of it to select; lines and columns from 1. */
+export type Reveal = { line: number; column?: number; length?: number };
+
+export class EditorState extends SearchState {
+  tabs = $state<DocumentTab[]>([]);
+  autoSave = $state(readStoredAutoSave());
+
+  /** Writes every changed document; done when all of them are on disk. The window asks for it before it closes. */
+  async saveAll(): Promise<void> {}
+
+  /** Brings what is typed in mounted editors into their documents. */
+  flushBuffers(): void {}
+
+  async openFile(path: string, reveal?: Reveal, groupId?: string): Promise<void> {}
+
+  /** Opens the document behind a tab, unless it is open; one that cannot be read is not added. */
+  async ensureTab(id: string): Promise<void> {}
+
+  /** Lets go of a document that no pane shows any more. */
+  releaseTab(id: string): void {
+    this.tabs = this.tabs.filter((tab) => tab.id !== id);
+  }
+
+  /** Reads open documents again; what was typed into them stays. */
+  async reloadOpenFiles(ids: Set<string>): Promise<void> {}
+
+  async applyDiskChanges(changes: DiskChanges): Promise<void> {}
+}

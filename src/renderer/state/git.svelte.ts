@@ -1,0 +1,21 @@
+/** The checkout on screen as git sees it, and the operations on it. */
+import type { GitStatus, LogCommit } from '../../shared/git.ts';
+import { AgentState } from './agents.svelte.ts';
+
+export class GitState extends AgentState {
+  git = $state.raw<GitStatus | null>(null);
+  /** The window moved to another checkout whose first status is not here yet. */
+  gitPending = $state(false);
+  commits = $state.raw<LogCommit[]>([]);
+
+  async refreshGit(): Promise<void> {}
+
+  async refreshLog(): Promise<void> {}
+
+  /** The window leaves its checkout: reads under way are dropped; `pending` when another one follows. */
+  clearGit(pending: boolean): void {
+    this.git = null;
+    this.gitPending = pending;
+    this.commits = [];
+  }
+}

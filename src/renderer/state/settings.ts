@@ -1,0 +1,31 @@
+/** The window's small preferences: their keys and how each is read back. Setters live in the store. */
+import { readChoice, readText } from './storage.ts';
+
+export const AUTO_SAVE_KEY = 'tarvik.autosave';
+export const USAGE_SHOW_KEY = 'tarvik.usage.show';
+export const USAGE_DETAIL_KEY = 'tarvik.usage.detail';
+export const STOP_DAEMONS_KEY = 'tarvik.daemons.stopOnQuit';
+export const SKIN_KEY = 'tarvik.skin';
+export const TERM_BORDER_KEY = 'tarvik.skin.border';
+export const TERM_TITLE_KEY = 'tarvik.skin.title';
+export const THEME_KEY = 'tarvik.theme';
+
+export const TERM_BORDER_DEFAULT = '#3d4046';
+export const TERM_TITLE_DEFAULT = '#a8adb5';
+
+export type ThemeMode = 'system' | 'light' | 'dark';
+export type Skin = 'panels' | 'terminal';
+
+export const readStoredThemeMode = (): ThemeMode => readChoice(THEME_KEY, ['dark', 'light', 'system']);
+export const readStoredSkin = (): Skin => readChoice(SKIN_KEY, ['panels', 'terminal']);
+export const readStoredAutoSave = (): boolean => readText(AUTO_SAVE_KEY) !== 'off';
+export const readStoredUsageShow = () => readChoice(USAGE_SHOW_KEY, ['used', 'left']);
+export const readStoredUsageDetail = () => readChoice(USAGE_DETAIL_KEY, ['detailed', 'compact']);
+
+export function readStoredColor(key: string, fallback: string): string {
+  const stored = readText(key);
+  return stored && /^#[0-9a-f]{6}$/i.test(stored) ? stored : fallback;
+}
+
+/** The system's own colour scheme, followed in mode "system"; nothing where it cannot be asked. */
+export const SYSTEM_DARK = typeof matchMedia === 'function' ? matchMedia('(prefers-color-scheme: dark)') : null;

@@ -1,0 +1,22 @@
+/** The project tree and the files copied or cut in it. */
+import type { DirectoryEntry } from '../../shared/files.ts';
+import { EditorState } from './editor.svelte.ts';
+
+export class TreeState extends EditorState {
+  /** A folder is unfolded exactly when its listing is here. */
+  expanded = $state.raw<ReadonlyMap<string, DirectoryEntry[]>>(new Map());
+  fileClipboard = $state.raw<{ paths: string[]; cut: boolean } | null>(null);
+  recentFiles = $state<string[]>([]);
+
+  async expandDirectory(directory: string): Promise<void> {
+    const entries = await tarvik.listDirectory(directory);
+    this.expanded = new Map(this.expanded).set(directory, entries);
+  }
+
+  /** The window leaves its folder. */
+  clearTree(): void {
+    this.expanded = new Map();
+    this.fileClipboard = null;
+    this.recentFiles = [];
+  }
+}

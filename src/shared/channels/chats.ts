@@ -1,0 +1,53 @@
+import type {
+  ChatCatalog,
+  ChatEngine,
+  ChatEvent,
+  ChatImage,
+  ChatSendOptions,
+  CodexThread,
+  McpAction,
+  McpOutcome,
+  PermissionAnswer,
+} from '../chats.ts';
+import type { Outcome } from '../outcome.ts';
+import { event, message, request } from './kinds.ts';
+
+type ChatId = string;
+
+export const chats = {
+  root: request<() => string>('chats:root'),
+  create: request<(id: ChatId) => Outcome<{ path: string }>>('chats:create'),
+  list: request<() => ChatId[]>('chats:list'),
+  remove: request<(id: ChatId) => Outcome>('chats:remove'),
+  reveal: message<(id: ChatId) => void>('chats:reveal'),
+};
+
+export const chatAgent = {
+  send: request<
+    (
+      chatId: ChatId,
+      text: string,
+      options: Partial<ChatSendOptions> & { engine?: ChatEngine },
+      images: ChatImage[],
+    ) => Outcome<{ session?: string }>
+  >('chatAgent:send'),
+  catalog:
+    request<(chatId: ChatId, folders: string[], fresh: boolean, engine: ChatEngine) => ChatCatalog>(
+      'chatAgent:catalog',
+    ),
+  mcp: request<(chatId: ChatId, folders: string[], server: string, action: McpAction) => McpOutcome>('chatAgent:mcp'),
+  pickFolders: request<() => string[]>('chatAgent:pickFolders'),
+  history: request<(chatId: ChatId, session: string, engine: ChatEngine) => ChatEvent[]>('chatAgent:history'),
+  codexThreads: request<(chats: { id: ChatId; session: string }[]) => CodexThread[]>('chatAgent:codexThreads'),
+  codexLatest: request<(folder: string) => CodexThread | null>('chatAgent:codexLatest'),
+  interrupt: message<(chatId: ChatId) => void>('chatAgent:interrupt'),
+  answer: message<(chatId: ChatId, request: string, answer: PermissionAnswer) => void>('chatAgent:answer'),
+  setMode: message<(chatId: ChatId, mode: string) => void>('chatAgent:setMode'),
+  setModel: message<(chatId: ChatId, model: string | null) => void>('chatAgent:setModel'),
+  setEffort: message<(chatId: ChatId, effort: string | null) => void>('chatAgent:setEffort'),
+  stop: message<(chatId: ChatId) => void>('chatAgent:stop'),
+  onEvents: event<(chatId: ChatId, events: ChatEvent[]) => void, [{ chatId: ChatId; events: ChatEvent[] }]>(
+    'chatAgent:events',
+    ({ chatId, events }) => [chatId, events],
+  ),
+};

@@ -1,0 +1,45 @@
+import type { DirectoryEntry, DiskChanges, FileContent, FileMatch, FileStamp, TextSearchOptions } from '../files.ts';
+import type { LinkedPicture, PasteContents } from '../folder.ts';
+import type { Outcome } from '../outcome.ts';
+import { event, message, request } from './kinds.ts';
+
+export const documents = {
+  searchFiles: request<(query: string, limit: number) => FileMatch[]>('files:search'),
+  findFilesNamed: request<(names: string[]) => FileMatch[][]>('files:named'),
+  /** Answers a `TextSearchResult` as JSON text, which the page parses only when it shows it. */
+  searchText: request<(options: TextSearchOptions) => string>('files:searchText'),
+  warmSearch: message<() => void>('files:warmSearch'),
+  listDirectory: request<(directory: string) => DirectoryEntry[]>('files:list'),
+  readFile: request<(filePath: string, asText?: boolean) => FileContent>('files:read', (filePath, asText) => [
+    filePath,
+    asText === true,
+  ]),
+  fileStamps: request<(paths: string[]) => FileStamp[]>('files:stamps'),
+  saveFile: request<(filePath: string, content: string) => Outcome>('files:save'),
+  onFilesChanged: event<(changes: DiskChanges) => void>('fs:changed'),
+};
+
+export const files = {
+  createFile: request<(filePath: string) => Outcome>('files:create'),
+  createDirectory: request<(dirPath: string) => Outcome>('files:mkdir'),
+  rename: request<(from: string, to: string) => Outcome>('files:rename'),
+  paste:
+    request<(sources: string[], destination: string, move: boolean) => Outcome & { created: string[] }>('files:paste'),
+  trash: request<(target: string) => Outcome>('files:trash'),
+  confirmDelete: request<(name: string, isDirectory: boolean) => boolean>('files:confirmDelete'),
+  reveal: message<(target: string) => void>('files:reveal'),
+};
+
+export const images = {
+  preview: request<(link: string) => LinkedPicture | null>('image:preview'),
+  copy: request<(target: string) => boolean>('image:copy'),
+  open: message<(target: string) => void>('image:open'),
+};
+
+export const clipboard = {
+  readText: request<() => string>('clipboard:readText'),
+  readFilePaths: request<() => string[]>('clipboard:readFilePaths'),
+  readForPaste: request<() => PasteContents>('clipboard:readForPaste'),
+  saveImage: request<() => string | null>('clipboard:saveImage'),
+  writeText: message<(text: string) => void>('clipboard:writeText'),
+};

@@ -1,0 +1,63 @@
+import type { ConflictDocument, DiffDocument, MediaChange } from '../diffs.ts';
+import type { BlameLine, BranchInfo, CommitDetail, GitStatus, LogCommit, StashEntry } from '../git.ts';
+import type { Outcome } from '../outcome.ts';
+import { request } from './kinds.ts';
+
+type Ref = string;
+type Told = Outcome<{ output: string }>;
+
+export const git = {
+  status: request<() => GitStatus | null>('git:status'),
+  init: request<() => Outcome>('git:init'),
+  stage: request<(paths: string[]) => Outcome>('git:stage'),
+  unstage: request<(paths: string[]) => Outcome>('git:unstage'),
+  discard: request<(paths: string[]) => Outcome>('git:discard'),
+  rollback: request<(paths: string[]) => Outcome>('git:rollback'),
+  confirmRollback: request<(summary: string, count: number) => boolean>('git:confirmRollback'),
+  diff: request<(filePath: string, staged: boolean) => DiffDocument | null>('git:diff'),
+  commit: request<(message: string, amend?: boolean) => Told>('git:commit'),
+  lastCommitMessage: request<() => string>('git:lastCommitMessage'),
+  branches: request<() => BranchInfo[]>('git:branches'),
+  checkout: request<(ref: Ref) => Outcome>('git:checkout'),
+  createBranch: request<(name: string, checkout: boolean, startPoint?: Ref | null) => Outcome>('git:createBranch'),
+  deleteBranch: request<(name: string, force: boolean) => Outcome>('git:deleteBranch'),
+  renameBranch: request<(from: string, to: string) => Outcome>('git:renameBranch'),
+  merge: request<(ref: Ref) => Outcome>('git:merge'),
+  mergeAbort: request<() => Outcome>('git:mergeAbort'),
+  rebase: request<(ref: Ref) => Outcome>('git:rebase'),
+  rebaseAbort: request<() => Outcome>('git:rebaseAbort'),
+  rebaseContinue: request<() => Outcome>('git:rebaseContinue'),
+  cherryPick: request<(hash: string) => Outcome>('git:cherryPick'),
+  revert: request<(hash: string) => Outcome>('git:revert'),
+  rebaseOnto: request<(newBase: Ref, upstream: Ref, branch?: string | null) => Outcome>('git:rebaseOnto'),
+  rebaseInteractive: request<(base: Ref, todo: string) => Outcome>('git:rebaseInteractive'),
+  rebaseSkip: request<() => Outcome>('git:rebaseSkip'),
+  abortOperation: request<() => Outcome>('git:abortOperation'),
+  continueOperation: request<() => Outcome>('git:continueOperation'),
+  reset: request<(mode: 'soft' | 'mixed' | 'hard', ref: Ref) => Outcome>('git:reset'),
+  squash: request<(baseRef: Ref, message: string) => Outcome>('git:squash'),
+  mergeBase: request<(a: Ref, b: Ref) => string | null>('git:mergeBase'),
+  revParse: request<(ref: Ref) => string | null>('git:revParse'),
+  subjects: request<(range: string) => string[]>('git:subjects'),
+  blame: request<(filePath: string) => BlameLine[]>('git:blame'),
+  blameText:
+    request<(filePath: string, revision: string | null, contents: string | null) => BlameLine[]>('git:blameText'),
+  stageContent: request<(filePath: string, content: string, expected: string | null) => Outcome>('git:stageContent'),
+  fetch: request<() => Told>('git:fetch'),
+  pull: request<() => Told>('git:pull'),
+  push: request<(setUpstream: boolean, branch: string, force?: boolean) => Told>('git:push'),
+  stash: request<(message?: string) => Outcome>('git:stash'),
+  stashPop: request<() => Outcome>('git:stashPop'),
+  stashApply: request<(index: number) => Outcome>('git:stashApply'),
+  stashDrop: request<(index: number) => Outcome>('git:stashDrop'),
+  stashList: request<() => StashEntry[]>('git:stashList'),
+  log: request<(limit: number, ref?: string | null) => LogCommit[]>('git:log'),
+  firstPush: request<(limit: number) => LogCommit[]>('git:firstPush'),
+  logGraph: request<(limit: number, ref?: Ref | null) => LogCommit[]>('git:logGraph'),
+  commitDetail: request<(hash: string) => CommitDetail | null>('git:commitDetail'),
+  commitFileDiff: request<(hash: string, filePath: string) => DiffDocument>('git:commitFileDiff'),
+  /** `source` is "work", "staged" or a commit. */
+  mediaDiff: request<(filePath: string, source: string) => MediaChange | null>('git:mediaDiff'),
+  conflict: request<(filePath: string) => ConflictDocument | null>('git:conflict'),
+  resolveConflict: request<(filePath: string, content: string) => Outcome>('git:resolveConflict'),
+};

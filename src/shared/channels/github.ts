@@ -1,0 +1,35 @@
+import type {
+  BranchPulls,
+  GitHubAccount,
+  GitHubRepo,
+  GitHubState,
+  InlineComment,
+  PullDetail,
+  PullRequestLists,
+  ReviewSubmission,
+  SignInResult,
+  SignInStart,
+} from '../github.ts';
+import type { Outcome } from '../outcome.ts';
+import { message, request } from './kinds.ts';
+
+export const github = {
+  state: request<() => GitHubState>('github:state'),
+  beginSignIn: request<() => SignInStart>('github:beginSignIn'),
+  completeSignIn: request<() => SignInResult>('github:completeSignIn'),
+  cancelSignIn: message<() => void>('github:cancelSignIn'),
+  addToken: request<(token: string) => Outcome<{ account: GitHubAccount }>>('github:addToken'),
+  signOut: request<(accountId: number) => void>('github:signOut'),
+  pin: request<(accountId: number | null) => void>('github:pin'),
+  pullRequests: request<(scope: 'repo' | 'all') => PullRequestLists>('github:pullRequests'),
+  branchPulls: request<(root: string, branches: string[]) => BranchPulls>('github:branchPulls'),
+  pullDetail: request<(repo: GitHubRepo, number: number) => Outcome<{ detail: PullDetail }>>('github:pullDetail'),
+  comment: request<(repo: GitHubRepo, number: number, body: string) => Outcome>('github:comment'),
+  reply: request<(repo: GitHubRepo, number: number, commentId: number, body: string) => Outcome>('github:reply'),
+  inlineComment: request<(repo: GitHubRepo, number: number, comment: InlineComment) => Outcome>('github:inlineComment'),
+  review:
+    request<(repo: GitHubRepo, number: number, commitId: string, submission: ReviewSubmission) => Outcome>(
+      'github:review',
+    ),
+  resolveThread: request<(threadId: string, resolved: boolean) => Outcome>('github:resolveThread'),
+};

@@ -1,0 +1,24 @@
+import type { Outcome } from '../outcome.ts';
+import type { AppLogStart, DaemonState, TaskBatch } from '../runs.ts';
+import { event, message, request } from './kinds.ts';
+
+export const runs = {
+  runProject: request<(mode: 'run' | 'build') => Outcome>('run:project'),
+  attachAppLog: request<(afterRestart?: boolean) => AppLogStart>('appLog:attach', (afterRestart) => [
+    afterRestart === true,
+  ]),
+  detachAppLog: message<() => void>('appLog:detach'),
+  runTask: request<(taskId: string) => Outcome>('task:run'),
+  cancelTask: request<(taskId: string) => void>('task:cancel'),
+  onTaskBatch: event<(batch: TaskBatch) => void>('task:batch'),
+};
+
+export const daemons = {
+  state: request<() => DaemonState>('daemons:state'),
+  refresh: request<() => DaemonState>('daemons:refresh'),
+  stop: request<(pids: Iterable<number>) => number>('daemons:stop', (pids) => [[...pids]]),
+  stopOwn: request<() => number>('daemons:stopOwn'),
+  watch: message<(on: boolean) => void>('daemons:watch'),
+  setStopOnQuit: message<(on: boolean) => void>('daemons:stopOnQuit'),
+  onState: event<(state: DaemonState) => void>('daemons:state'),
+};

@@ -1,0 +1,33 @@
+import type { Outcome } from '../outcome.ts';
+import type { TerminalActivity, TerminalScreen, TerminalSession, TerminalSnapshot } from '../terminals.ts';
+import { direct, event, message, request } from './kinds.ts';
+
+type Unsubscribe = () => void;
+
+export const terminal = {
+  create: request<(cwd?: string | null, title?: string) => Outcome<{ session: TerminalSession }>>('terminal:create'),
+  list: request<() => TerminalSession[]>('terminal:list'),
+  activity: request<() => TerminalActivity[]>('terminal:activity'),
+  kill: message<(id: string) => void>('terminal:kill'),
+  onQuitting: event<() => void>('app:quitting'),
+
+  write: direct<(id: string, data: string) => void>(),
+  resize: direct<(id: string, cols: number, rows: number) => void>(),
+  /** False holds the shell's output until the page can keep up again. */
+  flow: direct<(id: string, flowing: boolean) => void>(),
+  attach: direct<(id: string) => void>(),
+  detach: direct<(id: string) => void>(),
+  screen: direct<(id: string) => Promise<TerminalScreen>>(),
+  onData: direct<(listener: (id: string, data: string) => void) => Unsubscribe>(),
+  onExit: direct<(listener: (id: string, code: number) => void) => Unsubscribe>(),
+  onSnapshot: direct<(listener: (id: string, snapshot: TerminalSnapshot) => void) => Unsubscribe>(),
+  /** How many characters a shell printed that this page is not attached to. */
+  onQuiet: direct<(listener: (id: string, characters: number) => void) => Unsubscribe>(),
+};
+
+/** How a page comes to its line to the terminal host, and learns of shells that were lost with a host. */
+export const terminalLine = {
+  connect: message<() => void>('terminal:connect'),
+  lost: event<(exit: { id: string; code: number }) => void>('terminal:exit'),
+};
+export const TERMINAL_LINE = 'terminal:port';

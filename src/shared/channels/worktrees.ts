@@ -1,0 +1,32 @@
+import type { Outcome } from '../outcome.ts';
+import type {
+  CreateWorktreeRequest,
+  FoundRepository,
+  NameRequest,
+  ProjectIcon,
+  WorktreeCheck,
+  WorktreeConfig,
+  WorktreeRemoval,
+  WorktreeRow,
+} from '../worktrees.ts';
+import { message, request } from './kinds.ts';
+
+export const worktrees = {
+  list: request<() => WorktreeRow[]>('worktrees:list'),
+  listFor: request<(roots: string[]) => WorktreeRow[][]>('worktrees:listFor'),
+  findRepositories: request<(folder: string) => FoundRepository[]>('worktrees:findRepositories'),
+  icons: request<(roots: string[]) => (ProjectIcon | null)[]>('worktrees:icons'),
+  create: request<(request: CreateWorktreeRequest) => Outcome<{ worktree: WorktreeRow }>>('worktrees:create'),
+  check: request<(worktreePath: string, repository?: string) => WorktreeCheck>('worktrees:check'),
+  remove: request<(worktreePath: string, force: boolean, repository?: string) => Outcome>('worktrees:remove'),
+  prune: request<() => Outcome>('worktrees:prune'),
+  setup: request<(worktreePath: string) => Outcome>('worktrees:setup'),
+  rename: request<(worktreePath: string, label: string) => Outcome>('worktrees:rename'),
+  suggestName: request<(request: NameRequest) => Outcome<{ branch: string; name: string }>>('worktrees:suggestName'),
+  cancelSuggestion: message<() => void>('worktrees:cancelSuggestion'),
+  config: request<() => WorktreeConfig>('worktrees:config'),
+  setConfig: request<(config: Partial<WorktreeConfig>) => WorktreeConfig>('worktrees:setConfig'),
+  confirmRemove: request<(check: WorktreeRemoval) => boolean>('worktrees:confirmRemove'),
+  confirmRemoveMany: request<(checks: WorktreeRemoval[]) => boolean>('worktrees:confirmRemoveMany'),
+  reveal: message<(worktreePath: string) => void>('worktrees:reveal'),
+};

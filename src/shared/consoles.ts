@@ -1,0 +1,24 @@
+/** One console for each checkout shows all that runs there. A worktree's ids stand behind "worktree:<name>:". */
+export const RUN_SESSION_ID = 'tarvik:run';
+export const COMMIT_SESSION_ID = 'tarvik:commit';
+
+const isSession = (id: string, name: string) => id === name || id.endsWith(`:${name}`);
+export const isRunSession = (id: string) => isSession(id, RUN_SESSION_ID);
+export const isCommitSession = (id: string) => isSession(id, COMMIT_SESSION_ID);
+
+/** The run console of the checkout that a task belongs to. */
+export function worktreeLogOf(taskId: string): string {
+  return (/^worktree:[^:]*:/.exec(taskId)?.[0] ?? '') + RUN_SESSION_ID;
+}
+
+/** The worktree whose run console this is; null for the main checkout's and for any other id. */
+export function sessionWorktree(console: string): string | null {
+  return /^worktree:(.*):tarvik:run$/s.exec(console)?.[1] ?? null;
+}
+
+/** The line that ends a task in its console. */
+export function endMarker(taskId: string, code: number | null, cancelled: boolean): string {
+  if (cancelled) return '\n[stopped]\n';
+  if (isRunSession(taskId) || isCommitSession(taskId)) return code === 0 ? '\n[done]\n' : '\n[failed]\n';
+  return `\n[exited with code ${code ?? 'unknown'}]\n`;
+}

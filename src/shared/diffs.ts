@@ -1,0 +1,26 @@
+import type { MediaKind } from './files.ts';
+
+/** The two sides of a text diff. */
+export type DiffDocument = {
+  path: string;
+  languageId: string;
+  original: string;
+  modified: string;
+  originalLabel: string;
+  modifiedLabel: string;
+};
+
+export type MediaSide = { url: string; label: string };
+/** The two sides of a changed picture, video or sound; a side that does not exist is null. */
+export type MediaChange = { path: string; kind: MediaKind; before: MediaSide | null; after: MediaSide | null };
+
+/** A file in conflict: its three stages and the working file with its markers. */
+export type ConflictDocument = {
+  path: string;
+  languageId: string;
+  base: string;
+  ours: string;
+  theirs: string;
+  merged: string;
+  conflictKind?: string;
+};

@@ -1,0 +1,30 @@
+import { type Frame, pack, Unpacker } from './packing.ts';
+import type { Line } from './wire.ts';
+
+/** What both the browser's sockets and those of Node.js offer. */
+export interface SocketLike {
+  binaryType: string;
+  send(data: Frame): void;
+  close(): void;
+  onmessage: ((event: any) => void) | null;
+  onclose: ((event: any) => void) | null;
+}
+
+export function lineOver(socket: SocketLike): Line {
+  const unpacker = new Unpacker();
+  const line: Line = {
+    receive: null,
+    closed: null,
+    post: (message) => {
+      for (const frame of pack([message])) socket.send(frame);
+    },
+    close: () => socket.close(),
+  };
+  socket.binaryType = 'arraybuffer';
+  socket.onmessage = ({ data }) => {
+    const message = unpacker.take(typeof data === 'string' ? data : new Uint8Array(data));
+    if (message) line.receive?.(message[0]);
+  };
+  socket.onclose = () => line.closed?.();
+  return line;
+}

@@ -1,0 +1,22 @@
+import type { NativeTaskBatch, SurveyedJvm } from './tasks.ts';
+import type { Outcome } from './outcome.ts';
+import type { Task } from './workspace.ts';
+
+/** A task as the page lists it; its id stands behind the open checkout's task prefix. */
+export type TaskRow = Pick<Task, 'id' | 'name' | 'description' | 'group' | 'providerId' | 'cwd'>;
+
+/** What the consoles said since the last batch; output comes before exits. */
+export type TaskBatch = NativeTaskBatch;
+
+export type SyncOutcome = Outcome<{ variants: number; syncMs: number; dependencies: string[] }>;
+
+export type AppLogStart = { ok: true; app: string } | { ok: false; reason: string };
+
+export type BuildJvm = Pick<SurveyedJvm, 'pid' | 'parent' | 'kind' | 'memoryBytes' | 'ageSeconds' | 'stoppable'> & {
+  detail: string | null;
+  project: string | null;
+  busy: boolean | null; // null until it was seen twice
+  own: boolean; // started by this program's builds
+};
+
+export type DaemonState = { jvms: BuildJvm[]; memoryBytes: number; stopOnQuit: boolean; surveying: boolean };

@@ -1,0 +1,113 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
+import { onTestFinished } from 'vitest';
+
+const MAIN = resolve(import.meta.dirname, '../../out/main/main.js');
+
+export interface ProgramOptions {
+  /** Opened at start, as if given to `./start`. */
+  folder?: string;
+  env?: Record<string, string>;
+  /** Runs before the program does: put files into its profile or its home here. */
+  prepare?(places: { profile: string; home: string }): void;
+}
+
+/** The real program on a profile and a home of its own, and a browser page that shows it. */
+export class TestProgram {
+  readonly root = mkdtempSync(join(tmpdir(), 'tarvik-test-'));
+  readonly profile = join(this.root, 'profile');
+  readonly home = join(this.root, 'home');
+  /** What the program printed so far. */
+  output = '';
+  process!: ChildProcess;
+  page!: Page;
+  context!: BrowserContext;
+  #browser: Browser | null = null;
+
+  constructor(readonly options: ProgramOptions = {}) {}
+
+  async launch(): Promise<this> {
+    for (const place of [this.profile, this.home]) mkdirSync(place, { recursive: true });
+    this.options.prepare?.(this);
+    this.page = await this.open(await this.start());
+    return this;
+  }
+
+  /** Starts the program without a display and answers the address that it prints. */
+  async start(): Promise<string> {
+    const { DISPLAY, WAYLAND_DISPLAY, ...inherited } = process.env;
+    const env = {
+      ...inherited,
+      HOME: this.home,
+      // Quick, and the same for everyone: a person's own login shell may do anything.
+      SHELL: '/bin/sh',
+      TARVIK_USER_DATA: this.profile,
+      TARVIK_TELEMETRY_DISABLED: '1',
+      GIT_CONFIG_NOSYSTEM: '1',
+      ...this.options.env,
+    };
+    const folder = this.options.folder ? [this.options.folder] : [];
+    this.process = spawn(process.execPath, ['--enable-source-maps', MAIN, ...folder], { env, cwd: this.root });
+    return new Promise((resolve, reject) => {
+      const read = (chunk: Buffer) => {
+        this.output += chunk;
+        const address = /http:\S+key=\S+/.exec(this.output);
+        if (address) resolve(address[0]);
+      };
+      this.process.stdout!.on('data', read);
+      this.process.stderr!.on('data', read);
+      this.process.on('error', reject);
+      this.process.on('exit', (code) => reject(new Error(`The program ended with ${code}:\n${this.output}`)));
+    });
+  }
+
+  /** Opens an address in the test's browser; what the browser stores is kept until the test ends. */
+  async open(address: string): Promise<Page> {
+    this.#browser ??= await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] });
+    this.context ??= await this.#browser.newContext({ viewport: { width: 1280, height: 820 } });
+    const page = await this.context.newPage();
+    await page.goto(address);
+    return page;
+  }
+
+  /** Asks the program to quit, as a service manager does, and waits for its end. */
+  async quit(): Promise<number | null> {
+    const { process } = this;
+    if (process.exitCode !== null || process.signalCode !== null) return process.exitCode;
+    const ended = new Promise<number | null>((resolve) => process.once('exit', resolve));
+    process.kill('SIGTERM');
+    return ended;
+  }
+
+  async end(): Promise<void> {
+    await this.#browser?.close();
+    if (this.process) {
+      const timer = setTimeout(() => this.process.kill('SIGKILL'), 15_000);
+      await this.quit();
+      clearTimeout(timer);
+    }
+    rmSync(this.root, { recursive: true, force: true, maxRetries: 3 });
+  }
+}
+
+/**
+ * Starts the built program and opens its page in a headless browser.
+ *
+ *     const { page, profile, home } = await startProgram({ folder });
+ *
+ * Both end with the test. Several tests that share one program start it in `beforeAll` with `new TestProgram().launch()`
+ * and end it with `program.end()` in `afterAll`.
+ */
+export async function startProgram(options: ProgramOptions = {}): Promise<TestProgram> {
+  const program = new TestProgram(options);
+  onTestFinished(() => program.end());
+  return program.launch();
+}
+
+function findChromium(): string {
+  const names = ['/usr/bin/chromium', '/usr/bin/chromium-browser', '/usr/bin/google-chrome'];
+  return names.find((name) => existsSync(name)) ?? chromium.executablePath();
+}
