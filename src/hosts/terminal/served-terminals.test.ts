@@ -107,7 +107,11 @@ const until = (check: () => unknown) =>
 test('a page that comes and goes during output sees every line once', async () => {
   const id = await shell();
   const page = new Page();
-  page.say({ kind: 'write', id, data: 'echo; i=0; while [ $i -lt 3000 ]; do i=$((i+1)); echo $i; [ $((i%100)) = 0 ] && sleep 0.01; done; echo e$((1))nd\r' });
+  page.say({
+    kind: 'write',
+    id,
+    data: 'echo; i=0; while [ $i -lt 3000 ]; do i=$((i+1)); echo $i; [ $((i%100)) = 0 ] && sleep 0.01; done; echo e$((1))nd\r',
+  });
   for (let visit = 0; visit < 10; visit++) {
     page.attach(id);
     await new Promise((done) => setTimeout(done, visit));

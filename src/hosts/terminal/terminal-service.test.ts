@@ -82,11 +82,15 @@ test('a long text for a program that does not read holds up no other shell and a
 test('a shell that cannot start says why and uses up no number', () => {
   const { service, start } = realShells();
   vi.stubEnv('SHELL', '/bin/no-such-shell');
-  expect(service.create(folder).error).toMatch(
-    /^Could not start \/bin\/no-such-shell: no such shell. Check \$SHELL. \(/,
-  );
+  expect(service.create(folder)).toEqual({
+    ok: false,
+    error: expect.stringMatching(/^Could not start \/bin\/no-such-shell: no such shell. Check \$SHELL. \(/),
+  });
   vi.stubEnv('SHELL', '/bin/sh');
-  expect(service.create(`${folder}/gone`).error).toBe(`Could not start /bin/sh: there is no folder ${folder}/gone.`);
+  expect(service.create(`${folder}/gone`)).toEqual({
+    ok: false,
+    error: `Could not start /bin/sh: there is no folder ${folder}/gone.`,
+  });
   expect(start('  ').title).toBe('Local 1');
   service.disposeAll();
   expect(describeSpawnFailure('/bin/sh', new Error('forkpty(3) failed. (EAGAIN)'))).toMatch(
