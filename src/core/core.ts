@@ -1,5 +1,6 @@
 import type { FilesCore } from './files/contract.ts';
 import type { GitCore } from './git/contract.ts';
+import { git } from './git/git.ts';
 import type { TasksCore } from './tasks/contract.ts';
 import { tasks } from './tasks/tasks.ts';
 import type { WorkspaceCore } from './workspace/contract.ts';
@@ -8,4 +9,4 @@ import type { WorktreesCore } from './worktrees/contract.ts';
 /** All that the core does, as one flat list of operations. */
 export interface NativeCore extends FilesCore, GitCore, WorktreesCore, TasksCore, WorkspaceCore {}
 
-export const core = { ...tasks } satisfies Partial<NativeCore> as NativeCore;
+export const core = { ...git, ...tasks } satisfies Partial<NativeCore> as NativeCore;

@@ -1,15 +1,17 @@
 import type { Desktop } from '../desktop/desktop.ts';
+import type { Push } from './channels/handlers.ts';
 import { native } from './native.ts';
+import { PageQuestions } from './questions/questions.ts';
 
 /**
  * Builds every service of the main process, each once and after those it is given. What a service needs of the
  * others comes through its constructor; nothing runs before `start`.
  */
 export function buildRoot(desktop: Desktop) {
-  /** Pushes one event to the main window's page; without a page it is dropped. */
-  const send = (channel: string, payload: unknown) => desktop.page?.send(channel, payload);
+  const push: Push = (event, ...payload) => desktop.page?.send(event.channel, ...payload);
+  const questions = new PageQuestions(() => desktop.page);
 
-  return { desktop, native, send };
+  return { desktop, native, push, questions };
 }
 
 export type Root = ReturnType<typeof buildRoot>;

@@ -1,8 +1,10 @@
+import { registerChannels } from './channels/channels.ts';
 import type { Root } from './root.ts';
 
 /** Brings the services up, in an order that matters: what a page may ask for is there before the page is. */
-export async function start({ desktop }: Root): Promise<void> {
-  desktop.channels.handle('app:about', () => ({ version: desktop.version }));
+export async function start(root: Root): Promise<void> {
+  const { desktop } = root;
+  registerChannels(desktop.channels, root);
   await desktop.start();
   await desktop.open();
 }

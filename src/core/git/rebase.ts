@@ -1,0 +1,59 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Outcome } from '../../shared/outcome.ts';
+import { BadArgument, refArgument, textArgument } from './arguments.ts';
+import type { Repository } from './repository.ts';
+
+export async function rebase(repository: Repository, ref: string): Promise<Outcome> {
+  return repository.change(['rebase', refArgument(ref)]);
+}
+
+/** Moves the commits after `upstream` onto `newBase`. */
+export async function rebaseOnto(
+  repository: Repository,
+  newBase: string,
+  upstream: string,
+  branch?: string | null,
+): Promise<Outcome> {
+  const moved = branch == null ? [] : [refArgument(branch)];
+  return repository.change(['rebase', '--onto', refArgument(newBase), refArgument(upstream), ...moved]);
+}
+
+/** Replays the commits after `base` as the list says, oldest first, in place of the list git would offer. */
+export async function rebaseInteractive(repository: Repository, base: string, todo: string): Promise<Outcome> {
+  const onto = refArgument(base);
+  const steps = await withoutMerges(repository, parseTodo(textArgument(todo)));
+  const folder = await mkdtemp(join(tmpdir(), 'tarvik-rebase-'));
+  try {
+    const list = join(folder, 'todo');
+    await writeFile(list, steps.map(({ action, hash }) => `${action} ${hash}\n`).join(''));
+    return await repository.change(['rebase', '--interactive', '--no-autosquash', '--no-rebase-merges', onto], {
+      // git hands this to a shell: the path stays in a variable, out of the shell's reading.
+      env: { GIT_SEQUENCE_EDITOR: 'cp "$TARVIK_REBASE_TODO"', TARVIK_REBASE_TODO: list },
+    });
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+type Step = { action: string; hash: string };
+
+/** Only steps on commits: git's own list may also hold commands for a shell. */
+function parseTodo(todo: string): Step[] {
+  const lines = todo.split('\n').filter((line) => line.trim() !== '');
+  return lines.map((line) => {
+    const [, action, hash] = /^(pick|reword|edit|squash|fixup|drop) ([0-9a-f]{7,64})(?: |$)/.exec(line) ?? [];
+    if (!action || !hash) throw new BadArgument(`${JSON.stringify(line)} is no step of a rebase.`);
+    return { action, hash };
+  });
+}
+
+/** git leaves merges out of its own list; picking one would stop the rebase half way. */
+async function withoutMerges(repository: Repository, steps: Step[]): Promise<Step[]> {
+  const text = await repository.read(['rev-list', '--no-walk', '--merges', '--stdin'], {
+    input: steps.map(({ hash }) => `${hash}\n`).join(''),
+  });
+  const merges = text.split('\n').filter(Boolean);
+  return steps.filter(({ hash }) => !merges.some((merge) => merge.startsWith(hash)));
+}

@@ -1,0 +1,113 @@
+import { existsSync } from 'node:fs';
+import { readFile, realpath } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import type { Outcome } from '../../shared/outcome.ts';
+import { GitError, runGit, saidByGit, type GitResult, type GitRun } from './run-git.ts';
+
+type ReadOptions = {
+  input?: string | Uint8Array;
+  /** Refusals that only mean "there is none"; the answer is then empty. */
+  none?: RegExp;
+};
+
+/** How git says that a revision does not exist, an unborn HEAD among them. */
+export const NO_REVISION =
+  /unknown revision|bad revision|bad object|invalid object name|not a valid object name|needed a single revision/i;
+
+/** One checkout of a repository. Everything git does in it goes through here. */
+export class Repository {
+  #turn: Promise<unknown> = Promise.resolve();
+  #marker: string;
+
+  constructor(
+    /** The checkout's top folder; a linked worktree has its own. */
+    readonly root: string,
+    /** Where git keeps this checkout's HEAD and index. */
+    readonly gitFolder: string,
+    /** Where git keeps what all checkouts share: branches, objects, settings. */
+    readonly sharedFolder: string,
+  ) {
+    // A repository whose settings place the files elsewhere has no ".git" beside them.
+    const beside = join(root, '.git');
+    this.#marker = existsSync(beside) ? beside : gitFolder;
+  }
+
+  /** False once ".git" was removed: git would then answer for a repository further up. */
+  get exists(): boolean {
+    return existsSync(this.#marker) && existsSync(this.gitFolder);
+  }
+
+  run(args: string[], run: Omit<GitRun, 'cwd'>): Promise<GitResult> {
+    return runGit(args, { ...run, cwd: this.root });
+  }
+
+  async readBytes(args: string[], { input, none }: ReadOptions = {}): Promise<Buffer> {
+    const result = await this.run(args, { kind: 'read', input });
+    if (result.code === 0) return result.stdout;
+    const text = saidByGit(result);
+    if (none?.test(text)) return Buffer.alloc(0);
+    throw new GitError(text || `git ended with code ${result.code}.`);
+  }
+
+  async read(args: string[], options?: ReadOptions): Promise<string> {
+    return (await this.readBytes(args, options)).toString();
+  }
+
+  /** The parts of an answer that git separates with NUL, as only names cannot hold one. */
+  async readList(args: string[], options?: ReadOptions): Promise<string[]> {
+    const parts = (await this.read(args, options)).split('\0');
+    parts.pop();
+    return parts;
+  }
+
+  /** Whether git says yes: exit code 0. */
+  async test(args: string[]): Promise<boolean> {
+    return (await this.run(args, { kind: 'read' })).code === 0;
+  }
+
+  async change(args: string[], options: Partial<Omit<GitRun, 'cwd'>> = {}): Promise<Outcome<{ output: string }>> {
+    const result = await this.run(args, { kind: 'change', ...options });
+    const output = saidByGit(result);
+    if (result.code === 0) return { ok: true, output };
+    return { ok: false, error: output || `git ended with code ${result.code}.` };
+  }
+
+  /** Lets changes of this checkout happen one after another: git itself would refuse the second one. */
+  inTurn<T>(job: () => Promise<T>): Promise<T> {
+    const mine = this.#turn.then(job);
+    this.#turn = mine.catch(() => {});
+    return mine;
+  }
+}
+
+/** One object per checkout, so that all who change it wait in the same line. */
+const known = new Map<string, Repository>();
+
+/** The checkout that holds `folder`, or null when git knows none there or refuses to read it. */
+export async function findRepository(folder: string): Promise<Repository | null> {
+  const ask = (question: string) => runGit(['rev-parse', question], { cwd: folder, kind: 'read' });
+  const [top, git] = await Promise.all([ask('--show-toplevel'), ask('--absolute-git-dir')]);
+  if (top.code !== 0 || git.code !== 0) return null;
+  const root = await realpath(line(top));
+  const gitFolder = line(git);
+  const sharedFolder = await sharedFolderOf(gitFolder);
+
+  const repository = known.get(root);
+  if (repository?.gitFolder === gitFolder) return repository;
+  const found = new Repository(root, gitFolder, sharedFolder);
+  known.set(root, found);
+  return found;
+}
+
+/** Only the last line break is git's; a folder's name may hold others. */
+function line(result: GitResult): string {
+  return result.stdout.toString().replace(/\n$/, '');
+}
+
+async function sharedFolderOf(gitFolder: string): Promise<string> {
+  try {
+    return resolve(gitFolder, (await readFile(join(gitFolder, 'commondir'), 'utf8')).trim());
+  } catch {
+    return gitFolder;
+  }
+}

@@ -1,0 +1,134 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { stripVTControlCharacters } from 'node:util';
+import { configPairs, configVariables, SAFE_CONFIG } from '../../shared/git-config.ts';
+
+/** git said no, or could not be asked. The message is git's own text where there is one. */
+export class GitError extends Error {}
+
+export interface GitRun {
+  cwd: string;
+  input?: string | Uint8Array;
+  env?: Record<string, string>;
+  /**
+   * A read that takes too long is ended. A change is left to finish, even when Tarvik quits meanwhile: a checkout
+   * cut off half way leaves a tree nobody made. What waits on a network has no limit, but ends with Tarvik.
+   */
+  kind: 'read' | 'change' | 'network';
+}
+
+export interface GitResult {
+  code: number;
+  stdout: Buffer;
+  stderr: Buffer;
+}
+
+const READ_LIMIT = 30_000;
+
+/** Variables of a git command that started us (a hook, an alias): they would aim every run at its repository. */
+const FOREIGN = [
+  'GIT_DIR',
+  'GIT_WORK_TREE',
+  'GIT_INDEX_FILE',
+  'GIT_COMMON_DIR',
+  'GIT_PREFIX',
+  'GIT_OBJECT_DIRECTORY',
+  'GIT_ALTERNATE_OBJECT_DIRECTORIES',
+  'GIT_IMPLICIT_WORK_TREE',
+  'GIT_INTERNAL_SUPER_PREFIX',
+  'GIT_NAMESPACE',
+  'GIT_GRAFT_FILE',
+  'GIT_SHALLOW_FILE',
+  'GIT_REPLACE_REF_BASE',
+  'GIT_NO_REPLACE_OBJECTS',
+  'GIT_LITERAL_PATHSPECS',
+  'GIT_GLOB_PATHSPECS',
+  'GIT_NOGLOB_PATHSPECS',
+  'GIT_ICASE_PATHSPECS',
+  'GIT_CONFIG',
+  'GIT_SEQUENCE_EDITOR',
+  'LANGUAGE',
+];
+
+function environment(own: Record<string, string> = {}): NodeJS.ProcessEnv {
+  const inherited = { ...process.env };
+  for (const name of FOREIGN) delete inherited[name];
+  return {
+    ...inherited,
+    LC_ALL: 'C.UTF-8',
+    GIT_TERMINAL_PROMPT: '0',
+    GIT_EDITOR: 'true',
+    GIT_OPTIONAL_LOCKS: '0',
+    // Set but empty: no window may ask for a password. Key agents and stored credentials still work.
+    GIT_ASKPASS: '',
+    SSH_ASKPASS_REQUIRE: 'never',
+    ...own,
+    ...configVariables([...configPairs(process.env), ...SAFE_CONFIG, ...configPairs(own)]),
+  };
+}
+
+const endsWithUs = new Set<ChildProcess>();
+process.on('exit', () => endsWithUs.forEach(end));
+
+/** git starts helpers (ssh, a transport, a hook); its process group takes them along. */
+function end(child: ChildProcess) {
+  try {
+    if (child.pid) process.kill(-child.pid, 'SIGTERM');
+  } catch {
+    // It has ended by itself.
+  }
+}
+
+/** The one place that runs git. Answers whatever the exit code; fails only when git could not do its run at all. */
+export function runGit(args: string[], run: GitRun): Promise<GitResult> {
+  return new Promise((resolve, reject) => {
+    const child = spawn('git', args, {
+      cwd: run.cwd,
+      env: environment(run.env),
+      // A session of its own has no terminal, on which ssh would otherwise wait for a passphrase.
+      detached: true,
+      stdio: ['pipe', 'pipe', 'pipe'],
+    });
+    const stdout: Buffer[] = [];
+    const stderr: Buffer[] = [];
+    let late = false;
+    const limit =
+      run.kind === 'read'
+        ? setTimeout(() => {
+            late = true;
+            end(child);
+          }, READ_LIMIT)
+        : undefined;
+    if (run.kind !== 'change') endsWithUs.add(child);
+
+    child.stdout.on('data', (chunk) => stdout.push(chunk));
+    child.stderr.on('data', (chunk) => stderr.push(chunk));
+    // git may end without reading all of its input; its exit code tells.
+    child.stdin.on('error', () => {});
+    child.stdin.end(run.input);
+
+    const finish = () => {
+      clearTimeout(limit);
+      endsWithUs.delete(child);
+    };
+    child.on('error', (error: NodeJS.ErrnoException) => {
+      finish();
+      if (error.code !== 'ENOENT') reject(new GitError(`git could not be started: ${error.message}`));
+      else if (!existsSync(run.cwd)) reject(new GitError(`The folder ${run.cwd} is gone.`));
+      else reject(new GitError('git could not be started: it is not installed, or not on the PATH.'));
+    });
+    child.on('close', (code, signal) => {
+      finish();
+      if (late) reject(new GitError(`git ${args.find((arg) => !arg.startsWith('-'))} took longer than 30 seconds.`));
+      else if (code === null) reject(new GitError(`git was ended by ${signal}.`));
+      else resolve({ code, stdout: Buffer.concat(stdout), stderr: Buffer.concat(stderr) });
+    });
+  });
+}
+
+/** All that git printed, as a person would have read it in a terminal: without colours and overwritten progress. */
+export function saidByGit(result: GitResult): string {
+  return stripVTControlCharacters(`${result.stderr}\n${result.stdout}`)
+    .replace(/[^\n]*\r(?!\n)/g, '')
+    .trim();
+}

@@ -1,0 +1,36 @@
+import type { StashEntry } from '../../shared/git.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import { countArgument, textArgument } from './arguments.ts';
+import type { Repository } from './repository.ts';
+
+/** Puts all changes aside, new files too, and leaves a clean tree. */
+export async function stash(repository: Repository, message?: string): Promise<Outcome> {
+  const named = message == null ? [] : [`--message=${textArgument(message)}`];
+  const before = await newest(repository);
+  const outcome = await repository.change(['stash', 'push', '--include-untracked', ...named]);
+  // With nothing to put aside git is content as well, and the caller's pop would bring back an older entry.
+  if (outcome.ok && (await newest(repository)) === before) return { ok: false, error: 'No local changes to save' };
+  return outcome;
+}
+
+/** Brings the newest entry back; git keeps the entry when it clashes with the tree. */
+export async function stashPop(repository: Repository): Promise<Outcome> {
+  return repository.change(['stash', 'pop']);
+}
+
+export async function stashApply(repository: Repository, index: number): Promise<Outcome> {
+  return repository.change(['stash', 'apply', `stash@{${countArgument(index)}}`]);
+}
+
+export async function stashDrop(repository: Repository, index: number): Promise<Outcome> {
+  return repository.change(['stash', 'drop', `stash@{${countArgument(index)}}`]);
+}
+
+/** Newest first. */
+export async function stashList(repository: Repository): Promise<StashEntry[]> {
+  return (await repository.readList(['stash', 'list', '-z', '--format=%gs'])).map((message) => ({ message }));
+}
+
+function newest(repository: Repository): Promise<string> {
+  return repository.read(['rev-parse', '--quiet', '--verify', 'refs/stash'], { none: /^$/ });
+}

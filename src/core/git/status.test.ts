@@ -1,0 +1,130 @@
+import { mkdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { GitChange } from '../../shared/git.ts';
+import { git } from './git.ts';
+import { Scratch, scratchFolder, scratchRepository } from './scratch-repository.ts';
+
+const short = (changes: GitChange[]) =>
+  changes.map(({ path, status, originalPath, conflictKind }) =>
+    [path, status, originalPath, conflictKind].filter((part) => part !== undefined).join(' | '),
+  );
+
+test('every kind of change is listed where it belongs, under its plain name', async () => {
+  const scratch = scratchRepository();
+  const text = 'a line\n'.repeat(20);
+  scratch.commit('first', { 'twice.txt': 'one', 'old name.txt': text, 'gone.txt': 'x', 'dir/same.txt': 'x' });
+  scratch.write('twice.txt', 'two');
+  scratch.git('mv', 'old name.txt', 'new name.txt');
+  scratch.git('add', '--all');
+  scratch.write('twice.txt', 'three');
+  scratch.write('new "name":*\nfile.txt', 'x');
+  scratch.write('folder/deep/new.txt', 'x');
+  rmSync(join(scratch.root, 'gone.txt'));
+
+  await git.gitOpen(join(scratch.root, 'dir'));
+  const status = (await git.gitStatus())!;
+  expect(git.gitRoot()).toBe(scratch.root);
+  expect(status).toMatchObject({ isRepository: true, root: scratch.root, branch: 'main', detached: false });
+  expect(short(status.staged)).toEqual(['new name.txt | renamed | old name.txt', 'twice.txt | modified']);
+  expect(short(status.unstaged)).toEqual([
+    'gone.txt | deleted',
+    'twice.txt | modified',
+    'folder/deep/new.txt | untracked',
+    'new "name":*\nfile.txt | untracked',
+  ]);
+  expect(status.unstaged[3]!.absolutePath).toBe(join(scratch.root, 'new "name":*\nfile.txt'));
+  expect(status).not.toHaveProperty('upstream');
+  expect(status).not.toHaveProperty('operation');
+});
+
+test('a stopped rebase says so, with its conflicts', async () => {
+  const scratch = scratchRepository();
+  scratch.commit('base', { 'a.txt': 'base', 'b.txt': 'base' });
+  scratch.git('switch', '--quiet', '--create', 'topic');
+  scratch.commit('topic', { 'a.txt': 'topic', 'b.txt': 'topic' });
+  scratch.git('switch', '--quiet', 'main');
+  const main = scratch.commit('main', { 'a.txt': 'main' });
+  scratch.git('rm', '--quiet', 'b.txt');
+  scratch.git('commit', '--quiet', '--amend', '--no-edit');
+  scratch.git('switch', '--quiet', 'topic');
+  expect(() => scratch.git('rebase', 'main')).toThrow();
+
+  await git.gitOpen(scratch.root);
+  const status = (await git.gitStatus())!;
+  expect(status).toMatchObject({ operation: 'rebase', detached: true });
+  expect(status.branch).toBe(scratch.git('rev-parse', '--short=7', 'HEAD'));
+  expect(status.branch).not.toBe(main.slice(0, 7));
+  expect(short(status.conflicted)).toEqual([
+    'a.txt | conflicted | both modified',
+    'b.txt | conflicted | deleted by us',
+  ]);
+});
+
+test('an upstream counts only while it is on a remote and there', async () => {
+  const folder = scratchFolder();
+  const remote = new Scratch(folder);
+  remote.git('init', '--quiet', '--bare', 'remote.git');
+  remote.git('clone', '--quiet', 'remote.git', 'work');
+  const work = new Scratch(join(folder, 'work'));
+  work.git('symbolic-ref', 'HEAD', 'refs/heads/main');
+  work.commit('first');
+  await git.gitOpen(work.root);
+  // Cloned empty: the settings name an upstream that nobody has made yet.
+  expect(await git.gitStatus()).not.toHaveProperty('upstream');
+
+  work.git('push', '--quiet', '--set-upstream', 'origin', 'main');
+  work.commit('second');
+  expect(await git.gitStatus()).toMatchObject({ upstream: 'origin/main', ahead: 1, behind: 0 });
+
+  work.git('switch', '--quiet', '--create', 'fix/local', '--track', 'main');
+  work.git('remote', 'set-head', 'origin', 'main');
+  expect(await git.gitStatus()).not.toHaveProperty('upstream');
+  expect(await git.gitBranches()).toEqual([
+    { name: 'fix/local', remote: false, current: true, ahead: 0, behind: 0 },
+    { name: 'main', remote: false, current: false, ahead: 1, behind: 0 },
+    { name: 'origin/main', remote: true, current: false, ahead: 0, behind: 0 },
+  ]);
+});
+
+test('a repository made, removed or broken in a terminal is noticed', async () => {
+  const outer = scratchRepository();
+  const folder = join(outer.root, 'inner');
+  mkdirSync(folder);
+  const inner = scratchRepository(folder);
+  await git.gitOpen(folder);
+  expect(await git.gitBranches()).toEqual([
+    { name: 'main', remote: false, current: true, ahead: 0, behind: 0, unborn: true },
+  ]);
+  expect(await git.gitStatus()).toMatchObject({ root: folder });
+
+  rmSync(join(folder, '.git'), { recursive: true });
+  expect(await git.gitStatus()).toMatchObject({ root: outer.root });
+  rmSync(join(outer.root, '.git'), { recursive: true });
+  expect(await git.gitStatus()).toMatchObject({ isRepository: false });
+  expect(git.gitRoot()).toBeNull();
+  expect(await git.gitCheckout('main')).toEqual({ ok: false, error: 'This folder is not a git repository.' });
+
+  expect(await git.gitInit(folder)).toBe(folder);
+  expect(await git.gitStatus()).toMatchObject({ isRepository: true, root: folder });
+  inner.commit('first', { a: 'a' });
+  inner.write('.git/index', 'broken');
+  await expect(git.gitStatus()).rejects.toThrow(/index file/);
+});
+
+test('branches are switched, and git decides when not', async () => {
+  const scratch = scratchRepository();
+  scratch.commit('first', { 'a.txt': 'main' });
+  scratch.git('switch', '--quiet', '--create', 'topic');
+  scratch.commit('second', { 'a.txt': 'topic', topic: 'a file named as the branch' });
+  await git.gitOpen(scratch.root);
+
+  expect(await git.gitCheckout('main')).toMatchObject({ ok: true });
+  expect(await git.gitCheckout('-')).toMatchObject({ ok: true });
+  expect(await git.gitStatus()).toMatchObject({ branch: 'topic' });
+  scratch.write('a.txt', 'not committed');
+  expect(await git.gitCheckout('main')).toMatchObject({ ok: false, error: /would be overwritten by checkout/ });
+  expect(scratch.read('a.txt')).toBe('not committed');
+  expect(await git.gitCheckout('--force')).toMatchObject({ ok: false, error: /"--force" is no name/ });
+  expect(scratch.read('a.txt')).toBe('not committed');
+});

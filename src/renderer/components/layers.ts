@@ -1,0 +1,29 @@
+/**
+ * What lies over the page. Menus, dialogs and sheets go to the browser's top layer: there no pane can clip them,
+ * and the newest is always in front.
+ */
+
+/** Attach to an element with `popover="manual"`. */
+export function showOnTop(node: HTMLElement): void {
+  node.showPopover?.();
+}
+
+const open: HTMLDialogElement[] = [];
+
+/** Attach to a `dialog`: everything else is out of reach while it is shown, and gets the focus back after it. */
+export function showModal(node: HTMLDialogElement): () => void {
+  const before = document.activeElement;
+  if (node.showModal) node.showModal();
+  else node.open = true;
+  open.push(node);
+  return () => {
+    open.splice(open.indexOf(node), 1);
+    const lost = !document.activeElement || document.activeElement === document.body;
+    if (lost && before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
+  };
+}
+
+/** Whether no newer dialog lies over this one. */
+export function isFrontmost(node: HTMLDialogElement | undefined): boolean {
+  return open.at(-1) === node;
+}

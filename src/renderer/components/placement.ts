@@ -1,0 +1,47 @@
+/** Where menus and popups open. All lengths are window pixels. */
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+export interface Place {
+  left: number;
+  top: number;
+}
+
+const MARGIN = 4;
+
+/** A menu's top left corner for a pointer: right and below, turned to the other side where the window ends. */
+export function placeAtPointer(x: number, y: number, menu: Size, room: Size): Place {
+  const fit = (at: number, length: number, end: number) => (at + length > end ? Math.max(MARGIN, at - length) : at);
+  return { left: fit(x, menu.width, room.width), top: fit(y, menu.height, room.height) };
+}
+
+interface Anchor extends Place {
+  right: number;
+  bottom: number;
+}
+
+/**
+ * A popup of a control: under it, along its left or right edge; above it when there is no room below and more
+ * above. `height` is what it may take there.
+ */
+export function placeByAnchor(
+  anchor: Anchor,
+  popup: Size,
+  room: Size,
+  align: 'start' | 'end' = 'start',
+  gap = 6,
+): Place & { height: number } {
+  const below = room.height - anchor.bottom - gap - MARGIN;
+  const above = anchor.top - gap - MARGIN;
+  const up = popup.height > below && above > below;
+  const height = Math.min(popup.height, up ? above : below);
+  const wanted = align === 'start' ? anchor.left : anchor.right - popup.width;
+  return {
+    left: Math.max(MARGIN, Math.min(wanted, room.width - popup.width - MARGIN)),
+    top: up ? anchor.top - gap - height : anchor.bottom + gap,
+    height: up ? above : below,
+  };
+}
