@@ -1,7 +1,9 @@
 import type { Desktop } from '../desktop/desktop.ts';
+import { runs } from '../shared/channels/runs.ts';
 import type { Push } from './channels/handlers.ts';
 import { native } from './native.ts';
 import { PageQuestions } from './questions/questions.ts';
+import { createTasks } from './tasks/tasks.ts';
 
 /**
  * Builds every service of the main process, each once and after those it is given. What a service needs of the
@@ -11,7 +13,9 @@ export function buildRoot(desktop: Desktop) {
   const push: Push = (event, ...payload) => desktop.page?.send(event.channel, ...payload);
   const questions = new PageQuestions(() => desktop.page);
 
-  return { desktop, native, push, questions };
+  const tasks = createTasks(native, (batch) => push(runs.onTaskBatch, batch));
+
+  return { desktop, native, push, questions, tasks };
 }
 
 export type Root = ReturnType<typeof buildRoot>;
