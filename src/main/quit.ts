@@ -5,7 +5,7 @@ import type { Root } from './root.ts';
 const CORE_LIMIT = 4_000;
 
 /** Lets go of everything outside the program before it ends. */
-export function attachQuit({ desktop, tasks }: Root): void {
+export function attachQuit({ desktop, tasks, terminals }: Root): void {
   desktop.on('closed', () => {
     tasks.runner.disposeAll();
     void desktop.quit();
@@ -16,6 +16,7 @@ export function attachQuit({ desktop, tasks }: Root): void {
   desktop.on('quit', (request: QuitRequest) => {
     if (ready) return;
     request.hold();
+    terminals.disposeAll();
     stopped ??= Promise.race([tasks.stream.stop().catch(console.error), after(CORE_LIMIT)]).then(() => {
       ready = true;
       return desktop.quit();
