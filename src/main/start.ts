@@ -1,4 +1,5 @@
 import { registerChannels } from './channels/channels.ts';
+import { proveItself } from './proof.ts';
 import type { Root } from './root.ts';
 
 /** Brings the services up, in an order that matters: what a page may ask for is there before the page is. */
@@ -8,4 +9,5 @@ export async function start(root: Root): Promise<void> {
   await desktop.start();
   tasks.stream.pump();
   await desktop.open();
+  void proveItself(root);
 }
