@@ -1,7 +1,10 @@
 import type { Desktop } from '../desktop/desktop.ts';
 import type { Push } from './channels/handlers.ts';
+import { terminalLine } from '../shared/channels/terminals.ts';
 import { native } from './native.ts';
+import { hostScript } from './places.ts';
 import { PageQuestions } from './questions/questions.ts';
+import { TerminalHost } from './terminals/terminal-host.ts';
 
 /**
  * Builds every service of the main process, each once and after those it is given. What a service needs of the
@@ -10,8 +13,9 @@ import { PageQuestions } from './questions/questions.ts';
 export function buildRoot(desktop: Desktop) {
   const push: Push = (event, ...payload) => desktop.page?.send(event.channel, ...payload);
   const questions = new PageQuestions(() => desktop.page);
+  const terminals = new TerminalHost(hostScript('terminal-host'), (id) => push(terminalLine.lost, { id, code: -1 }));
 
-  return { desktop, native, push, questions };
+  return { desktop, native, push, questions, terminals };
 }
 
 export type Root = ReturnType<typeof buildRoot>;

@@ -37,7 +37,7 @@ export function handlersOver(root: Root): Handlers<typeof everything> {
     language: languageHandlers(),
     daemons: daemonHandlers(),
     clipboard: clipboardHandlers(),
-    terminal: terminalHandlers(),
+    terminal: terminalHandlers(root),
     edit: editHandlers(),
     git: gitHandlers(root),
     worktrees: worktreeHandlers(),
@@ -49,7 +49,7 @@ export function handlersOver(root: Root): Handlers<typeof everything> {
     menuBar: menuBarHandlers(),
     window: windowHandlers(),
     agentReplies: agentReplyHandlers(root),
-    terminalLine: terminalLineHandlers(),
+    terminalLine: terminalLineHandlers(root),
   };
 }
 
