@@ -32,6 +32,19 @@ describe('several projects', () => {
     expect(next.workspace).toBeNull();
   });
 
+  test('a project with a working agent closes only after a yes', async () => {
+    const app = newApp({ openFolder }, [{ id: 't', cwd: '/work/a/deep', title: 'sh' }]);
+    app.terminalAgents = new Map([['t', 'claude']]);
+    await app.openFolder('/work/a');
+    await app.closeWorkspace('/work/a');
+    expect(app.closeQuestion?.question.message).toBe('Close a?');
+    app.answerCloseQuestion(false);
+    expect([app.closeQuestion, app.openWorkspaces.length]).toEqual([null, 1]);
+    await app.closeWorkspace('/work/a');
+    app.answerCloseQuestion(true);
+    await vi.waitFor(() => expect(app.workspace).toBeNull());
+  });
+
   test('of two folders opened quickly the last one asked for wins', async () => {
     const app = newApp({ openFolder });
     let saved = () => {};
