@@ -7,10 +7,13 @@ import { build } from 'vite';
 const quiet = { configFile: false, logLevel: 'warn', publicDir: false };
 
 /** Programs for Node.js: packages stay outside, so that their binaries are found. */
-function node(outDir, format, entries) {
+export function node(outDir, format, entries) {
   const input = Object.fromEntries(Object.entries(entries).filter(([, file]) => existsSync(file)));
   return build({
     ...quiet,
+    // The terminal component exports its names only in its module form, which Node.js does not find by itself.
+    ssr: { noExternal: [/^@xterm\//] },
+    resolve: { alias: { '@xterm/headless': '@xterm/headless/lib-headless/xterm-headless.mjs' } },
     build: {
       ssr: true,
       target: 'node20',

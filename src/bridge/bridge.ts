@@ -1,10 +1,5 @@
+import { tarvikOver } from './tarvik.ts';
 import { connect } from './wire.ts';
 
-const wire = connect();
-
-const api = {
-  platform: document.documentElement.dataset.platform,
-  about: () => wire.request('app:about', []),
-};
-
-Object.defineProperty(globalThis, 'tarvik', { value: api, enumerable: true });
+const tarvik = tarvikOver(connect(), document.documentElement.dataset.platform ?? '');
+Object.defineProperty(globalThis, 'tarvik', { value: tarvik, enumerable: true });

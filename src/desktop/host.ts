@@ -9,15 +9,20 @@ interface HostEvents {
   exit?(code: number | null): void;
 }
 
+interface HostOptions {
+  args?: string[];
+  env?: NodeJS.ProcessEnv;
+}
+
 /** A program of our own that works beside the main process and ends with it. */
 export class Host {
   static #running = new Set<Host>();
   #child: ChildProcess;
 
   /** @param script the built entry script; its other side is `serveMain` */
-  constructor(script: string, events: HostEvents = {}, env: NodeJS.ProcessEnv = process.env) {
+  constructor(script: string, events: HostEvents = {}, { args = [], env = process.env }: HostOptions = {}) {
     // Own process group: an interrupt typed in the terminal that started us is for the main process alone.
-    this.#child = fork(script, [], { env, serialization: 'advanced', detached: true });
+    this.#child = fork(script, args, { env, serialization: 'advanced', detached: true });
     Host.#running.add(this);
     let ended = false;
     const end = (code: number | null) => {

@@ -1,15 +1,25 @@
 import type { Desktop } from '../desktop/desktop.ts';
+import { runs } from '../shared/channels/runs.ts';
+import type { Push } from './channels/handlers.ts';
+import { terminalLine } from '../shared/channels/terminals.ts';
 import { native } from './native.ts';
+import { hostScript } from './places.ts';
+import { PageQuestions } from './questions/questions.ts';
+import { createTasks } from './tasks/tasks.ts';
+import { TerminalHost } from './terminals/terminal-host.ts';
 
 /**
  * Builds every service of the main process, each once and after those it is given. What a service needs of the
  * others comes through its constructor; nothing runs before `start`.
  */
 export function buildRoot(desktop: Desktop) {
-  /** Pushes one event to the main window's page; without a page it is dropped. */
-  const send = (channel: string, payload: unknown) => desktop.page?.send(channel, payload);
+  const push: Push = (event, ...payload) => desktop.page?.send(event.channel, ...payload);
+  const questions = new PageQuestions(() => desktop.page);
+  const terminals = new TerminalHost(hostScript('terminal-host'), (id) => push(terminalLine.lost, { id, code: -1 }));
 
-  return { desktop, native, send };
+  const tasks = createTasks(native, (batch) => push(runs.onTaskBatch, batch));
+
+  return { desktop, native, push, questions, terminals, tasks };
 }
 
 export type Root = ReturnType<typeof buildRoot>;

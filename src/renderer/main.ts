@@ -1,5 +1,6 @@
 import { mount } from 'svelte';
 import App from './App.svelte';
+import './style/style.css';
 
 const FACES = ['Inter', '"JetBrains Mono"'].flatMap((family) =>
   [400, 500, 600].map((weight) => `${weight} 13px ${family}`),

@@ -1,6 +1,6 @@
 import type { agentReplies, agents } from '../../shared/channels/agents.ts';
 import { cannotYet, type Handlers, notYet } from './handlers.ts';
-import type { Services } from './services.ts';
+import type { Root } from '../root.ts';
 
 export function agentHandlers(): Handlers<typeof agents> {
   return {
@@ -20,7 +20,7 @@ export function agentHandlers(): Handlers<typeof agents> {
   };
 }
 
-export function agentReplyHandlers({ questions }: Pick<Services, 'questions'>): Handlers<typeof agentReplies> {
+export function agentReplyHandlers({ questions }: Pick<Root, 'questions'>): Handlers<typeof agentReplies> {
   return {
     run: (id, outcome) => questions.runs.answer(id, outcome),
     other: (id, value) => questions.others.answer(id, value),

@@ -1,10 +1,11 @@
 import type { app, edit, menuBar, update, window } from '../../shared/channels/app.ts';
+import type { Root } from '../root.ts';
 import { type Handlers, notYet } from './handlers.ts';
 
-export function appHandlers(): Handlers<typeof app> {
+export function appHandlers({ desktop }: Root): Handlers<typeof app> {
   return {
     openLink: notYet(undefined),
-    about: notYet({ version: '', shell: '', browser: '', runtime: process.versions.node, updates: false }),
+    about: () => ({ version: desktop.version, shell: '', browser: '', runtime: process.versions.node, updates: false }),
     tourAllowed: () => process.env['TARVIK_SMOKE'] !== '1',
     setTheme: notYet(undefined),
   };

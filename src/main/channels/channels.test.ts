@@ -1,23 +1,18 @@
 import { expect, test } from 'vitest';
 import { tarvikOver } from '../../bridge/tarvik.ts';
+import type { Desktop } from '../../desktop/desktop.ts';
 import { behindTheObject, channels } from '../../shared/channels.ts';
 import { declarationsOf } from '../../shared/channels/kinds.ts';
-import { PageQuestions } from '../questions/questions.ts';
+import { buildRoot } from '../root.ts';
 import { handlersOver, registerChannels } from './channels.ts';
 import { isUnfinished } from './handlers.ts';
 import { memoryPair } from './memory-pair.ts';
-import type { Services } from './services.ts';
 
-const services: Services = {
-  native: () => {
-    throw new Error('There is no core in this test.');
-  },
-  questions: new PageQuestions(() => null),
-};
+const root = buildRoot({ page: null, folders: { profile: '/nowhere' } } as unknown as Desktop);
 
 test('every channel is there once, and the object reaches them all', () => {
   const { channels: registry, wire, handlers, receivers } = memoryPair();
-  registerChannels(registry, services);
+  registerChannels(registry, root);
   expect([handlers.size, receivers.size]).toEqual([195, 47]);
 
   const members = [...declarationsOf(channels)].map(([member]) => member);
@@ -32,7 +27,7 @@ test('every channel is there once, and the object reaches them all', () => {
 });
 
 test('channels whose service is still to come', () => {
-  const waiting = functionsOf(handlersOver(services), isUnfinished);
+  const waiting = functionsOf(handlersOver(root), isUnfinished);
   if (waiting.length) console.log(`${waiting.length} channels wait for their service: ${waiting.join(', ')}`);
 });
 

@@ -12,7 +12,7 @@ import { languageHandlers } from './language.ts';
 import { noteHandlers } from './notes.ts';
 import { proxyHandlers } from './proxy.ts';
 import { daemonHandlers, runHandlers } from './runs.ts';
-import type { Services } from './services.ts';
+import type { Root } from '../root.ts';
 import { terminalHandlers, terminalLineHandlers } from './terminals.ts';
 import { workspaceHandlers } from './workspace.ts';
 import { worktreeHandlers } from './worktrees.ts';
@@ -20,26 +20,26 @@ import { worktreeHandlers } from './worktrees.ts';
 const everything = { ...channels, ...behindTheObject };
 
 /** Every handler, in the groups of the object that the page sees. */
-export function handlersOver(services: Services): Handlers<typeof everything> {
+export function handlersOver(root: Root): Handlers<typeof everything> {
   return {
-    ...workspaceHandlers(services),
-    ...documentHandlers(services),
+    ...workspaceHandlers(root),
+    ...documentHandlers(root),
     ...deviceHandlers(),
     ...runHandlers(),
-    ...appHandlers(),
+    ...appHandlers(root),
     deviceRecording: deviceRecordingHandlers(),
     proxy: proxyHandlers(),
     deviceMirror: deviceMirrorHandlers(),
     mirrorWindow: mirrorWindowHandlers(),
-    files: fileHandlers(services),
+    files: fileHandlers(root),
     images: imageHandlers(),
     update: updateHandlers(),
     language: languageHandlers(),
     daemons: daemonHandlers(),
     clipboard: clipboardHandlers(),
-    terminal: terminalHandlers(),
+    terminal: terminalHandlers(root),
     edit: editHandlers(),
-    git: gitHandlers(services),
+    git: gitHandlers(root),
     worktrees: worktreeHandlers(),
     chats: chatHandlers(),
     chatAgent: chatAgentHandlers(),
@@ -48,11 +48,11 @@ export function handlersOver(services: Services): Handlers<typeof everything> {
     github: githubHandlers(),
     menuBar: menuBarHandlers(),
     window: windowHandlers(),
-    agentReplies: agentReplyHandlers(services),
-    terminalLine: terminalLineHandlers(),
+    agentReplies: agentReplyHandlers(root),
+    terminalLine: terminalLineHandlers(root),
   };
 }
 
-export function registerChannels(registry: Channels, services: Services): void {
-  registerHandlers(registry, everything, handlersOver(services));
+export function registerChannels(registry: Channels, root: Root): void {
+  registerHandlers(registry, everything, handlersOver(root));
 }

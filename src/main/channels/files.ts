@@ -2,7 +2,7 @@ import type { clipboard, documents, files, images } from '../../shared/channels/
 import type { TextSearchResult } from '../../shared/files.ts';
 import { isOn } from './arguments.ts';
 import { cannotYet, type Handlers, notYet } from './handlers.ts';
-import type { Services } from './services.ts';
+import type { Root } from '../root.ts';
 
 const NOTHING_FOUND: TextSearchResult = {
   results: [],
@@ -13,7 +13,7 @@ const NOTHING_FOUND: TextSearchResult = {
   elapsedMs: 0,
 };
 
-export function documentHandlers({ native }: Services): Handlers<typeof documents> {
+export function documentHandlers({ native }: Root): Handlers<typeof documents> {
   return {
     searchFiles: notYet([]),
     findFilesNamed: notYet([]),
@@ -26,7 +26,7 @@ export function documentHandlers({ native }: Services): Handlers<typeof document
   };
 }
 
-export function fileHandlers({ native }: Services): Handlers<typeof files> {
+export function fileHandlers({ native }: Root): Handlers<typeof files> {
   return {
     createFile: (filePath) => native().createFile(filePath),
     createDirectory: (dirPath) => native().createDirectory(dirPath),

@@ -1,8 +1,8 @@
 import type { git } from '../../shared/channels/git.ts';
 import { cannotYet, failsYet, type Handlers, notYet } from './handlers.ts';
-import type { Services } from './services.ts';
+import type { Root } from '../root.ts';
 
-export function gitHandlers({ native }: Services): Handlers<typeof git> {
+export function gitHandlers({ native }: Root): Handlers<typeof git> {
   return {
     status: () => native().gitStatus(),
     init: cannotYet('make a repository'),

@@ -1,15 +1,23 @@
+import { homedir } from 'node:os';
 import type { terminal, terminalLine } from '../../shared/channels/terminals.ts';
-import { cannotYet, type Handlers, notYet } from './handlers.ts';
+import type { Root } from '../root.ts';
+import { absolutePath, textOf } from './arguments.ts';
+import type { Handlers } from './handlers.ts';
 
-export function terminalHandlers(): Handlers<typeof terminal> {
+export function terminalHandlers({ terminals }: Root): Handlers<typeof terminal> {
   return {
-    create: cannotYet('start a shell'),
-    list: notYet([]),
-    activity: notYet([]),
-    kill: notYet(undefined),
+    create: (cwd, title) => terminals.create(absolutePath(cwd) ?? homedir(), textOf(title) ?? undefined),
+    list: () => terminals.list(),
+    activity: () => terminals.activity(),
+    kill: (id) => terminals.kill(id),
   };
 }
 
-export function terminalLineHandlers(): Handlers<typeof terminalLine> {
-  return { connect: notYet(undefined) };
+export function terminalLineHandlers({ desktop, terminals }: Root): Handlers<typeof terminalLine> {
+  return {
+    // Only the main window draws shells; a line lets its page type into every one of them.
+    connect() {
+      if (this === desktop.page) terminals.connect(this);
+    },
+  };
 }

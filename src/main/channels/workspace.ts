@@ -1,8 +1,8 @@
 import type { workspace } from '../../shared/channels/workspace.ts';
 import { cannotYet, type Handlers, notYet } from './handlers.ts';
-import type { Services } from './services.ts';
+import type { Root } from '../root.ts';
 
-export function workspaceHandlers({ native }: Services): Handlers<typeof workspace> {
+export function workspaceHandlers({ native }: Root): Handlers<typeof workspace> {
   return {
     openFolderDialog: notYet(null),
     openFolder: notYet(null),

@@ -22,6 +22,13 @@ export class EditorState extends SearchState {
   tabs = $state<DocumentTab[]>([]);
   autoSave = $state(readStoredAutoSave());
 
+  readonly dirtyCount = $derived(this.tabs.filter((tab) => tab.dirty).length);
+
+  /** Whether something would be lost if the page went away now. */
+  get hasUnsaved(): boolean {
+    return this.dirtyCount > 0;
+  }
+
   /** Writes every changed document; done when all of them are on disk. The window asks for it before it closes. */
   async saveAll(): Promise<void> {}
 

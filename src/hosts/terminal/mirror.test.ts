@@ -1,0 +1,85 @@
+import { SerializeAddon } from '@xterm/addon-serialize';
+import { Terminal } from '@xterm/headless';
+import { expect, test } from 'vitest';
+import { Mirror } from './mirror.ts';
+
+const quiet = { reply: () => {}, flow: () => {} };
+
+/** Everything a program can tell apart about its screen, as the component itself reports it. */
+function state(terminal: Terminal) {
+  const serialiser = new SerializeAddon();
+  terminal.loadAddon(serialiser as never);
+  const core = (terminal as any)._core;
+  const { scrollTop, scrollBottom, x, y } = core.buffers.active;
+  return {
+    text: serialiser.serialize(),
+    region: [scrollTop, scrollBottom],
+    cursor: [x, y],
+    hidden: core.coreService.isCursorHidden,
+    style: core.coreService.decPrivateModes.cursorStyle ?? 'bar',
+    blink: core.coreService.decPrivateModes.cursorBlink ?? false,
+    mouse: [core.coreMouseService.activeProtocol, core.coreMouseService.activeEncoding],
+  };
+}
+
+const write = (terminal: Terminal, text: string) => new Promise<void>((done) => terminal.write(text, done));
+
+test.each<[string, string, string?]>([
+  ['a prompt', 'one\r\ntwo\r\n$ '],
+  ['more lines than the screen has', Array.from({ length: 60 }, (_, n) => `line ${n}`).join('\r\n')],
+  ['a scroll region with the cursor in it', '\x1b[2;20r\x1b[5;1Hhere', '\r\n'.repeat(20)],
+  ['a region in origin mode', '\x1b[3;9r\x1b[?6h\x1b[2;4H', 'text\x1b[1;1Htop'],
+  ['a hidden cursor', '\x1b[?25l'],
+  [
+    'a full-screen program with the mouse',
+    'before\x1b[?1049h\x1b[?1002h\x1b[?1006h\x1b[2 q\x1b[10;10Hedit',
+    '\x1b[?1049lafter',
+  ],
+  ['mouse reports in pixels and a blinking line', '\x1b[?1003h\x1b[?1016h\x1b[3 q'],
+  ['emoji of two cells', '👨‍👩‍👧|❤️|👍🏽|'],
+  ['a colour that is cut in two', 'plain \x1b[3', '1mred'],
+  ['a title that is cut in two', 'plain \x1b]0;my ti', 'tle\x07text'],
+])('a snapshot rebuilds %s', async (_, before, after = 'x') => {
+  const original = new Terminal({ cols: 80, rows: 24, scrollback: 5000, cursorStyle: 'bar', allowProposedApi: true });
+  const mirror = new Mirror(80, 24, quiet);
+  const { useModernWidths } = await import('../../shared/character-widths.ts');
+  useModernWidths(original);
+  await write(original, before);
+  mirror.write(before);
+
+  const { cols, rows, data } = await mirror.snapshot();
+  const rebuilt = new Terminal({ cols, rows, scrollback: 5000, cursorStyle: 'bar', allowProposedApi: true });
+  useModernWidths(rebuilt);
+  await write(rebuilt, data);
+  expect(state(rebuilt)).toEqual(state(original));
+
+  await write(original, after);
+  await write(rebuilt, after);
+  expect(state(rebuilt)).toEqual(state(original));
+});
+
+test('a mirror answers queries until a snapshot and again after a release, each at its point of the stream', async () => {
+  const replies: string[] = [];
+  const mirror = new Mirror(80, 24, { ...quiet, reply: (text) => replies.push(text) });
+  mirror.write('a\x1b[6n');
+  const snapshot = mirror.snapshot();
+  mirror.write('b\x1b[6n');
+  mirror.release();
+  mirror.write('c\x1b[6n');
+  expect((await snapshot).data).toBe('a');
+  expect((await mirror.screen()).lines).toEqual(['abc', ...Array(23).fill('')]);
+  expect(replies).toEqual(['\x1b[1;2R', '\x1b[1;4R']);
+
+  mirror.dispose();
+  expect(await mirror.screen()).toEqual({ cols: 0, lines: [] });
+  expect(await mirror.snapshot()).toEqual({ cols: 80, rows: 24, data: '' });
+});
+
+test('a shell far ahead of its mirror is stopped, and goes on when most is parsed', async () => {
+  const flow: boolean[] = [];
+  const mirror = new Mirror(80, 24, { ...quiet, flow: (flowing) => flow.push(flowing) });
+  for (let n = 0; n < 20; n++) mirror.write('x'.repeat(65_536));
+  expect(flow).toEqual([false]);
+  await mirror.screen();
+  expect(flow).toEqual([false, true]);
+});

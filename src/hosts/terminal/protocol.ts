@@ -1,0 +1,16 @@
+import type { TerminalActivity } from '../../shared/terminals.ts';
+import type { Created } from './terminal-service.ts';
+
+/** What the main process asks of the terminal host; an answer carries the question's number. */
+export type MainToHost =
+  | { kind: 'create'; seq: number; cwd: string; title?: string }
+  | { kind: 'activity'; seq: number }
+  | { kind: 'working'; seq: number; ids: string[] }
+  | { kind: 'kill'; id: string }
+  | { kind: 'dispose' };
+
+export type HostToMain =
+  | { kind: 'created'; seq: number; result: Created }
+  | { kind: 'activity'; seq: number; result: TerminalActivity[] }
+  | { kind: 'working'; seq: number; result: boolean }
+  | { kind: 'exit'; id: string; code: number };

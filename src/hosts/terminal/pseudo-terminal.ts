@@ -1,0 +1,132 @@
+import { spawnSync } from 'node:child_process';
+import { accessSync, constants, statSync, writeSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import pty from '@lydell/node-pty';
+
+/** A program on a pseudo-terminal of its own. */
+export interface PseudoTerminal {
+  readonly pid: number;
+  /** The name of the process in the foreground; throws when it cannot be read. */
+  foreground(): string;
+  write(text: string): void;
+  resize(cols: number, rows: number): void;
+  pause(): void;
+  resume(): void;
+  kill(): void;
+}
+
+export type Launch = {
+  program: string;
+  args: string[];
+  cwd: string;
+  env: Record<string, string | undefined>;
+  cols: number;
+  rows: number;
+  output: (text: string) => void;
+  exit: (code: number) => void;
+};
+
+const RETRY_MS = 4;
+const HANG_UP_MS = 2_000;
+
+/** Starts the program, or throws an error whose message carries the system's reason. */
+export function startPseudoTerminal(launch: Launch): PseudoTerminal {
+  // The library would start a process that prints the reason and ends, which looks like a shell that left at once.
+  checkProgram(launch.program, launch.env.PATH);
+  if (!statSync(launch.cwd, { throwIfNoEntry: false })?.isDirectory())
+    throw new Error(`there is no folder ${launch.cwd}.`);
+
+  const terminal = spawn(launch);
+  const input = new Input((terminal as unknown as { fd: number }).fd);
+  let hangUp: NodeJS.Timeout | undefined;
+  terminal.onData(launch.output);
+  terminal.onExit(({ exitCode }) => {
+    clearTimeout(hangUp);
+    launch.exit(exitCode);
+  });
+  // Once closed, the descriptor's number may already belong to another shell.
+  (terminal as unknown as { on(event: 'close', done: () => void): void }).on('close', () => input.end());
+
+  return {
+    pid: terminal.pid,
+    foreground: () => terminal.process,
+    write: (text) => input.write(text),
+    resize: (cols, rows) => terminal.resize(cols, rows),
+    pause: () => terminal.pause(),
+    resume: () => terminal.resume(),
+    kill() {
+      terminal.kill();
+      // A shell that ignores the hang-up signal ends when its terminal is gone.
+      hangUp ??= setTimeout(() => {
+        input.end();
+        (terminal as unknown as { destroy(): void }).destroy();
+      }, HANG_UP_MS).unref();
+    },
+  };
+}
+
+function spawn({ program, args, cwd, env, cols, rows }: Launch): pty.IPty {
+  try {
+    return pty.spawn(program, args, { name: 'xterm-256color', cols, rows, cwd, env });
+  } catch (error) {
+    // The library says only that it could not fork; starting any process tells why.
+    const reason = (spawnSync('/bin/true').error as NodeJS.ErrnoException | undefined)?.code;
+    throw reason ? new Error(`${(error as Error).message} (${reason})`) : error;
+  }
+}
+
+function checkProgram(program: string, path = ''): void {
+  const places = program.includes('/') ? [program] : path.split(delimiter).map((folder) => join(folder, program));
+  let reason: unknown;
+  for (const place of places) {
+    try {
+      return accessSync(place, constants.X_OK);
+    } catch (error) {
+      reason ??= error;
+    }
+  }
+  throw reason ?? new Error(`ENOENT: ${program} is in no folder of the search path`);
+}
+
+/**
+ * What goes to a program that may not be reading. The library's own write would hold up every shell of the
+ * process until this one reads on, for instance when a long text is pasted into a program that sleeps.
+ */
+class Input {
+  #waiting: Buffer[] = [];
+  #retry: NodeJS.Timeout | undefined;
+  #ended = false;
+
+  constructor(private descriptor: number) {}
+
+  write(text: string): void {
+    if (this.#ended || !text) return;
+    this.#waiting.push(Buffer.from(text));
+    if (!this.#retry) this.#flush();
+  }
+
+  end(): void {
+    this.#ended = true;
+    this.#waiting = [];
+    clearTimeout(this.#retry);
+  }
+
+  #flush(): void {
+    this.#retry = undefined;
+    while (this.#waiting.length) {
+      const next = this.#waiting[0]!;
+      let written = 0;
+      try {
+        written = writeSync(this.descriptor, next);
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== 'EAGAIN') return this.end();
+      }
+      if (written === next.length) this.#waiting.shift();
+      else if (written) this.#waiting[0] = next.subarray(written);
+      else {
+        this.#retry = setTimeout(() => this.#flush(), RETRY_MS);
+        return;
+      }
+    }
+  }
+}

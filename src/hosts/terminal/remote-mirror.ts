@@ -1,0 +1,107 @@
+import { noScreen, type TerminalScreen, type TerminalSnapshot } from '../../shared/terminals.ts';
+import type { FromMirrorWorker, ToMirrorWorker } from './mirror-messages.ts';
+import { Mirror, mirrorBacklog, type MirrorCallbacks, type ScreenMirror } from './mirror.ts';
+
+/** The host's side of a mirror that parses on a worker thread, or on this one once the worker has died. */
+export class RemoteMirror implements ScreenMirror {
+  #backlog;
+  #snapshots = new Map<number, (snapshot: TerminalSnapshot | null) => void>();
+  #screens = new Map<number, (screen: TerminalScreen) => void>();
+  #token = 0;
+  /** Who answers the program's queries by the last request, so that a replacement goes on the same way. */
+  #answering = true;
+  #local: Mirror | undefined;
+  #disposed = false;
+
+  constructor(
+    private id: string,
+    private cols: number,
+    private rows: number,
+    private callbacks: MirrorCallbacks,
+    private tell: (message: ToMirrorWorker) => void,
+    private leave: () => void,
+  ) {
+    this.#backlog = mirrorBacklog(callbacks.flow);
+    tell({ kind: 'create', id, cols, rows });
+  }
+
+  write(data: string): void {
+    if (this.#disposed) return;
+    if (this.#local) return this.#local.write(data);
+    this.#backlog.wrote(data.length);
+    this.tell({ kind: 'write', id: this.id, data });
+  }
+
+  resize(cols: number, rows: number): void {
+    if (cols < 1 || rows < 1) return;
+    Object.assign(this, { cols, rows });
+    if (this.#local) this.#local.resize(cols, rows);
+    else this.tell({ kind: 'resize', id: this.id, cols, rows });
+  }
+
+  async snapshot(): Promise<TerminalSnapshot> {
+    this.#answering = false;
+    if (this.#local) return this.#local.snapshot();
+    const snapshot = this.#disposed ? null : await this.#ask('snapshot', this.#snapshots);
+    return snapshot ?? { cols: this.cols, rows: this.rows, data: '' };
+  }
+
+  async screen(): Promise<TerminalScreen> {
+    if (this.#local) return this.#local.screen();
+    return this.#disposed ? noScreen() : this.#ask('screen', this.#screens);
+  }
+
+  release(): void {
+    this.#answering = true;
+    if (this.#local) this.#local.release();
+    else this.tell({ kind: 'release', id: this.id });
+  }
+
+  dispose(): void {
+    this.#disposed = true;
+    this.leave();
+    if (this.#local) return this.#local.dispose();
+    this.tell({ kind: 'dispose', id: this.id });
+    this.#endWaits();
+  }
+
+  receive(message: FromMirrorWorker): void {
+    switch (message.kind) {
+      case 'reply':
+        this.callbacks.reply(message.data);
+        break;
+      case 'parsed':
+        this.#backlog.acknowledged(message.chars);
+        break;
+      case 'snapshot':
+        this.#snapshots.get(message.token)?.(message.snapshot);
+        this.#snapshots.delete(message.token);
+        break;
+      case 'screen':
+        this.#screens.get(message.token)?.(message.screen);
+        this.#screens.delete(message.token);
+    }
+  }
+
+  /** The worker died with the screen it held; only later output shows in the new one. */
+  orphan(): void {
+    this.#endWaits();
+    this.#backlog.reset();
+    if (!this.#disposed) this.#local = new Mirror(this.cols, this.rows, this.callbacks, this.#answering);
+  }
+
+  #ask<T>(kind: 'snapshot' | 'screen', waits: Map<number, (answer: T) => void>): Promise<T> {
+    const token = ++this.#token;
+    return new Promise((resolve) => {
+      waits.set(token, resolve);
+      this.tell({ kind, id: this.id, token });
+    });
+  }
+
+  #endWaits(): void {
+    for (const answer of this.#snapshots.values()) answer(null);
+    for (const answer of this.#screens.values()) answer(noScreen());
+    this.#snapshots.clear();
+    this.#screens.clear();
+  }
+}

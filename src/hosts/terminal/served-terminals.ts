@@ -1,0 +1,216 @@
+import { readAgentScreen } from '../../shared/agent-screen.ts';
+import { noScreen, type FromTerminalHost, type ToTerminalHost } from '../../shared/terminals.ts';
+import type { Line } from '../../shared/wire.ts';
+import { Mirror, type MirrorCallbacks, type ScreenMirror } from './mirror.ts';
+import type { HostToMain, MainToHost } from './protocol.ts';
+import { FIRST_SIZE, TerminalService, type Output } from './terminal-service.ts';
+
+type MakeMirror = (id: string, cols: number, rows: number, callbacks: MirrorCallbacks) => ScreenMirror;
+type Brake = 'window' | 'mirror';
+type Shell = {
+  mirror: ScreenMirror;
+  attached: boolean;
+  /** Output kept back until the snapshot it follows has been sent. */
+  held: string[] | null;
+  attaching: Promise<void> | null;
+  attaches: number;
+  /** Who cannot keep up; the shell is read while nobody brakes. */
+  brakes: Set<Brake>;
+};
+
+/**
+ * The heart of the terminal host: shells, their mirrors, and the page that shows some of them. A page that
+ * starts to show a shell gets its screen, then exactly the output that came after.
+ */
+export class ServedTerminals {
+  #service: TerminalService;
+  #shells = new Map<string, Shell>();
+  #window: Line | null = null;
+  /** Printed since the last question whether an agent works. */
+  #spoke = new Set<string>();
+
+  constructor(
+    private tellMain: (message: HostToMain) => void,
+    life = 1,
+    private makeMirror: MakeMirror = (_, cols, rows, callbacks) => new Mirror(cols, rows, callbacks),
+  ) {
+    this.#service = new TerminalService(
+      (batch) => this.#deliver(batch),
+      (id, code) => void this.#exited(id, code),
+      // An id is never used twice while the main process runs.
+      life > 1 ? `term-${life}.` : 'term-',
+    );
+  }
+
+  async receive(message: MainToHost): Promise<void> {
+    switch (message.kind) {
+      case 'create':
+        this.#create(message);
+        break;
+      case 'activity': {
+        const result = await this.#service.activity().catch(() => []);
+        this.tellMain({ kind: 'activity', seq: message.seq, result });
+        break;
+      }
+      case 'working': {
+        const result = await this.#working(Array.isArray(message.ids) ? message.ids : []).catch(() => false);
+        this.tellMain({ kind: 'working', seq: message.seq, result });
+        break;
+      }
+      case 'kill':
+        this.#service.kill(message.id);
+        this.#forget(message.id);
+        break;
+      case 'dispose':
+        this.dispose();
+    }
+  }
+
+  dispose(): void {
+    this.#service.disposeAll();
+    for (const id of [...this.#shells.keys()]) this.#forget(id);
+  }
+
+  /** The page's new line takes the place of its old one; it attaches its shells again. */
+  connect(line: Line): void {
+    this.#window?.close();
+    this.#releaseWindow();
+    this.#window = line;
+    line.receive = (message) => this.#fromWindow(message as ToTerminalHost);
+    line.closed = () => {
+      if (this.#window !== line) return;
+      this.#window = null;
+      this.#releaseWindow();
+    };
+  }
+
+  #create({ seq, cwd, title }: { seq: number; cwd: string; title?: string }): void {
+    const result = this.#service.create(cwd, title);
+    if (result.ok) {
+      const { id } = result.session;
+      const mirror = this.makeMirror(id, FIRST_SIZE.cols, FIRST_SIZE.rows, {
+        reply: (text) => this.#service.write(id, text),
+        flow: (flowing) => this.#brake(id, 'mirror', !flowing),
+      });
+      this.#shells.set(id, { mirror, attached: false, held: null, attaching: null, attaches: 0, brakes: new Set() });
+    }
+    this.tellMain({ kind: 'created', seq, result });
+  }
+
+  #deliver(batch: Output[]): void {
+    const live: Output[] = [];
+    const quiet: [string, number][] = [];
+    for (const output of batch) {
+      const shell = this.#shells.get(output.id);
+      if (!shell) continue;
+      shell.mirror.write(output.data);
+      this.#spoke.add(output.id);
+      if (!shell.attached) quiet.push([output.id, output.data.length]);
+      else if (shell.held) shell.held.push(output.data);
+      else live.push(output);
+    }
+    if (live.length || quiet.length) this.#tellWindow({ kind: 'data', batch: live, quiet });
+  }
+
+  async #exited(id: string, code: number): Promise<void> {
+    // The page sees the last screen before it hears of the end.
+    await this.#shells.get(id)?.attaching;
+    this.#forget(id);
+    this.#tellWindow({ kind: 'exit', id, code });
+    this.tellMain({ kind: 'exit', id, code });
+  }
+
+  #fromWindow(message: ToTerminalHost): void {
+    const { id } = message;
+    switch (message.kind) {
+      case 'write':
+        this.#service.write(id, message.data);
+        break;
+      case 'resize':
+        this.#service.resize(id, message.cols, message.rows);
+        this.#shells.get(id)?.mirror.resize(message.cols, message.rows);
+        break;
+      case 'flow':
+        this.#brake(id, 'window', !message.flowing);
+        break;
+      case 'attach':
+        this.#attach(id);
+        break;
+      case 'detach':
+        this.#detach(id);
+        break;
+      case 'screen':
+        void this.#tellScreen(id, message.token);
+    }
+  }
+
+  #attach(id: string): void {
+    const shell = this.#shells.get(id);
+    if (!shell || shell.attached) return;
+    shell.attached = true;
+    shell.held = [];
+    const attempt = ++shell.attaches;
+    shell.attaching = shell.mirror.snapshot().then((snapshot) => {
+      if (shell.attaches !== attempt || !shell.attached) return;
+      this.#tellWindow({ kind: 'snapshot', id, snapshot });
+      const data = shell.held?.join('');
+      shell.held = null;
+      shell.attaching = null;
+      if (data) this.#tellWindow({ kind: 'data', batch: [{ id, data }], quiet: [] });
+    });
+  }
+
+  #detach(id: string): void {
+    const shell = this.#shells.get(id);
+    if (!shell?.attached) return;
+    shell.attached = false;
+    shell.held = null;
+    shell.mirror.release();
+    this.#brake(id, 'window', false);
+  }
+
+  #releaseWindow(): void {
+    for (const id of this.#shells.keys()) {
+      this.#detach(id);
+      this.#brake(id, 'window', false);
+    }
+  }
+
+  async #tellScreen(id: string, token: number): Promise<void> {
+    const screen = (await this.#shells.get(id)?.mirror.screen()) ?? noScreen();
+    this.#tellWindow({ kind: 'screen', token, screen });
+  }
+
+  #brake(id: string, brake: Brake, on: boolean): void {
+    const brakes = this.#shells.get(id)?.brakes;
+    if (!brakes) return;
+    const flowed = !brakes.size;
+    if (on) brakes.add(brake);
+    else brakes.delete(brake);
+    const flows = !brakes.size;
+    if (flows !== flowed) this.#service.flow(id, flows);
+  }
+
+  /** Whether an agent in one of these shells printed since the last question and says that it is busy. */
+  async #working(ids: string[]): Promise<boolean> {
+    const recent = ids.filter((id) => this.#spoke.has(id));
+    this.#spoke.clear();
+    if (!recent.length) return false;
+    for (const { id, agent } of await this.#service.activity()) {
+      if (!agent || !recent.includes(id)) continue;
+      const screen = await this.#shells.get(id)?.mirror.screen();
+      if (screen?.lines.length && readAgentScreen(screen.cols, screen.lines).working) return true;
+    }
+    return false;
+  }
+
+  #forget(id: string): void {
+    this.#shells.get(id)?.mirror.dispose();
+    this.#shells.delete(id);
+    this.#spoke.delete(id);
+  }
+
+  #tellWindow(message: FromTerminalHost): void {
+    this.#window?.post(message);
+  }
+}

@@ -1,0 +1,155 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { parseTable, processesUnder } from './process-table.ts';
+import type { Launch, PseudoTerminal } from './pseudo-terminal.ts';
+import { describeSpawnFailure, TerminalService, type Output } from './terminal-service.ts';
+
+let folder = '';
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'tarvik-shells-'));
+  // A plain shell with no profile of its own: what it prints is what the test types.
+  vi.stubEnv('SHELL', '/bin/sh');
+  vi.stubEnv('HOME', folder);
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
+});
+
+/** A service on real shells with what they printed so far and how they ended. */
+function realShells() {
+  const printed = new Map<string, string>();
+  const exits: [string, number][] = [];
+  const service = new TerminalService(
+    (batch) => batch.forEach(({ id, data }) => printed.set(id, (printed.get(id) ?? '') + data)),
+    (id, code) => exits.push([id, code]),
+  );
+  const start = (title?: string) => {
+    const created = service.create(folder, title);
+    if (!created.ok) throw new Error(created.error);
+    return created.session;
+  };
+  const until = (id: string, text: string | RegExp) => vi.waitFor(() => expect(printed.get(id)).toMatch(text), 10_000);
+  return { service, exits, start, until };
+}
+
+test('shells run in their folder, say what runs in them, and end', async () => {
+  const { service, exits, start, until } = realShells();
+  writeFileSync(join(folder, 'claude'), 'setTimeout(() => {}, 60_000); console.log("ready");');
+  const plain = start();
+  const agent = start(' Build ');
+  expect([plain, agent]).toEqual([
+    { id: 'term-1', title: 'Local 1', cwd: folder },
+    { id: 'term-2', title: ' Build ', cwd: folder },
+  ]);
+
+  service.resize(plain.id, 0, 10);
+  service.resize(plain.id, 101, 33);
+  service.write(plain.id, 'pwd; stty size; echo $TERM_PROGRAM-$FORCE_HYPERLINK\r');
+  await until(plain.id, new RegExp(`${folder}\r\n33 101\r\nTarvik-1`));
+  service.write(agent.id, `node ${folder}/claude --flag\r`);
+  await until(agent.id, /\nready/);
+  expect(await service.activity()).toEqual([
+    { id: plain.id, command: expect.stringMatching(/sh$/), agent: '', agentPid: null },
+    { id: agent.id, command: 'node', agent: 'claude', agentPid: expect.any(Number) },
+  ]);
+
+  service.write(plain.id, 'printf last; exit 3\r');
+  await vi.waitFor(() => expect(exits).toEqual([[plain.id, 3]]), 10_000);
+  await until(plain.id, /last$/);
+  service.flow(agent.id, false);
+  service.kill(agent.id);
+  await vi.waitFor(() => expect(exits.map(([id]) => id)).toEqual([plain.id, agent.id]), 10_000);
+});
+
+test('a long text for a program that does not read holds up no other shell and arrives whole', async () => {
+  const { service, start, until } = realShells();
+  const [busy, other] = [start(), start()];
+  service.write(other.id, 'mkfifo pipe && echo m$((1))de\r');
+  await until(other.id, /m1de/);
+  service.write(busy.id, 'stty raw -echo; echo r$((1))dy; read go < pipe; head -c 300000 | cksum; stty sane\r');
+  await until(busy.id, /r1dy/);
+  service.write(busy.id, 'é'.repeat(150_000));
+  service.write(other.id, 'echo an$((6*7))swer\r');
+  await until(other.id, /an42swer/);
+  service.write(other.id, 'echo > pipe\r');
+  await until(busy.id, /\d+ 300000\n/);
+  service.disposeAll();
+});
+
+test('a shell that cannot start says why and uses up no number', () => {
+  const { service, start } = realShells();
+  vi.stubEnv('SHELL', '/bin/no-such-shell');
+  expect(service.create(folder)).toEqual({
+    ok: false,
+    error: expect.stringMatching(/^Could not start \/bin\/no-such-shell: no such shell. Check \$SHELL. \(/),
+  });
+  vi.stubEnv('SHELL', '/bin/sh');
+  expect(service.create(`${folder}/gone`)).toEqual({
+    ok: false,
+    error: `Could not start /bin/sh: there is no folder ${folder}/gone.`,
+  });
+  expect(start('  ').title).toBe('Local 1');
+  service.disposeAll();
+  expect(describeSpawnFailure('/bin/sh', new Error('forkpty(3) failed. (EAGAIN)'))).toMatch(
+    /the system refused to create/,
+  );
+});
+
+test('output travels in few pieces, but never waits behind a key', async () => {
+  vi.useFakeTimers();
+  const batches: Output[][] = [];
+  const shells: Launch[] = [];
+  const exits: string[] = [];
+  const service = new TerminalService(
+    (batch) => batches.push(batch),
+    (id) => exits.push(`${id} after ${batches.length}`),
+    't',
+    (launch) => {
+      shells.push(launch);
+      return { write: () => {} } as unknown as PseudoTerminal;
+    },
+  );
+  service.create('/');
+  service.create('/');
+  const [one, two] = shells as [Launch, Launch];
+  one.output('a');
+  two.output('b');
+  one.output('c');
+  expect(batches.splice(0)).toEqual([]);
+  vi.advanceTimersByTime(4);
+  expect(batches.splice(0)).toEqual([
+    [
+      { id: 't1', data: 'ac' },
+      { id: 't2', data: 'b' },
+    ],
+  ]);
+
+  service.write('t1', 'k');
+  two.output('pending');
+  one.output('k');
+  expect(batches.splice(0)).toEqual([
+    [
+      { id: 't2', data: 'pending' },
+      { id: 't1', data: 'k' },
+    ],
+  ]);
+  one.output('x'.repeat(65_535));
+  expect(batches).toEqual([]);
+  two.output('y');
+  expect(batches.splice(0)).toHaveLength(1);
+  one.output('bye');
+  one.exit(0);
+  expect(exits).toEqual(['t1 after 1']);
+  vi.useRealTimers();
+});
+
+test('the process table is walked nearest first and a loop in it ends the walk', () => {
+  const table = parseTable(
+    '    1     0 init\n   20    10 sh -c x\n10 1 bash\n  10 20 loop\nnonsense\n   30    20\n 31 20 \n',
+  );
+  expect(table.map((row) => row.pid)).toEqual([1, 20, 10, 10, 31]);
+  expect(processesUnder(table, 10).map((row) => row.pid)).toEqual([20, 31]);
+});

@@ -1,0 +1,158 @@
+import { agentInCommand } from '../../shared/agents.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import type { TerminalActivity, TerminalSession } from '../../shared/terminals.ts';
+import { processesUnder, processTree } from './process-table.ts';
+import { startPseudoTerminal, type PseudoTerminal } from './pseudo-terminal.ts';
+
+export type Output = { id: string; data: string };
+export type Created = Outcome<{ session: TerminalSession }>;
+
+/** A shell's size until a page has laid it out. */
+export const FIRST_SIZE = { cols: 80, rows: 24 };
+const COALESCE_MS = 4;
+const COALESCE_MAX = 64 * 1024;
+
+/** Every shell of the workbench: starts and ends them, and hands on what they print in few, large pieces. */
+export class TerminalService {
+  #shells = new Map<string, PseudoTerminal>();
+  #started = 0;
+  #held = new Map<string, string[]>();
+  #heldSize = 0;
+  #timer: NodeJS.Timeout | undefined;
+  /** Written to since they last printed: their next output is the answer to a key and does not wait. */
+  #typed = new Set<string>();
+
+  constructor(
+    private output: (batch: Output[]) => void,
+    private exit: (id: string, code: number) => void,
+    private prefix = 'term-',
+    private start = startPseudoTerminal,
+    private readProcesses = processTree,
+  ) {}
+
+  create(cwd: string, title?: string): Created {
+    const program = userShell();
+    const id = `${this.prefix}${this.#started + 1}`;
+    try {
+      const shell = this.start({
+        program,
+        args: process.platform === 'win32' ? [] : ['-l'],
+        cwd,
+        // Tools print links only for terminals they know; the developer's own setting wins.
+        env: {
+          FORCE_HYPERLINK: '1',
+          ...process.env,
+          TERM: 'xterm-256color',
+          COLORTERM: 'truecolor',
+          TERM_PROGRAM: 'Tarvik',
+        },
+        ...FIRST_SIZE,
+        output: (text) => this.#collect(id, text),
+        exit: (code) => {
+          this.#forget(id);
+          this.#handOver();
+          this.exit(id, code);
+        },
+      });
+      this.#shells.set(id, shell);
+    } catch (error) {
+      return { ok: false, error: describeSpawnFailure(program, error) };
+    }
+    this.#started++;
+    return { ok: true, session: { id, title: title?.trim() ? title : `Local ${this.#started}`, cwd } };
+  }
+
+  write(id: string, data: string): void {
+    const shell = this.#shells.get(id);
+    if (!shell) return;
+    this.#typed.add(id);
+    shell.write(data);
+  }
+
+  resize(id: string, cols: number, rows: number): void {
+    if (cols >= 1 && rows >= 1) quietly(() => this.#shells.get(id)?.resize(cols, rows));
+  }
+
+  /** A shell that does not flow is not read, so that its program waits as for a slow terminal. */
+  flow(id: string, flowing: boolean): void {
+    quietly(() => (flowing ? this.#shells.get(id)?.resume() : this.#shells.get(id)?.pause()));
+  }
+
+  kill(id: string): void {
+    const shell = this.#shells.get(id);
+    if (!shell) return;
+    // Nobody would read the end of a paused one.
+    quietly(() => shell.resume());
+    quietly(() => shell.kill());
+    this.#forget(id);
+  }
+
+  disposeAll(): void {
+    for (const id of [...this.#shells.keys()]) this.kill(id);
+    this.#take();
+  }
+
+  /** What runs in every shell, from one reading of the process table. */
+  async activity(): Promise<TerminalActivity[]> {
+    const table = await this.readProcesses();
+    return [...this.#shells].map(([id, shell]) => {
+      const command = quietly(() => shell.foreground()) ?? '';
+      let agent = agentInCommand(command);
+      // An agent installed as a script runs under an interpreter, whose name says nothing.
+      const running = processesUnder(table ?? [], shell.pid).find((process) => agentInCommand(process.command));
+      if (running) agent ??= agentInCommand(running.command);
+      return { id, command, agent: agent?.id ?? '', agentPid: running?.pid ?? null };
+    });
+  }
+
+  #collect(id: string, text: string): void {
+    const chunks = this.#held.get(id);
+    if (chunks) chunks.push(text);
+    else this.#held.set(id, [text]);
+    this.#heldSize += text.length;
+    if (this.#typed.delete(id) || this.#heldSize >= COALESCE_MAX) this.#handOver();
+    else this.#timer ??= setTimeout(() => this.#handOver(), COALESCE_MS);
+  }
+
+  #handOver(): void {
+    const held = this.#take();
+    if (held.size) this.output([...held].map(([id, chunks]) => ({ id, data: chunks.join('') })));
+  }
+
+  #take(): Map<string, string[]> {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    const held = this.#held;
+    this.#held = new Map();
+    this.#heldSize = 0;
+    return held;
+  }
+
+  #forget(id: string): void {
+    this.#shells.delete(id);
+    this.#typed.delete(id);
+  }
+}
+
+function userShell(): string {
+  if (process.env.SHELL) return process.env.SHELL;
+  return process.platform === 'win32' ? (process.env.COMSPEC ?? 'powershell.exe') : '/bin/bash';
+}
+
+export function describeSpawnFailure(shell: string, error: unknown): string {
+  const detail = error instanceof Error ? error.message : String(error);
+  const start = `Could not start ${shell}: `;
+  if (/posix_spawnp?\s+failed|EAGAIN|ENOMEM/i.test(detail))
+    return `${start}the system refused to create the process. This usually means the machine is out of memory or at its process limit. (${detail})`;
+  if (/ENOENT|no such file/i.test(detail)) return `${start}no such shell. Check $SHELL. (${detail})`;
+  return start + detail;
+}
+
+/** For calls on a shell that may be ending at this moment. */
+function quietly<T>(call: () => T): T | undefined {
+  try {
+    return call();
+  } catch {
+    return undefined;
+  }
+}

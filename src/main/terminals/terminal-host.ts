@@ -1,0 +1,119 @@
+import type { Page } from '../../desktop/channels.ts';
+import { Host } from '../../desktop/host.ts';
+import type { HostToMain, MainToHost } from '../../hosts/terminal/protocol.ts';
+import { TERMINAL_LINE } from '../../shared/channels/terminals.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import type { TerminalActivity, TerminalSession } from '../../shared/terminals.ts';
+
+type Answer = Extract<HostToMain, { seq: number }>;
+type Question = Extract<MainToHost, { seq: number }>;
+type Unnumbered<Q> = Q extends Question ? Omit<Q, 'seq'> : never;
+
+/**
+ * Owns the host process that runs every shell: starts it on first use, introduces the page to it, and tells the
+ * page when its shells were lost with it. What is typed and printed goes directly between page and host.
+ */
+export class TerminalHost {
+  #host: Host | null = null;
+  /** How many hosts there have been: no shell's id is ever used again. */
+  #lives = 0;
+  #lastSeq = 0;
+  #waiting = new Map<number, (answer: Answer) => void>();
+  #shells = new Map<string, TerminalSession>();
+  #page: Page | null = null;
+
+  constructor(
+    private script: string,
+    private lost: (id: string) => void,
+  ) {}
+
+  /** The page that is to have a line to the host, now and whenever a new host starts. */
+  connect(page: Page): void {
+    this.#page = page;
+    if (this.#host) this.#introduce(this.#host);
+    else this.#start();
+  }
+
+  async create(cwd: string, title?: string): Promise<Outcome<{ session: TerminalSession }>> {
+    const answer = await this.#ask({ kind: 'create', cwd, title });
+    if (answer.kind !== 'created') return { ok: false, error: 'The terminal process answered something else.' };
+    if (answer.result.ok) this.#shells.set(answer.result.session.id, answer.result.session);
+    return answer.result;
+  }
+
+  list(): TerminalSession[] {
+    return [...this.#shells.values()];
+  }
+
+  async activity(): Promise<TerminalActivity[]> {
+    if (!this.#host) return [];
+    const answer = await this.#ask({ kind: 'activity' });
+    return answer.kind === 'activity' ? answer.result : [];
+  }
+
+  /** Whether a coding agent works in one of these shells. */
+  async working(ids: readonly string[]): Promise<boolean> {
+    if (!this.#host || !ids.length) return false;
+    const answer = await this.#ask({ kind: 'working', ids: [...ids] });
+    return answer.kind === 'working' && answer.result === true;
+  }
+
+  kill(id: string): void {
+    this.#shells.delete(id);
+    this.#tell({ kind: 'kill', id });
+  }
+
+  disposeAll(): void {
+    this.#shells.clear();
+    this.#tell({ kind: 'dispose' });
+  }
+
+  #start(): Host {
+    const host: Host = new Host(
+      this.script,
+      { message: (message) => this.#receive(message), exit: () => this.#lose(host) },
+      { args: [String(++this.#lives)] },
+    );
+    this.#host = host;
+    this.#introduce(host);
+    return host;
+  }
+
+  #introduce(host: Host): void {
+    if (this.#page && !this.#page.gone) this.#page.introduce(host, TERMINAL_LINE);
+  }
+
+  #tell(message: MainToHost): void {
+    this.#host?.post(message);
+  }
+
+  #ask(question: Unnumbered<Question>): Promise<Answer> {
+    const seq = ++this.#lastSeq;
+    const host = this.#host ?? this.#start();
+    return new Promise((resolve) => {
+      this.#waiting.set(seq, resolve);
+      host.post({ ...question, seq });
+    });
+  }
+
+  #receive(message: HostToMain): void {
+    if (message.kind === 'exit') {
+      this.#shells.delete(message.id);
+      return;
+    }
+    this.#waiting.get(message.seq)?.(message);
+    this.#waiting.delete(message.seq);
+  }
+
+  /** Nothing starts a new host here: the next shell does. */
+  #lose(host: Host): void {
+    if (this.#host !== host) return;
+    this.#host = null;
+    const lost = [...this.#shells.keys()];
+    this.#shells.clear();
+    for (const id of lost) this.lost(id);
+    const error = 'The terminal process stopped unexpectedly. Try again.';
+    for (const [seq, answer] of this.#waiting) answer({ kind: 'created', seq, result: { ok: false, error } });
+    this.#waiting.clear();
+  }
+}
