@@ -1,7 +1,7 @@
 import type { NativeCore } from '../../core/core.ts';
 import type { DiskChanges } from '../../shared/files.ts';
 
-/** The longest that one wait for changes lasts (ms), and so the longest that a stop takes. */
+/** The longest that one wait for changes lasts (ms). */
 const WAIT = 500;
 
 /** Follows the open folder on the disk, one at a time. */
@@ -41,8 +41,9 @@ export class FolderWatch {
     return {
       stop: async () => {
         stopped = true;
-        await ended;
+        // This lets the wait in flight end at once: nobody who opens another folder has to sit it out.
         await this.native().watchStop(id);
+        await ended;
       },
     };
   }

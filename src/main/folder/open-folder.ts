@@ -80,6 +80,6 @@ export class FolderOpener {
   taskPrefix(): string {
     const { native, workspace } = this.concerned;
     const checkout = native().gitRoot() ?? workspace.rootPath;
-    return checkout === null ? '' : native().gitWorktreeTaskPrefix(checkout);
+    return checkout === null ? '' : (native().gitWorktreeTaskPrefix?.(checkout) ?? '');
   }
 }
