@@ -5,6 +5,7 @@ import { native } from './native.ts';
 import { hostScript } from './places.ts';
 import { PageQuestions } from './questions/questions.ts';
 import { TerminalHost } from './terminals/terminal-host.ts';
+import { Theme } from './theme/theme.ts';
 
 /**
  * Builds every service of the main process, each once and after those it is given. What a service needs of the
@@ -15,7 +16,9 @@ export function buildRoot(desktop: Desktop) {
   const questions = new PageQuestions(() => desktop.page);
   const terminals = new TerminalHost(hostScript('terminal-host'), (id) => push(terminalLine.lost, { id, code: -1 }));
 
-  return { desktop, native, push, questions, terminals };
+  const theme = new Theme(desktop);
+
+  return { desktop, native, push, questions, terminals, theme };
 }
 
 export type Root = ReturnType<typeof buildRoot>;
