@@ -68,6 +68,7 @@ export class Desktop extends EventEmitter<Events> {
   #root: Record<string, string>;
   #leaving: Promise<void> | null = null;
   #ending: Promise<never> | null = null;
+  #exitCode = 0;
 
   constructor(program: Program) {
     super();
@@ -103,6 +104,11 @@ export class Desktop extends EventEmitter<Events> {
   /** The page of the main window; null while there is none. */
   get page(): Page | null {
     return this.#sockets.main;
+  }
+
+  /** The version of the browser that shows the page. */
+  get browser(): string {
+    return this.#sockets.main?.browser ?? '';
   }
 
   /** Whether dark colours are in use: as chosen, or as the system has it. */
@@ -223,14 +229,15 @@ export class Desktop extends EventEmitter<Events> {
     if (!held) await this.exit(0);
   }
 
-  /** Ends the program now, with everything it started. */
+  /** Ends the program now, with everything it started. A failure told while it ends still counts. */
   exit(code: number): Promise<never> {
+    this.#exitCode ||= code;
     this.#ending ??= (async () => {
       await this.#browser?.close();
       Host.killAll();
       if (this.clipboard instanceof XClipboard) this.clipboard.close();
       this.#server.close();
-      process.exit(code);
+      process.exit(this.#exitCode);
     })();
     return this.#ending;
   }

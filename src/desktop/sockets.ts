@@ -35,9 +35,9 @@ export class Sockets implements Channels {
   constructor(server: Server, events: PageEvents) {
     this.#events = events;
     server.upgrade(SOCKET_PATH, (request, socket, head, url) => {
-      this.#server.handleUpgrade(request, socket, head, (opened) =>
-        this.#open(opened, (url.searchParams.get('page') ?? '').replace(/^\/index\.html$/, '/')),
-      );
+      const path = (url.searchParams.get('page') ?? '').replace(/^\/index\.html$/, '/');
+      const browser = /(?:Chrome|Firefox|Version)\/([\d.]+)/.exec(request.headers['user-agent'] ?? '')?.[1] ?? '';
+      this.#server.handleUpgrade(request, socket, head, (opened) => this.#open(opened, path, browser));
     });
     server.upgrade(LINE_PATH, (request, socket, head, url) => {
       const ticket = url.searchParams.get('ticket') ?? '';
@@ -67,10 +67,10 @@ export class Sockets implements Channels {
     this.#handlers.set(channel, handler);
   }
 
-  #open(socket: WebSocket, path: string): void {
+  #open(socket: WebSocket, path: string, browser: string): void {
     // A reloaded page may speak before the end of the old one has been heard.
     if (path === '/') this.main?.leaveTo(CLOSED_BY_ANOTHER);
-    const page = new SocketPage(++this.#lastId, path, socket, (hand) => {
+    const page = new SocketPage(++this.#lastId, path, browser, socket, (hand) => {
       const ticket = randomBytes(16).toString('base64url');
       this.#tickets.set(ticket, hand);
       return { ticket, forget: () => this.#tickets.delete(ticket) };
@@ -141,6 +141,7 @@ export class SocketPage implements Page {
   constructor(
     readonly id: number,
     readonly path: string,
+    readonly browser: string,
     private socket: WebSocket,
     private ticket: (hand: Hand) => { ticket: string; forget: () => void },
   ) {

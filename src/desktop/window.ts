@@ -80,26 +80,9 @@ export class BrowserWindow {
     return this.browser.devtools.send<T>(method, parameters, this.#session);
   }
 
+  /** Hears an event of this window's page. */
   on(event: string, listener: (parameters: any) => void): () => void {
     return this.browser.devtools.on(event, (parameters, session) => session === this.#session && listener(parameters));
-  }
-
-  /** Runs a script in the page; what it answers, or what its promise brings, must be plain data. */
-  async evaluate<T = unknown>(expression: string): Promise<T> {
-    const { result, exceptionDetails } = await this.send('Runtime.evaluate', {
-      expression,
-      awaitPromise: true,
-      returnByValue: true,
-      userGesture: true,
-    });
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    return result.value;
-  }
-
-  /** A picture of the page as PNG. */
-  async capture(): Promise<Buffer> {
-    const { data } = await this.send('Page.captureScreenshot', { format: 'png' });
-    return Buffer.from(data, 'base64');
   }
 
   /** Brings the window before the person, also when it was minimised. */
@@ -137,7 +120,8 @@ export class BrowserWindow {
   /** Whether anything outside the page draws a title bar with the window's buttons. */
   async hasFrame(pid: number): Promise<boolean> {
     if (process.platform !== 'linux' || !process.env.DISPLAY) return true;
-    if (await this.evaluate<boolean>('outerHeight > innerHeight')) return true;
+    const drawn = await this.send('Runtime.evaluate', { expression: 'outerHeight > innerHeight' });
+    if (drawn.result.value) return true;
     const list = await xprop('-root', '_NET_CLIENT_LIST');
     if (list === null) return true;
     for (const id of list.match(/0x[0-9a-f]+/g) ?? []) {

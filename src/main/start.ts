@@ -1,11 +1,14 @@
 import { registerChannels } from './channels/channels.ts';
+import { proveItself } from './proof.ts';
 import type { Root } from './root.ts';
 
 /** Brings the services up, in an order that matters: what a page may ask for is there before the page is. */
 export async function start(root: Root): Promise<void> {
-  const { desktop, theme } = root;
+  const { desktop, tasks, theme } = root;
   theme.restore();
   registerChannels(desktop.channels, root);
   await desktop.start();
+  tasks.stream.pump();
   await desktop.open();
+  void proveItself(root);
 }
