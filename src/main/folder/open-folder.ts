@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import { basename, isAbsolute, join } from 'node:path';
+import { basename, isAbsolute } from 'node:path';
 import type { NativeCore } from '../../core/core.ts';
 import type { OpenedWorkspace } from '../../shared/folder.ts';
 import type { WorkspaceService } from '../workspace/workspace-service.ts';
