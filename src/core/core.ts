@@ -4,9 +4,10 @@ import { git } from './git/git.ts';
 import type { TasksCore } from './tasks/contract.ts';
 import { tasks } from './tasks/tasks.ts';
 import type { WorkspaceCore } from './workspace/contract.ts';
+import { workspace } from './workspace/workspace.ts';
 import type { WorktreesCore } from './worktrees/contract.ts';
 
 /** All that the core does, as one flat list of operations. */
 export interface NativeCore extends FilesCore, GitCore, WorktreesCore, TasksCore, WorkspaceCore {}
 
-export const core = { ...git, ...tasks } satisfies Partial<NativeCore> as NativeCore;
+export const core = { ...git, ...tasks, ...workspace } satisfies Partial<NativeCore> as NativeCore;
