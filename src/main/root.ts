@@ -3,10 +3,12 @@ import { runs } from '../shared/channels/runs.ts';
 import type { Push } from './channels/handlers.ts';
 import { terminalLine } from '../shared/channels/terminals.ts';
 import { native } from './native.ts';
-import { hostScript } from './places.ts';
+import { hostScript, SIMULATOR_HELPER } from './places.ts';
 import { PageQuestions } from './questions/questions.ts';
 import { createTasks } from './tasks/tasks.ts';
 import { TerminalHost } from './terminals/terminal-host.ts';
+import { AndroidCli } from './workspace/android-cli.ts';
+import { WorkspaceService } from './workspace/workspace-service.ts';
 
 /**
  * Builds every service of the main process, each once and after those it is given. What a service needs of the
@@ -18,8 +20,10 @@ export function buildRoot(desktop: Desktop) {
   const terminals = new TerminalHost(hostScript('terminal-host'), (id) => push(terminalLine.lost, { id, code: -1 }));
 
   const tasks = createTasks(native, (batch) => push(runs.onTaskBatch, batch));
+  const workspace = new WorkspaceService(native, { simulatorHelper: SIMULATOR_HELPER, xcrun: '/usr/bin/xcrun' });
+  const androidCli = new AndroidCli();
 
-  return { desktop, native, push, questions, terminals, tasks };
+  return { desktop, native, push, questions, terminals, tasks, workspace, androidCli };
 }
 
 export type Root = ReturnType<typeof buildRoot>;
