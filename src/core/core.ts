@@ -7,8 +7,9 @@ import { tasks } from './tasks/tasks.ts';
 import type { WorkspaceCore } from './workspace/contract.ts';
 import { workspace } from './workspace/workspace.ts';
 import type { WorktreesCore } from './worktrees/contract.ts';
+import { worktrees } from './worktrees/worktrees.ts';
 
 /** All that the core does, as one flat list of operations. */
 export interface NativeCore extends FilesCore, GitCore, WorktreesCore, TasksCore, WorkspaceCore {}
 
-export const core = { ...files, ...git, ...tasks, ...workspace } satisfies Partial<NativeCore> as NativeCore;
+export const core: NativeCore = { ...files, ...git, ...worktrees, ...tasks, ...workspace };

@@ -7,6 +7,7 @@ import { hostScript, SIMULATOR_HELPER } from './places.ts';
 import { PageQuestions } from './questions/questions.ts';
 import { createTasks } from './tasks/tasks.ts';
 import { TerminalHost } from './terminals/terminal-host.ts';
+import { Theme } from './theme/theme.ts';
 import { AndroidCli } from './workspace/android-cli.ts';
 import { WorkspaceService } from './workspace/workspace-service.ts';
 
@@ -20,10 +21,11 @@ export function buildRoot(desktop: Desktop) {
   const terminals = new TerminalHost(hostScript('terminal-host'), (id) => push(terminalLine.lost, { id, code: -1 }));
 
   const tasks = createTasks(native, (batch) => push(runs.onTaskBatch, batch));
+  const theme = new Theme(desktop);
   const workspace = new WorkspaceService(native, { simulatorHelper: SIMULATOR_HELPER, xcrun: '/usr/bin/xcrun' });
   const androidCli = new AndroidCli();
 
-  return { desktop, native, push, questions, terminals, tasks, workspace, androidCli };
+  return { desktop, native, push, questions, terminals, tasks, theme, workspace, androidCli };
 }
 
 export type Root = ReturnType<typeof buildRoot>;
