@@ -49,8 +49,10 @@ export class Desktop extends EventEmitter<Events> {
   #server: Server;
   #sockets: Sockets;
   #browser: Browser | null = null;
+  #window: BrowserWindow | null = null;
   #leaving: Promise<unknown> | null = null;
   #ending: Promise<never> | null = null;
+  #exitCode = 0;
 
   constructor(program: Program) {
     super();
@@ -80,6 +82,11 @@ export class Desktop extends EventEmitter<Events> {
   /** The page of the main window; null while there is none. */
   get page(): Page | null {
     return this.#sockets.main;
+  }
+
+  /** The main window when it is one of ours: null without one, and while another browser shows the page. */
+  get window(): BrowserWindow | null {
+    return this.#window;
   }
 
   /** Serves the pages. */
@@ -120,7 +127,11 @@ export class Desktop extends EventEmitter<Events> {
       size: { width: 1280, height: 820 },
     });
     const window = await BrowserWindow.open(this.#browser);
-    void window.closed.then(() => this.#ending ?? this.emit('closed'));
+    this.#window = window;
+    void window.closed.then(() => {
+      this.#window = null;
+      return this.#ending ?? this.emit('closed');
+    });
   }
 
   /** Asks to quit. The page saves first: nothing that it sends while it closes is sure to arrive. */
@@ -132,13 +143,14 @@ export class Desktop extends EventEmitter<Events> {
     if (!held) await this.exit(0);
   }
 
-  /** Ends the program now, with everything it started. */
+  /** Ends the program now, with everything it started. A failure told while it ends still counts. */
   exit(code: number): Promise<never> {
+    this.#exitCode ||= code;
     this.#ending ??= (async () => {
       await this.#browser?.close();
       Host.killAll();
       this.#server.close();
-      process.exit(code);
+      process.exit(this.#exitCode);
     })();
     return this.#ending;
   }

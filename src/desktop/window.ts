@@ -35,4 +35,8 @@ export class BrowserWindow {
   send<T = any>(method: string, parameters: Record<string, unknown> = {}): Promise<T> {
     return this.browser.devtools.send<T>(method, parameters, this.#session);
   }
+  /** Hears an event of this window's page. */
+  on(event: string, listener: (parameters: any) => void): () => void {
+    return this.browser.devtools.on(event, (parameters, session) => session === this.#session && listener(parameters));
+  }
 }

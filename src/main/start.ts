@@ -1,4 +1,5 @@
 import { registerChannels } from './channels/channels.ts';
+import { proveItself } from './proof.ts';
 import type { Root } from './root.ts';
 
 /** Brings the services up, in an order that matters: what a page may ask for is there before the page is. */
@@ -7,4 +8,5 @@ export async function start(root: Root): Promise<void> {
   registerChannels(desktop.channels, root);
   await desktop.start();
   await desktop.open();
+  void proveItself(root);
 }

@@ -1,0 +1,76 @@
+import type { BrowserWindow } from './window.ts';
+
+/** Acts on a window's page as a person and a test would: runs scripts, presses keys, takes pictures. */
+export class PageDriver {
+  /** Settles when the page has loaded. */
+  readonly loaded: Promise<void>;
+  /** Settles with the reason when the page's process went away. */
+  readonly gone: Promise<string>;
+
+  constructor(private window: BrowserWindow) {
+    this.gone = new Promise((resolve) => {
+      window.on('Inspector.targetCrashed', () => resolve('crashed'));
+      void window.closed.then(() => resolve('closed'));
+    });
+    this.loaded = new Promise((resolve) => {
+      window.on('Page.loadEventFired', () => resolve());
+      // It may have loaded before anybody listened.
+      void this.run('document.readyState').then(
+        (state) => state === 'complete' && resolve(),
+        () => {},
+      );
+    });
+  }
+
+  /** Runs an expression in the page and answers what it, or its promise, comes to. Rejects with the page's error. */
+  async run<T>(expression: string): Promise<T> {
+    const { result, exceptionDetails } = await this.window.send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    });
+    if (exceptionDetails) throw new Error(messageOf(exceptionDetails));
+    return result.value as T;
+  }
+
+  /** Hears the errors that the page logs or does not catch; answers how to stop. */
+  onError(listener: (message: string) => void): () => void {
+    const stops = [
+      this.window.on('Runtime.consoleAPICalled', ({ type, args }) => {
+        if (type === 'error') listener(args.map((arg: any) => arg.value ?? arg.description ?? '').join(' '));
+      }),
+      this.window.on('Runtime.exceptionThrown', ({ exceptionDetails }) => listener(messageOf(exceptionDetails))),
+    ];
+    void this.window.send('Runtime.enable').catch(() => {});
+    return () => {
+      for (const stop of stops) stop();
+      void this.window.send('Runtime.disable').catch(() => {});
+    };
+  }
+
+  async focus(): Promise<void> {
+    await this.window.send('Page.bringToFront');
+  }
+
+  /** Types one character, as the keyboard would. */
+  async type(character: string): Promise<void> {
+    await this.window.send('Input.dispatchKeyEvent', { type: 'char', text: character });
+  }
+
+  /** What the window shows, as a PNG. */
+  async picture(): Promise<Buffer> {
+    const { data } = await this.window.send('Page.captureScreenshot', { format: 'png' });
+    return Buffer.from(data, 'base64');
+  }
+}
+
+/** The message of an error object, or the text of whatever else was thrown. */
+function messageOf({ exception, text }: { exception?: any; text: string }): string {
+  const message = exception?.preview?.properties?.find((property: any) => property.name === 'message')?.value;
+  return (
+    message ??
+    exception?.description?.split('\n')[0]?.replace(/^(Uncaught )?\w*Error: /, '') ??
+    String(exception?.value ?? text)
+  );
+}

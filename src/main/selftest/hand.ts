@@ -1,0 +1,126 @@
+import type { TarvikBridge } from '../../shared/channels.ts';
+
+declare const tarvik: TarvikBridge;
+
+interface Key {
+  code: string;
+  key: string;
+  /** Command on macOS, Control elsewhere. */
+  primary?: boolean;
+  shift?: boolean;
+  alt?: boolean;
+  /** Some editors read only the number that keys had of old. */
+  keyCode?: number;
+}
+
+/**
+ * What a script in the page needs to act as a person does. It travels to the page as text, as every function given
+ * to `evaluate` does: such a function sees its arguments and the page, and nothing of the file it stands in.
+ */
+function makeHand() {
+  const sleep = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
+
+  /** The first truthy answer; null after so many tries. */
+  async function until<T>(check: () => T | Promise<T>, tries = 40, ms = 250): Promise<NonNullable<T> | null> {
+    for (let attempt = 0; attempt < tries; attempt++) {
+      const found = await check();
+      if (found) return found;
+      await sleep(ms);
+    }
+    return null;
+  }
+
+  const find = (selector: string, within: ParentNode = document) => within.querySelector<HTMLElement>(selector);
+  const all = (selector: string, within: ParentNode = document) => [...within.querySelectorAll<HTMLElement>(selector)];
+  const text = (element: Element | null | undefined) => element?.textContent?.trim() ?? '';
+
+  function press({ primary = false, shift = false, alt = false, ...key }: Key, target: EventTarget = document) {
+    const mac = tarvik.platform === 'darwin';
+    const modifiers = { shiftKey: shift, altKey: alt, metaKey: primary && mac, ctrlKey: primary && !mac };
+    for (const type of ['keydown', 'keyup'])
+      target.dispatchEvent(new KeyboardEvent(type, { bubbles: true, cancelable: true, ...key, ...modifiers }));
+  }
+
+  /** Through the field's own setter, so that the page's binding sees the change. */
+  function type(field: Element, value: string) {
+    const prototype = field instanceof HTMLTextAreaElement ? HTMLTextAreaElement : HTMLInputElement;
+    Object.getOwnPropertyDescriptor(prototype.prototype, 'value')!.set!.call(field, value);
+    field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  }
+
+  function rightClick(element: Element, x: number, y: number) {
+    const { left, top } = element.getBoundingClientRect();
+    const at = { clientX: Math.round(left + x), clientY: Math.round(top + y) };
+    element.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true, button: 2, ...at }));
+  }
+
+  /** Brings a tool window to the front. Its button is a toggle: one that is pressed stays as it is. */
+  async function show(title: string): Promise<boolean> {
+    const button = all('.stripe-button').find((candidate) => candidate.title === title);
+    if (!button) return false;
+    if (button.getAttribute('aria-pressed') !== 'true') {
+      button.click();
+      await sleep(400);
+    }
+    return true;
+  }
+
+  /** Runs an action through Find Action, the way to what has no button. */
+  async function action(title: string): Promise<boolean> {
+    press({ code: 'KeyA', key: 'a', primary: true, shift: true });
+    const field = await until(() => find('.dialog input'), 20, 100);
+    if (!field) return false;
+    type(field, title);
+    await sleep(300);
+    const result = find('.dialog .result');
+    result?.click();
+    if (result) await sleep(400);
+    return result !== null;
+  }
+
+  /** Moves the window back to the repository's own checkout. */
+  async function leaveWorktree(): Promise<boolean> {
+    const own = async () => (await tarvik.worktrees.list()).find((row) => row.main);
+    const main = await own();
+    if (!main || main.active) return main !== undefined;
+    for (let attempt = 0; attempt < 40; attempt++) {
+      const row = all('.side-slot .item:not(.chat-item) .worktree').find(
+        (candidate) => text(find('.name', candidate)) === main.name,
+      );
+      const open = row && find('.open', row);
+      if (open instanceof HTMLButtonElement && !open.disabled) {
+        open.click();
+        await sleep(900);
+        if ((await own())?.active) return true;
+      }
+      await sleep(250);
+    }
+    return false;
+  }
+
+  /** Opens a shell in a pane and answers its id once it is drawn: others may stand there already. */
+  async function shell(): Promise<string | null> {
+    const button = await until(() => find('[data-pane-group] .new-tab'), 50, 100);
+    if (!button) return null;
+    const before = new Set((await tarvik.terminal.list()).map(({ id }) => id));
+    button.click();
+    for (let attempt = 0; attempt < 100; attempt++) {
+      await sleep(100);
+      const fresh = (await tarvik.terminal.list()).find(({ id }) => !before.has(id));
+      if (fresh && find('.terminal .xterm-rows')) return fresh.id;
+    }
+    return null;
+  }
+
+  return { sleep, until, find, all, text, press, type, rightClick, show, action, leaveWorktree, shell };
+}
+
+export type Hand = ReturnType<typeof makeHand>;
+
+/** Makes the hand in a page that has none yet. */
+const PRELUDE = `globalThis.__smoke ??= (${makeHand})();`;
+
+/** The text that runs a function in the page, with the hand and such arguments as JSON can carry. */
+export function scriptOf<A extends unknown[]>(run: (hand: Hand, ...args: A) => unknown, ...args: A): string {
+  return `${PRELUDE}\n(${run})(__smoke, ...${JSON.stringify(args)})`;
+}
