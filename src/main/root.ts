@@ -1,9 +1,11 @@
 import type { Desktop } from '../desktop/desktop.ts';
+import { runs } from '../shared/channels/runs.ts';
 import type { Push } from './channels/handlers.ts';
 import { terminalLine } from '../shared/channels/terminals.ts';
 import { native } from './native.ts';
 import { hostScript } from './places.ts';
 import { PageQuestions } from './questions/questions.ts';
+import { createTasks } from './tasks/tasks.ts';
 import { TerminalHost } from './terminals/terminal-host.ts';
 
 /**
@@ -15,7 +17,9 @@ export function buildRoot(desktop: Desktop) {
   const questions = new PageQuestions(() => desktop.page);
   const terminals = new TerminalHost(hostScript('terminal-host'), (id) => push(terminalLine.lost, { id, code: -1 }));
 
-  return { desktop, native, push, questions, terminals };
+  const tasks = createTasks(native, (batch) => push(runs.onTaskBatch, batch));
+
+  return { desktop, native, push, questions, terminals, tasks };
 }
 
 export type Root = ReturnType<typeof buildRoot>;

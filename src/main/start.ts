@@ -4,9 +4,10 @@ import type { Root } from './root.ts';
 
 /** Brings the services up, in an order that matters: what a page may ask for is there before the page is. */
 export async function start(root: Root): Promise<void> {
-  const { desktop } = root;
+  const { desktop, tasks } = root;
   registerChannels(desktop.channels, root);
   await desktop.start();
+  tasks.stream.pump();
   await desktop.open();
   void proveItself(root);
 }

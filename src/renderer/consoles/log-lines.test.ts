@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import { LogLines } from './log-lines.ts';
+
+test('output is written once as it comes, and again when the filter lets it', () => {
+  const log = new LogLines(100);
+  expect([log.feed('one'), log.feed(' line\ntwo'), log.feed('\n')]).toEqual(['one', ' line\ntwo', '\n']);
+  expect(log.setFilter('ERROR')).toBe('');
+  expect([log.feed('an \x1b[31mEr'), log.feed('ror\x1b[0m\nfine\nunfinished error')]).toEqual([
+    '',
+    'an \x1b[31mError\x1b[0m\n',
+  ]);
+  expect(log.counts).toEqual({ total: 4, visible: 1 });
+  expect(log.setFilter('')).toBe('one line\ntwo\nan \x1b[31mError\x1b[0m\nfine\nunfinished error');
+  expect(log.feed('!\n')).toBe('!\n');
+  expect(log.matchesAtLeast('error', 2)).toBe(true);
+  expect(log.matchesAtLeast('error', 3)).toBe(false);
+  log.setFilter('two');
+  log.clear();
+  expect(log.feed('one\ntwo\n')).toBe('two\n');
+});
+
+test('the oldest lines go in one step, and the counts follow', () => {
+  const log = new LogLines(2_000);
+  log.setFilter('5');
+  log.feed('5\n'.repeat(1_001) + 'x\n'.repeat(1_999));
+  expect(log.counts).toEqual({ total: 3_000, visible: 1_001 });
+  log.feed('5\n');
+  expect(log.counts).toEqual({ total: 2_000, visible: 1 });
+});
+
+test('the followed app stands out in its log, also under the name without its kind of build', () => {
+  const log = new LogLines(100);
+  const mark = (name: string) => `\x1b[1;38;2;133;160;236m${name}\x1b[0m`;
+  expect(log.feed('\x1b[38;5;245m▸ Log for dev.harbor.app.debug, process 41\x1b[0m\n')).toBe(
+    `\x1b[38;5;245m▸ Log for ${mark('dev.harbor.app.debug')}\x1b[38;5;245m, process 41\x1b[0m\n`,
+  );
+  expect(log.feed('\x1b[32min dev.harbor.app: devxharbor.app\n')).toBe(
+    `\x1b[32min ${mark('dev.harbor.app')}\x1b[32m: devxharbor.app\n`,
+  );
+  log.feed('▸ Log for org.debug\n');
+  expect(log.highlights).toEqual(['org.debug']);
+});
+
+test('a line without end is shown whole, kept in part, and costs no more the longer it is', () => {
+  const log = new LogLines(100);
+  const chunk = 'x'.repeat(65_536);
+  let written = 0;
+  for (let count = 0; count < 640; count += 1) written += log.feed(chunk).length;
+  expect(written).toBe(640 * 65_536);
+  log.feed('\n');
+  expect(log.render()).toHaveLength(65_537);
+});

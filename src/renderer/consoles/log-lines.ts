@@ -1,0 +1,108 @@
+import { withoutEscapes } from '../../shared/escapes.ts';
+import { highlight, namesOf, packageOf } from './package-names.ts';
+
+/** Dropping the oldest lines one by one would move all others each time. */
+const TRIM = 1_000;
+/** Of a longer line only this much is drawn again when the filter changes. */
+const LONGEST_LINE = 65_536;
+
+/** `plain` is what a filter compares; made when one first asks. */
+type Line = { text: string; plain: string | null };
+
+/** The newest lines of a console, and what of them its terminal should show. */
+export class LogLines {
+  #lines: Line[] = [];
+  #pending = '';
+  #pendingShown = false;
+  #filter = '';
+  #names: string[] = [];
+  #visible = 0;
+
+  constructor(private limit: number) {}
+
+  get filter(): string {
+    return this.#filter;
+  }
+
+  get highlights(): readonly string[] {
+    return this.#names;
+  }
+
+  get counts(): { total: number; visible: number } {
+    return { total: this.#lines.length, visible: this.#visible };
+  }
+
+  /** Takes output as it comes; answers what to write to the terminal. */
+  feed(text: string): string {
+    const pieces = text.split('\n');
+    const last = pieces.pop()!;
+    const announces = (this.#pending + text).includes('▸ Log for ');
+    let output = '';
+    for (const piece of pieces) {
+      const line: Line = { text: cut(this.#pending + piece), plain: null };
+      const unshown = this.#pendingShown ? piece : line.text;
+      this.#pending = '';
+      this.#pendingShown = false;
+      const app = announces && packageOf(line.text);
+      if (app) this.#names = namesOf(app);
+      this.#lines.push(line);
+      if (!this.#passes(line)) continue;
+      this.#visible += 1;
+      output += `${highlight(unshown, this.#names)}\n`;
+    }
+    this.#trim();
+    this.#pending = cut(this.#pending + last);
+    if (this.#filter || !last) return output;
+    this.#pendingShown = true;
+    return output + last;
+  }
+
+  /** Answers what to write after the terminal was reset. */
+  setFilter(filter: string): string {
+    this.#filter = filter;
+    return this.render();
+  }
+
+  /** Everything the terminal should hold, from the top. */
+  render(): string {
+    const shown = this.#lines.filter((line) => this.#passes(line));
+    this.#visible = shown.length;
+    this.#pendingShown = !this.#filter && this.#pending !== '';
+    const output = shown.map((line) => `${highlight(line.text, this.#names)}\n`).join('');
+    return this.#pendingShown ? output + this.#pending : output;
+  }
+
+  clear(): void {
+    this.#lines = [];
+    this.#pending = '';
+    this.#pendingShown = false;
+    this.#names = [];
+    this.#visible = 0;
+  }
+
+  /** Whether that many lines would pass another filter; the newest are looked at first. */
+  matchesAtLeast(filter: string, enough: number): boolean {
+    const needle = filter.toLowerCase();
+    let found = 0;
+    for (let index = this.#lines.length - 1; index >= 0 && found < enough; index -= 1) {
+      if (contains(this.#lines[index]!, needle)) found += 1;
+    }
+    return found >= enough;
+  }
+
+  #passes(line: Line): boolean {
+    return !this.#filter || contains(line, this.#filter.toLowerCase());
+  }
+
+  #trim(): void {
+    if (this.#lines.length <= this.limit + TRIM) return;
+    const dropped = this.#lines.splice(0, this.#lines.length - this.limit);
+    this.#visible -= dropped.filter((line) => this.#passes(line)).length;
+  }
+}
+
+function contains(line: Line, needle: string): boolean {
+  return (line.plain ??= withoutEscapes(line.text).toLowerCase()).includes(needle);
+}
+
+const cut = (line: string) => (line.length > LONGEST_LINE ? line.slice(0, LONGEST_LINE) : line);
