@@ -1,4 +1,5 @@
 import type { FilesCore } from './files/contract.ts';
+import { files } from './files/files.ts';
 import type { GitCore } from './git/contract.ts';
 import { git } from './git/git.ts';
 import type { TasksCore } from './tasks/contract.ts';
@@ -9,4 +10,4 @@ import type { WorktreesCore } from './worktrees/contract.ts';
 /** All that the core does, as one flat list of operations. */
 export interface NativeCore extends FilesCore, GitCore, WorktreesCore, TasksCore, WorkspaceCore {}
 
-export const core = { ...git, ...tasks } satisfies Partial<NativeCore> as NativeCore;
+export const core = { ...files, ...git, ...tasks } satisfies Partial<NativeCore> as NativeCore;

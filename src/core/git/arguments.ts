@@ -22,7 +22,8 @@ export function branchArgument(name: unknown): string {
 /** A path relative to `root`, given so or absolute. Whatever leads out of the checkout is refused. */
 export function pathArgument(root: string, path: unknown): string {
   if (typeof path === 'string' && path !== '' && !path.includes('\0')) {
-    const inside = isAbsolute(path) ? relative(root, path) : normalize(path);
+    // A repository inside this one is listed with a slash behind its name.
+    const inside = (isAbsolute(path) ? relative(root, path) : normalize(path)).replace(/\/$/, '');
     if (inside !== '' && inside !== '.' && inside !== '..' && !inside.startsWith('../')) return inside;
   }
   throw new BadArgument(`${JSON.stringify(path)} is no path in this repository.`);
@@ -44,7 +45,5 @@ export function countArgument(count: unknown): number {
   return count as number;
 }
 
-/** Paths reach git over standard input, literally: "*.js" is one file, and 30,000 of them fit. */
-export const LITERAL = '--literal-pathspecs';
-export const PATHS_FROM_INPUT = ['--pathspec-from-file=-', '--pathspec-file-nul'];
-export const pathsInput = (paths: string[]) => paths.join('\0');
+/** Paths reach git over standard input and mean themselves: "*.js" is one file, and 30,000 of them fit. */
+export const pathsInput = (paths: string[]) => paths.map((path) => `${path}\0`).join('');

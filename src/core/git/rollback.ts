@@ -1,43 +1,55 @@
+import { lstat, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { Outcome } from '../../shared/outcome.ts';
-import { LITERAL, pathArguments, PATHS_FROM_INPUT, pathsInput } from './arguments.ts';
-import { inTheWay } from './in-the-way.ts';
-import { NO_REVISION, type Repository } from './repository.ts';
-import { withOldNames } from './staged-paths.ts';
-import { resetInIndex } from './unstage.ts';
+import { pathArguments, pathsInput } from './arguments.ts';
+import { committedFiles, restoreIndex, withOldNames } from './last-commit.ts';
+import type { Repository } from './repository.ts';
 
 /**
  * Puts files back to the last commit's version, in the index and on disk. One that the commit does not hold only
- * leaves the index: git would delete it, and nobody has another copy.
+ * leaves the index: `git restore` would delete it, and nobody has another copy.
  */
 export async function rollback(repository: Repository, absolutePaths: string[]): Promise<Outcome> {
   const names = await withOldNames(repository, pathArguments(repository.root, absolutePaths));
-  const held = await committedKinds(repository);
-  const committed = names.filter((name) => held.has(name));
+  const committed = await committedFiles(repository);
+  const held = names.filter((name) => committed.has(name));
   const blocked = await inTheWay(
     repository,
-    committed.filter((name) => held.get(name) === 'blob'),
+    held.filter((name) => committed.get(name)!.mode !== SUBMODULE),
   );
   if (blocked) return blocked;
-
-  if (committed.length < names.length) {
-    const outcome = await resetInIndex(
-      repository,
-      names.filter((name) => !held.has(name)),
-    );
-    if (!outcome.ok || committed.length === 0) return outcome;
-  }
-  return repository.change([LITERAL, 'restore', '--source=HEAD', '--staged', '--worktree', ...PATHS_FROM_INPUT], {
-    input: pathsInput(committed),
-  });
+  const outcome = await restoreIndex(repository, names, committed);
+  return outcome.ok && held.length > 0 ? writeFromIndex(repository, held) : outcome;
 }
 
-/** What the last commit holds: a "blob" for a file, a "commit" for the folder of a submodule. */
-async function committedKinds(repository: Repository): Promise<Map<string, string>> {
-  const entries = await repository.readList(['ls-tree', '-r', '-z', 'HEAD'], { none: NO_REVISION });
-  return new Map(
-    entries.map((entry) => {
-      const tab = entry.indexOf('\t');
-      return [entry.slice(tab + 1), entry.slice(0, tab).split(' ')[1]!];
+/** Gives working files the version of the index. */
+export async function discard(repository: Repository, paths: string[]): Promise<Outcome> {
+  const names = pathArguments(repository.root, paths);
+  return (await inTheWay(repository, names)) ?? writeFromIndex(repository, names);
+}
+
+const SUBMODULE = '160000';
+
+function writeFromIndex(repository: Repository, names: string[]): Promise<Outcome> {
+  return repository.change(['checkout-index', '--force', '--index', '-z', '--stdin'], { input: pathsInput(names) });
+}
+
+/**
+ * Refuses when a file cannot come back without a loss: git deletes a folder that has taken the file's name with all
+ * it holds, and a file that has taken the name of its folder.
+ */
+async function inTheWay(repository: Repository, names: string[]): Promise<Outcome | null> {
+  const found = await Promise.all(
+    names.map(async (name) => {
+      const path = join(repository.root, name);
+      try {
+        return (await lstat(path)).isDirectory() && (await readdir(path)).length > 0;
+      } catch (error) {
+        return (error as NodeJS.ErrnoException).code === 'ENOTDIR';
+      }
     }),
   );
+  const blocked = names.find((_, index) => found[index]);
+  if (blocked === undefined) return null;
+  return { ok: false, error: `Something else has taken the place of ${blocked}. Move it away first.` };
 }

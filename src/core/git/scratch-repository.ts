@@ -1,9 +1,9 @@
-/** Real repositories for tests: each in a folder of its own, gone when the test ends. */
+/** Real repositories for tests: each in a folder of its own, gone when the file's tests have ended. */
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { onTestFinished } from 'vitest';
+import { afterAll, expect } from 'vitest';
 
 // Whoever runs the tests has settings of their own; none may decide how a test ends.
 Object.assign(process.env, {
@@ -40,10 +40,11 @@ export class Scratch {
   }
 }
 
+const all = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-git-')));
+afterAll(() => rmSync(all, { recursive: true, force: true }));
+
 export function scratchFolder(): string {
-  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-git-')));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-  return folder;
+  return mkdtempSync(join(all, 'test-'));
 }
 
 /** A repository without commits, on the branch "main". */
@@ -53,3 +54,6 @@ export function scratchRepository(folder = join(scratchFolder(), 'project')): Sc
   scratch.git('init', '--quiet', '--initial-branch=main');
   return scratch;
 }
+
+/** The answer of an operation that did not happen, with a text that says why. */
+export const refused = (why: RegExp) => ({ ok: false, error: expect.stringMatching(why) });

@@ -1,7 +1,7 @@
 import { copyFile, open, rename, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Outcome } from '../../shared/outcome.ts';
-import { LITERAL, pathArgument, textArgument } from './arguments.ts';
+import { pathArgument, textArgument } from './arguments.ts';
 import type { Repository } from './repository.ts';
 
 type Entry = { mode: string; blob: string; stage: string };
@@ -25,7 +25,10 @@ export async function stageContent(
 
   return withIndexLock(repository, async (index) => {
     const env = { GIT_INDEX_FILE: index };
-    const listed = await repository.run([LITERAL, 'ls-files', '--stage', '-z', '--', name], { kind: 'read', env });
+    const listed = await repository.run(['--literal-pathspecs', 'ls-files', '--stage', '-z', '--', name], {
+      kind: 'read',
+      env,
+    });
     const entries = parseEntries(listed.stdout.toString());
     const current = entries[0];
     if (entries.some((entry) => entry.stage !== '0')) return changed(`${name} is in conflict.`);

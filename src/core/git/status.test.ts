@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { GitChange } from '../../shared/git.ts';
 import { git } from './git.ts';
-import { Scratch, scratchFolder, scratchRepository } from './scratch-repository.ts';
+import { refused, Scratch, scratchFolder, scratchRepository } from './scratch-repository.ts';
 
 const short = (changes: GitChange[]) =>
   changes.map(({ path, status, originalPath, conflictKind }) =>
@@ -123,8 +123,8 @@ test('branches are switched, and git decides when not', async () => {
   expect(await git.gitCheckout('-')).toMatchObject({ ok: true });
   expect(await git.gitStatus()).toMatchObject({ branch: 'topic' });
   scratch.write('a.txt', 'not committed');
-  expect(await git.gitCheckout('main')).toMatchObject({ ok: false, error: /would be overwritten by checkout/ });
+  expect(await git.gitCheckout('main')).toEqual(refused(/would be overwritten by checkout/));
   expect(scratch.read('a.txt')).toBe('not committed');
-  expect(await git.gitCheckout('--force')).toMatchObject({ ok: false, error: /"--force" is no name/ });
+  expect(await git.gitCheckout('--force')).toEqual(refused(/"--force" is no name/));
   expect(scratch.read('a.txt')).toBe('not committed');
 });

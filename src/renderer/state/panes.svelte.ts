@@ -3,12 +3,23 @@
  * the trees themselves are values (layout-tree.ts). A change that is to last goes through `setLayout`; a seam on
  * its way writes `layout` and stores once when it is let go.
  */
-import { allGroups, findGroup, insertItem, noteUse, setActive, type LayoutNode, type PaneItem } from './layout-tree.ts';
+import type { Question } from './close-questions.ts';
+import {
+  allGroups,
+  equalizeSplit,
+  findGroup,
+  insertItem,
+  noteUse,
+  resizeSplit,
+  setActive,
+  type LayoutNode,
+  type PaneItem,
+} from './layout-tree.ts';
 import { ShellState } from './shell.svelte.ts';
 
 /** The one question the window asks before work is closed. */
 export type CloseQuestion = {
-  question: { message: string; detail: string; confirm: string };
+  question: Question;
   /** The agents it is about, one for each of their tabs. */
   agents: string[];
   close: () => unknown;
@@ -59,6 +70,20 @@ export class PaneState extends ShellState {
     if (!target) return;
     this.setLayout(insertItem(this.layout, target.id, item, index));
     this.focusedGroupId = target.id;
+  }
+
+  /** On every move of a seam's drag. */
+  resizePane(splitId: string, seam: number, fraction: number): void {
+    this.layout = resizeSplit(this.layout, splitId, seam, fraction);
+  }
+
+  /** At its end. */
+  commitPaneSizes(): void {
+    this.persistLayout();
+  }
+
+  equalizePane(splitId: string): void {
+    this.setLayout(equalizeSplit(this.layout, splitId));
   }
 
   answerCloseQuestion(yes: boolean): void {

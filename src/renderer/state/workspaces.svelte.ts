@@ -6,6 +6,7 @@
 import type { OpenedWorkspace } from '../../shared/folder.ts';
 import type { TerminalSession } from '../../shared/terminals.ts';
 import type { FoundRepository, WorktreeRow } from '../../shared/worktrees.ts';
+import { projectCloseQuestion } from './close-questions.ts';
 import { GitState } from './git.svelte.ts';
 import { allGroups, hasItem, hasSelection, pruneItems, type PaneItem } from './layout-tree.ts';
 import { readJson, readText, removeText, writeText } from './storage.ts';
@@ -445,9 +446,16 @@ export class WorkspaceState extends GitState {
     return (folder) => heldBy(folder, own, others);
   }
 
+  /** Closes a project; when agents work in it, only after a yes. */
   async closeWorkspace(path: string): Promise<void> {
     if (!this.openWorkspaces.some((entry) => entry.path === path)) return;
-    await this.putAwayWorkspace(path);
+    const held = this.heldByWorkspace(path);
+    const agents = this.terminals
+      .filter((terminal) => !this.isChatTerminal(terminal.id) && held(terminal.cwd))
+      .flatMap((terminal) => this.terminalAgents.get(terminal.id) ?? []);
+    if (agents.length === 0) return this.putAwayWorkspace(path);
+    const question = projectCloseQuestion(this.#nameOf(path), agents);
+    this.closeQuestion = { question, agents, close: () => this.putAwayWorkspace(path) };
   }
 
   /** Closes a project: its shells end, its tabs keep their places for the day it is opened again. */

@@ -1,0 +1,141 @@
+/** New files and folders, new names, copies and moves. Nothing that exists is ever overwritten. */
+import { constants } from 'node:fs';
+import { chmod, cp, lstat, mkdir, open, rename as move, rm } from 'node:fs/promises';
+import { basename, dirname, extname, isAbsolute, join, resolve } from 'node:path';
+import type { Outcome } from '../../shared/outcome.ts';
+import { failure, NO_PATH, OUTSIDE } from './failure.ts';
+import { isInside, realPath, type Roots } from './roots.ts';
+
+/** Links stay links, and what exists stays as it is. */
+const COPY = {
+  recursive: true,
+  verbatimSymlinks: true,
+  preserveTimestamps: true,
+  force: false,
+  errorOnExist: true,
+  mode: constants.COPYFILE_FICLONE,
+};
+
+const codeOf = (error: unknown): string | undefined => (error as NodeJS.ErrnoException).code;
+
+const look = (path: string) =>
+  lstat(path).catch((error) => {
+    if (codeOf(error) === 'ENOENT') return null;
+    throw error;
+  });
+
+function refusal(roots: Roots, path: string): string | null {
+  if (typeof path !== 'string' || !isAbsolute(path)) return NO_PATH;
+  return roots.allows(path) ? null : OUTSIDE;
+}
+
+export async function createFile(roots: Roots, path: string): Promise<Outcome> {
+  const refused = refusal(roots, path);
+  if (refused) return { ok: false, error: refused };
+  try {
+    await (await open(path, 'wx')).close();
+    return { ok: true };
+  } catch (error) {
+    return { ok: false, error: failure(path, 'created', error) };
+  }
+}
+
+export async function createDirectory(roots: Roots, path: string): Promise<Outcome> {
+  const refused = refusal(roots, path);
+  if (refused) return { ok: false, error: refused };
+  try {
+    await mkdir(path);
+    return { ok: true };
+  } catch (error) {
+    return { ok: false, error: failure(path, 'created', error) };
+  }
+}
+
+export async function rename(roots: Roots, from: string, to: string): Promise<Outcome> {
+  const refused = refusal(roots, from) ?? refusal(roots, to);
+  if (refused) return { ok: false, error: refused };
+  try {
+    const [old, taken] = [await lstat(from), await look(to)];
+    // Where capitals do not count, a change of case finds the file itself under its new name.
+    const itself = taken?.ino === old.ino && taken.dev === old.dev && from.toLowerCase() === to.toLowerCase();
+    if (taken && !itself) return { ok: false, error: `${basename(to)} exists already.` };
+    await moveTo(from, to);
+    return { ok: true };
+  } catch (error) {
+    return { ok: false, error: failure(from, 'renamed', error) };
+  }
+}
+
+/** Copies or moves every source into a folder, up to the first one that fails. */
+export async function paste(
+  roots: Roots,
+  sources: string[],
+  destination: string,
+  moving: boolean,
+): Promise<Outcome & { created: string[] }> {
+  const created: string[] = [];
+  const refused = refusal(roots, destination);
+  if (refused) return { ok: false, error: refused, created };
+  if (!Array.isArray(sources)) return { ok: false, error: NO_PATH, created };
+  for (const source of sources) {
+    if (typeof source !== 'string' || !isAbsolute(source)) return { ok: false, error: NO_PATH, created };
+    try {
+      const problem = await pasteOne(resolve(source), resolve(destination), moving === true, created);
+      if (problem) return { ok: false, error: problem, created };
+    } catch (error) {
+      return { ok: false, error: failure(source, moving === true ? 'moved' : 'copied', error), created };
+    }
+  }
+  return { ok: true, created };
+}
+
+async function pasteOne(source: string, folder: string, moving: boolean, created: string[]): Promise<string | null> {
+  const isFolder = (await lstat(source)).isDirectory();
+  if (isFolder && isInside(realPath(folder), realPath(source)))
+    return `${basename(source)} cannot be pasted into itself.`;
+  if (moving && realPath(dirname(source)) === realPath(folder)) {
+    created.push(source);
+    return null;
+  }
+  const target = await freeName(folder, basename(source), isFolder);
+  if (moving) await moveTo(source, target);
+  else await copyTo(source, target);
+  created.push(target);
+  return null;
+}
+
+/** "notes.txt", or when that is taken "notes copy.txt", "notes copy 2.txt" and so on. */
+async function freeName(folder: string, name: string, isFolder: boolean): Promise<string> {
+  const ending = isFolder ? '' : extname(name);
+  const stem = name.slice(0, name.length - ending.length);
+  for (let copies = 0; ; copies++) {
+    const mark = copies === 0 ? '' : copies === 1 ? ' copy' : ` copy ${copies}`;
+    const path = join(folder, stem + mark + ending);
+    if (!(await look(path))) return path;
+  }
+}
+
+async function moveTo(source: string, target: string): Promise<void> {
+  try {
+    await move(source, target);
+  } catch (error) {
+    if (codeOf(error) !== 'EXDEV') throw error;
+    await copyTo(source, target);
+    await rm(source, { recursive: true });
+  }
+}
+
+/** A copy that fails half way is taken back, so that nobody mistakes it for the whole. */
+async function copyTo(source: string, target: string): Promise<void> {
+  const found = await lstat(source);
+  const isFolder = found.isDirectory();
+  // Only what did not exist before may be taken back.
+  if (isFolder) await mkdir(target);
+  try {
+    await cp(source, target, COPY);
+    if (isFolder) await chmod(target, found.mode);
+  } catch (error) {
+    if (codeOf(error) !== 'ERR_FS_CP_EEXIST') await rm(target, { recursive: true, force: true });
+    throw error;
+  }
+}

@@ -1,0 +1,206 @@
+import { execFileSync } from 'node:child_process';
+import {
+  chmodSync,
+  existsSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readdirSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import { files } from './files.ts';
+
+let base: string;
+let root: string;
+const at = (path: string) => join(root, path);
+const read = (path: string) => readFileSync(at(path), 'utf8');
+
+beforeEach(() => {
+  base = realpathSync(mkdtempSync(join(tmpdir(), 'files-')));
+  root = join(base, 'project');
+  mkdirSync(at('folder'), { recursive: true });
+  writeFileSync(at('notes.txt'), 'notes');
+  writeFileSync(join(base, 'outside.txt'), 'outside');
+  files.setRoots([root]);
+  return () => rmSync(base, { recursive: true });
+});
+
+test('only what really lies in the open folder is allowed', () => {
+  symlinkSync(base, at('out'));
+  symlinkSync(join(base, 'not yet'), at('dangling'));
+  symlinkSync(at('folder'), join(base, 'in'));
+  symlinkSync('loop', at('loop'));
+  const cases: Record<string, boolean> = {
+    [root]: true,
+    [at('not/yet/there')]: true,
+    [`${root}/folder/../notes.txt`]: true,
+    [`${base}/in/new.txt`]: true,
+    [`${root}-2/notes.txt`]: false,
+    [at('out/outside.txt')]: false,
+    [at('out/new.txt')]: false,
+    [at('dangling')]: false,
+    [at('loop/x')]: false,
+    [`${root}/out/../etc`]: false,
+    [`${root}/missing/../../outside.txt`]: false,
+    'notes.txt': false,
+  };
+  for (const [path, allowed] of Object.entries(cases)) expect([path, files.isAllowed(path)]).toEqual([path, allowed]);
+  files.setRoots([]);
+  expect(files.isAllowed(root)).toBe(false);
+});
+
+test('text comes back byte for byte; what is no text is opened and never written', async () => {
+  const windows = '\ufeffone\r\ntwo\n';
+  writeFileSync(at('windows.txt'), windows);
+  const { content } = await files.readFile(at('windows.txt'));
+  expect(await files.saveFile(at('windows.txt'), content)).toEqual({ ok: true });
+  expect(read('windows.txt')).toBe(windows);
+
+  const latin = Buffer.from('caf\xe9', 'latin1');
+  writeFileSync(at('latin.txt'), latin);
+  expect(await files.readFile(at('latin.txt'))).toMatchObject({ content: '', error: 'latin.txt is not a text file.' });
+  expect(await files.readFile(at('latin.txt'), true)).toMatchObject({ content: 'caf\ufffd' });
+  expect(await files.saveFile(at('latin.txt'), 'caf\ufffd!')).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('not a text file'),
+  });
+  expect(readFileSync(at('latin.txt'))).toEqual(latin);
+
+  writeFileSync(at('icon.SVG'), '<svg/>');
+  expect(await files.readFile(at('icon.SVG'))).toMatchObject({
+    content: '',
+    media: { kind: 'image', mime: 'image/svg+xml', size: 6 },
+  });
+  expect(await files.readFile(at('icon.SVG'), true)).toMatchObject({ content: '<svg/>', languageId: 'xml' });
+  for (const path of [at('missing.txt'), at('folder'), '/dev/zero', 'relative', null as never, at('nul\0')])
+    expect(await files.readFile(path)).toMatchObject({ content: '', error: expect.stringMatching(/^.+\.$/) });
+});
+
+test('a save keeps what the file is: its mode, its links, its place', async () => {
+  chmodSync(at('notes.txt'), 0o750);
+  symlinkSync('notes.txt', at('link.txt'));
+  expect(await files.saveFile(at('link.txt'), 'new')).toEqual({ ok: true });
+  expect(lstatSync(at('link.txt')).isSymbolicLink()).toBe(true);
+  expect([read('notes.txt'), statSync(at('notes.txt')).mode & 0o777]).toEqual(['new', 0o750]);
+
+  linkSync(at('notes.txt'), at('twin.txt'));
+  await files.saveFile(at('notes.txt'), 'newer, and longer');
+  await files.saveFile(at('notes.txt'), 'short');
+  expect(read('twin.txt')).toBe('short');
+
+  expect(await files.saveFile(at('created.txt'), 'text')).toEqual({ ok: true });
+  expect(await files.saveFile(at('gone/created.txt'), 'text')).toMatchObject({ ok: false });
+  expect(await files.saveFile(at('folder'), 'text')).toMatchObject({ ok: false });
+  expect(readdirSync(root).sort()).toEqual(['created.txt', 'folder', 'link.txt', 'notes.txt', 'twin.txt']);
+});
+
+test('stamps line up with the paths asked for and tell two quick writes apart', async () => {
+  const [first] = await files.fileStamps([at('notes.txt')]);
+  writeFileSync(at('notes.txt'), 'other');
+  const stamps = await files.fileStamps([at('folder'), at('missing'), null as never, at('notes.txt')]);
+  expect(stamps.map((stamp) => stamp.exists)).toEqual([true, false, false, true]);
+  expect(stamps[1]).toEqual({ path: at('missing'), exists: false, len: 0 });
+  expect(stamps[3]!.modifiedMs).not.toBe(first!.modifiedMs);
+});
+
+test('a listing in reading order, with what git ignores marked', async () => {
+  for (const name of ['part 10.txt', 'part 2.txt', '.env', ':odd', 'line\nbreak']) writeFileSync(at(name), '');
+  mkdirSync(at('build'));
+  symlinkSync('folder', at('zlink'));
+  const listed = async () =>
+    (await files.listDirectory(root)).map(
+      ({ name, isDirectory, isHidden }) => name + (isDirectory ? '/' : '') + (isHidden ? ' hidden' : ''),
+    );
+  const names = [
+    'build/',
+    'folder/',
+    'zlink/',
+    ':odd',
+    '.env hidden',
+    'line\nbreak',
+    'notes.txt',
+    'part 2.txt',
+    'part 10.txt',
+  ];
+  expect(await listed()).toEqual(names);
+
+  execFileSync('git', ['init', '-q'], { cwd: root });
+  writeFileSync(at('.git/info/exclude'), 'build/\n:odd\nline*\n');
+  expect((await listed()).filter((name) => name.endsWith('hidden'))).toEqual([
+    'build/ hidden',
+    ':odd hidden',
+    'line\nbreak hidden',
+  ]);
+
+  expect(await files.listDirectory(at('missing'))).toEqual([]);
+  await expect(files.listDirectory(base)).rejects.toThrow('That path is outside the open workspace.');
+});
+
+test('new files, folders and names never take the place of others', async () => {
+  writeFileSync(at('taken.txt'), 'taken');
+  expect(await files.createFile(at('new.txt'))).toEqual({ ok: true });
+  expect(await files.createDirectory(at('new'))).toEqual({ ok: true });
+  expect(await files.rename(at('new.txt'), at('new/name.txt'))).toEqual({ ok: true });
+  const refused = [
+    files.createFile(at('taken.txt')),
+    files.createFile(at('missing/new.txt')),
+    files.createFile(join(base, 'new.txt')),
+    files.createDirectory(at('folder')),
+    files.createDirectory(`${root}/../folder`),
+    files.rename(at('notes.txt'), at('taken.txt')),
+    files.rename(at('notes.txt'), join(base, 'notes.txt')),
+    files.rename(at('missing'), at('found')),
+    files.rename(at('folder'), at('folder/inside')),
+  ];
+  for (const outcome of await Promise.all(refused))
+    expect(outcome).toEqual({ ok: false, error: expect.stringMatching(/^[A-Z\w].+\.$/) });
+  expect([read('taken.txt'), read('notes.txt'), existsSync(at('folder'))]).toEqual(['taken', 'notes', true]);
+});
+
+test('pasting copies or moves, names copies, and stops at what fails', async () => {
+  mkdirSync(at('folder/deep'));
+  writeFileSync(at('folder/deep/file.txt'), 'deep');
+  writeFileSync(at('.env'), 'env');
+  const paste = async (sources: string[], destination: string, move = false) => {
+    const { ok, created } = await files.paste(
+      sources.map((path) => join(root, path)),
+      join(root, destination),
+      move,
+    );
+    return [ok, ...created.map((path) => path.slice(root.length + 1))];
+  };
+  expect(await paste(['notes.txt', 'notes.txt', 'folder', '.env'], '')).toEqual([
+    true,
+    'notes copy.txt',
+    'notes copy 2.txt',
+    'folder copy',
+    '.env copy',
+  ]);
+  expect(read('folder copy/deep/file.txt')).toBe('deep');
+  expect(await paste(['../outside.txt', 'missing.txt', 'notes.txt'], 'folder')).toEqual([false, 'folder/outside.txt']);
+  expect(await paste(['folder'], 'folder/deep')).toEqual([false]);
+  expect(await paste(['folder'], 'folder/deep', true)).toEqual([false]);
+  expect(await paste(['notes.txt'], '..')).toEqual([false]);
+
+  expect(await paste(['notes.txt'], '', true)).toEqual([true, 'notes.txt']);
+  writeFileSync(at('folder/notes.txt'), 'other notes');
+  expect(await paste(['notes.txt', 'folder copy'], 'folder', true)).toEqual([
+    true,
+    'folder/notes copy.txt',
+    'folder/folder copy',
+  ]);
+  expect([existsSync(at('notes.txt')), read('folder/notes.txt'), read('folder/notes copy.txt')]).toEqual([
+    false,
+    'other notes',
+    'notes',
+  ]);
+});

@@ -1,0 +1,84 @@
+import { dirname } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { TextSearchOptions } from '../../shared/files.ts';
+import { createDirectory, createFile, paste, rename } from './changes.ts';
+import type { FilesCore } from './contract.ts';
+import { fileStamps, readFile, saveFile } from './documents.ts';
+import { languageFor, mediaFor } from './kinds.ts';
+import { listDirectory } from './listing.ts';
+import { Roots } from './roots.ts';
+import { FileNames } from './search/file-names.ts';
+import { TextSearch } from './search/text.ts';
+import { FolderWatch } from './watch.ts';
+
+const roots = new Roots();
+const watches = new Map<number, FolderWatch>();
+let lastWatch = 0;
+const names = new FileNames((root) => [...watches.values()].some((watch) => watch.root === root));
+const text = new TextSearch();
+
+const follow = (folder: string) => watches.forEach((watch) => watch.follow(folder));
+
+/** What the page sends reaches us unchecked. */
+const texts = (list: unknown): string[] => (Array.isArray(list) ? list.filter((item) => typeof item === 'string') : []);
+const textIn = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+export const files: FilesCore = {
+  setRoots: (folders) => roots.set(folders),
+  isAllowed: (path) => roots.allows(path),
+  mediaFor,
+  languageFor,
+
+  async readFile(path, asText) {
+    const content = await readFile(path, asText);
+    // Whoever reads a file wants to see it change.
+    if (!content.error) follow(dirname(path));
+    return content;
+  },
+  saveFile,
+  fileStamps,
+  async listDirectory(folder) {
+    const entries = await listDirectory(roots, folder);
+    follow(folder);
+    return entries;
+  },
+  createFile: (path) => createFile(roots, path),
+  createDirectory: (path) => createDirectory(roots, path),
+  rename: (from, to) => rename(roots, from, to),
+  paste: (sources, destination, move) => paste(roots, sources, destination, move),
+
+  async watchStart(folder) {
+    const watch = await FolderWatch.start(folder, () => names.touched([folder]));
+    watches.set(++lastWatch, watch);
+    return lastWatch;
+  },
+  async watchNext(id, ms) {
+    const watch = watches.get(id);
+    // The caller asks again at once: without the wait it would never come to rest.
+    return watch ? watch.next(ms) : delay(ms, null);
+  },
+  async watchStop(id) {
+    watches.get(id)?.stop();
+    watches.delete(id);
+  },
+
+  searchWarm: (folders) => names.warm(texts(folders)),
+  searchTouched: (paths) => names.touched(texts(paths)),
+  async searchFiles(folders, query, limit) {
+    return textIn(query) === '' || !(limit > 0) ? [] : names.search(texts(folders), query, limit);
+  },
+  async findFilesNamed(folders, wanted, perName) {
+    return names.named(texts(folders), texts(wanted), perName);
+  },
+  async searchText(folders, options) {
+    const { query, fileMask, caseSensitive, wholeWord, regex } = (options ?? {}) as Partial<TextSearchOptions>;
+    const question = {
+      query: textIn(query),
+      fileMask: textIn(fileMask),
+      caseSensitive: caseSensitive === true,
+      wholeWord: wholeWord === true,
+      regex: regex === true,
+    };
+    return JSON.stringify(await text.run(texts(folders), question));
+  },
+};

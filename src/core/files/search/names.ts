@@ -1,0 +1,105 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { FileMatch } from '../../../shared/files.ts';
+import { rank } from './ranking.ts';
+import { ripgrep } from './ripgrep.ts';
+
+/** The main process is never held up for longer than this (ms). */
+const TURN = 8;
+
+/** Every file of a folder that git does not ignore, ready to be searched by name. */
+export class Names {
+  #paths: string[] = [];
+  #lower: string[] = [];
+  /** Where the last part of each path begins. */
+  #names: number[] = [];
+  /** The letters that each path holds, one bit for each: most paths are passed over with one look. */
+  #letters: number[] = [];
+
+  private constructor(readonly root: string) {}
+
+  static async read(root: string): Promise<Names> {
+    const names = new Names(root);
+    const listing = ripgrep(root, ['--files', '--null']);
+    listing.stderr.resume();
+    const failed = new Promise<never>((_, reject) => listing.once('error', reject));
+    failed.catch(() => {});
+    listing.stdout.setEncoding('utf8');
+    const read = async () => {
+      let rest = '';
+      for await (const part of listing.stdout) {
+        const paths = (rest + part).split('\0');
+        rest = paths.pop()!;
+        for (const path of paths) names.#add(path.slice('./'.length));
+      }
+    };
+    await Promise.race([read(), failed]);
+    return names;
+  }
+
+  #add(path: string): void {
+    const lower = path.toLowerCase();
+    this.#paths.push(path);
+    // Some letters grow when their case changes; places in both texts must agree.
+    this.#lower.push(lower.length === path.length ? lower : path);
+    this.#names.push(path.lastIndexOf('/') + 1);
+    this.#letters.push(lettersOf(lower));
+  }
+
+  get size(): number {
+    return this.#paths.length;
+  }
+
+  #match(at: number): FileMatch {
+    const relative = this.#paths[at]!;
+    return { path: `${this.root}/${relative}`, relative, name: relative.slice(this.#names[at]) };
+  }
+
+  /** The best answers to a query, with what each is worth. */
+  async search(query: string, limit: number): Promise<{ match: FileMatch; worth: number }[]> {
+    const lower = query.toLowerCase();
+    const letters = lettersOf(lower);
+    const best: { at: number; worth: number }[] = [];
+    let floor = 0;
+    const keep = () => {
+      best.sort((a, b) => b.worth - a.worth || (this.#paths[a.at]! < this.#paths[b.at]! ? -1 : 1));
+      best.length = Math.min(best.length, limit);
+      if (best.length === limit) floor = best.at(-1)!.worth;
+    };
+    let turn = performance.now();
+    for (let at = 0; at < this.#paths.length; at++) {
+      if ((at & 1023) === 0 && performance.now() - turn > TURN) {
+        await nextTurn();
+        turn = performance.now();
+      }
+      if ((this.#letters[at]! & letters) !== letters) continue;
+      const worth = rank(this.#paths[at]!, this.#lower[at]!, this.#names[at]!, lower);
+      if (worth <= 0 || worth < floor) continue;
+      best.push({ at, worth });
+      if (best.length > limit * 8) keep();
+    }
+    keep();
+    return best.map(({ at, worth }) => ({ match: this.#match(at), worth }));
+  }
+
+  /** The files of exactly these names, the least deep first. */
+  named(names: string[], perName: number): FileMatch[][] {
+    const found = new Map<string, number[]>(names.map((name) => [name, []]));
+    for (let at = 0; at < this.#paths.length; at++) found.get(this.#paths[at]!.slice(this.#names[at]))?.push(at);
+    const depth = (at: number) => this.#paths[at]!.split('/').length;
+    return names.map((name) => {
+      const places = found.get(name)!;
+      places.sort((a, b) => depth(a) - depth(b) || (this.#paths[a]! < this.#paths[b]! ? -1 : 1));
+      return places.slice(0, perName).map((at) => this.#match(at));
+    });
+  }
+}
+
+function lettersOf(lower: string): number {
+  let bits = 0;
+  for (let at = 0; at < lower.length; at++) {
+    const code = lower.charCodeAt(at);
+    if (code >= 97 && code <= 122) bits |= 1 << (code - 97);
+    else if (code >= 48 && code <= 57) bits |= 1 << 26;
+  }
+  return bits;
+}

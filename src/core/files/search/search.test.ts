@@ -1,0 +1,116 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { beforeEach, describe, expect, test } from 'vitest';
+import type { TextSearchOptions, TextSearchResult } from '../../../shared/files.ts';
+import { files } from '../files.ts';
+
+let root: string;
+const write = (path: string, content: string | Uint8Array = '') => {
+  mkdirSync(dirname(join(root, path)), { recursive: true });
+  writeFileSync(join(root, path), content);
+};
+
+beforeEach(() => {
+  root = realpathSync(mkdtempSync(join(tmpdir(), 'search-')));
+  execFileSync('git', ['init', '-q'], { cwd: root });
+  return () => rmSync(root, { recursive: true });
+});
+
+const defaults = { query: '', caseSensitive: false, wholeWord: false, regex: false, fileMask: '' };
+async function find(options: Partial<TextSearchOptions>): Promise<TextSearchResult> {
+  return JSON.parse(await files.searchText([root], { ...defaults, ...options }));
+}
+const places = ({ results }: TextSearchResult) =>
+  results.flatMap((file) => file.matches.map((match) => `${file.relative}:${match.line}:${match.column}`));
+
+describe('text', () => {
+  test('what each option finds, a folder before its sub-folders', async () => {
+    write('src/b.ts', 'const greet = 1;\r\nGreeting(greet)\r\n');
+    write('src/a/deep.ts', 'greet');
+    write('z.json', '-e greet.*');
+    write('.github/flow.yml', 'greet');
+    write('dist/out.ts', 'greet');
+    write('debug.log', 'greet');
+    write('binary', new Uint8Array([0, 1, ...Buffer.from('greet')]));
+    write('.gitignore', 'dist\n*.log\n');
+
+    const everywhere = [
+      'z.json:1:4',
+      '.github/flow.yml:1:1',
+      'src/b.ts:1:7',
+      'src/b.ts:2:1',
+      'src/b.ts:2:10',
+      'src/a/deep.ts:1:1',
+    ];
+    const cases: [Partial<TextSearchOptions>, string[]][] = [
+      [{ query: 'greet' }, everywhere],
+      [{ query: 'greet', wholeWord: true }, everywhere.filter((place) => place !== 'src/b.ts:2:1')],
+      [{ query: 'Greet', caseSensitive: true }, ['src/b.ts:2:1']],
+      [{ query: '-e greet.*' }, ['z.json:1:1']],
+      [{ query: 'greet\\)$', regex: true }, ['src/b.ts:2:10']],
+      [{ query: 'greet(?=ing)', regex: true }, ['src/b.ts:2:1']],
+      [{ query: 'greet', fileMask: '*.{json,yml}, *.log' }, everywhere.slice(0, 2)],
+      [{ query: 'greet', fileMask: '*.ts,!deep.*' }, everywhere.slice(2, 5)],
+      [{ query: 'greet', fileMask: 'src/**, dist/**' }, everywhere.slice(2)],
+      [{ query: '' }, []],
+    ];
+    for (const [options, expected] of cases)
+      expect([options, places(await find(options))]).toEqual([options, expected]);
+  });
+
+  test('offsets count as the editor counts, also in a line too long to be listed', async () => {
+    write('names.txt', '\ufeff🙂 é Ω here\n');
+    write('latin.txt', Buffer.from('caf\xe9 here', 'latin1'));
+    write('long.txt', `${'🙂'.repeat(200_000)}here${'x'.repeat(500_000)} here`);
+    const { results } = await find({ query: 'here' });
+    expect(results.map((file) => file.matches.map((match) => match.column))).toEqual([[6], [400_001, 900_006], [8]]);
+    for (const { matches } of results)
+      for (const { text, start, length } of matches) {
+        expect(text.slice(start, start + length)).toBe('here');
+        expect(text.length).toBeLessThanOrEqual(500);
+        expect(Buffer.from(text).toString()).toBe(text);
+      }
+  });
+
+  test('a broken question, too many answers, and a question that came too late', async () => {
+    write('many.txt', 'a\n'.repeat(20_001));
+    expect((await find({ query: '(', regex: true })).error).toBe('That is not a valid expression: unclosed group.');
+    expect((await find({ query: 'a', fileMask: '[' })).error).toMatch(/^Error parsing glob .+\.$/);
+    expect(await find({ query: 'a' })).toMatchObject({ matchCount: 20_000, truncated: true });
+    const [older, newer] = await Promise.all([find({ query: 'a' }), find({ query: 'A', caseSensitive: true })]);
+    expect([older.matchCount, newer.matchCount, newer.error]).toEqual([0, 0, undefined]);
+  });
+});
+
+test('names', async () => {
+  const paths = [
+    'app/MainActivity.kt',
+    'app/main/Activity.kt',
+    'lib/domain.ts',
+    'main.ts',
+    'docs/remain.md',
+    'a\nb/main.css',
+  ];
+  for (const path of paths) write(path);
+  const search = async (query: string) => (await files.searchFiles([root], query, 5)).map((match) => match.relative);
+  expect(await search('main')).toEqual([
+    'main.ts',
+    'a\nb/main.css',
+    'app/MainActivity.kt',
+    'lib/domain.ts',
+    'docs/remain.md',
+  ]);
+  expect((await search('mact'))[0]).toBe('app/MainActivity.kt');
+  expect((await search('main/act'))[0]).toBe('app/main/Activity.kt');
+  expect(await search('zzz')).toEqual([]);
+
+  const id = await files.watchStart(root);
+  write('new/main.ts');
+  rmSync(join(root, 'lib'), { recursive: true });
+  await files.watchNext(id, 5000);
+  const named = await files.findFilesNamed([root], ['main.ts', 'domain.ts', 'Main.ts'], 5);
+  expect(named.map((matches) => matches.map((match) => match.relative))).toEqual([['main.ts', 'new/main.ts'], [], []]);
+  await files.watchStop(id);
+});

@@ -1,0 +1,108 @@
+import { execFileSync } from 'node:child_process';
+import { chmodSync, mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { FolderWatch } from './watch.ts';
+
+let base: string;
+let root: string;
+let watch: FolderWatch | null = null;
+
+beforeEach(() => {
+  base = realpathSync(mkdtempSync(join(tmpdir(), 'watch-')));
+  root = join(base, 'project');
+  mkdirSync(root);
+});
+afterEach(() => {
+  watch?.stop();
+  rmSync(base, { recursive: true, force: true });
+});
+
+const git = (folder: string, ...args: string[]) =>
+  execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@example.org', ...args], { cwd: folder, stdio: 'pipe' });
+const write = (path: string, text = 'text') => writeFileSync(join(root, path), text);
+
+/** Waits until all of these were reported, and answers everything reported so far. */
+async function reported(...paths: string[]): Promise<string[]> {
+  const all = new Set<string>();
+  const missing = () => paths.filter((path) => !all.has(join(root, path)));
+  for (let calls = 0; missing().length > 0 && calls < 20; calls++)
+    for (const path of (await watch!.next(500))?.paths ?? []) all.add(path);
+  expect(missing()).toEqual([]);
+  return [...all];
+}
+
+test('files in folders that were just made, moved in or renamed', async () => {
+  mkdirSync(join(root, 'old/deep'), { recursive: true });
+  watch = await FolderWatch.start(root, () => {});
+
+  mkdirSync(join(root, 'a/b/c'), { recursive: true });
+  write('a/b/c/first.txt');
+  await reported('a', 'a/b/c/first.txt');
+  write('a/b/c/first.txt', 'again');
+  await reported('a/b/c/first.txt');
+
+  mkdirSync(join(base, 'elsewhere/x/y'), { recursive: true });
+  renameSync(join(base, 'elsewhere'), join(root, 'moved in'));
+  await reported('moved in/x/y');
+  write('moved in/x/y/file.txt');
+  await reported('moved in/x/y/file.txt');
+
+  renameSync(join(root, 'old'), join(root, 'new'));
+  await reported('old', 'new/deep');
+  write('new/deep/file.txt');
+  expect(await reported('new/deep/file.txt')).not.toContain(join(root, 'old/deep/file.txt'));
+});
+
+test("git's own state, also of a linked worktree, and nothing of what git ignores", async () => {
+  write('.gitignore', 'build/\n');
+  write('a.txt');
+  git(root, 'init', '-q', '-b', 'main');
+  git(root, 'add', '.');
+  git(root, 'commit', '-qm', 'first');
+  git(root, 'worktree', 'add', '-q', '-b', 'topic', join(base, 'linked'));
+
+  for (const folder of [root, join(base, 'linked')]) {
+    root = folder;
+    mkdirSync(join(root, 'build/deep'), { recursive: true });
+    watch = await FolderWatch.start(root, () => {});
+    write('build/deep/out.txt');
+    git(root, 'commit', '-q', '--allow-empty', '-m', 'second');
+    git(root, 'branch', `feature/of-${folder.length}`);
+    const paths = await reported(`.git/refs/heads/feature/of-${folder.length}`);
+    expect(paths.filter((path) => /\.lock$|objects|logs|build|worktrees/.test(path))).toEqual([]);
+
+    watch.follow(join(root, 'build'));
+    rmSync(join(root, 'build'), { recursive: true });
+    await reported('build/deep');
+    mkdirSync(join(root, 'build'));
+    write('build/new.txt');
+    await reported('build/new.txt');
+    watch.stop();
+  }
+});
+
+test('more changes than can be listed, and more than the system keeps', async () => {
+  git(root, 'init', '-q', '-b', 'main');
+  git(root, 'commit', '-q', '--allow-empty', '-m', 'empty');
+  git(root, 'checkout', '-q', '-b', 'full');
+  for (let at = 0; at < 1000; at++) {
+    if (at % 100 === 0) mkdirSync(join(root, `folder ${at / 100}`));
+    write(`folder ${Math.floor(at / 100)}/${at}.txt`);
+  }
+  git(root, 'add', '.');
+  git(root, 'commit', '-qm', 'full');
+  git(root, 'checkout', '-q', 'main');
+
+  watch = await FolderWatch.start(root, () => {});
+  git(root, 'checkout', '-q', 'full');
+  expect(await watch.next(5000)).toMatchObject({ bulk: true, paths: [] });
+
+  // Nothing here can read events while this runs: the system drops the last ones, the new folder among them.
+  for (let at = 0; at < 17_000; at++) chmodSync(join(root, `folder ${at % 2}`), 0o755);
+  mkdirSync(join(root, 'late'));
+  while (await watch.next(200));
+  write('late/file.txt');
+  expect(await reported('late/file.txt')).toHaveLength(1);
+});

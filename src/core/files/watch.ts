@@ -1,0 +1,267 @@
+import { existsSync, type FSWatcher, readFileSync, watch } from 'node:fs';
+import { lstat, readdir } from 'node:fs/promises';
+import { basename, dirname, join, relative } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { DiskChanges } from '../../shared/files.ts';
+import { findRepository } from '../git/repository.ts';
+import { ChangeQueue } from './change-queue.ts';
+import { isTemporary } from './documents.ts';
+import { ignoredIn } from './ignored.ts';
+import { isInside } from './roots.ts';
+
+/** Several writes of one file within this time (ms) are one change. */
+const GATHERING = 50;
+/** A tree too large to be watched within this time (ms) is finished while the folder is already in use. */
+const MAX_START = 400;
+
+/** Folders of git's own that say nothing about a checkout's state, or that hold the state of other checkouts. */
+const GIT_STORES = new Set(['objects', 'logs', 'hooks', 'lfs', 'modules', 'rr-cache', 'worktrees']);
+
+/** A folder to be watched with all below it, and the checkout whose rules say what git ignores there. */
+type Branch = { folder: string; checkout: string };
+
+/**
+ * Tells what changes below one folder, whoever changes it.
+ *
+ * Each folder is watched by itself, and before it is listed: so nothing is missed in folders that are made and
+ * filled in one go, as `git checkout` and agents do. What git ignores is left out, or every build would keep the
+ * whole program busy; an ignored folder that somebody looks into all the same is added by `follow`.
+ */
+export class FolderWatch {
+  #watchers = new Map<string, FSWatcher>();
+  #followed = new Set<string>();
+  #git: { own: string; shared: string } | null = null;
+  #queue = new ChangeQueue();
+  #changed = new Set<string>();
+  #renamed = new Set<string>();
+  #settling: Promise<void> | null = null;
+  #stopped = false;
+
+  /** Half of what the system lets one user watch: other programs watch too. */
+  #room = inotifyLimit('max_user_watches', 8192) / 2;
+  /** The system drops what comes beyond this in one burst, and does not say so. */
+  #burstLimit = inotifyLimit('max_queued_events', 16384) * 0.75;
+  #burst = 0;
+  #lost = false;
+
+  private constructor(
+    readonly root: string,
+    private namesChanged: () => void,
+  ) {}
+
+  /** Fails when the folder itself cannot be watched. `namesChanged` is told when files may have come or gone. */
+  static async start(root: string, namesChanged: () => void): Promise<FolderWatch> {
+    const started = new FolderWatch(root, namesChanged);
+    started.#watch(root);
+    await Promise.race([started.#watchAll(), delay(MAX_START, undefined, { ref: false })]);
+    return started;
+  }
+
+  next(ms: number): Promise<DiskChanges | null> {
+    return this.#stopped ? Promise.resolve(null) : this.#queue.next(ms);
+  }
+
+  /** Watches a folder that somebody sees, also when git ignores it. */
+  follow(folder: string): void {
+    if (!isInside(folder, this.root) || this.#watchers.has(folder) || this.#isGit(folder)) return;
+    this.#followed.add(folder);
+    this.#tryToWatch(folder);
+  }
+
+  stop(): void {
+    this.#stopped = true;
+    this.#forget(() => true);
+    this.#queue.release();
+  }
+
+  #watch(folder: string): void {
+    if (this.#stopped || this.#watchers.has(folder)) return;
+    const watcher = watch(folder, { persistent: false }, (kind, name) =>
+      this.#notice(name === null ? folder : join(folder, name), kind === 'rename'),
+    );
+    watcher.on('error', () => watcher.close());
+    this.#watchers.set(folder, watcher);
+  }
+
+  /** A folder that has gone meanwhile, or that we may not read, goes unwatched. */
+  #tryToWatch(folder: string): boolean {
+    try {
+      this.#watch(folder);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  #forget(isGone: (folder: string) => boolean): void {
+    for (const [folder, watcher] of this.#watchers) {
+      if (!isGone(folder)) continue;
+      watcher.close();
+      this.#watchers.delete(folder);
+    }
+  }
+
+  async #watchAll(): Promise<void> {
+    await this.#watchGit();
+    await this.#grow([{ folder: this.root, checkout: this.root }]);
+  }
+
+  /** A commit made in a terminal changes nothing but git's own files. */
+  async #watchGit(): Promise<void> {
+    const repository = await findRepository(this.root).catch(() => null);
+    if (!repository) return void (this.#git = null);
+    const { gitFolder: own, sharedFolder: shared } = repository;
+    this.#git = { own, shared };
+    await this.#grow([...new Set([own, shared])].map((folder) => ({ folder, checkout: folder })));
+  }
+
+  /** Watches folders with all below them, level by level. What they hold is added to `found`. */
+  async #grow(branches: Branch[], found?: Set<string>): Promise<void> {
+    for (let level = branches; level.length > 0 && !this.#stopped;) {
+      const below = await Promise.all(
+        level.map(async ({ folder, checkout }) => {
+          if (this.#watchers.size > this.#room || !this.#tryToWatch(folder)) return [];
+          const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+          // A checkout inside this one follows its own rules.
+          const nearest = entries.some((entry) => entry.name === '.git') ? folder : checkout;
+          const branches: Branch[] = [];
+          for (const entry of entries) {
+            const path = join(folder, entry.name);
+            found?.add(path);
+            if (entry.isDirectory() && !this.#isStore(path)) branches.push({ folder: path, checkout: nearest });
+          }
+          return branches;
+        }),
+      );
+      level = await this.#withoutIgnored(below.flat());
+    }
+  }
+
+  async #withoutIgnored(branches: Branch[]): Promise<Branch[]> {
+    const kept: Branch[] = [];
+    for (const checkout of new Set(branches.map((branch) => branch.checkout))) {
+      const own = branches.filter((branch) => branch.checkout === checkout);
+      const names = own.map((branch) => relative(checkout, branch.folder));
+      const ignored = this.#isGit(checkout) ? null : await ignoredIn(checkout, names);
+      kept.push(...own.filter((_, at) => !ignored?.has(names[at]!)));
+    }
+    return kept;
+  }
+
+  #isGit(path: string): boolean {
+    if (!this.#git) return false;
+    if (isInside(path, this.#git.own)) return true;
+    // Checkouts may lie inside the folder of the repository that they share.
+    const { shared } = this.#git;
+    return isInside(path, shared) && !(isInside(this.root, shared) && isInside(path, this.root));
+  }
+
+  #isStore(path: string): boolean {
+    const name = basename(path);
+    if (name === '.git' || path === this.#git?.own || path === this.#git?.shared) return true;
+    const parent = dirname(path);
+    return GIT_STORES.has(name) && (parent === this.#git?.own || parent === this.#git?.shared);
+  }
+
+  #isNoise(path: string): boolean {
+    const name = basename(path);
+    if (isTemporary(name)) return true;
+    if (!this.#isGit(path)) return false;
+    const { own, shared } = this.#git!;
+    // What lies beside the shared branches is the state of another checkout.
+    return name.endsWith('.lock') || (own !== shared && dirname(path) === shared && name !== 'packed-refs');
+  }
+
+  #notice(path: string, renamed: boolean): void {
+    if (this.#burst++ === 0) setImmediate(() => (this.#burst = 0));
+    if (this.#burst > this.#burstLimit) this.#lost = true;
+    else if (this.#isNoise(path)) return;
+    this.#changed.add(path);
+    if (renamed) this.#renamed.add(path);
+    this.#settling ??= this.#settle();
+  }
+
+  async #settle(): Promise<void> {
+    while (this.#changed.size > 0 && !this.#stopped) {
+      await delay(GATHERING, undefined, { ref: false });
+      const changed = this.#changed;
+      const renamed = this.#renamed;
+      const lost = this.#lost;
+      this.#changed = new Set();
+      this.#renamed = new Set();
+      this.#lost = false;
+      try {
+        if (lost) {
+          this.#forget(() => true);
+          await this.#watchAll();
+        } else if (renamed.size > 0) {
+          await this.#adapt(renamed, changed);
+        }
+        this.#queue.add(
+          [...changed].map((path) => this.#belowRoot(path)),
+          changed.size,
+          lost,
+        );
+      } catch {
+        this.#queue.add([], 0, true);
+      }
+      if (lost || renamed.size > 0 || [...changed].some((path) => path.endsWith('/.gitignore'))) this.namesChanged();
+    }
+    this.#settling = null;
+  }
+
+  /** Follows folders that came, went or have a new name. What the new ones hold has changed as well. */
+  async #adapt(renamed: Set<string>, changed: Set<string>): Promise<void> {
+    // A watcher stays with its folder, wherever that moves, and would go on telling its old name.
+    const gone = new Set([...renamed].filter((path) => this.#watchers.has(path)));
+    if (gone.size > 0) this.#forget((folder) => isBelowOneOf(folder, gone));
+
+    const isFolder = await Promise.all(
+      [...renamed].map((path) =>
+        lstat(path).then(
+          (found) => found.isDirectory(),
+          () => false,
+        ),
+      ),
+    );
+    const folders = [...renamed].filter((path, at) => isFolder[at] && !this.#isStore(path));
+    const branches = folders.map((folder) => ({ folder, checkout: this.#checkoutOf(folder) }));
+    await this.#grow(await this.#withoutIgnored(branches), changed);
+
+    if (renamed.has(join(this.root, '.git'))) await this.#watchGit();
+    for (const folder of this.#followed) {
+      if (this.#watchers.has(folder) || !isBelowOneOf(folder, renamed) || !this.#tryToWatch(folder)) continue;
+      for (const name of await readdir(folder).catch(() => [])) changed.add(join(folder, name));
+    }
+  }
+
+  #checkoutOf(folder: string): string {
+    if (this.#isGit(folder)) return folder;
+    let checkout = dirname(folder);
+    while (checkout !== this.root && isInside(checkout, this.root) && !existsSync(join(checkout, '.git')))
+      checkout = dirname(checkout);
+    return checkout;
+  }
+
+  /** Git's files may lie elsewhere; for those who listen they are all in the folder's own ".git". */
+  #belowRoot(path: string): string {
+    if (isInside(path, this.root) || !this.#git) return path;
+    const { own, shared } = this.#git;
+    return join(this.root, '.git', relative(isInside(path, own) ? own : shared, path));
+  }
+}
+
+function isBelowOneOf(path: string, folders: Set<string>): boolean {
+  for (let at = path; ; at = dirname(at)) {
+    if (folders.has(at)) return true;
+    if (at === dirname(at)) return false;
+  }
+}
+
+function inotifyLimit(name: string, otherwise: number): number {
+  try {
+    return Number(readFileSync(`/proc/sys/fs/inotify/${name}`, 'utf8')) || otherwise;
+  } catch {
+    return otherwise;
+  }
+}

@@ -1,0 +1,151 @@
+import { chmodSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, test } from 'vitest';
+import { git } from './git.ts';
+import { refused, type Scratch, scratchRepository } from './scratch-repository.ts';
+
+let scratch: Scratch;
+const remove = (path: string) => rmSync(join(scratch.root, path), { recursive: true });
+const status = () => scratch.git('status', '--porcelain', '--untracked-files=all').split('\n');
+
+beforeEach(async () => {
+  scratch = scratchRepository();
+  scratch.commit('first', { a: 'a\n', 'dir/b': 'b\n', gone: 'gone\n', old: 'a long line\n'.repeat(9) });
+  await git.gitOpen(scratch.root);
+});
+
+describe('staging', () => {
+  test('takes plain names, deletions and new files, and leaves out what has vanished', async () => {
+    const odd = ['*', ':(top)x', '-x', 'line\nbreak', '"quoted"', 'ü'];
+    for (const name of odd) scratch.write(name, 'new');
+    scratch.write('a', 'changed');
+    remove('gone');
+    expect(await git.gitStage([...odd, 'gone', 'vanished', join(scratch.root, 'dir/b')])).toMatchObject({ ok: true });
+    expect((await git.gitStatus())!.staged.map(({ path }) => path).sort()).toEqual([...odd, 'gone'].sort());
+    expect(status()).toContain(' M a');
+
+    expect(await git.gitUnstage(['*'])).toMatchObject({ ok: true });
+    expect((await git.gitStatus())!.staged).toHaveLength(odd.length);
+  });
+
+  test('refuses what lies outside, and an empty list is not everything', async () => {
+    scratch.write('a', 'changed');
+    await git.gitStage(['a']);
+    const before = status();
+    for (const paths of [['../a'], ['/etc/passwd'], ['dir/../..'], ['.'], [''], [], ['a\0b'], 'a', [1]])
+      for (const operation of [git.gitStage, git.gitUnstage, git.gitDiscard, git.gitRollback])
+        expect(await operation(paths as string[]), JSON.stringify(paths)).toMatchObject({ ok: false });
+    expect(status()).toEqual(before);
+  });
+
+  test('many files at once, two requests at once, and a lock of somebody else', async () => {
+    const names = Array.from({ length: 30_000 }, (_, index) => `many/with-a-rather-long-name-${index}`);
+    mkdirSync(join(scratch.root, 'many'));
+    for (const name of names) writeFileSync(join(scratch.root, name), '');
+    expect(await git.gitStage(names)).toMatchObject({ ok: true });
+    const halves = [names.slice(0, 15_000), names.slice(15_000)];
+    expect(await Promise.all(halves.map((half) => git.gitUnstage(half)))).toMatchObject([{ ok: true }, { ok: true }]);
+    expect((await git.gitStatus())!.staged).toEqual([]);
+
+    scratch.write('.git/index.lock', '');
+    scratch.write('a', 'changed');
+    expect(await git.gitStage(['a'])).toEqual(refused(/index\.lock': File exists/));
+    expect(await git.gitStageContent('a', 'x', 'a\n')).toEqual(refused(/index\.lock': File exists/));
+    expect(existsSync(join(scratch.root, '.git/index.lock'))).toBe(true);
+    expect(await git.gitStatus()).toMatchObject({ staged: [] });
+  });
+
+  test('works before the first commit', async () => {
+    scratch = scratchRepository();
+    scratch.write('a', 'new');
+    await git.gitOpen(scratch.root);
+    await git.gitStage(['a']);
+    expect(status()).toEqual(['A  a']);
+    await git.gitUnstage(['a']);
+    expect(status()).toEqual(['?? a']);
+    expect(await git.gitStageContent('a', 'half', null)).toEqual({ ok: true, output: '' });
+    expect(await git.gitRollback([join(scratch.root, 'a')])).toMatchObject({ ok: true });
+    expect(status()).toEqual(['?? a']);
+  });
+});
+
+test('a rename is taken back whole when only its new name is given', async () => {
+  scratch.git('mv', 'old', 'new');
+  await git.gitUnstage(['new']);
+  expect(status()).toEqual([' D old', '?? new']);
+  scratch.git('add', '--all');
+  await git.gitRollback([join(scratch.root, 'new')]);
+  expect(status()).toEqual(['?? new']);
+});
+
+describe('rolling back', () => {
+  test('brings back the commit and keeps what no commit holds', async () => {
+    scratch.write('a', 'staged');
+    scratch.write('added', 'mine');
+    remove('gone');
+    scratch.git('add', '--all');
+    scratch.write('a', 'changed again');
+    const paths = ['a', 'added', 'gone'].map((name) => join(scratch.root, name));
+    expect(await git.gitRollback(paths)).toMatchObject({ ok: true });
+    expect(status()).toEqual(['?? added']);
+    expect([scratch.read('a'), scratch.read('added'), scratch.read('gone')]).toEqual(['a\n', 'mine', 'gone\n']);
+  });
+
+  test.each([
+    ['a folder took the name of the file', 'a', 'a/mine'],
+    ['a file took the name of the folder', 'dir/b', 'dir'],
+  ])('refuses when %s', async (_, lost, mine) => {
+    remove(lost.split('/')[0]!);
+    scratch.write(mine, 'mine');
+    expect(await git.gitRollback([join(scratch.root, lost)])).toEqual(refused(/taken the place/));
+    expect(await git.gitDiscard([lost])).toMatchObject({ ok: false });
+    expect(scratch.read(mine)).toBe('mine');
+  });
+});
+
+describe('staging one change', () => {
+  test('writes exactly the text, keeps the mode, and can be taken back', async () => {
+    scratch.git('config', 'core.autocrlf', 'true');
+    chmodSync(join(scratch.root, 'a'), 0o755);
+    scratch.git('add', 'a');
+    expect(await git.gitStageContent('a', 'one\r\ntwo', 'a\n')).toMatchObject({ ok: true });
+    expect(await git.gitShowFile('a', '')).toBe('one\r\ntwo');
+    expect(scratch.git('ls-files', '--stage', 'a')).toMatch(/^100755/);
+    expect(await git.gitStageContent('a', 'a\n', 'one\r\ntwo')).toMatchObject({ ok: true });
+    expect(scratch.read('a')).toBe('a\n');
+  });
+
+  test('refuses when the index holds anything else, and changes nothing', async () => {
+    scratch.write('latin', Buffer.from([0x66, 0xfc, 0x72]));
+    scratch.git('add', 'latin');
+    const shown = await git.gitShowFile('latin', '');
+    const before = scratch.git('ls-files', '--stage');
+    for (const [path, expected] of [
+      ['a', 'an older text'],
+      ['a', null],
+      ['new', ''],
+      ['latin', shown],
+    ] as const)
+      expect(await git.gitStageContent(path, 'x', expected), path).toEqual(refused(/Nothing was staged/));
+    expect(scratch.git('ls-files', '--stage')).toBe(before);
+    expect(existsSync(join(scratch.root, '.git/index.lock'))).toBe(false);
+  });
+});
+
+test('a stash takes new files along, comes back, and never answers for an older one', async () => {
+  scratch.write('a', 'mine');
+  scratch.write('new', 'mine');
+  expect(await git.gitStash('before lunch')).toMatchObject({ ok: true });
+  expect(status()).toEqual(['']);
+  expect((await git.gitStashList()).map(({ message }) => message)).toEqual([expect.stringContaining('before lunch')]);
+  expect(await git.gitStash()).toEqual({ ok: false, error: 'No local changes to save' });
+
+  scratch.write('a', 'in the way');
+  expect(await git.gitStashPop()).toEqual(refused(/would be overwritten/));
+  expect(await git.gitStashList()).toHaveLength(1);
+  scratch.git('checkout', 'a');
+  remove('new');
+  expect(await git.gitStashPop()).toMatchObject({ ok: true });
+  expect([scratch.read('a'), scratch.read('new')]).toEqual(['mine', 'mine']);
+  expect(await git.gitStashList()).toEqual([]);
+});

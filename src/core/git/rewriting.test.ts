@@ -1,0 +1,168 @@
+import { cpSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeAll, describe, expect, test } from 'vitest';
+import type { GitOperation } from '../../shared/git.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import { git } from './git.ts';
+import { refused, Scratch, scratchFolder, scratchRepository } from './scratch-repository.ts';
+
+/** main: base, a, d. topic changes a as well; side changes b, which main has left alone. */
+function history(scratch: Scratch) {
+  scratch.commit('base', { a: 'base', b: 'base', c: 'base' });
+  for (const [branch, file] of [
+    ['topic', 'a'],
+    ['side', 'b'],
+  ] as const) {
+    scratch.git('switch', '--quiet', '--create', branch, 'main');
+    scratch.commit(`${branch} ${file}`, { [file]: branch });
+    scratch.git('switch', '--quiet', 'main');
+  }
+  scratch.commit('main a', { a: 'main' });
+  scratch.commit('main d', { d: 'main' });
+}
+
+/** All that a rewriting operation could lose: where every branch stands, and every file's bytes. */
+function everything(scratch: Scratch) {
+  const files: Record<string, string> = {};
+  for (const name of readdirSync(scratch.root)) if (name !== '.git') files[name] = scratch.read(name);
+  const branches = scratch.git('for-each-ref', '--format=%(refname:short) %(objectname)', 'refs/heads');
+  return { files, branches: Object.fromEntries(branches.split('\n').map((line) => line.split(' '))) };
+}
+
+const trees = {
+  clean: () => {},
+  changed: (scratch: Scratch) => {
+    scratch.write('c', 'not committed');
+    scratch.write('new', 'not committed');
+  },
+  'changed where it matters': (scratch: Scratch) => {
+    scratch.write('a', 'not committed');
+    scratch.write('b', 'not committed');
+  },
+  'with a merge open': (scratch: Scratch) => {
+    expect(() => scratch.git('merge', 'topic')).toThrow();
+  },
+};
+
+type Hashes = Record<'base' | 'mainA' | 'mainD' | 'side' | 'topic', string>;
+type Expected =
+  | { refused: RegExp }
+  | { stops: GitOperation }
+  /** The branch's subjects, and the files that differ from before: null for one that went. */
+  | { log: string[]; files: Record<string, string | null> };
+
+let template: Scratch;
+let hashes: Hashes;
+beforeAll(() => {
+  template = scratchRepository();
+  history(template);
+  const hash = (ref: string) => template.git('rev-parse', ref);
+  hashes = {
+    base: hash('main~2'),
+    mainA: hash('main~1'),
+    mainD: hash('main'),
+    side: hash('side'),
+    topic: hash('topic'),
+  };
+});
+
+const done = (log: string, files: Record<string, string | null> = {}) => ({ log: log.split(', '), files });
+const stops = (operation: GitOperation) => ({ stops: operation });
+const refuses = (why: RegExp) => ({ refused: why });
+
+// prettier-ignore
+const rows: [string, keyof typeof trees, (hash: Hashes) => Promise<Outcome>, Expected][] = [
+  ['merge', 'clean', () => git.gitMerge('side'), done("Merge branch 'side', main d, main a, base", { b: 'side' })],
+  ['merge', 'changed', () => git.gitMerge('side'), done("Merge branch 'side', main d, main a, base", { b: 'side' })],
+  ['merge', 'changed where it matters', () => git.gitMerge('side'), refuses(/would be overwritten by merge/)],
+  ['merge', 'with a merge open', () => git.gitMerge('side'), refuses(/you have unmerged files/)],
+  ['merge into a conflict', 'clean', () => git.gitMerge('topic'), stops('merge')],
+  ['merge into a conflict', 'changed', () => git.gitMerge('topic'), stops('merge')],
+
+  ['rebase', 'clean', () => git.gitRebase('side'), done('main d, main a, side b, base', { b: 'side' })],
+  ['rebase', 'changed', () => git.gitRebase('side'), refuses(/You have unstaged changes/)],
+  ['rebase', 'with a merge open', () => git.gitRebase('side'), refuses(/unmerged|needs merge/)],
+  ['rebase into a conflict', 'clean', () => git.gitRebase('topic'), stops('rebase')],
+  ['rebase onto', 'clean', ({ mainA }) => git.gitRebaseOnto('side', mainA), done('main d, side b, base', { a: 'base', b: 'side' })],
+  ['rebase onto', 'changed', ({ mainA }) => git.gitRebaseOnto('side', mainA), refuses(/You have unstaged changes/)],
+
+  ['plan', 'clean', ({ base, mainA, mainD }) => git.gitRebaseInteractive(base, `pick ${mainD} main d\ndrop ${mainA} main a\n`), done('main d, base', { a: 'base' })],
+  ['plan', 'changed', ({ base, mainD }) => git.gitRebaseInteractive(base, `pick ${mainD} main d\n`), refuses(/You have unstaged changes/)],
+  ['plan that folds', 'clean', ({ base, mainA, mainD }) => git.gitRebaseInteractive(base, `pick ${mainA} x\nfixup ${mainD} $(touch pwned)\n`), done('main a, base')],
+  ['plan with a command', 'clean', ({ base }) => git.gitRebaseInteractive(base, 'exec touch pwned\n'), refuses(/no step of a rebase/)],
+
+  ['cherry-pick', 'clean', ({ side }) => git.gitCherryPick(side), done('side b, main d, main a, base', { b: 'side' })],
+  ['cherry-pick', 'changed', ({ side }) => git.gitCherryPick(side), done('side b, main d, main a, base', { b: 'side' })],
+  ['cherry-pick', 'changed where it matters', ({ side }) => git.gitCherryPick(side), refuses(/would be overwritten/)],
+  ['cherry-pick', 'with a merge open', ({ side }) => git.gitCherryPick(side), refuses(/unmerged files/)],
+  ['cherry-pick into a conflict', 'clean', ({ topic }) => git.gitCherryPick(topic), stops('cherry-pick')],
+
+  ['revert', 'clean', ({ mainD }) => git.gitRevert(mainD), done('Revert "main d", main d, main a, base', { d: null })],
+  ['revert', 'changed where it matters', ({ mainA }) => git.gitRevert(mainA), refuses(/would be overwritten/)],
+  ['revert', 'with a merge open', ({ mainD }) => git.gitRevert(mainD), refuses(/unmerged files/)],
+  ['revert into a conflict', 'clean', ({ topic }) => git.gitRevert(topic), stops('revert')],
+
+  ['soft reset', 'changed', ({ base }) => git.gitReset('soft', base), done('base')],
+  ['soft reset', 'with a merge open', ({ base }) => git.gitReset('soft', base), refuses(/in the middle of a merge/)],
+  ['mixed reset', 'changed', ({ base }) => git.gitReset('mixed', base), done('base')],
+  ['hard reset', 'clean', ({ base }) => git.gitReset('hard', base), done('base', { a: 'base', d: null })],
+  ['reset to an option', 'changed', () => git.gitReset('hard', '--quiet'), refuses(/no name that git accepts/)],
+
+  ['squash', 'clean', ({ base }) => git.gitSquash(base, 'both\n\n- a\n- d'), done('both, base')],
+  ['squash', 'changed', ({ base }) => git.gitSquash(base, 'both'), done('both, base')],
+  ['squash', 'with a merge open', ({ base }) => git.gitSquash(base, 'both'), refuses(/Finish the merge/)],
+  ['squash onto another branch', 'clean', ({ side }) => git.gitSquash(side, 'both'), refuses(/not on the current branch/)],
+];
+
+describe('rewriting keeps every branch and every byte it was not asked to change', () => {
+  test.each(rows)('%s, %s', async (_, tree, act, expected) => {
+    const scratch = new Scratch(join(scratchFolder(), 'project'));
+    cpSync(template.root, scratch.root, { recursive: true });
+    trees[tree](scratch);
+    await git.gitOpen(scratch.root);
+    const before = everything(scratch);
+    const staged = scratch.git('diff', '--cached');
+
+    const outcome = await act(hashes);
+    const status = (await git.gitStatus())!;
+    if ('log' in expected) {
+      expect(outcome).toMatchObject({ ok: true });
+      expect(status).not.toHaveProperty('operation');
+      expect(scratch.git('log', '--first-parent', '--format=%s').split('\n')).toEqual(expected.log);
+      const files = Object.entries({ ...before.files, ...expected.files }).filter(([, content]) => content !== null);
+      const main = scratch.git('rev-parse', 'main');
+      expect(everything(scratch)).toEqual({
+        files: Object.fromEntries(files),
+        branches: { ...before.branches, main },
+      });
+      return;
+    }
+    expect(outcome).toEqual(refused('stops' in expected ? /CONFLICT/ : expected.refused));
+    if ('stops' in expected) {
+      expect(status.operation).toBe(expected.stops);
+      expect(status.conflicted.map(({ path }) => path)).toEqual(['a']);
+      expect(await git.gitAbortOperation()).toMatchObject({ ok: true });
+    }
+    expect(everything(scratch)).toEqual(before);
+    expect(scratch.git('diff', '--cached')).toBe(staged);
+    expect(scratch.git('symbolic-ref', 'HEAD')).toBe('refs/heads/main');
+  });
+});
+
+test('a stopped operation goes on once its conflicts are resolved, and a rebase can leave a commit out', async () => {
+  const scratch = scratchRepository();
+  history(scratch);
+  await git.gitOpen(scratch.root);
+  await git.gitMerge('topic');
+  scratch.write('a', 'both');
+  expect(await git.gitContinueOperation()).toEqual(refused(/unmerged/));
+  await git.gitStage(['a']);
+  expect(await git.gitContinueOperation()).toMatchObject({ ok: true });
+  expect(scratch.git('show', 'HEAD:a')).toBe('both');
+  expect(await git.gitContinueOperation()).toEqual({ ok: false, error: 'No operation is in progress.' });
+
+  scratch.git('reset', '--quiet', '--hard', 'HEAD^');
+  await git.gitRebase('topic');
+  expect(await git.gitRebaseSkip()).toMatchObject({ ok: true });
+  expect(scratch.git('log', '--format=%s').split('\n')).toEqual(['main d', 'topic a', 'base']);
+});
