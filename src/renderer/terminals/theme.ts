@@ -1,4 +1,5 @@
 /** The two palettes of all terminals. They follow the window's dark or light theme and none of its skins. */
+import './terminal.css';
 import type { ISearchDecorationOptions } from '@xterm/addon-search';
 import type { ITheme, Terminal } from '@xterm/xterm';
 
