@@ -1,17 +1,27 @@
 import type { Root } from './root.ts';
 
-/** Draws one screen when the environment asks for it, and ends the program. */
+/** Tests the program or draws one of its screens when the environment asks for it; both end the program. */
 export async function proveItself({ desktop }: Root): Promise<void> {
-  const { TARVIK_SHOT } = process.env;
-  if (TARVIK_SHOT === undefined || !desktop.window) return;
+  const { env } = process;
+  const tests = env.TARVIK_SMOKE === '1';
+  const picture = env.TARVIK_SHOT;
+  if (!desktop.window || (!tests && picture === undefined)) return;
+
   const { PageDriver } = await import('../desktop/driver.ts');
-  const { takeScreenshot } = await import('./selftest/screenshot.ts');
-  const code = await takeScreenshot(new PageDriver(desktop.window), TARVIK_SHOT, process.env).then(
-    () => 0,
-    (error) => {
-      console.error(`No screenshot: ${error.message}`);
-      return 1;
-    },
-  );
-  await desktop.exit(code);
+  const page = new PageDriver(desktop.window);
+  if (picture !== undefined) {
+    const { takeScreenshot } = await import('./selftest/screenshot.ts');
+    const drawn = takeScreenshot(page, picture, env).then(
+      () => 0,
+      (error) => {
+        console.error(`No screenshot: ${error.message}`);
+        return 1;
+      },
+    );
+    // With both, the test decides when the program ends, and how.
+    if (!tests) return desktop.exit(await drawn);
+  }
+  const { SelfTest } = await import('./selftest/selftest.ts');
+  const { stages } = await import('./selftest/stages.ts');
+  await desktop.exit(await new SelfTest({ page, env, settle: async () => {} }, stages).run());
 }

@@ -1,6 +1,9 @@
 import type { TarvikBridge } from '../../shared/channels.ts';
 
-declare const tarvik: TarvikBridge;
+/** The page's own, for the functions that run there. */
+declare global {
+  var tarvik: TarvikBridge;
+}
 
 interface Key {
   code: string;

@@ -1,7 +1,4 @@
-import type { TarvikBridge } from '../../shared/channels.ts';
 import type { Hand } from './hand.ts';
-
-declare const tarvik: TarvikBridge;
 
 /** One state of the window to be drawn, as the environment names it. */
 export interface Scene {

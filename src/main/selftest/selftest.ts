@@ -1,0 +1,139 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { PageDriver } from '../../desktop/driver.ts';
+import { Focus } from './focus.ts';
+import { type Hand, scriptOf } from './hand.ts';
+
+const LOAD_LIMIT_MS = 30_000;
+/** The page mounts, restores its state and subscribes to the main process. */
+const SETTLING_MS = 1_500;
+
+/** What a stage saw: plain values only, for it comes from the page and goes into the report. */
+export type Seen = Record<string, unknown>;
+
+export interface Stage {
+  /**
+   * When it runs: "folder" needs the prepared folder, "git" that the environment allows changes to its repository,
+   * "clean" that nothing went wrong so far.
+   */
+  needs: readonly ('folder' | 'git' | 'clean')[];
+  /** Drives the page, tells the problems it finds, and answers what goes into the report. */
+  run(test: SelfTest): Promise<Seen>;
+}
+
+/** What the program lends its self-test. */
+export interface SelfTestHost {
+  page: PageDriver;
+  env: NodeJS.ProcessEnv;
+  /** Stops what must not be in flight when the program ends, and puts back what it changed outside itself. */
+  settle(): Promise<void>;
+}
+
+/** Answered for a stage out of focus: it has no fields, and each that is read anyway is an empty list. */
+const SKIPPED = new Proxy({}, { get: () => [] });
+
+/** The end of a run that cannot go on. */
+class Broken extends Error {}
+
+export class SelfTest {
+  readonly problems = new Problems();
+  readonly focus: Focus;
+  readonly folder: string | null;
+
+  constructor(
+    private host: SelfTestHost,
+    private stages: readonly Stage[],
+    private settling = SETTLING_MS,
+  ) {
+    this.focus = new Focus(host.env.TARVIK_SMOKE_FOCUS);
+    this.folder = host.env.TARVIK_SMOKE_FOLDER || null;
+  }
+
+  /**
+   * Announces a stage and runs its function in the page, which sees its arguments and nothing else of the program.
+   * A function that fails ends the run.
+   */
+  evaluate = async <A extends unknown[], S extends Seen>(
+    stage: string,
+    script: (hand: Hand, ...args: A) => Promise<S>,
+    ...args: A
+  ): Promise<S> => {
+    this.problems.skipping = !this.focus.covers(stage);
+    console.log(`SMOKE: ${stage}${this.problems.skipping ? '  (skipped, not in focus)' : ''}`);
+    if (this.problems.skipping) return SKIPPED as S;
+    try {
+      return await this.host.page.run<S>(scriptOf(script, ...args));
+    } catch (error) {
+      throw new Broken(`script error in ${stage}: ${messageOf(error)}`);
+    }
+  };
+
+  /** Runs every stage and prints the verdict. Answers the exit code; never rejects. */
+  async run(): Promise<number> {
+    const lost = this.host.page.gone.then((reason) => Promise.reject(new Broken(`renderer gone (${reason})`)));
+    try {
+      const report = await Promise.race([this.#runStages(), lost]);
+      await this.host.settle();
+      return this.#tell(report);
+    } catch (error) {
+      console.error(`SMOKE FAIL: ${messageOf(error)}`);
+      await this.host.settle().catch(() => {});
+      return 1;
+    }
+  }
+
+  async #runStages(): Promise<Seen> {
+    const { page, env } = this.host;
+    const loaded = await Promise.race([page.loaded.then(() => true), sleep(LOAD_LIMIT_MS, false, { ref: false })]);
+    if (!loaded) throw new Broken('renderer did not load within 30s');
+    await sleep(this.settling);
+
+    const report: Seen = {};
+    for (const stage of this.stages) {
+      const met = {
+        folder: this.folder !== null,
+        git: env.TARVIK_SMOKE_GIT === '1',
+        clean: this.problems.length === 0,
+      };
+      if (stage.needs.every((need) => met[need])) Object.assign(report, await stage.run(this));
+    }
+    return report;
+  }
+
+  #tell(report: Seen): number {
+    const { areas } = this.focus;
+    if (areas.length) console.log(`SMOKE: focused on ${areas.join(', ')}; other stages were skipped`);
+    const text = JSON.stringify(report, null, 2);
+    if (this.problems.length === 0) {
+      console.log(`SMOKE PASS\n${text}`);
+      return 0;
+    }
+    console.error(['SMOKE FAIL:', ...this.problems.list.map((problem) => `  - ${problem}`), text].join('\n'));
+    return 1;
+  }
+}
+
+/** What went wrong so far, one sentence each. Nothing counts that a stage out of focus says. */
+class Problems {
+  readonly list: string[] = [];
+  skipping = false;
+
+  get length(): number {
+    return this.list.length;
+  }
+
+  push(problem: string): void {
+    if (!this.skipping) this.list.push(problem);
+  }
+
+  /** Records the sentence unless the condition holds. */
+  unless(condition: boolean, problem: string): void {
+    if (!condition) this.push(problem);
+  }
+
+  /** Prints a measurement, or why a stage did nothing. */
+  note(text: string): void {
+    if (!this.skipping) console.log(`SMOKE: ${text}`);
+  }
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

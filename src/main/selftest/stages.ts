@@ -1,0 +1,6 @@
+import type { Stage } from './selftest.ts';
+import { render } from './stages/render.ts';
+import { workspace } from './stages/workspace.ts';
+
+/** In the order in which they run, each on the window as the one before left it. */
+export const stages: readonly Stage[] = [render, workspace];
