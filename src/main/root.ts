@@ -1,6 +1,10 @@
 import type { Desktop } from '../desktop/desktop.ts';
+import { documents } from '../shared/channels/files.ts';
 import { runs } from '../shared/channels/runs.ts';
 import type { Push } from './channels/handlers.ts';
+import { FolderLists } from './folder/folder-lists.ts';
+import { FolderWatch } from './folder/folder-watch.ts';
+import { FolderOpener } from './folder/open-folder.ts';
 import { terminalLine } from '../shared/channels/terminals.ts';
 import { native } from './native.ts';
 import { hostScript, SIMULATOR_HELPER } from './places.ts';
@@ -25,7 +29,30 @@ export function buildRoot(desktop: Desktop) {
   const workspace = new WorkspaceService(native, { simulatorHelper: SIMULATOR_HELPER, xcrun: '/usr/bin/xcrun' });
   const androidCli = new AndroidCli();
 
-  return { desktop, native, push, questions, terminals, tasks, theme, workspace, androidCli };
+  const folderWatch = new FolderWatch(native, (changes) => push(documents.onFilesChanged, changes));
+  const folderLists = new FolderLists(desktop.folders.profile);
+  const folder = new FolderOpener({
+    native,
+    workspace,
+    watch: folderWatch,
+    lists: folderLists,
+    entitle: (title) => (desktop.title = title),
+  });
+
+  return {
+    desktop,
+    native,
+    push,
+    questions,
+    terminals,
+    tasks,
+    theme,
+    workspace,
+    folderWatch,
+    folderLists,
+    folder,
+    androidCli,
+  };
 }
 
 export type Root = ReturnType<typeof buildRoot>;
