@@ -14,6 +14,7 @@ import { TerminalHost } from './terminals/terminal-host.ts';
 import { Theme } from './theme/theme.ts';
 import { AndroidCli } from './workspace/android-cli.ts';
 import { WorkspaceService } from './workspace/workspace-service.ts';
+import { WorkspaceTasks } from './workspace/workspace-tasks.ts';
 
 /**
  * Builds every service of the main process, each once and after those it is given. What a service needs of the
@@ -39,6 +40,8 @@ export function buildRoot(desktop: Desktop) {
     entitle: (title) => (desktop.title = title),
   });
 
+  const workspaceTasks = new WorkspaceTasks(workspace, tasks.runner, () => folder.taskPrefix());
+
   return {
     desktop,
     native,
@@ -51,6 +54,7 @@ export function buildRoot(desktop: Desktop) {
     folderWatch,
     folderLists,
     folder,
+    workspaceTasks,
     androidCli,
   };
 }
