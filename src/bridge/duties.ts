@@ -26,11 +26,12 @@ const duties: Record<string, (...args: any[]) => unknown> = {
     document.execCommand(command);
   },
   /** Lays the dialogs over the page; they are a page of another origin, which stays for the next time. */
-  showDialogs(address: string, dark: boolean) {
+  async showDialogs(address: string, dark: boolean) {
+    if (!document.body) await new Promise((parsed) => addEventListener('DOMContentLoaded', parsed, { once: true }));
     dialogs ??= frameOver(address);
     // A frame lets the page through only while both are of one scheme.
     dialogs.style.colorScheme = dark ? 'dark' : 'light';
-    if (!dialogs.isConnected) document.documentElement.append(dialogs);
+    if (!dialogs.isConnected) document.body.append(dialogs);
     dialogs.showModal();
     dialogs.querySelector('iframe')!.focus();
   },
