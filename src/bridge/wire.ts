@@ -1,6 +1,8 @@
+import { tameBrowser } from './browser-habits.ts';
+import { perform } from './duties.ts';
 import { lineOver } from '../shared/line.ts';
 import { pack, Unpacker } from '../shared/packing.ts';
-import { CLOSED_BY_ANOTHER, type Leave, LINE_PATH, SOCKET_PATH, type Wire } from '../shared/wire.ts';
+import { CLOSED_BY_ANOTHER, LINE_PATH, SOCKET_PATH, type Shortcut, type Wire } from '../shared/wire.ts';
 
 type Listener = (...values: any[]) => void;
 
@@ -37,6 +39,7 @@ export function connect(): Wire {
   const unpacker = new Unpacker();
   const early: unknown[][] = [];
   let lastId = 0;
+  let shortcuts: Shortcut[] = [];
 
   // The key has done its work: it should stand neither in the address bar nor in the history.
   if (location.search.includes('key=')) history.replaceState(null, '', location.pathname);
@@ -63,11 +66,11 @@ export function connect(): Wire {
       const [channel, payload, ticket] = rest;
       const direct = new WebSocket(address(LINE_PATH, { ticket }));
       direct.onopen = () => lines.call(channel, [lineOver(direct), ...payload]);
-    } else if (kind === 'leave') {
-      const work: Promise<unknown>[] = [];
-      const detail: Leave = { waitUntil: (promise) => void work.push(promise) };
-      dispatchEvent(new CustomEvent('leave', { detail }));
-      void Promise.allSettled(work).then(() => post(['left']));
+    } else if (kind === 'shortcuts') {
+      shortcuts = rest[0];
+    } else if (kind === 'do') {
+      const [id, duty, args] = rest;
+      void perform(duty, args).then((value) => post(['done', id, value]));
     }
   };
 
@@ -85,6 +88,18 @@ export function connect(): Wire {
     waiting.clear();
     sayThatItEnded(code === CLOSED_BY_ANOTHER);
   };
+
+  const { platform, window: kind } = document.documentElement.dataset;
+  tameBrowser({
+    mac: platform === 'darwin',
+    shortcuts: () => shortcuts,
+    choose: (index) => post(['choose', index]),
+    openLink: kind === 'own' ? (url) => post(['link', url]) : null,
+  });
+
+  const dark = matchMedia('(prefers-color-scheme: dark)');
+  dark.onchange = () => post(['dark', dark.matches]);
+  post(['dark', dark.matches]);
 
   return {
     request: (channel, args) =>

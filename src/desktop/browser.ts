@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { accessSync, closeSync, constants, mkdirSync, openSync, readFileSync, rmSync, writeSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import type { ThemeMode } from '../shared/theme.ts';
 import { Devtools } from './devtools.ts';
 
 interface BrowserOptions {
@@ -13,10 +14,14 @@ interface BrowserOptions {
   port: number;
   headless: boolean;
   size: { width: number; height: number };
+  theme: ThemeMode;
 }
 
 const MAC_BROWSERS = ['Google Chrome', 'Chromium'].map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`);
 const PROGRAMS = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
+
+/** What the empty window looks like until the page has come: a dark one must not flash up in white. */
+const GROUND = { system: {}, light: { GTK_THEME: 'Adwaita' }, dark: { GTK_THEME: 'Adwaita:dark' } };
 
 /** The browser that draws our windows. */
 export class Browser {
@@ -46,7 +51,11 @@ export class Browser {
     // The browser refuses its sandbox to root, and warns about that across the page unless it is told of a test.
     if (process.getuid?.() === 0) args.push('--no-sandbox', '--test-type');
     // A session of its own: an interrupt typed in our terminal must not end the browser before the page has saved.
-    this.#child = spawn(findBrowser(), args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], detached: true });
+    this.#child = spawn(findBrowser(), args, {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      detached: true,
+      env: { ...process.env, ...GROUND[options.theme] },
+    });
     const [, , , output, input] = this.#child.stdio;
     this.devtools = new Devtools(output as Writable, input as Readable);
     this.ended = new Promise((resolve) => {
@@ -58,6 +67,10 @@ export class Browser {
       this.#child.on('exit', end);
       this.#child.on('error', end);
     });
+  }
+
+  get pid(): number {
+    return this.#child.pid ?? 0;
   }
 
   /** Ends the browser so that it writes down what pages stored; only a browser that does not answer is killed. */

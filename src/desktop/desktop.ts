@@ -2,12 +2,16 @@ import { EventEmitter } from 'node:events';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { ThemeMode } from '../shared/theme.ts';
 import { Browser } from './browser.ts';
 import type { Channels, Page } from './channels.ts';
+import { type Clipboard, PageClipboard, XClipboard } from './clipboard.ts';
 import { Host } from './host.ts';
+import { type Menu, type MenuShortcut, shortcutsOf } from './menu.ts';
 import { servePages } from './pages.ts';
 import { Server } from './server.ts';
 import { Sockets } from './sockets.ts';
+import * as system from './system.ts';
 import { BrowserWindow } from './window.ts';
 
 /** What the window layer must know of the program it serves. */
@@ -36,43 +40,61 @@ interface Events {
   closed: [];
   /** A page was closed, left or reloaded: what was done for it alone has nobody left to look at it. */
   gone: [Page];
+  /** Dark colours have come into or out of use. */
+  dark: [boolean];
 }
 
+const SIZE = { width: 1280, height: 820 };
 /** The longest that a page may take to save before it is closed all the same. */
 const LEAVE_LIMIT = 5000;
+/** What a link may open outside the program. */
+const OPENABLE = ['http:', 'https:', 'mailto:'];
 
 /** Stands where a desktop shell would: windows, pages, dialogs and the life cycle of one program. */
 export class Desktop extends EventEmitter<Events> {
+  readonly version: string;
   /** May be changed until `start`. */
   readonly folders: { profile: string; data: string; home: string; temporary: string };
+  readonly clipboard: Clipboard;
+  /** The main window, where it is ours: an own browser window, not a page in a browser of the person's. */
+  window: BrowserWindow | null = null;
   #program: Program;
   #server: Server;
   #sockets: Sockets;
   #browser: Browser | null = null;
-  #window: BrowserWindow | null = null;
-  #leaving: Promise<unknown> | null = null;
+  #shortcuts: MenuShortcut[] = [];
+  #theme: ThemeMode = 'system';
+  #systemIsDark = false;
+  #root: Record<string, string>;
+  #leaving: Promise<void> | null = null;
   #ending: Promise<never> | null = null;
   #exitCode = 0;
 
   constructor(program: Program) {
     super();
     this.#program = program;
+    this.version = program.version;
     const home = homedir();
     const data =
       process.platform === 'darwin'
         ? join(home, 'Library', 'Application Support')
         : process.env.XDG_CONFIG_HOME || join(home, '.config');
     this.folders = { profile: join(data, program.name), data, home, temporary: tmpdir() };
+    this.#root = { 'data-platform': process.platform, 'data-window': this.#drawsWindows ? 'own' : 'foreign' };
     this.#server = new Server(`${program.name.toLowerCase()}.localhost`, this.#drawsWindows);
     this.#sockets = new Sockets(this.#server, {
-      opened: () => {},
+      opened: (page) =>
+        page.post(
+          'shortcuts',
+          this.#shortcuts.map(({ keys, native }) => ({ keys, native })),
+        ),
       gone: (page) => this.emit('gone', page),
+      chosen: (index) => this.#shortcuts[index]?.click?.(),
+      link: (address) => this.openLink(address),
+      dark: (dark) => this.#change(() => (this.#systemIsDark = dark)),
     });
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => this.quit());
-  }
-
-  get version(): string {
-    return this.#program.version;
+    this.clipboard = process.env.DISPLAY ? new XClipboard() : new PageClipboard(() => this.#sockets.main);
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void this.quit());
   }
 
   get channels(): Channels {
@@ -84,9 +106,37 @@ export class Desktop extends EventEmitter<Events> {
     return this.#sockets.main;
   }
 
-  /** The main window when it is one of ours: null without one, and while another browser shows the page. */
-  get window(): BrowserWindow | null {
-    return this.#window;
+  /** The version of the browser that shows the page. */
+  get browser(): string {
+    return this.#sockets.main?.browser ?? '';
+  }
+
+  /** Whether dark colours are in use: as chosen, or as the system has it. */
+  get dark(): boolean {
+    return this.#theme === 'system' ? this.#systemIsDark : this.#theme === 'dark';
+  }
+
+  get theme(): ThemeMode {
+    return this.#theme;
+  }
+
+  set theme(mode: ThemeMode) {
+    this.#change(() => (this.#theme = mode));
+  }
+
+  /** The colour behind the page, seen before it has painted. */
+  set background(colour: string) {
+    this.#root['style'] = `background:${colour}`;
+    void this.#sockets.main?.ask('background', colour);
+  }
+
+  set title(text: string) {
+    void this.#sockets.main?.ask('title', text);
+  }
+
+  /** The program's menus. Outside macOS nobody sees them: they are known by their keys. */
+  set menus(menus: Menu[]) {
+    this.#shortcuts = shortcutsOf(menus);
   }
 
   /** Serves the pages. */
@@ -107,7 +157,7 @@ export class Desktop extends EventEmitter<Events> {
           Object.entries(this.#program.policy(media))
             .map((directive) => directive.join(' '))
             .join('; '),
-        root: () => ({ 'data-platform': process.platform }),
+        root: () => this.#root,
       }),
     );
   }
@@ -118,26 +168,62 @@ export class Desktop extends EventEmitter<Events> {
       console.log(`Open ${this.#server.invitation('ui', { once: false })}`);
       return;
     }
-    this.#browser = new Browser({
+    const browser = new Browser({
       folder: join(this.folders.profile, 'browser'),
       address: this.#server.invitation('ui', { once: true }),
       domain: this.#server.domain,
       port: this.#server.port,
       headless: !hasDisplay(),
-      size: { width: 1280, height: 820 },
+      size: SIZE,
+      theme: this.#theme,
     });
-    const window = await BrowserWindow.open(this.#browser);
-    this.#window = window;
+    this.#browser = browser;
+    const window = await BrowserWindow.open(browser, { leave: () => this.#leave() });
+    this.window = window;
     void window.closed.then(() => {
-      this.#window = null;
-      return this.#ending ?? this.emit('closed');
+      this.window = null;
+      if (!this.#ending) this.emit('closed');
     });
+    if (!(await window.hasFrame(browser.pid))) {
+      this.#root['data-frame'] = 'none';
+      await this.#sockets.main?.ask('frame', 'none');
+    }
+  }
+
+  /** Opens a web or mail address outside the program; anything else stays closed. */
+  openLink(address: string): void {
+    if (!URL.canParse(address)) return;
+    const url = new URL(address);
+    if (!OPENABLE.includes(url.protocol)) return;
+    if (this.#drawsWindows) system.open(url.href);
+    // There is no display to open it on, but there is the browser that shows the page.
+    else void this.#sockets.main?.ask('openLink', url.href);
+  }
+
+  /** Opens a file with the program that the person chose for its kind. */
+  openFile(path: string): void {
+    system.open(path);
+  }
+
+  /** Shows a file in the file manager. */
+  reveal(path: string): void {
+    void system.reveal(path);
+  }
+
+  /** Moves a file or folder to the Trash; fails with the reason when it stays. */
+  trash(path: string): Promise<void> {
+    return system.trash(path);
+  }
+
+  /** Performs "cut", "copy", "paste" or "selectAll" on whatever has the focus in the main window. */
+  edit(command: 'cut' | 'copy' | 'paste' | 'selectAll'): void {
+    if (this.window) void this.window.edit(command).catch(() => {});
+    else void this.#sockets.main?.ask('edit', command);
   }
 
   /** Asks to quit. The page saves first: nothing that it sends while it closes is sure to arrive. */
   async quit(): Promise<void> {
-    this.#leaving ??= Promise.race([this.#sockets.main?.leave(), after(LEAVE_LIMIT)]);
-    await this.#leaving;
+    await (this.#leaving ??= this.#leave());
     let held = false;
     this.emit('quit', { hold: () => (held = true) });
     if (!held) await this.exit(0);
@@ -149,6 +235,7 @@ export class Desktop extends EventEmitter<Events> {
     this.#ending ??= (async () => {
       await this.#browser?.close();
       Host.killAll();
+      if (this.clipboard instanceof XClipboard) this.clipboard.close();
       this.#server.close();
       process.exit(this.#exitCode);
     })();
@@ -158,6 +245,16 @@ export class Desktop extends EventEmitter<Events> {
   /** Whether we open windows of our own; else any browser on this machine can be one. */
   get #drawsWindows(): boolean {
     return hasDisplay() || this.#program.unseen;
+  }
+
+  async #leave(): Promise<void> {
+    await Promise.race([this.#sockets.main?.ask('leave'), after(LEAVE_LIMIT)]);
+  }
+
+  #change(change: () => void): void {
+    const before = this.dark;
+    change();
+    if (this.dark !== before) this.emit('dark', this.dark);
   }
 }
 

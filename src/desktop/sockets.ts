@@ -15,6 +15,12 @@ interface PageEvents {
   opened(page: SocketPage): void;
   /** A page was closed, reloaded or lost. */
   gone(page: SocketPage): void;
+  /** A shortcut of the menu was pressed. */
+  chosen(index: number): void;
+  /** The page wants an address opened outside. */
+  link(address: string): void;
+  /** Whether the browser prefers dark colours. */
+  dark(dark: boolean): void;
 }
 
 /** Every page's one connection, and the handlers that answer on it. */
@@ -29,9 +35,9 @@ export class Sockets implements Channels {
   constructor(server: Server, events: PageEvents) {
     this.#events = events;
     server.upgrade(SOCKET_PATH, (request, socket, head, url) => {
-      this.#server.handleUpgrade(request, socket, head, (opened) =>
-        this.#open(opened, (url.searchParams.get('page') ?? '').replace(/^\/index\.html$/, '/')),
-      );
+      const path = (url.searchParams.get('page') ?? '').replace(/^\/index\.html$/, '/');
+      const browser = /(?:Chrome|Firefox|Version)\/([\d.]+)/.exec(request.headers['user-agent'] ?? '')?.[1] ?? '';
+      this.#server.handleUpgrade(request, socket, head, (opened) => this.#open(opened, path, browser));
     });
     server.upgrade(LINE_PATH, (request, socket, head, url) => {
       const ticket = url.searchParams.get('ticket') ?? '';
@@ -61,10 +67,10 @@ export class Sockets implements Channels {
     this.#handlers.set(channel, handler);
   }
 
-  #open(socket: WebSocket, path: string): void {
+  #open(socket: WebSocket, path: string, browser: string): void {
     // A reloaded page may speak before the end of the old one has been heard.
     if (path === '/') this.main?.leaveTo(CLOSED_BY_ANOTHER);
-    const page = new SocketPage(++this.#lastId, path, socket, (hand) => {
+    const page = new SocketPage(++this.#lastId, path, browser, socket, (hand) => {
       const ticket = randomBytes(16).toString('base64url');
       this.#tickets.set(ticket, hand);
       return { ticket, forget: () => this.#tickets.delete(ticket) };
@@ -95,8 +101,15 @@ export class Sockets implements Channels {
     } else if (kind === 'tell') {
       const [channel, args] = rest as [string, unknown[]];
       void this.#run('message', page, channel, args).catch((error) => console.error(`"${channel}" failed:`, error));
-    } else if (kind === 'left') {
-      page.left();
+    } else if (kind === 'done') {
+      const [id, value] = rest as [number, unknown];
+      page.done(id, value);
+    } else if (kind === 'choose') {
+      this.#events.chosen(Number(rest[0]));
+    } else if (kind === 'link') {
+      this.#events.link(String(rest[0]));
+    } else if (kind === 'dark') {
+      this.#events.dark(rest[0] === true);
     }
   }
 
@@ -122,11 +135,13 @@ export class SocketPage implements Page {
   gone = false;
   onGone: () => void = () => {};
   #forget = new Set<() => void>();
-  #leaving: { promise: Promise<void>; done: () => void } | null = null;
+  #waiting = new Map<number, (value: unknown) => void>();
+  #lastId = 0;
 
   constructor(
     readonly id: number,
     readonly path: string,
+    readonly browser: string,
     private socket: WebSocket,
     private ticket: (hand: Hand) => { ticket: string; forget: () => void },
   ) {
@@ -146,21 +161,17 @@ export class SocketPage implements Page {
     this.post('line', channel, payload, ticket);
   }
 
-  /** Lets the page bring its work to safety. Settles when it has, or when it is gone. */
-  leave(): Promise<void> {
-    if (this.gone) return Promise.resolve();
-    if (!this.#leaving) {
-      let done = () => {};
-      const promise = new Promise<void>((resolve) => (done = resolve));
-      this.#leaving = { promise, done };
-      this.post('leave');
-    }
-    return this.#leaving.promise;
+  /** Has the page do one of its duties (see bridge/duties.ts). Answers null when it cannot, or has gone. */
+  ask(duty: string, ...args: unknown[]): Promise<unknown> {
+    if (this.gone) return Promise.resolve(null);
+    const id = ++this.#lastId;
+    this.post('do', id, duty, args);
+    return new Promise((resolve) => this.#waiting.set(id, resolve));
   }
 
-  left(): void {
-    this.#leaving?.done();
-    this.#leaving = null;
+  done(id: number, value: unknown): void {
+    this.#waiting.get(id)?.(value);
+    this.#waiting.delete(id);
   }
 
   /** Ends the connection for a reason that the page can tell the person. */
@@ -178,7 +189,7 @@ export class SocketPage implements Page {
     if (this.gone) return;
     this.gone = true;
     for (const forget of this.#forget) forget();
-    this.left();
+    for (const id of [...this.#waiting.keys()]) this.done(id, null);
     this.onGone();
   }
 }

@@ -1,21 +1,64 @@
+import { execFile } from 'node:child_process';
 import type { Browser } from './browser.ts';
+
+type Command = 'cut' | 'copy' | 'paste' | 'selectAll';
+
+interface Keeper {
+  /** Lets the page save; settles in a few seconds at most. */
+  leave(): Promise<void>;
+}
 
 /** The main window: a browser window of ours, driven over the debugging pipe. */
 export class BrowserWindow {
   #session = '';
   #target = '';
+  /** What the browser was about to do when the page said that it is not ready. */
+  #interrupted: 'reload' | 'stay' | null = null;
+  #saved = false;
   readonly closed: Promise<void>;
 
-  private constructor(private browser: Browser) {
+  private constructor(
+    private browser: Browser,
+    private keeper: Keeper,
+  ) {
+    const { devtools } = browser;
     this.closed = new Promise((resolve) => {
-      browser.devtools.on('Target.targetDestroyed', ({ targetId }) => targetId === this.#target && resolve());
+      devtools.on('Target.targetDestroyed', ({ targetId }) => targetId === this.#target && resolve());
       void browser.ended.then(resolve);
+    });
+    const here = (listener: (event: any) => void) => (event: any, session?: string) =>
+      session === this.#session && (event.frameId === undefined || event.frameId === this.#target) && listener(event);
+    devtools.on(
+      'Page.frameStartedNavigating',
+      here(({ navigationType }) => (this.#interrupted = navigationType.startsWith('reload') ? 'reload' : 'stay')),
+    );
+    devtools.on(
+      'Page.frameRequestedNavigation',
+      here(({ reason }) => (this.#interrupted = reason === 'reload' ? 'reload' : 'stay')),
+    );
+    devtools.on(
+      'Page.frameNavigated',
+      here(({ frame }) => {
+        if (frame.id !== this.#target) return;
+        this.#interrupted = null;
+        this.#saved = false;
+      }),
+    );
+    devtools.on(
+      'Page.javascriptDialogOpening',
+      here(({ type }) => void (type === 'beforeunload' && this.#holdBack())),
+    );
+    // The page opens its links through us; whatever slips through would be a browser window without a program.
+    devtools.on('Target.targetCreated', ({ targetInfo }) => {
+      if (targetInfo.type === 'page' && targetInfo.openerId) {
+        void devtools.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {});
+      }
     });
   }
 
   /** Resolves once the browser's first window is there and can be driven. */
-  static async open(browser: Browser): Promise<BrowserWindow> {
-    const window = new BrowserWindow(browser);
+  static async open(browser: Browser, keeper: Keeper): Promise<BrowserWindow> {
+    const window = new BrowserWindow(browser, keeper);
     const { devtools } = browser;
     const target = new Promise<string>((resolve, reject) => {
       devtools.on(
@@ -32,11 +75,87 @@ export class BrowserWindow {
     return window;
   }
 
+  /** One command of the browser's debugging protocol, for this window's page. */
   send<T = any>(method: string, parameters: Record<string, unknown> = {}): Promise<T> {
     return this.browser.devtools.send<T>(method, parameters, this.#session);
   }
+
   /** Hears an event of this window's page. */
   on(event: string, listener: (parameters: any) => void): () => void {
     return this.browser.devtools.on(event, (parameters, session) => session === this.#session && listener(parameters));
   }
+
+  /** Brings the window before the person, also when it was minimised. */
+  async show(): Promise<void> {
+    if ((await this.#state()) === 'minimized') await this.#become('normal');
+    await this.send('Page.bringToFront');
+  }
+
+  minimize(): Promise<void> {
+    return this.#become('minimized');
+  }
+
+  async toggleMaximize(): Promise<void> {
+    await this.#become((await this.#state()) === 'normal' ? 'maximized' : 'normal');
+  }
+
+  async close(): Promise<void> {
+    await this.keeper.leave();
+    this.#saved = true;
+    await this.send('Page.close').catch(() => {});
+  }
+
+  async reload(): Promise<void> {
+    await this.keeper.leave();
+    this.#saved = true;
+    await this.send('Page.reload').catch(() => {});
+  }
+
+  /** Performs an edit on whatever has the focus, as its key would. */
+  async edit(command: Command): Promise<void> {
+    await this.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] });
+    await this.send('Input.dispatchKeyEvent', { type: 'keyUp' });
+  }
+
+  /** Whether anything outside the page draws a title bar with the window's buttons. */
+  async hasFrame(pid: number): Promise<boolean> {
+    if (process.platform !== 'linux' || !process.env.DISPLAY) return true;
+    const drawn = await this.send('Runtime.evaluate', { expression: 'outerHeight > innerHeight' });
+    if (drawn.result.value) return true;
+    const list = await xprop('-root', '_NET_CLIENT_LIST');
+    if (list === null) return true;
+    for (const id of list.match(/0x[0-9a-f]+/g) ?? []) {
+      const facts = (await xprop('-id', id, '_NET_WM_PID', '_NET_FRAME_EXTENTS')) ?? '';
+      if (Number(/PID.* = (\d+)/.exec(facts)?.[1]) !== pid) continue;
+      return /EXTENTS.* = .*[1-9]/.test(facts);
+    }
+    return false;
+  }
+
+  /** The page has work that is not safe yet: it saves first, then the browser may go on. */
+  async #holdBack(): Promise<void> {
+    const next = this.#interrupted;
+    this.#interrupted = null;
+    await this.send('Page.handleJavaScriptDialog', { accept: this.#saved }).catch(() => {});
+    if (this.#saved || next === 'stay') return;
+    await (next === 'reload' ? this.reload() : this.close());
+  }
+
+  async #state(): Promise<string> {
+    const { bounds } = await this.browser.devtools.send('Browser.getWindowForTarget', { targetId: this.#target });
+    return bounds.windowState;
+  }
+
+  async #become(windowState: string): Promise<void> {
+    const { devtools } = this.browser;
+    const { windowId } = await devtools.send('Browser.getWindowForTarget', { targetId: this.#target });
+    await devtools.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+  }
+}
+
+/** What the X server says; null when nobody can ask it. */
+function xprop(...args: string[]): Promise<string | null> {
+  return new Promise((resolve) =>
+    execFile('xprop', args, { timeout: 2000 }, (error, output) => resolve(error ? null : output)),
+  );
 }

@@ -7,6 +7,7 @@ import { hostScript } from './places.ts';
 import { PageQuestions } from './questions/questions.ts';
 import { createTasks } from './tasks/tasks.ts';
 import { TerminalHost } from './terminals/terminal-host.ts';
+import { Theme } from './theme/theme.ts';
 
 /**
  * Builds every service of the main process, each once and after those it is given. What a service needs of the
@@ -18,8 +19,9 @@ export function buildRoot(desktop: Desktop) {
   const terminals = new TerminalHost(hostScript('terminal-host'), (id) => push(terminalLine.lost, { id, code: -1 }));
 
   const tasks = createTasks(native, (batch) => push(runs.onTaskBatch, batch));
+  const theme = new Theme(desktop);
 
-  return { desktop, native, push, questions, terminals, tasks };
+  return { desktop, native, push, questions, terminals, tasks, theme };
 }
 
 export type Root = ReturnType<typeof buildRoot>;

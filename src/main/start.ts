@@ -4,7 +4,8 @@ import type { Root } from './root.ts';
 
 /** Brings the services up, in an order that matters: what a page may ask for is there before the page is. */
 export async function start(root: Root): Promise<void> {
-  const { desktop, tasks } = root;
+  const { desktop, tasks, theme } = root;
+  theme.restore();
   registerChannels(desktop.channels, root);
   await desktop.start();
   tasks.stream.pump();

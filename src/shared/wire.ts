@@ -33,6 +33,12 @@ export interface Leave {
   waitUntil(work: Promise<unknown>): void;
 }
 
+/** Keys of the menu, as "CmdOrCtrl+Shift+I"; the native ones are left to the browser. */
+export interface Shortcut {
+  keys: string;
+  native: boolean;
+}
+
 export const SOCKET_PATH = '/.socket';
 export const LINE_PATH = '/.line';
 /** The code with which a connection ends when the same page was opened elsewhere. */

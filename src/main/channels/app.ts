@@ -1,13 +1,22 @@
-import type { app, edit, menuBar, update, window } from '../../shared/channels/app.ts';
+import type { app, edit, EditCommand, menuBar, update, window } from '../../shared/channels/app.ts';
+import { isThemeMode } from '../../shared/theme.ts';
 import type { Root } from '../root.ts';
+import { textOf } from './arguments.ts';
 import { type Handlers, notYet } from './handlers.ts';
 
-export function appHandlers({ desktop }: Root): Handlers<typeof app> {
+export function appHandlers({ desktop, theme }: Root): Handlers<typeof app> {
   return {
-    openLink: notYet(undefined),
-    about: () => ({ version: desktop.version, shell: '', browser: '', runtime: process.versions.node, updates: false }),
+    openLink: (url: unknown) => desktop.openLink(textOf(url) ?? ''),
+    about: () => ({
+      version: desktop.version,
+      shell: desktop.version,
+      browser: desktop.browser,
+      runtime: process.versions.node,
+      updates: false,
+    }),
     tourAllowed: () => process.env['TARVIK_SMOKE'] !== '1',
-    setTheme: notYet(undefined),
+    // The theme holds for this run also when it cannot be written down.
+    setTheme: (mode: unknown) => void (isThemeMode(mode) && theme.choose(mode).catch(() => {})),
   };
 }
 
@@ -20,14 +29,20 @@ export function updateHandlers(): Handlers<typeof update> {
   };
 }
 
-export function editHandlers(): Handlers<typeof edit> {
-  return { fallback: notYet(undefined) };
+const EDITS: readonly unknown[] = ['cut', 'copy', 'paste', 'selectAll'] satisfies EditCommand[];
+
+export function editHandlers({ desktop }: Root): Handlers<typeof edit> {
+  return { fallback: (command) => void (EDITS.includes(command) && desktop.edit(command)) };
 }
 
 export function menuBarHandlers(): Handlers<typeof menuBar> {
   return { publish: notYet(undefined) };
 }
 
-export function windowHandlers(): Handlers<typeof window> {
-  return { minimize: notYet(undefined), toggleMaximize: notYet(undefined), close: notYet(undefined) };
+export function windowHandlers({ desktop }: Root): Handlers<typeof window> {
+  return {
+    minimize: () => void desktop.window?.minimize(),
+    toggleMaximize: () => void desktop.window?.toggleMaximize(),
+    close: () => void desktop.window?.close(),
+  };
 }

@@ -38,7 +38,7 @@ export function handlersOver(root: Root): Handlers<typeof everything> {
     daemons: daemonHandlers(),
     clipboard: clipboardHandlers(),
     terminal: terminalHandlers(root),
-    edit: editHandlers(),
+    edit: editHandlers(root),
     git: gitHandlers(root),
     worktrees: worktreeHandlers(),
     chats: chatHandlers(),
@@ -47,7 +47,7 @@ export function handlersOver(root: Root): Handlers<typeof everything> {
     notes: noteHandlers(),
     github: githubHandlers(),
     menuBar: menuBarHandlers(),
-    window: windowHandlers(),
+    window: windowHandlers(root),
     agentReplies: agentReplyHandlers(root),
     terminalLine: terminalLineHandlers(root),
   };

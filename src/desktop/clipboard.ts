@@ -1,0 +1,106 @@
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
+
+/** Formats are named as the system names them: "text/plain", "image/png", "text/uri-list" on Linux. */
+export interface Clipboard {
+  readText(): Promise<string>;
+  writeText(text: string): Promise<void>;
+  /** The picture as PNG; null when there is none. */
+  readImage(): Promise<Uint8Array | null>;
+  writeImage(png: Uint8Array): Promise<void>;
+  formats(): Promise<string[]>;
+  /** The raw content in one of the formats; null when it is not there. */
+  read(format: string): Promise<Uint8Array | null>;
+}
+
+const LIMIT = { encoding: 'buffer' as const, maxBuffer: 2 ** 30, timeout: 5000 };
+
+/** The clipboard of the X window system, which another program serves for us. */
+export class XClipboard implements Clipboard {
+  /** Whoever copied last hands the content out for as long as it lives. */
+  #server: ChildProcess | null = null;
+
+  async readText(): Promise<string> {
+    const formats = await this.formats();
+    const format = ['UTF8_STRING', 'text/plain;charset=utf-8', 'text/plain'].find((name) => formats.includes(name));
+    return format ? ((await this.#output(format)) ?? '').toString() : '';
+  }
+
+  writeText(text: string): Promise<void> {
+    return this.#write('UTF8_STRING', Buffer.from(text));
+  }
+
+  readImage(): Promise<Uint8Array | null> {
+    return this.read('image/png');
+  }
+
+  writeImage(png: Uint8Array): Promise<void> {
+    return this.#write('image/png', png);
+  }
+
+  async formats(): Promise<string[]> {
+    return ((await this.#output('TARGETS')) ?? '').toString().split('\n').filter(Boolean);
+  }
+
+  async read(format: string): Promise<Buffer | null> {
+    // Some programs hand out what they have whatever they are asked for: a text would come as a picture.
+    return (await this.formats()).includes(format) ? this.#output(format) : null;
+  }
+
+  /** Ends the program that serves what we copied. */
+  close(): void {
+    this.#server?.kill();
+  }
+
+  #output(format: string): Promise<Buffer | null> {
+    return new Promise((resolve) => {
+      execFile('xclip', ['-selection', 'clipboard', '-out', '-target', format], LIMIT, (error, output) =>
+        resolve(error ? null : output),
+      );
+    });
+  }
+
+  #write(format: string, content: Uint8Array): Promise<void> {
+    return new Promise((resolve, reject) => {
+      // "-quiet" keeps it our child: by itself it would go into the background and stay there.
+      const server = spawn('xclip', ['-quiet', '-selection', 'clipboard', '-in', '-target', format], {
+        stdio: ['pipe', 'ignore', 'pipe'],
+      });
+      // It speaks once it owns the clipboard: only then does a reader find the new content.
+      server.stderr.once('data', () => resolve());
+      server.on('error', () => reject(new Error('The clipboard needs the program "xclip".')));
+      server.on('exit', () => resolve());
+      server.stdin.on('error', () => {});
+      server.stdin.end(content);
+      this.#server = server;
+    });
+  }
+}
+
+/** The clipboard that the browser shows its page, where this machine has none of its own. */
+export class PageClipboard implements Clipboard {
+  constructor(private page: () => { ask(duty: string, ...args: unknown[]): Promise<unknown> } | null) {}
+
+  async readText(): Promise<string> {
+    return ((await this.read('text/plain')) ?? '').toString();
+  }
+
+  async writeText(text: string): Promise<void> {
+    await this.page()?.ask('writeClipboard', 'text/plain', Buffer.from(text));
+  }
+
+  readImage(): Promise<Uint8Array | null> {
+    return this.read('image/png');
+  }
+
+  async writeImage(png: Uint8Array): Promise<void> {
+    await this.page()?.ask('writeClipboard', 'image/png', png);
+  }
+
+  async formats(): Promise<string[]> {
+    return ((await this.page()?.ask('clipboardFormats')) as string[] | undefined) ?? [];
+  }
+
+  async read(format: string): Promise<Buffer | null> {
+    return ((await this.page()?.ask('readClipboard', format)) as Buffer | null | undefined) ?? null;
+  }
+}
