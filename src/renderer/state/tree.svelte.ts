@@ -13,6 +13,15 @@ export class TreeState extends EditorState {
     this.expanded = new Map(this.expanded).set(directory, entries);
   }
 
+  /** Reads the listing of a folder again, if it is unfolded. */
+  async refreshDirectory(directory: string): Promise<void> {
+    const before = this.expanded.get(directory);
+    if (!before) return;
+    const entries = await tarvik.listDirectory(directory).catch(() => before);
+    // It may have been folded, or the whole folder left, while the answer was on its way.
+    if (this.expanded.has(directory)) this.expanded = new Map(this.expanded).set(directory, entries);
+  }
+
   /** The window leaves its folder. */
   clearTree(): void {
     this.expanded = new Map();
