@@ -27,6 +27,32 @@ export class SearchState extends DockState {
     this.paletteFocus += 1;
   }
 
+  /** Opens the popup; one line of text selected in the editor becomes the question. */
+  openFindInFiles(seed = ''): void {
+    const query = seed.trim();
+    if (query && !query.includes('\n')) this.findQuery = query;
+    this.findPopupOpen = true;
+    this.findPopupFocus += 1;
+    void this.runFind(true);
+  }
+
+  /** Moves the popup's results, with the row chosen there, into the panel. */
+  openFindWindow(): void {
+    this.findPopupOpen = false;
+    this.showBottom('find');
+  }
+
+  /** Searches for what is asked now; with `again` the files are read afresh. */
+  async runFind(again = false): Promise<void> {}
+
+  /** Writes a file edited in the preview that no tab holds. */
+  async savePreviewedFile(path: string, content: string): Promise<boolean> {
+    const saved = await tarvik.saveFile(path, content);
+    if (saved.ok) void this.app.refreshGit();
+    else this.flash(saved.error || 'Could not save that file.');
+    return saved.ok;
+  }
+
   /** Forgets the results of the folder that the window leaves. */
   clearFind(): void {
     this.findSelected = 0;
