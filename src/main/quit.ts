@@ -5,7 +5,8 @@ import type { Root } from './root.ts';
 const CORE_LIMIT = 4_000;
 
 /** Lets go of everything outside the program before it ends. */
-export function attachQuit({ desktop, tasks, terminals }: Root): void {
+export function attachQuit(root: Root): void {
+  const { desktop, tasks, terminals } = root;
   desktop.on('closed', () => {
     tasks.runner.disposeAll();
     void desktop.quit();
@@ -17,11 +18,17 @@ export function attachQuit({ desktop, tasks, terminals }: Root): void {
     if (ready) return;
     request.hold();
     terminals.disposeAll();
-    stopped ??= Promise.race([tasks.stream.stop().catch(console.error), after(CORE_LIMIT)]).then(() => {
+    stopped ??= Promise.race([stopWaiting(root), after(CORE_LIMIT)]).then(() => {
       ready = true;
       return desktop.quit();
     });
   });
+}
+
+/** Ends every wait for the native core, in this order: one that lands later would find no program any more. */
+async function stopWaiting({ folderWatch, tasks }: Root): Promise<void> {
+  await folderWatch.stop().catch(console.error);
+  await tasks.stream.stop().catch(console.error);
 }
 
 const after = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));

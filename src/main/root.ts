@@ -1,6 +1,10 @@
 import type { Desktop } from '../desktop/desktop.ts';
+import { documents } from '../shared/channels/files.ts';
 import { runs } from '../shared/channels/runs.ts';
 import type { Push } from './channels/handlers.ts';
+import { FolderLists } from './folder/folder-lists.ts';
+import { FolderWatch } from './folder/folder-watch.ts';
+import { FolderOpener } from './folder/open-folder.ts';
 import { terminalLine } from '../shared/channels/terminals.ts';
 import { native } from './native.ts';
 import { hostScript } from './places.ts';
@@ -8,6 +12,7 @@ import { PageQuestions } from './questions/questions.ts';
 import { createTasks } from './tasks/tasks.ts';
 import { TerminalHost } from './terminals/terminal-host.ts';
 import { Theme } from './theme/theme.ts';
+import { WorkspaceService } from './workspace/workspace-service.ts';
 
 /**
  * Builds every service of the main process, each once and after those it is given. What a service needs of the
@@ -21,7 +26,30 @@ export function buildRoot(desktop: Desktop) {
   const tasks = createTasks(native, (batch) => push(runs.onTaskBatch, batch));
   const theme = new Theme(desktop);
 
-  return { desktop, native, push, questions, terminals, tasks, theme };
+  const workspace = new WorkspaceService();
+  const folderWatch = new FolderWatch(native, (changes) => push(documents.onFilesChanged, changes));
+  const folderLists = new FolderLists(desktop.folders.profile);
+  const folder = new FolderOpener({
+    native,
+    workspace,
+    watch: folderWatch,
+    lists: folderLists,
+    entitle: (title) => (desktop.title = title),
+  });
+
+  return {
+    desktop,
+    native,
+    push,
+    questions,
+    terminals,
+    tasks,
+    theme,
+    workspace,
+    folderWatch,
+    folderLists,
+    folder,
+  };
 }
 
 export type Root = ReturnType<typeof buildRoot>;

@@ -5,6 +5,7 @@ import type { Component } from 'svelte';
 import type { SideView } from './state/docks.svelte.ts';
 import type { DocumentKind } from './state/editor.svelte.ts';
 import type { BottomView } from './state/sections.ts';
+import TerminalView from './terminals/TerminalView.svelte';
 
 /** The body of a tab: `id` names a document of `app.tabs`, or a shell. */
 export type TabBody = Component<{ id: string; groupId: string }>;
@@ -14,8 +15,9 @@ export type TabBody = Component<{ id: string; groupId: string }>;
  */
 export type FileEditor = Component<{ id: string | null; groupId: string }>;
 
-export const tabViews: { file?: FileEditor } & Partial<Record<Exclude<DocumentKind, 'file'> | 'terminal', TabBody>> =
-  {};
+export const tabViews: { file?: FileEditor } & Partial<Record<Exclude<DocumentKind, 'file'> | 'terminal', TabBody>> = {
+  terminal: TerminalView,
+};
 
 /** The bodies of the tool windows; their names and head buttons stand in docks/tool-views.ts. */
 export const sideViews: Partial<Record<SideView, Component>> = {};

@@ -18,11 +18,11 @@ import { cherryPick, revert } from './pick.ts';
 import { pull } from './pull.ts';
 import { push } from './push.ts';
 import { rebase, rebaseInteractive, rebaseOnto } from './rebase.ts';
+import { refusals } from './refusals.ts';
 import type { Repository } from './repository.ts';
 import { reset } from './reset.ts';
 import { lastCommitMessage, mergeBase, revParse, subjects } from './revisions.ts';
 import { discard, rollback } from './rollback.ts';
-import { GitError } from './run-git.ts';
 import { squash } from './squash.ts';
 import { stageContent } from './stage-content.ts';
 import { stage } from './stage.ts';
@@ -51,15 +51,6 @@ type Operation<Arguments extends unknown[], Result> = (
   ...args: Arguments
 ) => Promise<Outcome<Result>>;
 
-async function refusals<Result>(job: () => Promise<Outcome<Result>>): Promise<Outcome<Result>> {
-  try {
-    return await job();
-  } catch (error) {
-    if (error instanceof GitError) return { ok: false, error: error.message } as Outcome<Result>;
-    throw error;
-  }
-}
-
 /** An operation on the open checkout. It keeps the one it started with when another folder is opened meanwhile. */
 function acts<Arguments extends unknown[], Result>(operation: Operation<Arguments, Result>) {
   return async (...args: Arguments): Promise<Outcome<Result>> => {
@@ -71,7 +62,7 @@ function acts<Arguments extends unknown[], Result>(operation: Operation<Argument
 
 /** One that changes files or the index, and therefore waits for those before it. */
 function changes<Arguments extends unknown[], Result>(operation: Operation<Arguments, Result>) {
-  return acts<Arguments, Result>((repository, ...args) => repository.inTurn(() => operation(repository, ...args)));
+  return acts<Arguments, Result>((repository, ...args) => repository.turns.next(() => operation(repository, ...args)));
 }
 
 export const git = {

@@ -1,8 +1,11 @@
 import { existsSync } from 'node:fs';
 import { readFile, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
+import type { GitStatus } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import { checkoutFolder } from './checkout-folder.ts';
 import { GitError, runGit, saidByGit, type GitResult, type GitRun } from './run-git.ts';
+import { Turns } from './turns.ts';
 
 type ReadOptions = {
   input?: string | Uint8Array;
@@ -16,7 +19,10 @@ export const NO_REVISION =
 
 /** One checkout of a repository. Everything git does in it goes through here. */
 export class Repository {
-  #turn: Promise<unknown> = Promise.resolve();
+  /** Changes of this checkout happen one after another: git itself would refuse the second one. */
+  readonly turns = new Turns();
+  /** The status read last, and how the checkout was marked before that reading began. */
+  lastStatus: { status: GitStatus; marks: string; readAt: number } | null = null;
   #marker: string;
 
   constructor(
@@ -71,13 +77,6 @@ export class Repository {
     if (result.code === 0) return { ok: true, output };
     return { ok: false, error: output || `git ended with code ${result.code}.` };
   }
-
-  /** Lets changes of this checkout happen one after another: git itself would refuse the second one. */
-  inTurn<T>(job: () => Promise<T>): Promise<T> {
-    const mine = this.#turn.then(job);
-    this.#turn = mine.catch(() => {});
-    return mine;
-  }
 }
 
 /** One object per checkout, so that all who change it wait in the same line. */
@@ -97,6 +96,14 @@ export async function findRepository(folder: string): Promise<Repository | null>
   const found = new Repository(root, gitFolder, sharedFolder);
   known.set(root, found);
   return found;
+}
+
+/** The same without starting git where this checkout was met before. */
+export async function knownRepository(folder: string): Promise<Repository | null> {
+  const top = checkoutFolder(folder);
+  if (top === null) return null;
+  const repository = known.get(top);
+  return repository?.exists ? repository : findRepository(folder);
 }
 
 /** Only the last line break is git's; a folder's name may hold others. */

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { ChangeStatus, GitChange, GitStatus } from '../../shared/git.ts';
+import { checkoutMarks } from './checkout-marks.ts';
 import { operationInProgress } from './operation-in-progress.ts';
 import type { Repository } from './repository.ts';
 
@@ -16,6 +17,8 @@ export const NO_REPOSITORY: GitStatus = {
 };
 
 export async function readStatus(repository: Repository): Promise<GitStatus> {
+  const last = repository.lastStatus?.status ?? NO_REPOSITORY;
+  const marks = await checkoutMarks(repository, last);
   const [parts, upstream] = await Promise.all([
     repository.readList([
       'status',
@@ -31,7 +34,14 @@ export async function readStatus(repository: Repository): Promise<GitStatus> {
   ]);
   const status = parseStatus(repository.root, parts, upstream.trim());
   const operation = operationInProgress(repository);
-  return operation ? { ...status, operation } : status;
+  if (operation) status.operation = operation;
+  const sameRefs = status.branch === last.branch && status.upstream === last.upstream;
+  repository.lastStatus = {
+    status,
+    marks: sameRefs ? marks : await checkoutMarks(repository, status),
+    readAt: Date.now(),
+  };
+  return status;
 }
 
 const REMOTE_BRANCH = 'refs/remotes/';

@@ -36,7 +36,7 @@ export function handlersOver(root: Root): Handlers<typeof everything> {
     update: updateHandlers(),
     language: languageHandlers(),
     daemons: daemonHandlers(),
-    clipboard: clipboardHandlers(),
+    clipboard: clipboardHandlers(root),
     terminal: terminalHandlers(root),
     edit: editHandlers(root),
     git: gitHandlers(root),

@@ -1,8 +1,14 @@
 import type { clipboard, documents, files, images } from '../../shared/channels/files.ts';
 import type { TextSearchResult } from '../../shared/files.ts';
-import { isOn } from './arguments.ts';
-import { cannotYet, type Handlers, notYet } from './handlers.ts';
+import { copiedFiles } from '../clipboard/copied-files.ts';
+import { savePicture } from '../clipboard/pasted-pictures.ts';
 import type { Root } from '../root.ts';
+import { isOn, textOf, textsOf } from './arguments.ts';
+import { type Handlers, notYet } from './handlers.ts';
+
+/** A page may look up this many names at once, and gets this many files of each. */
+const MAX_NAMES = 64;
+const PER_NAME = 5;
 
 const NOTHING_FOUND: TextSearchResult = {
   results: [],
@@ -13,12 +19,21 @@ const NOTHING_FOUND: TextSearchResult = {
   elapsedMs: 0,
 };
 
-export function documentHandlers({ native }: Root): Handlers<typeof documents> {
+export function documentHandlers({ native, workspace }: Root): Handlers<typeof documents> {
+  /** What is searched: the open folder, or nothing. */
+  const roots = () => (workspace.rootPath === null ? null : [workspace.rootPath]);
   return {
-    searchFiles: notYet([]),
-    findFilesNamed: notYet([]),
-    searchText: notYet(JSON.stringify(NOTHING_FOUND)),
-    warmSearch: notYet(undefined),
+    searchFiles: (query, limit) => (roots() ? native().searchFiles(roots()!, query, limit) : []),
+    findFilesNamed: (names: unknown) =>
+      roots() ? native().findFilesNamed(roots()!, textsOf(names).slice(0, MAX_NAMES), PER_NAME) : [],
+    async searchText(options) {
+      try {
+        return roots() ? await native().searchText(roots()!, options) : JSON.stringify(NOTHING_FOUND);
+      } catch (error) {
+        return JSON.stringify({ ...NOTHING_FOUND, error: messageOf(error) });
+      }
+    },
+    warmSearch: () => void (roots() && native().searchWarm(roots()!)),
     listDirectory: (directory) => native().listDirectory(directory),
     readFile: (filePath, asText: unknown) => native().readFile(filePath, isOn(asText)),
     fileStamps: (paths) => native().fileStamps(paths),
@@ -26,28 +41,51 @@ export function documentHandlers({ native }: Root): Handlers<typeof documents> {
   };
 }
 
-export function fileHandlers({ native }: Root): Handlers<typeof files> {
+export function fileHandlers({ native, desktop }: Root): Handlers<typeof files> {
   return {
     createFile: (filePath) => native().createFile(filePath),
     createDirectory: (dirPath) => native().createDirectory(dirPath),
     rename: (from, to) => native().rename(from, to),
     paste: (sources, destination, move: unknown) => native().paste(sources, destination, isOn(move)),
-    trash: cannotYet('move files to the Trash'),
+    async trash(target) {
+      if (!native().isAllowed(target)) return { ok: false, error: 'That path is outside the open workspace.' };
+      try {
+        await desktop.trash(target);
+      } catch (error) {
+        return { ok: false, error: messageOf(error) || 'Could not move to trash.' };
+      }
+      // It has gone, whatever the search makes of the news.
+      try {
+        native().searchTouched([target]);
+      } catch (error) {
+        console.error('The search by name was not told of a deleted file:', error);
+      }
+      return { ok: true };
+    },
     confirmDelete: notYet(false),
-    reveal: notYet(undefined),
+    reveal: (target) => void (native().isAllowed(target) && desktop.reveal(target)),
   };
 }
+
+const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 export function imageHandlers(): Handlers<typeof images> {
   return { preview: notYet(null), copy: notYet(false), open: notYet(undefined) };
 }
 
-export function clipboardHandlers(): Handlers<typeof clipboard> {
+export function clipboardHandlers({ desktop }: Root): Handlers<typeof clipboard> {
+  const shared = desktop.clipboard;
   return {
-    readText: notYet(''),
-    readFilePaths: notYet([]),
-    readForPaste: notYet({ text: '', files: [], image: false }),
-    saveImage: notYet(null),
-    writeText: notYet(undefined),
+    readText: () => shared.readText(),
+    writeText: (text: unknown) => void shared.writeText(textOf(text) ?? '').catch(console.error),
+    readFilePaths: () => copiedFiles(shared),
+    async readForPaste() {
+      const copied = await copiedFiles(shared);
+      const text = await shared.readText();
+      const isEmpty = copied.length === 0 && text === '';
+      const image = isEmpty && (await shared.formats()).some((format) => format.startsWith('image/'));
+      return { text, files: copied, image };
+    },
+    saveImage: () => savePicture(shared, desktop.folders.temporary),
   };
 }

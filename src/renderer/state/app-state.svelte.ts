@@ -8,6 +8,7 @@ export class AppState extends WorkspaceState {
   /** What runs as long as the page does, in this order; called once, right after the store is built. */
   start(): void {
     this.followSystemTheme();
+    this.startTerminals();
     $effect.root(() => {
       this.followTabUse();
     });

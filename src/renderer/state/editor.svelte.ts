@@ -64,8 +64,16 @@ export class EditorState extends SearchState {
     this.tabs = this.tabs.filter((tab) => tab.id !== id);
   }
 
-  /** Reads open documents again; what was typed into them stays. */
-  async reloadOpenFiles(ids: Set<string>): Promise<void> {}
+  /** Reads open documents again, all of them for null; what was typed into them stays. */
+  async reloadOpenFiles(ids: Set<string> | null): Promise<void> {}
 
-  async applyDiskChanges(changes: DiskChanges): Promise<void> {}
+  /** Somebody changed files of the open folder: brings the tree, the status and the open files up to date. */
+  async applyDiskChanges({ paths, bulk }: DiskChanges): Promise<void> {
+    if (!this.workspace) return;
+    this.app.refreshGitSoon();
+    const changedFolders = new Set(paths.map((path) => path.slice(0, path.lastIndexOf('/'))));
+    const unfolded = [...this.app.expanded.keys()].filter((folder) => bulk || changedFolders.has(folder));
+    await Promise.all(unfolded.map((folder) => this.app.refreshDirectory(folder)));
+    await this.reloadOpenFiles(bulk ? null : new Set(paths));
+  }
 }

@@ -19,6 +19,11 @@ export class GitState extends AgentState {
 
   async refreshGit(): Promise<void> {}
 
+  /** What changes on its own asks here, however often. */
+  refreshGitSoon(): void {
+    void this.refreshGit();
+  }
+
   async refreshLog(): Promise<void> {}
 
   /** The window leaves its checkout: reads under way are dropped; `pending` when another one follows. */

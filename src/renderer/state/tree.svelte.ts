@@ -22,11 +22,6 @@ export class TreeState extends EditorState {
     this.expanded = new Map([...this.expanded].filter(([directory]) => directory === root));
   }
 
-  /** Reads a folder again, if the tree shows it. */
-  async refreshDirectory(directory: string): Promise<void> {
-    if (this.expanded.has(directory)) await this.expandDirectory(directory);
-  }
-
   /** Shows where the document in front lies in the project. */
   revealActiveFile(): void {
     const tab = this.tabs.find((open) => open.id === this.activeTabId);
@@ -38,6 +33,15 @@ export class TreeState extends EditorState {
   async expandDirectory(directory: string): Promise<void> {
     const entries = await tarvik.listDirectory(directory);
     this.expanded = new Map(this.expanded).set(directory, entries);
+  }
+
+  /** Reads the listing of a folder again, if it is unfolded. */
+  async refreshDirectory(directory: string): Promise<void> {
+    const before = this.expanded.get(directory);
+    if (!before) return;
+    const entries = await tarvik.listDirectory(directory).catch(() => before);
+    // It may have been folded, or the whole folder left, while the answer was on its way.
+    if (this.expanded.has(directory)) this.expanded = new Map(this.expanded).set(directory, entries);
   }
 
   /** The window leaves its folder. */

@@ -1,0 +1,91 @@
+import { existsSync } from 'node:fs';
+import { readdir, readFile, realpath, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { knownRepository, Repository } from '../git/repository.ts';
+
+/** One checkout of a repository, as git has it on record. */
+export interface Checkout {
+  path: string;
+  main: boolean;
+  branch?: string;
+  /** The commit it stands on while it is on no branch. */
+  detachedAt?: string;
+  locked: boolean;
+  lockReason?: string;
+  /** Its folder is gone. */
+  prunable: boolean;
+}
+
+/** The repository a folder belongs to; a bare one is none that could be opened, but has worktrees too. */
+export async function repositoryOf(folder: string): Promise<Repository | null> {
+  const isBare = existsSync(join(folder, 'HEAD')) && existsSync(join(folder, 'worktrees'));
+  return isBare ? new Repository(folder, folder, folder) : knownRepository(folder);
+}
+
+const kept = new Map<string, { marks: string; checkouts: Checkout[] }>();
+
+/**
+ * The repository's own checkout, then the linked ones as git lists them. The list is asked for every few seconds:
+ * git runs again only when its records, or the folders they name, have changed.
+ */
+export async function listCheckouts(repository: Repository): Promise<Checkout[]> {
+  const marks = await recordMarks(repository.sharedFolder);
+  const known = kept.get(repository.sharedFolder);
+  if (known?.marks === marks) return known.checkouts;
+  const records = await repository.readList(['worktree', 'list', '--porcelain', '-z']);
+  const checkouts = await Promise.all(parseRecords(records).map((checkout) => settled(checkout, repository)));
+  const real = checkouts.filter((checkout) => checkout !== null);
+  kept.set(repository.sharedFolder, { marks, checkouts: real });
+  return real;
+}
+
+async function recordMarks(sharedFolder: string): Promise<string> {
+  const records = join(sharedFolder, 'worktrees');
+  const names = await readdir(records).catch(() => []);
+  const changed = async (path: string) => (await stat(path).catch(() => null))?.mtimeMs ?? 0;
+  const marks = await Promise.all([
+    changed(join(sharedFolder, 'HEAD')),
+    ...names.map(async (name) => {
+      const link = await readFile(join(records, name, 'gitdir'), 'utf8').catch(() => '');
+      return `${name} ${await changed(join(records, name))} ${existsSync(link.replace(/\n$/, ''))}`;
+    }),
+  ]);
+  return marks.join('\n');
+}
+
+/** Each attribute is a part of its own; an empty one ends the record. */
+function parseRecords(parts: string[]): (Checkout & { bare: boolean })[] {
+  const checkouts: (Checkout & { bare: boolean })[] = [];
+  for (const part of parts) {
+    const [key, value] = [part.split(' ', 1)[0]!, part.slice(part.indexOf(' ') + 1)];
+    if (key === 'worktree') {
+      const main = checkouts.length === 0;
+      checkouts.push({ path: value, main, locked: false, prunable: false, bare: false });
+    }
+    const checkout = checkouts.at(-1)!;
+    if (key === 'HEAD') checkout.detachedAt = value;
+    if (key === 'branch') {
+      checkout.branch = value.replace('refs/heads/', '');
+      delete checkout.detachedAt;
+    }
+    if (key === 'bare') checkout.bare = true;
+    if (key === 'prunable') checkout.prunable = true;
+    if (key === 'locked') {
+      checkout.locked = true;
+      if (part !== key) checkout.lockReason = value;
+    }
+  }
+  return checkouts;
+}
+
+/** Leaves out the entry of a bare repository, and gives the others the path their own status names. */
+async function settled(
+  { bare, ...checkout }: Checkout & { bare: boolean },
+  asked: Repository,
+): Promise<Checkout | null> {
+  if (bare) return null;
+  // Of a submodule git names the folder of its records here.
+  if (checkout.main && asked.gitFolder === asked.sharedFolder) return { ...checkout, path: asked.root };
+  const path = await realpath(checkout.path).catch(() => null);
+  return path === null ? { ...checkout, prunable: true } : { ...checkout, path };
+}

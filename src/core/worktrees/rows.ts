@@ -1,0 +1,28 @@
+import { basename, sep } from 'node:path';
+import type { NativeWorktreeRow } from '../../shared/worktrees.ts';
+import { listCheckouts, repositoryOf, type Checkout } from './checkouts.ts';
+import { summaryOf } from './summaries.ts';
+import { taskPrefix } from './task-prefix.ts';
+
+/** Every checkout of the repository that holds `root`, its own first. */
+export async function worktreeRows(root: string, openRoot: string): Promise<NativeWorktreeRow[]> {
+  const repository = await repositoryOf(root);
+  if (!repository) return [];
+  const checkouts = await listCheckouts(repository);
+  const holding = checkouts.filter(({ path }) => openRoot === path || openRoot.startsWith(path + sep));
+  // A worktree may lie inside the repository's own checkout: the innermost one holds the folder.
+  const active = holding.sort((a, b) => b.path.length - a.path.length)[0];
+  return Promise.all(checkouts.map((checkout) => rowOf(checkout, checkout === active)));
+}
+
+export async function rowOf(checkout: Checkout, active: boolean): Promise<NativeWorktreeRow> {
+  const { detachedAt: _, ...row } = checkout;
+  const summary = checkout.prunable ? undefined : await summaryOf(checkout.path);
+  return {
+    ...row,
+    name: checkout.branch ?? basename(checkout.path),
+    active,
+    taskPrefix: taskPrefix(checkout.path),
+    ...(summary && { summary }),
+  };
+}

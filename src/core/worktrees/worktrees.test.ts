@@ -1,0 +1,166 @@
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import type { NativeWorktreeRow } from '../../shared/worktrees.ts';
+import { git } from '../git/git.ts';
+import { refused, Scratch, scratchFolder, scratchRepository } from '../git/scratch-repository.ts';
+import { worktrees } from './worktrees.ts';
+
+let scratch: Scratch;
+let root: string;
+
+beforeEach(async () => {
+  scratch = scratchRepository();
+  scratch.commit('first', { a: 'a' });
+  root = worktrees.gitWorktreeDefaultRoot(scratch.root);
+  await git.gitOpen(scratch.root);
+});
+
+async function create(branch: string, startPoint?: string): Promise<NativeWorktreeRow> {
+  const outcome = await worktrees.gitWorktreeCreate(root, branch, true, startPoint);
+  if (!outcome.ok) throw new Error(outcome.error);
+  return outcome.worktree;
+}
+
+test('a worktree is made, listed with what goes on in it, and removed without its branch', async () => {
+  const made = await create('feat/login');
+  const path = join(`${scratch.root}-worktrees`, 'feat/login');
+  expect(made).toMatchObject({
+    path,
+    name: 'feat/login',
+    branch: 'feat/login',
+    main: false,
+    active: false,
+    prunable: false,
+  });
+  expect(made.taskPrefix).toBe('worktree:login:');
+  const inside = new Scratch(path);
+  inside.write('a', 'staged');
+  inside.git('add', 'a');
+  inside.write('a', 'and changed again');
+  inside.write('new/b', 'b');
+
+  const rows = await worktrees.gitWorktreeRows(join(path, 'new'));
+  expect(rows).toMatchObject([
+    { path: scratch.root, name: 'main', main: true, active: false, taskPrefix: '', summary: { changed: 0 } },
+    { path, active: true },
+  ]);
+  expect(await worktrees.gitWorktrees()).toEqual([
+    { path: scratch.root, main: true },
+    { path, main: false },
+  ]);
+  expect(await worktrees.gitWorktreeCheck(path)).toEqual({
+    path,
+    branch: 'feat/login',
+    unmergedCommits: 0,
+    changed: 2,
+    locked: false,
+    safe: false,
+  });
+
+  expect(await worktrees.gitWorktreeDiscard(path, false)).toEqual(refused(/modified or untracked/));
+  expect(inside.read('a')).toBe('and changed again');
+  inside.git('worktree', 'lock', path);
+  expect(await worktrees.gitWorktreeDiscard(path, true)).toEqual({ ok: true });
+  expect(existsSync(join(root, 'feat'))).toBe(false);
+  expect(scratch.git('branch', '--list', 'feat/login')).toContain('feat/login');
+  expect(await worktrees.gitWorktreeRows(scratch.root)).toHaveLength(1);
+  expect(await worktrees.gitWorktreeDiscard(scratch.root, true)).toEqual(refused(/main working tree/));
+});
+
+test('a refusal leaves no folder, record or branch', async () => {
+  scratch.git('branch', 'kept');
+  mkdirSync(join(root, 'empty'), { recursive: true });
+  const hook = join(scratch.root, '.git/hooks/post-checkout');
+  const before = scratch.git('for-each-ref');
+  // prettier-ignore
+  const cases: [string, boolean, string | undefined, RegExp][] = [
+    ['empty', true, undefined, /already exists/],
+    ['kept', true, undefined, /already exists/],
+    ['main', false, undefined, /already checked out/],
+    ['missing', false, undefined, /invalid reference/],
+    ['deep/down/new', true, 'nowhere', /not a valid object name/],
+    ['new', true, '--detach', /no name that git accepts/],
+    ['-b', true, undefined, /no name that git accepts/],
+    ['../../out', true, undefined, /not a valid branch name/],
+  ];
+  for (const [branch, make, startPoint, why] of cases)
+    expect(await worktrees.gitWorktreeCreate(root, branch, make, startPoint), branch).toEqual(refused(why));
+  mkdirSync(join(scratch.root, '.git/hooks'), { recursive: true });
+  writeFileSync(hook, '#!/bin/sh\necho no thanks >&2\nexit 1\n');
+  chmodSync(hook, 0o755);
+  expect(await worktrees.gitWorktreeCreate(root, 'hooked', true, undefined)).toEqual(refused(/no thanks/));
+  expect(scratch.git('for-each-ref')).toBe(before);
+  expect(scratch.git('worktree', 'list').split('\n')).toHaveLength(1);
+  expect(existsSync(join(root, 'deep')) || existsSync(join(root, 'hooked'))).toBe(false);
+});
+
+test('what removing would lose: commits on no other branch and no remote, and nothing once the folder is gone', async () => {
+  const { path } = await create('topic');
+  const inside = new Scratch(path);
+  inside.commit('one');
+  inside.commit('two');
+  expect(await worktrees.gitWorktreeCheckIn(scratch.root, path)).toMatchObject({ unmergedCommits: 2, safe: false });
+  scratch.git('branch', 'copy', 'topic~1');
+  expect(await worktrees.gitWorktreeCheck(path)).toMatchObject({ unmergedCommits: 1, safe: false });
+  inside.git('switch', '--quiet', '--detach');
+  expect(await worktrees.gitWorktreeCheck(path)).toMatchObject({ unmergedCommits: 0, changed: 0, safe: true });
+
+  rmSync(path, { recursive: true });
+  expect((await worktrees.gitWorktreeRows(scratch.root))[1]).toMatchObject({ path, name: 'topic', prunable: true });
+  expect(await worktrees.gitWorktreeCheck(path)).toMatchObject({ changed: 0, safe: true });
+  expect(await worktrees.gitWorktreeDiscard(path, false)).toEqual({ ok: true });
+  expect(await worktrees.gitWorktrees()).toHaveLength(1);
+});
+
+test('listing again starts no git until something has changed', async () => {
+  const { path } = await create('topic');
+  const bin = scratchFolder();
+  const calls = join(bin, 'calls');
+  const real = process.env['PATH'];
+  writeFileSync(join(bin, 'git'), `#!/bin/sh\necho "$@" >> '${calls}'\nPATH='${real}' exec git "$@"\n`);
+  chmodSync(join(bin, 'git'), 0o755);
+  const counted = () => (existsSync(calls) ? readFileSync(calls, 'utf8').split('\n').length - 1 : 0);
+  const list = () => worktrees.gitWorktreeRowsFor([scratch.root, '/nowhere'], scratch.root);
+  process.env['PATH'] = `${bin}:${real}`;
+  try {
+    await list();
+    const before = counted();
+    expect(await list()).toEqual([[expect.objectContaining({ main: true }), expect.objectContaining({ path })], []]);
+    // Stands behind whatever the lists may have begun.
+    await git.gitRevParse('HEAD');
+    expect(counted()).toBe(before + 1);
+
+    new Scratch(path).commit('elsewhere', { b: 'b' });
+    await list();
+    await expect.poll(async () => (await list())[0]![1]!.summary).toMatchObject({ changed: 0 });
+    expect(counted()).toBeGreaterThan(before + 1);
+  } finally {
+    process.env['PATH'] = real;
+  }
+});
+
+test('two repositories with worktrees of one name keep their tasks apart', async () => {
+  const { path, taskPrefix } = await create('same');
+  const other = scratchRepository(join(scratchFolder(), 'other'));
+  other.commit('first');
+  const second = `${other.root}-worktrees/same`;
+  other.git('worktree', 'add', '--quiet', second);
+  expect(worktrees.gitWorktreeTaskPrefix(second)).toBe('worktree:same-other:');
+  expect(worktrees.gitWorktreeTaskPrefix(join(path, 'below/it'))).toBe(taskPrefix);
+  new Scratch(path).git('switch', '--quiet', '--create', 'renamed');
+  expect(worktrees.gitWorktreeTaskPrefix(path)).toBe('worktree:same:');
+  rmSync(path, { recursive: true });
+  expect(worktrees.gitWorktreeTaskPrefix(path)).toBe('worktree:same:');
+  expect(worktrees.gitWorktreeTaskPrefix('/')).toBe('');
+});
+
+test('the checkouts of a bare repository have no main one among them', async () => {
+  const folder = new Scratch(scratchFolder());
+  folder.git('clone', '--quiet', '--bare', scratch.root, 'bare.git');
+  new Scratch(join(folder.root, 'bare.git')).git('worktree', 'add', '--quiet', '../tree', 'main');
+  const tree = join(folder.root, 'tree');
+  await git.gitOpen(tree);
+  expect(await worktrees.gitWorktrees()).toEqual([{ path: tree, main: false }]);
+  expect(await worktrees.gitWorktreeRowsFor([join(folder.root, 'bare.git')], tree)).toMatchObject([[{ path: tree }]]);
+});

@@ -1,0 +1,55 @@
+import type { Outcome } from '../../shared/outcome.ts';
+import { openFolder } from '../git/open-folder.ts';
+import { refusals } from '../git/refusals.ts';
+import type { Repository } from '../git/repository.ts';
+import { GitError } from '../git/run-git.ts';
+import { Turns } from '../git/turns.ts';
+import { checkWorktree } from './check.ts';
+import { listCheckouts, repositoryOf } from './checkouts.ts';
+import type { WorktreesCore } from './contract.ts';
+import { createWorktree } from './create.ts';
+import { defaultRoot } from './default-root.ts';
+import { discardWorktree } from './discard.ts';
+import { worktreeRows } from './rows.ts';
+import { taskPrefix } from './task-prefix.ts';
+
+const NO_REPOSITORY = 'This folder is not a git repository.';
+
+const turns = new Map<string, Turns>();
+
+/** Changes to a repository's worktrees come one at a time, from whichever of its checkouts they are asked. */
+function change<T>(repository: Repository | null, job: (repository: Repository) => Promise<Outcome<T>>) {
+  return refusals(() => {
+    if (!repository) throw new GitError(NO_REPOSITORY);
+    const line = turns.get(repository.sharedFolder) ?? new Turns();
+    turns.set(repository.sharedFolder, line);
+    return line.next(() => job(repository));
+  });
+}
+
+async function check(repository: Repository | null, path: string) {
+  if (!repository) throw new GitError(NO_REPOSITORY);
+  return checkWorktree(repository, path);
+}
+
+export const worktrees = {
+  gitWorktrees: async () => {
+    if (!openFolder.repository) return [];
+    return (await listCheckouts(openFolder.repository)).map(({ path, main }) => ({ path, main }));
+  },
+  gitWorktreeRows: (openRoot) => worktreeRows(openRoot, openRoot),
+  gitWorktreeRowsFor: (roots, openRoot) =>
+    // One project that cannot be read does not cost the others their lists.
+    Promise.all(roots.map((root) => worktreeRows(root, openRoot).catch(() => []))),
+  gitWorktreeCheck: (path) => check(openFolder.repository, path),
+  gitWorktreeCheckIn: async (checkout, path) => check(await repositoryOf(checkout), path),
+  gitWorktreeCreate: (rootFolder, branch, create, startPoint) =>
+    change(openFolder.repository, (repository) => createWorktree(repository, rootFolder, branch, create, startPoint)),
+  gitWorktreeDiscard: (path, force) =>
+    change(openFolder.repository, (repository) => discardWorktree(repository, path, force)),
+  gitWorktreeDiscardIn: async (checkout, path, force) =>
+    change(await repositoryOf(checkout), (repository) => discardWorktree(repository, path, force)),
+  gitWorktreePrune: () => change(openFolder.repository, (repository) => repository.change(['worktree', 'prune'])),
+  gitWorktreeDefaultRoot: defaultRoot,
+  gitWorktreeTaskPrefix: taskPrefix,
+} satisfies WorktreesCore;

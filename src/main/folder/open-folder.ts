@@ -1,0 +1,85 @@
+import { realpath } from 'node:fs/promises';
+import { basename, isAbsolute } from 'node:path';
+import type { NativeCore } from '../../core/core.ts';
+import type { OpenedWorkspace } from '../../shared/folder.ts';
+import type { WorkspaceService } from '../workspace/workspace-service.ts';
+import { type FolderLists, isFolder } from './folder-lists.ts';
+import type { FolderWatch } from './folder-watch.ts';
+import { repositoryOf } from './repository-of.ts';
+
+interface Concerned {
+  native: () => NativeCore;
+  workspace: WorkspaceService;
+  watch: FolderWatch;
+  lists: FolderLists;
+  /** Names the main window. */
+  entitle(title: string): void;
+}
+
+/** The one place where a folder is opened, and where everything that depends on it is told. */
+export class FolderOpener {
+  #turn: Promise<unknown> = Promise.resolve();
+
+  constructor(private concerned: Concerned) {}
+
+  /**
+   * Answers null for what is no folder. Openings happen one after another, so that the last one asked for is open in
+   * the end, everywhere; one that fails half way leaves the folder open that was.
+   */
+  open(path: unknown): Promise<OpenedWorkspace | null> {
+    const opening = this.#turn.then(() => this.#open(path));
+    this.#turn = opening.catch(() => {});
+    return opening;
+  }
+
+  async #open(path: unknown): Promise<OpenedWorkspace | null> {
+    if (typeof path !== 'string' || !isAbsolute(path) || !(await isFolder(path))) return null;
+    const root = await realpath(path).catch(() => null);
+    if (!root) return null;
+    const before = this.concerned.workspace.rootPath;
+    try {
+      return await this.#enter(root);
+    } catch (error) {
+      await (before ? this.#tell(before) : this.#leave()).catch((also) =>
+        console.error('Tarvik could not go back to the folder that was open:', also),
+      );
+      throw error;
+    }
+  }
+
+  async #enter(root: string): Promise<OpenedWorkspace> {
+    const { native, lists, entitle } = this.concerned;
+    const opened = await this.#tell(root);
+    const found = await repositoryOf(native().gitRoot() ?? root);
+    const isLinked = found !== null && found.repository !== found.checkout;
+    const name = isLinked ? basename(found.repository) : opened.name;
+    // A worktree comes and goes; what is opened again is its project, unless that has no files of its own.
+    const hasFiles = isLinked && (await repositoryOf(found.repository)) !== null;
+    await lists.remember(hasFiles ? found.repository : root);
+    entitle(`${name}, Tarvik`);
+    const repository = found ? { repository: found.repository } : {};
+    return { ...opened, name, ...repository, taskPrefix: this.taskPrefix() };
+  }
+
+  async #tell(root: string) {
+    const { native, workspace, watch } = this.concerned;
+    native().setRoots([root]);
+    await watch.follow(root);
+    await native().gitOpen(root);
+    return workspace.open(root);
+  }
+
+  async #leave(): Promise<void> {
+    const { native, workspace, watch } = this.concerned;
+    workspace.close();
+    native().setRoots([]);
+    await watch.stop();
+  }
+
+  /** Stands before the id of every console and task of the open checkout: two worktrees never share one. */
+  taskPrefix(): string {
+    const { native, workspace } = this.concerned;
+    const checkout = native().gitRoot() ?? workspace.rootPath;
+    return checkout === null ? '' : (native().gitWorktreeTaskPrefix?.(checkout) ?? '');
+  }
+}

@@ -1,0 +1,26 @@
+import { lstat, readFile, realpath } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+
+/** A checkout, and the main one of its repository: itself, unless it is a linked worktree. */
+export type Checkout = { checkout: string; repository: string };
+
+/** What a folder with a ".git" entry belongs to; null for any other folder. */
+export async function repositoryOf(folder: string): Promise<Checkout | null> {
+  try {
+    const entry = join(folder, '.git');
+    const found = await lstat(entry);
+    const checkout = await realpath(folder);
+    if (found.isDirectory()) return { checkout, repository: checkout };
+    if (!found.isFile()) return null;
+    const [, link] = /^gitdir:\s*(.+)$/m.exec(await readFile(entry, 'utf8')) ?? [];
+    if (!link) return null;
+    const gitFolder = resolve(folder, link.trim());
+    const common = await readFile(join(gitFolder, 'commondir'), 'utf8').catch(() => null);
+    // A git folder of its own, kept elsewhere, makes no linked worktree.
+    if (common === null) return { checkout, repository: checkout };
+    const shared = await realpath(resolve(gitFolder, common.trim()));
+    return { checkout, repository: basename(shared) === '.git' ? dirname(shared) : shared };
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,57 @@
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+
+/**
+ * One of the small JSON files of the profile. Whoever reads it finds the old content or the new, never half of it,
+ * and of two changes made at once neither is lost.
+ */
+export class JsonFile<T> {
+  #turn: Promise<unknown> = Promise.resolve();
+
+  /** @param check makes the content of what the file holds; it gets undefined for a file that cannot be read */
+  constructor(
+    readonly path: string,
+    private check: (found: unknown) => T,
+  ) {}
+
+  read(): Promise<T> {
+    return this.#inTurn(() => this.#read());
+  }
+
+  /** Answers the new content; the file is written only when that is not the old one itself. Fails when it cannot be. */
+  update(change: (old: T) => T | Promise<T>): Promise<T> {
+    return this.#inTurn(async () => {
+      const old = await this.#read();
+      const next = await change(old);
+      if (next !== old) await this.#write(next);
+      return next;
+    });
+  }
+
+  async #read(): Promise<T> {
+    try {
+      return this.check(JSON.parse(await readFile(this.path, 'utf8')));
+    } catch {
+      return this.check(undefined);
+    }
+  }
+
+  async #write(content: T): Promise<void> {
+    // Two programs may share a profile.
+    const unfinished = `${this.path}.${process.pid}`;
+    try {
+      await mkdir(dirname(this.path), { recursive: true });
+      await writeFile(unfinished, JSON.stringify(content, null, 2), { flush: true });
+      await rename(unfinished, this.path);
+    } catch (error) {
+      await rm(unfinished, { force: true }).catch(() => {});
+      throw error;
+    }
+  }
+
+  #inTurn<R>(job: () => Promise<R>): Promise<R> {
+    const result = this.#turn.then(job);
+    this.#turn = result.catch(() => {});
+    return result;
+  }
+}

@@ -1,0 +1,98 @@
+import type { TextSearchOptions, TextSearchResult } from '../../shared/files.ts';
+
+/** A search that answers within this time (ms) never shows as one: the results before it stay on screen. */
+const SLOW_MS = 200;
+
+export const findKey = ({ query, caseSensitive, wholeWord, regex, fileMask }: TextSearchOptions): string =>
+  JSON.stringify([query, caseSensitive, wholeWord, regex, fileMask]);
+
+/**
+ * The answer to the newest question of Find in Files. Every keystroke asks one, and answers come in any order: only
+ * the newest may land, and none is asked for twice.
+ */
+export class FindSearch {
+  /** Replaced whole: it may hold many thousands of matches. */
+  result = $state.raw<TextSearchResult | null>(null);
+  resultKey = $state<string | null>(null);
+  busy = $state(false);
+  slow = $state(false);
+
+  #generation = 0;
+  #current: { key: string; landed: Promise<boolean> } | null = null;
+  #slowTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(
+    private search: (inputs: TextSearchOptions) => Promise<string>,
+    private slowAfter = SLOW_MS,
+  ) {}
+
+  /** Whether views say so, instead of going on with the results on hand. */
+  get searching(): boolean {
+    return this.busy && (this.result === null || this.slow);
+  }
+
+  staleFor(inputs: TextSearchOptions): boolean {
+    return this.result !== null && this.resultKey !== findKey(inputs);
+  }
+
+  /** Never fails; true once a new answer to these inputs is the result. `again` reads the files afresh. */
+  async run(inputs: TextSearchOptions, again = false): Promise<boolean> {
+    const key = findKey(inputs);
+    if (this.#current?.key === key) return this.#current.landed;
+    if (!again && !this.#current && this.resultKey === key) return false;
+    if (inputs.query === '') {
+      this.clear();
+      return false;
+    }
+    const generation = ++this.#generation;
+    clearTimeout(this.#slowTimer);
+    this.busy = true;
+    this.#slowTimer = setTimeout(() => {
+      if (generation === this.#generation) this.slow = true;
+    }, this.slowAfter);
+    const landed = this.#land(generation, key, { ...inputs });
+    this.#current = { key, landed };
+    return landed;
+  }
+
+  clear(): void {
+    this.#generation++;
+    this.#settle(null, null);
+  }
+
+  async #land(generation: number, key: string, inputs: TextSearchOptions): Promise<boolean> {
+    let result: TextSearchResult;
+    try {
+      const text = await this.search(inputs);
+      if (generation !== this.#generation) return false;
+      result = JSON.parse(text);
+    } catch (error) {
+      if (generation !== this.#generation) return false;
+      result = failed(error);
+    }
+    this.#settle(result, key);
+    return true;
+  }
+
+  #settle(result: TextSearchResult | null, key: string | null): void {
+    clearTimeout(this.#slowTimer);
+    this.#current = null;
+    this.result = result;
+    this.resultKey = key;
+    this.busy = false;
+    this.slow = false;
+  }
+}
+
+function failed(error: unknown): TextSearchResult {
+  const message = error instanceof Error ? error.message : String(error);
+  return {
+    results: [],
+    fileCount: 0,
+    matchCount: 0,
+    filesScanned: 0,
+    truncated: false,
+    elapsedMs: 0,
+    error: message || 'The search failed.',
+  };
+}

@@ -1,0 +1,57 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { DiskChanges } from '../../src/shared/files.ts';
+import type { TarvikBridge } from '../../src/shared/channels.ts';
+import { startProgram } from './harness.ts';
+
+declare const tarvik: TarvikBridge;
+
+test('a folder opens, is searched, and shows what others do in it', async () => {
+  let project = '';
+  const {
+    page,
+    home,
+    profile,
+    process: program,
+    ...running
+  } = await startProgram({
+    prepare({ home }) {
+      project = join(home, 'harbor');
+      mkdirSync(join(project, 'src'), { recursive: true });
+      writeFileSync(join(project, 'src/greeting.ts'), 'export const hello = 1;\n');
+      mkdirSync(join(home, 'other'));
+    },
+  });
+  const opened = await page.evaluate(
+    ([first, last]) => Promise.all([tarvik.openFolder(first!), tarvik.openFolder(last!)]),
+    [join(home, 'other'), project],
+  );
+  expect(opened.map((folder) => folder?.name)).toEqual(['other', 'harbor']);
+  expect(await page.title()).toBe('harbor, Tarvik');
+
+  const found = await page.evaluate(async () => ({
+    names: await tarvik.searchFiles('greet', 5),
+    text: JSON.parse(
+      await tarvik.searchText({ query: 'hello', caseSensitive: false, wholeWord: true, regex: false, fileMask: '' }),
+    ),
+    listed: await tarvik.listDirectory((await tarvik.getRecentFolders())[0]!),
+  }));
+  expect(found.names.map((file) => file.relative)).toEqual(['src/greeting.ts']);
+  expect(found.text).toMatchObject({ matchCount: 1, results: [{ matches: [{ line: 1, column: 14 }] }] });
+  expect(found.listed.map((entry) => entry.name)).toEqual(['src']);
+
+  const change = page.evaluate(() => new Promise<DiskChanges>((resolve) => tarvik.onFilesChanged(resolve)));
+  await page.evaluate(() => 0);
+  writeFileSync(join(project, 'src/new.ts'), 'new');
+  expect(await change).toMatchObject({ bulk: false, paths: [join(project, 'src/new.ts')] });
+
+  const trash = (path: string) => page.evaluate((target) => tarvik.files.trash(target), path);
+  expect(await trash(join(home, 'other'))).toEqual({ ok: false, error: 'That path is outside the open workspace.' });
+  expect(await trash(join(project, 'src/new.ts'))).toEqual({ ok: true });
+  expect([existsSync(join(project, 'src/new.ts')), existsSync(join(home, 'other'))]).toEqual([false, true]);
+  expect(JSON.parse(readFileSync(join(profile, 'recent-folders.json'), 'utf8'))).toEqual([
+    project,
+    join(home, 'other'),
+  ]);
+});
