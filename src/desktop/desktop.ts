@@ -88,7 +88,7 @@ export class Desktop extends EventEmitter<Events> {
       opened: (page) =>
         page.post(
           'shortcuts',
-          this.#shortcuts.map(({ keys, native }) => ({ keys, native })),
+          this.#shortcuts.map(({ keys, native, edits }) => ({ keys, native, edits })),
         ),
       gone: (page) => this.emit('gone', page),
       chosen: (index) => this.#shortcuts[index]?.click?.(),
