@@ -7,12 +7,14 @@ import { FolderWatch } from './folder/folder-watch.ts';
 import { FolderOpener } from './folder/open-folder.ts';
 import { terminalLine } from '../shared/channels/terminals.ts';
 import { native } from './native.ts';
-import { hostScript } from './places.ts';
+import { hostScript, SIMULATOR_HELPER } from './places.ts';
 import { PageQuestions } from './questions/questions.ts';
 import { createTasks } from './tasks/tasks.ts';
 import { TerminalHost } from './terminals/terminal-host.ts';
 import { Theme } from './theme/theme.ts';
+import { AndroidCli } from './workspace/android-cli.ts';
 import { WorkspaceService } from './workspace/workspace-service.ts';
+import { WorkspaceTasks } from './workspace/workspace-tasks.ts';
 
 /**
  * Builds every service of the main process, each once and after those it is given. What a service needs of the
@@ -25,8 +27,9 @@ export function buildRoot(desktop: Desktop) {
 
   const tasks = createTasks(native, (batch) => push(runs.onTaskBatch, batch));
   const theme = new Theme(desktop);
+  const workspace = new WorkspaceService(native, { simulatorHelper: SIMULATOR_HELPER, xcrun: '/usr/bin/xcrun' });
+  const androidCli = new AndroidCli();
 
-  const workspace = new WorkspaceService();
   const folderWatch = new FolderWatch(native, (changes) => push(documents.onFilesChanged, changes));
   const folderLists = new FolderLists(desktop.folders.profile);
   const folder = new FolderOpener({
@@ -36,6 +39,8 @@ export function buildRoot(desktop: Desktop) {
     lists: folderLists,
     entitle: (title) => (desktop.title = title),
   });
+
+  const workspaceTasks = new WorkspaceTasks(workspace, tasks.runner, () => folder.taskPrefix());
 
   return {
     desktop,
@@ -49,6 +54,8 @@ export function buildRoot(desktop: Desktop) {
     folderWatch,
     folderLists,
     folder,
+    workspaceTasks,
+    androidCli,
   };
 }
 

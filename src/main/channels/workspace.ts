@@ -1,18 +1,18 @@
-import type { workspace } from '../../shared/channels/workspace.ts';
+import type { workspace as declared } from '../../shared/channels/workspace.ts';
 import { isOn } from './arguments.ts';
-import { cannotYet, type Handlers, notYet } from './handlers.ts';
+import { type Handlers, notYet } from './handlers.ts';
 import type { Root } from '../root.ts';
 
-export function workspaceHandlers({ native, folder, folderLists }: Root): Handlers<typeof workspace> {
+export function workspaceHandlers({ folder, folderLists, workspace, workspaceTasks }: Root): Handlers<typeof declared> {
   return {
     openFolderDialog: notYet(null),
     openFolder: (path) => folder.open(path),
-    syncWorkspace: cannotYet('read build files again'),
-    getToolchains: () => native().workspaceToolchains(),
-    getDevices: notYet([]),
-    getRunningDevices: notYet([]),
-    getVariants: notYet([]),
-    getTasks: notYet([]),
+    syncWorkspace: () => workspaceTasks.sync(),
+    getToolchains: () => workspace.getToolchains(),
+    getDevices: () => workspace.getDevices(),
+    getRunningDevices: () => workspace.getRunningDevices(),
+    getVariants: () => workspace.getVariantInfos(),
+    getTasks: () => workspaceTasks.list(),
     getRecentFolders: () => folderLists.recent(),
     forgetFolder: (path) => folderLists.forget(path),
     getFavouriteFolders: () => folderLists.favourites(),
