@@ -6,6 +6,8 @@ import { FolderLists } from './folder/folder-lists.ts';
 import { FolderWatch } from './folder/folder-watch.ts';
 import { FolderOpener } from './folder/open-folder.ts';
 import { terminalLine } from '../shared/channels/terminals.ts';
+import { LinkedPictures } from './media/linked-pictures.ts';
+import { MediaAddresses } from './media/media-addresses.ts';
 import { native } from './native.ts';
 import { hostScript } from './places.ts';
 import { PageQuestions } from './questions/questions.ts';
@@ -27,6 +29,8 @@ export function buildRoot(desktop: Desktop) {
   const theme = new Theme(desktop);
 
   const workspace = new WorkspaceService();
+  const linkedPictures = new LinkedPictures();
+  const media = new MediaAddresses(() => desktop.mediaOrigin);
   const folderWatch = new FolderWatch(native, (changes) => push(documents.onFilesChanged, changes));
   const folderLists = new FolderLists(desktop.folders.profile);
   const folder = new FolderOpener({
@@ -46,6 +50,8 @@ export function buildRoot(desktop: Desktop) {
     tasks,
     theme,
     workspace,
+    linkedPictures,
+    media,
     folderWatch,
     folderLists,
     folder,
