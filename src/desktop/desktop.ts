@@ -90,7 +90,7 @@ export class Desktop extends EventEmitter<Events> {
         if (page === this.#sockets.main) this.#facts = {};
         page.post(
           'shortcuts',
-          this.#shortcuts.map(({ keys, native }) => ({ keys, native })),
+          this.#shortcuts.map(({ keys, native, edits }) => ({ keys, native, edits })),
         );
       },
       gone: (page) => this.emit('gone', page),

@@ -1,9 +1,11 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { edit } from '../shared/channels/app.ts';
 import { registerChannels } from './channels/channels.ts';
 import { applyLoginEnvironment } from './login/login-environment.ts';
 import { serveMedia } from './media/media-server.ts';
 import { readRevision } from './media/revisions.ts';
+import { applicationMenu } from './menu/application-menu.ts';
 import { proveItself } from './proof.ts';
 import type { Root } from './root.ts';
 
@@ -12,9 +14,10 @@ import type { Root } from './root.ts';
  * @param folder opened in the window, instead of the one of the last time
  */
 export async function start(root: Root, folder?: string): Promise<void> {
-  const { desktop, native, tasks, theme, linkedPictures } = root;
+  const { desktop, native, push, tasks, theme, linkedPictures } = root;
   theme.restore();
   registerChannels(desktop.channels, root);
+  desktop.menus = applicationMenu(desktop, (command) => push(edit.onCommand, command));
   // Whatever a page has us start shall find the tools that a terminal would. The window need not wait for that.
   const environment = applyLoginEnvironment();
   await desktop.start(environment);

@@ -24,8 +24,8 @@ export function handlersOver(root: Root): Handlers<typeof everything> {
   return {
     ...workspaceHandlers(root),
     ...documentHandlers(root),
-    ...deviceHandlers(),
-    ...runHandlers(),
+    ...deviceHandlers(root),
+    ...runHandlers(root),
     ...appHandlers(root),
     deviceRecording: deviceRecordingHandlers(),
     proxy: proxyHandlers(),

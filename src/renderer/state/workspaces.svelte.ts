@@ -395,6 +395,22 @@ export class WorkspaceState extends GitState {
     return row && worktreeTitle(row);
   }
 
+  /** The checkout of the repository on screen that the window stands in. */
+  get activeWorktree(): WorktreeRow | null {
+    return this.worktrees.find((row) => row.active) ?? null;
+  }
+
+  /** What a shell's tab is called: one in which an agent works goes by its branch. */
+  terminalLabel(id: string): string {
+    const terminal = this.terminals.find((live) => live.id === id);
+    if (!terminal) return this.pendingShells.get(id)?.title ?? 'Terminal';
+    if (!this.terminalAgents.has(id)) return terminal.title;
+    const row = deepest(this.worktrees, terminal.cwd);
+    if (row) return row.branch ?? row.name;
+    const here = this.activeRoot !== NO_ROOT && inside(terminal.cwd, this.activeRoot);
+    return (here && this.git?.branch) || terminal.title;
+  }
+
   elsewhereTerminal(id: string): string | null {
     return this.elsewhere(this.terminals.find((terminal) => terminal.id === id)?.cwd ?? '');
   }
