@@ -180,6 +180,8 @@ export class ShellTerminal {
     if (!size || !(size.cols >= SMALLEST && size.rows >= SMALLEST)) return;
     if (size.cols === terminal.cols && size.rows === terminal.rows) return;
     this.#fit.fit();
+    // The component draws a selection that was cleared before once more when its size changes.
+    if (!terminal.hasSelection()) terminal.clearSelection();
     tarvik.terminal.resize(this.id, terminal.cols, terminal.rows);
   }
 
