@@ -6,6 +6,7 @@ import type { ThemeMode } from '../shared/theme.ts';
 import { Browser } from './browser.ts';
 import type { Channels, Page } from './channels.ts';
 import { type Clipboard, PageClipboard, XClipboard } from './clipboard.ts';
+import { Dialogs } from './dialogs.ts';
 import { Host } from './host.ts';
 import { type Menu, type MenuShortcut, shortcutsOf } from './menu.ts';
 import { servePages } from './pages.ts';
@@ -56,6 +57,7 @@ export class Desktop extends EventEmitter<Events> {
   /** May be changed until `start`. */
   readonly folders: { profile: string; data: string; home: string; temporary: string };
   readonly clipboard: Clipboard;
+  readonly dialogs: Dialogs;
   /** The main window, where it is ours: an own browser window, not a page in a browser of the person's. */
   window: BrowserWindow | null = null;
   #program: Program;
@@ -93,6 +95,11 @@ export class Desktop extends EventEmitter<Events> {
       link: (address) => this.openLink(address),
       dark: (dark) => this.#change(() => (this.#systemIsDark = dark)),
     });
+    this.dialogs = new Dialogs(
+      this.#server,
+      () => this.#sockets.main,
+      () => this.dark,
+    );
     this.clipboard = process.env.DISPLAY ? new XClipboard() : new PageClipboard(() => this.#sockets.main);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void this.quit());
   }
@@ -147,19 +154,17 @@ export class Desktop extends EventEmitter<Events> {
     const remembered = read(file);
     await this.#server.listen(this.#drawsWindows ? 0 : Number(remembered) || 0);
     if (!this.#drawsWindows && !remembered) writeFileSync(file, String(this.#server.port));
-    const media = this.#server.origin('media');
-    this.#server.serve(
-      'ui',
-      servePages({
-        folder: this.#program.pages,
-        script: this.#program.script,
-        policy: () =>
-          Object.entries(this.#program.policy(media))
-            .map((directive) => directive.join(' '))
-            .join('; '),
-        root: () => this.#root,
-      }),
-    );
+    const { pages: folder, script } = this.#program;
+    const [ui, media, dialogs] = ['ui', 'media', 'dialogs'].map((host) => this.#server.origin(host));
+    const policy = (extra: Record<string, string>) =>
+      Object.entries({ ...this.#program.policy(media!), ...extra })
+        .map((directive) => directive.join(' '))
+        .join('; ');
+    const main = policy({ 'frame-src': dialogs!, 'frame-ancestors': "'none'" });
+    this.#server.serve('ui', servePages({ folder, script, policy: main, root: () => this.#root }));
+    // Only the main window's page may show the dialogs, and none of their policy lets them load from elsewhere.
+    const framed = policy({ 'frame-ancestors': ui! });
+    this.#server.serve('dialogs', servePages({ folder, script: null, policy: framed, root: () => ({}) }));
   }
 
   /** Opens the main window; without a display it prints the address at which any browser can. */

@@ -34,12 +34,12 @@ export class Sockets implements Channels {
 
   constructor(server: Server, events: PageEvents) {
     this.#events = events;
-    server.upgrade(SOCKET_PATH, (request, socket, head, url) => {
+    server.upgrade('ui', SOCKET_PATH, (request, socket, head, url) => {
       const path = (url.searchParams.get('page') ?? '').replace(/^\/index\.html$/, '/');
       const browser = /(?:Chrome|Firefox|Version)\/([\d.]+)/.exec(request.headers['user-agent'] ?? '')?.[1] ?? '';
       this.#server.handleUpgrade(request, socket, head, (opened) => this.#open(opened, path, browser));
     });
-    server.upgrade(LINE_PATH, (request, socket, head, url) => {
+    server.upgrade('ui', LINE_PATH, (request, socket, head, url) => {
       const ticket = url.searchParams.get('ticket') ?? '';
       const hand = this.#tickets.get(ticket);
       this.#tickets.delete(ticket);
@@ -87,10 +87,10 @@ export class Sockets implements Channels {
       }
     });
     socket.on('error', () => {});
-    page.onGone = () => {
+    page.whenGone(() => {
       this.#pages.delete(page);
       this.#events.gone(page);
-    };
+    });
     this.#events.opened(page);
   }
 
@@ -133,7 +133,7 @@ type Hand = (request: IncomingMessage, socket: Socket, head: Buffer) => void;
 
 export class SocketPage implements Page {
   gone = false;
-  onGone: () => void = () => {};
+  #whenGone = new Set<() => void>();
   #forget = new Set<() => void>();
   #waiting = new Map<number, (value: unknown) => void>();
   #lastId = 0;
@@ -146,6 +146,10 @@ export class SocketPage implements Page {
     private ticket: (hand: Hand) => { ticket: string; forget: () => void },
   ) {
     socket.on('close', () => this.#end());
+  }
+
+  whenGone(listener: () => void): void {
+    this.#whenGone.add(listener);
   }
 
   send(channel: string, ...payload: unknown[]): void {
@@ -190,6 +194,6 @@ export class SocketPage implements Page {
     this.gone = true;
     for (const forget of this.#forget) forget();
     for (const id of [...this.#waiting.keys()]) this.done(id, null);
-    this.onGone();
+    for (const listener of this.#whenGone) listener();
   }
 }

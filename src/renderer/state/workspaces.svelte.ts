@@ -6,6 +6,7 @@
 import type { OpenedWorkspace } from '../../shared/folder.ts';
 import type { TerminalSession } from '../../shared/terminals.ts';
 import type { FoundRepository, WorktreeRow } from '../../shared/worktrees.ts';
+import { failureText } from '../failure.ts';
 import { projectCloseQuestion } from './close-questions.ts';
 import { GitState } from './git.svelte.ts';
 import { allGroups, hasItem, hasSelection, pruneItems, type PaneItem } from './layout-tree.ts';
@@ -207,7 +208,9 @@ export class WorkspaceState extends GitState {
     this.clearFind();
     if (!sameRepository) this.worktreeCreating = false;
 
-    await Promise.all([this.expandDirectory(root), this.loadRecent()]);
+    const [listing] = await Promise.allSettled([this.expandDirectory(root), this.loadRecent()]);
+    // A folder that cannot be listed still has shells and files to come back to.
+    if (listing.status === 'rejected') this.flash(failureText(listing.reason));
     if (adoption !== this.#adoptions) return;
     // Not waited for: the tree paints before files are read.
     this.restoring = this.restoreSection().catch(() => {});
