@@ -171,10 +171,10 @@ export class WorkspaceState extends GitState {
   }
 
   async reopenFirst(): Promise<void> {
-    // The folder that the program was started with comes before the one of last time.
-    const wished = [document.documentElement.dataset.folder, readText(LAST_ROOT_KEY)].filter((root) => !!root);
-    const roots = new Set([...wished, ...this.openWorkspaces.map((entry) => entry.path)] as string[]);
-    for (const root of [...roots].slice(0, REOPEN_TRIES)) {
+    // The folder that Tarvik was started on, then the one it was left on.
+    const first = [document.documentElement.dataset.folder, readText(LAST_ROOT_KEY)].filter((root) => !!root);
+    const roots = [...(first as string[]), ...this.openWorkspaces.map((entry) => entry.path)];
+    for (const root of [...new Set(roots)].slice(0, REOPEN_TRIES)) {
       const opened = await tarvik.openFolder(root);
       if (this.workspace) return;
       if (opened) return this.adoptWorkspace(opened);

@@ -9,6 +9,8 @@ export type KeyHooks = {
   send(text: string): void;
   /** Opens the find bar. */
   find?(): void;
+  /** There is no program: the keys that the terminal itself does not take are the window's. */
+  readOnly?: boolean;
 };
 
 type KeyAction =
@@ -143,7 +145,7 @@ export function attachKeyboard(terminal: Terminal, hooks: KeyHooks): () => void 
   terminal.attachCustomKeyEventHandler((event) => {
     if (event.type !== 'keydown') return true;
     if (keyAction(event, platform, false)?.do === 'leaveToWindow') return false;
-    if (!take(event)) return true;
+    if (!take(event)) return !hooks.readOnly;
     event.preventDefault();
     event.stopPropagation();
     return false;

@@ -49,21 +49,21 @@ export function mountTerminal(id: string, container: HTMLElement): () => void {
     tarvik.terminal.attach(id);
   }
   wake(id);
-  session.show(container);
+  session.place.show(container);
   if (awaited === id) {
     awaited = null;
     requestAnimationFrame(() => session.terminal.focus());
   }
   return () => {
-    session.hide(container);
-    if (!session.seen && sessions.get(id) === session) rest(id);
+    session.place.hide(container);
+    if (!session.place.seen && sessions.get(id) === session) rest(id);
   };
 }
 
 export function focusTerminal(id: string): void {
   awaited = id;
   const session = sessions.get(id);
-  if (session?.seen) session.terminal.focus();
+  if (session?.place.seen) session.terminal.focus();
 }
 
 /** For a shell that has ended or is being closed. */
@@ -114,7 +114,7 @@ export function typeIntoTerminal(id: string, text: string, run: boolean): void {
 
 /** A command of the Edit menu for the shell that has the keyboard; false when there is none or nothing to do. */
 export function editFocusedTerminal(command: string): boolean {
-  const session = [...sessions.values()].find(({ focused }) => focused);
+  const session = [...sessions.values()].find(({ place }) => place.focused);
   return session?.edit(command) ?? false;
 }
 
@@ -167,7 +167,7 @@ function spend(id: string, characters: number): void {
 function retire(id: string): void {
   wake(id);
   const session = sessions.get(id);
-  if (!session || session.seen) return;
+  if (!session || session.place.seen) return;
   sessions.delete(id);
   tarvik.terminal.detach(id);
   session.dispose();

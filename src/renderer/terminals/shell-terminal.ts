@@ -1,4 +1,3 @@
-import { FitAddon } from '@xterm/addon-fit';
 import { SearchAddon } from '@xterm/addon-search';
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal, type ITerminalOptions } from '@xterm/xterm';
@@ -9,11 +8,11 @@ import { linkHandler, type LinkHooks } from './hyperlinks.ts';
 import { attachKeyboard } from './keyboard.ts';
 import { pasteInto, pasteText } from './paste.ts';
 import { TERMINAL_FONT_FAMILY, TERMINAL_FONT_SIZE, TERMINAL_LINE_HEIGHT } from './text.ts';
+import { TerminalPlace } from './terminal-place.ts';
 import { repaint, shellTheme, terminalContrast } from './theme.ts';
 import { attachWheel } from './wheel.ts';
 
 const SCROLLBACK = 5_000;
-const SMALLEST = 2;
 
 /** What every terminal of the page has in common. */
 export const TERMINAL_OPTIONS: ITerminalOptions = {
@@ -39,12 +38,9 @@ export type ShellHooks = LinkHooks & {
 export class ShellTerminal {
   readonly terminal: Terminal;
   readonly search = new SearchAddon();
-  /** What moves between views. */
-  readonly host = document.createElement('div');
+  readonly place: TerminalPlace;
   /** Holds the shell while more is waiting than this terminal can draw. */
   readonly flow: FlowControl;
-  #fit = new FitAddon();
-  #observer: ResizeObserver | null = null;
   #releaseKeyboard: () => void;
 
   constructor(
@@ -64,14 +60,14 @@ export class ShellTerminal {
     });
     const { terminal } = this;
     useModernWidths(terminal);
-    terminal.loadAddon(this.#fit);
     terminal.loadAddon(this.search);
     terminal.loadAddon(new WebLinksAddon((_, address) => tarvik.openLink(address)));
     attachWheel(terminal);
 
-    this.host.className = 'terminal-host';
-    container.append(this.host);
-    terminal.open(this.host);
+    this.place = new TerminalPlace(terminal, () => tarvik.terminal.resize(id, terminal.cols, terminal.rows));
+    const { host } = this.place;
+    container.append(host);
+    terminal.open(host);
 
     const send = (data: string) => tarvik.terminal.write(id, data);
     this.#releaseKeyboard = attachKeyboard(terminal, {
@@ -81,7 +77,7 @@ export class ShellTerminal {
       find: () => hooks.find(id),
     });
     // The browser's own ways to paste, such as the middle button, end up here too.
-    this.host.addEventListener('paste', (event) => this.#onPaste(event), true);
+    host.addEventListener('paste', (event) => this.#onPaste(event), true);
     terminal.onData(send);
     // Old mouse reports are bytes; beyond column 95 they would no longer be what the program reads as text.
     terminal.onBinary((data) => /^[\0-\x7f]*$/.test(data) && send(data));
@@ -99,7 +95,7 @@ export class ShellTerminal {
     this.flow.wrote(data.length);
     this.terminal.write(data, () => {
       this.flow.acknowledged(data.length);
-      this.#fitToView();
+      this.place.fit();
     });
   }
 
@@ -145,53 +141,13 @@ export class ShellTerminal {
     else this.paste();
   }
 
-  get seen(): boolean {
-    return this.host.isConnected;
-  }
-
-  get focused(): boolean {
-    return this.host.contains(document.activeElement);
-  }
-
-  show(container: HTMLElement): void {
-    if (this.host.parentElement !== container) container.append(this.host);
-    this.#observer?.disconnect();
-    this.#observer = new ResizeObserver(() => this.#fitToView());
-    this.#observer.observe(container);
-    requestAnimationFrame(() => {
-      this.#fitToView();
-      // What scrolled while the terminal was nowhere to be seen has not reached its scroll track.
-      if (this.seen) this.terminal.scrollLines(0);
-    });
-  }
-
-  /** Leaves a view, unless another one has already taken the terminal. */
-  hide(container: HTMLElement): void {
-    if (this.host.parentElement !== container) return;
-    this.#observer?.disconnect();
-    this.#observer = null;
-    this.host.remove();
-  }
-
-  #fitToView(): void {
-    const { terminal } = this;
-    if (!this.#observer || !this.seen) return;
-    const size = this.#fit.proposeDimensions();
-    if (!size || !(size.cols >= SMALLEST && size.rows >= SMALLEST)) return;
-    if (size.cols === terminal.cols && size.rows === terminal.rows) return;
-    this.#fit.fit();
-    tarvik.terminal.resize(this.id, terminal.cols, terminal.rows);
-  }
-
   repaint(): void {
     repaint(this.terminal, shellTheme());
   }
 
   /** Also lets the shell go on, which nothing else would do any more. */
   dispose(): void {
-    this.#observer?.disconnect();
-    this.#observer = null;
-    this.host.remove();
+    this.place.leave();
     this.flow.reset();
     this.#releaseKeyboard();
     this.terminal.dispose();
