@@ -67,7 +67,10 @@ export class TestProgram {
 
   /** Opens an address in the test's browser; what the browser stores is kept until the test ends. */
   async open(address: string): Promise<Page> {
-    this.#browser ??= await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] });
+    this.#browser ??= await chromium.launch({
+      executablePath: findChromium(),
+      args: ['--no-sandbox', '--disable-features=DeferRendererTasksAfterInput'],
+    });
     this.context ??= await this.#browser.newContext({ viewport: { width: 1280, height: 820 } });
     const page = await this.context.newPage();
     await page.goto(address);
