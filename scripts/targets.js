@@ -1,5 +1,5 @@
 /** What is built, from which rooms, and where it lies at run time. */
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { svelte } from '@sveltejs/vite-plugin-svelte';
 import { build } from 'vite';
@@ -77,6 +77,11 @@ export const targets = {
           // Small fonts written into the style sheet would be refused by the page's security policy.
           assetsInlineLimit: 0,
           chunkSizeWarningLimit: 8000,
+          rolldownOptions: {
+            input: readdirSync('src/renderer')
+              .filter((name) => name.endsWith('.html'))
+              .map((name) => resolve('src/renderer', name)),
+          },
         },
       }),
   },

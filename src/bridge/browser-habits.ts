@@ -25,7 +25,7 @@ export function tameBrowser(shell: Shell): void {
     const pressed = describe(event, shell.mac);
     const index = shell.shortcuts().findIndex(({ keys }) => keys === pressed);
     const shortcut = shell.shortcuts()[index];
-    if (shortcut?.native) return;
+    if (shortcut?.native || (shortcut?.edits && isEditable(event.target))) return;
     if (shortcut && !used) shell.choose(index);
     if ((shortcut && !used) || isBrowsers(event, shell.mac)) event.preventDefault();
   };
@@ -79,6 +79,12 @@ function last(type: string, listener: (event: any) => void): void {
     addEventListener(type, listener);
   };
   addEventListener(type, join, { capture: true });
+}
+
+/** Whether the browser edits it; the hidden field of a console, which only shows, is none. */
+function isEditable(target: EventTarget | null): boolean {
+  if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) return !target.readOnly;
+  return target instanceof HTMLElement && target.isContentEditable;
 }
 
 function describe(event: KeyboardEvent, mac: boolean): string {

@@ -25,6 +25,19 @@ const duties: Record<string, (...args: any[]) => unknown> = {
   edit(command: string) {
     document.execCommand(command);
   },
+  /** Lays the dialogs over the page; they are a page of another origin, which stays for the next time. */
+  async showDialogs(address: string, dark: boolean) {
+    if (!document.body) await new Promise((parsed) => addEventListener('DOMContentLoaded', parsed, { once: true }));
+    dialogs ??= frameOver(address);
+    // A frame lets the page through only while both are of one scheme.
+    dialogs.style.colorScheme = dark ? 'dark' : 'light';
+    if (!dialogs.isConnected) document.body.append(dialogs);
+    dialogs.showModal();
+    dialogs.querySelector('iframe')!.focus();
+  },
+  hideDialogs() {
+    dialogs?.close();
+  },
   async clipboardFormats() {
     return (await navigator.clipboard.read()).flatMap((item) => item.types);
   },
@@ -36,6 +49,24 @@ const duties: Record<string, (...args: any[]) => unknown> = {
     await navigator.clipboard.write([new ClipboardItem({ [format]: new Blob([content], { type: format }) })]);
   },
 };
+
+let dialogs: HTMLDialogElement | null = null;
+
+function frameOver(address: string): HTMLDialogElement {
+  const holder = document.createElement('dialog');
+  const frame = document.createElement('iframe');
+  const all =
+    'position:fixed;inset:0;width:100%;height:100%;max-width:none;max-height:none;margin:0;padding:0;border:0';
+  holder.style.cssText = `${all};background:none`;
+  frame.style.cssText = all;
+  frame.src = address;
+  holder.oncancel = (event) => event.preventDefault();
+  const style = document.createElement('style');
+  style.textContent = '.dialogs::backdrop { background: none }';
+  holder.className = 'dialogs';
+  holder.append(style, frame);
+  return holder;
+}
 
 export async function perform(duty: string, args: unknown[]): Promise<unknown> {
   try {

@@ -15,8 +15,11 @@ const ROLES = {
 export type MenuItem =
   | { role: keyof typeof ROLES }
   | { separator: true }
-  /** `keys` as "CmdOrCtrl+Shift+A"; they act only while the page has no use for them. */
-  | { label: string; keys?: string; click(): void };
+  /**
+   * `keys` as "CmdOrCtrl+Shift+A"; they act only while the page has no use for them. An item that edits leaves its
+   * keys to text fields, where the browser does the same at once.
+   */
+  | { label: string; keys?: string; edits?: true; click(): void };
 
 export interface Menu {
   label: string;
@@ -33,6 +36,7 @@ export function shortcutsOf(menus: Menu[]): MenuShortcut[] {
     .flatMap(({ items }) => items)
     .flatMap((item): MenuShortcut[] => {
       if ('role' in item) return ROLES[item.role].map((keys) => ({ keys, native: true }));
-      return 'keys' in item && item.keys ? [{ keys: item.keys, native: false, click: item.click }] : [];
+      if (!('keys' in item) || !item.keys) return [];
+      return [{ keys: item.keys, native: false, edits: item.edits, click: item.click }];
     });
 }

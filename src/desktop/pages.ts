@@ -21,10 +21,10 @@ const TYPES: Record<string, string> = {
 export interface PageFolder {
   /** The built pages. */
   folder: string;
-  /** A classic script that runs before every page's own. */
-  script: string;
+  /** A classic script that runs before every page's own; null for pages that need none. */
+  script: string | null;
   /** What the pages may load, as a content security policy. */
-  policy(): string;
+  policy: string;
   /** Attributes of the root element, known to the page before its first paint. */
   root(): Record<string, string>;
 }
@@ -48,7 +48,7 @@ export function servePages(
     } catch {
       return fail(403, 'Not available.');
     }
-    const path = url.pathname === SCRIPT_PATH ? pages.script : resolve(folder, wanted);
+    const path = pages.script && url.pathname === SCRIPT_PATH ? pages.script : resolve(folder, wanted);
     if (path !== pages.script && !path.startsWith(folder + sep)) return fail(403, 'Not available.');
     const facts = await stat(path).catch(() => null);
     if (!facts?.isFile()) return fail(404, 'Not found.');
@@ -60,8 +60,8 @@ export function servePages(
       const attributes = Object.entries(pages.root()).map(([name, value]) => ` ${name}="${escape(value)}"`);
       const text = (await readFile(path, 'utf8'))
         .replace(/<html\b/i, (tag) => tag + attributes.join(''))
-        .replace(/<head[^>]*>/i, (tag) => `${tag}<script src="${SCRIPT_PATH}"></script>`);
-      response.setHeader('content-security-policy', pages.policy());
+        .replace(/<head[^>]*>/i, (tag) => tag + (pages.script ? `<script src="${SCRIPT_PATH}"></script>` : ''));
+      response.setHeader('content-security-policy', pages.policy);
       response.setHeader('referrer-policy', 'no-referrer');
       response.setHeader('cache-control', 'no-store');
       response.end(request.method === 'HEAD' ? undefined : text);

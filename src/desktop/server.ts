@@ -77,13 +77,13 @@ export class Server {
   }
 
   /** Sockets of the pages of one host; other pages and other programs never get this far. */
-  upgrade(path: string, accept: Upgrade): void {
-    this.#upgrades.set(path, accept);
+  upgrade(host: string, path: string, accept: Upgrade): void {
+    this.#upgrades.set(`${host} ${path}`, accept);
   }
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const url = this.#url(request);
-    const answer = url && this.#hosts.get(url.hostname.slice(0, -this.domain.length - 1));
+    const answer = url && this.#hosts.get(this.#name(url));
     if (!url || !answer || !(this.#knows(request) || this.#letIn(url, response))) {
       response.writeHead(403, { 'content-type': 'text/plain; charset=utf-8' });
       response.end('Not available. Open the address that was printed last.');
@@ -100,7 +100,7 @@ export class Server {
 
   #upgrade(request: IncomingMessage, socket: Socket, head: Buffer): void {
     const url = this.#url(request);
-    const accept = url && this.#upgrades.get(url.pathname);
+    const accept = url && this.#upgrades.get(`${this.#name(url)} ${url.pathname}`);
     // A socket is open to pages of any origin, whatever the browser's other rules say: the origin must be its own.
     if (!url || !accept || !this.#knows(request) || request.headers.origin !== url.origin) {
       const body = 'Refused: not sent by a page of this program.';
@@ -117,6 +117,10 @@ export class Server {
     if (!/^[a-z]+$/.test(host.slice(0, -suffix.length)) || !host.endsWith(suffix)) return null;
     const address = `http://${host}${request.url}`;
     return URL.canParse(address) && new URL(address).host === host ? new URL(address) : null;
+  }
+
+  #name(url: URL): string {
+    return url.hostname.slice(0, -this.domain.length - 1);
   }
 
   /** The port is in the name, for cookies know none: two programs would throw each other out. */

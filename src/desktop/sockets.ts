@@ -31,15 +31,16 @@ export class Sockets implements Channels {
   #pages = new Set<SocketPage>();
   #events: PageEvents;
   #lastId = 0;
+  #held: [SocketPage, unknown[]][] | null = null;
 
   constructor(server: Server, events: PageEvents) {
     this.#events = events;
-    server.upgrade(SOCKET_PATH, (request, socket, head, url) => {
+    server.upgrade('ui', SOCKET_PATH, (request, socket, head, url) => {
       const path = (url.searchParams.get('page') ?? '').replace(/^\/index\.html$/, '/');
       const browser = /(?:Chrome|Firefox|Version)\/([\d.]+)/.exec(request.headers['user-agent'] ?? '')?.[1] ?? '';
       this.#server.handleUpgrade(request, socket, head, (opened) => this.#open(opened, path, browser));
     });
-    server.upgrade(LINE_PATH, (request, socket, head, url) => {
+    server.upgrade('ui', LINE_PATH, (request, socket, head, url) => {
       const ticket = url.searchParams.get('ticket') ?? '';
       const hand = this.#tickets.get(ticket);
       this.#tickets.delete(ticket);
@@ -81,17 +82,33 @@ export class Sockets implements Channels {
       if (page.gone) return;
       try {
         const values = unpacker.take(binary ? (data as Buffer) : data.toString());
-        if (values) this.#receive(page, values);
+        if (values) this.#hear(page, values);
       } catch (error) {
         console.error('A message from the page could not be read:', error);
       }
     });
     socket.on('error', () => {});
-    page.onGone = () => {
+    page.whenGone(() => {
       this.#pages.delete(page);
       this.#events.gone(page);
-    };
+    });
     this.#events.opened(page);
+  }
+
+  /** Leaves what pages say unheard until then, so that a window can open while the program still gets ready. */
+  holdUntil(ready: Promise<unknown>): void {
+    this.#held = [];
+    const hear = () => {
+      const held = this.#held ?? [];
+      this.#held = null;
+      for (const [page, values] of held) this.#receive(page, values);
+    };
+    void ready.then(hear, hear);
+  }
+
+  #hear(page: SocketPage, values: unknown[]): void {
+    if (this.#held) this.#held.push([page, values]);
+    else this.#receive(page, values);
   }
 
   #receive(page: SocketPage, [kind, ...rest]: unknown[]): void {
@@ -133,7 +150,7 @@ type Hand = (request: IncomingMessage, socket: Socket, head: Buffer) => void;
 
 export class SocketPage implements Page {
   gone = false;
-  onGone: () => void = () => {};
+  #whenGone = new Set<() => void>();
   #forget = new Set<() => void>();
   #waiting = new Map<number, (value: unknown) => void>();
   #lastId = 0;
@@ -146,6 +163,10 @@ export class SocketPage implements Page {
     private ticket: (hand: Hand) => { ticket: string; forget: () => void },
   ) {
     socket.on('close', () => this.#end());
+  }
+
+  whenGone(listener: () => void): void {
+    this.#whenGone.add(listener);
   }
 
   send(channel: string, ...payload: unknown[]): void {
@@ -190,6 +211,6 @@ export class SocketPage implements Page {
     this.gone = true;
     for (const forget of this.#forget) forget();
     for (const id of [...this.#waiting.keys()]) this.done(id, null);
-    this.onGone();
+    for (const listener of this.#whenGone) listener();
   }
 }

@@ -1,8 +1,8 @@
 import type { QuitRequest } from '../desktop/desktop.ts';
 import type { Root } from './root.ts';
 
-/** The longest that the core may take to let go. */
-const CORE_LIMIT = 4_000;
+/** The longest that the core and the emulators may take to let go. */
+const STOP_LIMIT = 4_000;
 
 /** Lets go of everything outside the program before it ends. */
 export function attachQuit(root: Root): void {
@@ -18,7 +18,10 @@ export function attachQuit(root: Root): void {
     if (ready) return;
     request.hold();
     terminals.disposeAll();
-    stopped ??= Promise.race([stopWaiting(root), after(CORE_LIMIT)]).then(() => {
+    stopped ??= Promise.race([
+      Promise.all([stopWaiting(root), root.workspace.stopInsideEmulators()]),
+      after(STOP_LIMIT),
+    ]).then(() => {
       ready = true;
       return desktop.quit();
     });

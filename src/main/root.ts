@@ -6,13 +6,17 @@ import { FolderLists } from './folder/folder-lists.ts';
 import { FolderWatch } from './folder/folder-watch.ts';
 import { FolderOpener } from './folder/open-folder.ts';
 import { terminalLine } from '../shared/channels/terminals.ts';
+import { LinkedPictures } from './media/linked-pictures.ts';
+import { MediaAddresses } from './media/media-addresses.ts';
 import { native } from './native.ts';
-import { hostScript } from './places.ts';
+import { hostScript, SIMULATOR_HELPER } from './places.ts';
 import { PageQuestions } from './questions/questions.ts';
 import { createTasks } from './tasks/tasks.ts';
 import { TerminalHost } from './terminals/terminal-host.ts';
 import { Theme } from './theme/theme.ts';
+import { AndroidCli } from './workspace/android-cli.ts';
 import { WorkspaceService } from './workspace/workspace-service.ts';
+import { WorkspaceTasks } from './workspace/workspace-tasks.ts';
 
 /**
  * Builds every service of the main process, each once and after those it is given. What a service needs of the
@@ -25,8 +29,11 @@ export function buildRoot(desktop: Desktop) {
 
   const tasks = createTasks(native, (batch) => push(runs.onTaskBatch, batch));
   const theme = new Theme(desktop);
+  const workspace = new WorkspaceService(native, { simulatorHelper: SIMULATOR_HELPER, xcrun: '/usr/bin/xcrun' });
+  const androidCli = new AndroidCli();
 
-  const workspace = new WorkspaceService();
+  const linkedPictures = new LinkedPictures();
+  const media = new MediaAddresses(() => desktop.mediaOrigin);
   const folderWatch = new FolderWatch(native, (changes) => push(documents.onFilesChanged, changes));
   const folderLists = new FolderLists(desktop.folders.profile);
   const folder = new FolderOpener({
@@ -37,6 +44,8 @@ export function buildRoot(desktop: Desktop) {
     entitle: (title) => (desktop.title = title),
   });
 
+  const workspaceTasks = new WorkspaceTasks(workspace, tasks.runner, () => folder.taskPrefix());
+
   return {
     desktop,
     native,
@@ -46,9 +55,13 @@ export function buildRoot(desktop: Desktop) {
     tasks,
     theme,
     workspace,
+    linkedPictures,
+    media,
     folderWatch,
     folderLists,
     folder,
+    workspaceTasks,
+    androidCli,
   };
 }
 

@@ -5,14 +5,21 @@ import type { Component } from 'svelte';
 import type { SideView } from './state/docks.svelte.ts';
 import type { DocumentKind } from './state/editor.svelte.ts';
 import type { BottomView } from './state/sections.ts';
+import TerminalView from './terminals/TerminalView.svelte';
 
 /** The body of a tab: `id` names a document of `app.tabs`, or a shell. */
 export type TabBody = Component<{ id: string; groupId: string }>;
-/** A tool window: its body, and the buttons in its header before the close button. */
-export type ToolView = { title: string; body: Component; actions?: Component };
+/**
+ * The one editor of a pane. It stays, with its place and its undo, while another kind of tab is in front, and then
+ * has no document.
+ */
+export type FileEditor = Component<{ id: string | null; groupId: string }>;
 
-export const tabViews: Partial<Record<DocumentKind | 'terminal', TabBody>> = {};
+export const tabViews: { file?: FileEditor } & Partial<Record<Exclude<DocumentKind, 'file'> | 'terminal', TabBody>> = {
+  terminal: TerminalView,
+};
 
-export const sideViews: Partial<Record<SideView, ToolView>> = {};
+/** The bodies of the tool windows; their names and head buttons stand in docks/tool-views.ts. */
+export const sideViews: Partial<Record<SideView, Component>> = {};
 
-export const bottomViews: Partial<Record<BottomView, ToolView>> = {};
+export const bottomViews: Partial<Record<BottomView, Component>> = {};

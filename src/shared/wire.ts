@@ -37,6 +37,7 @@ export interface Leave {
 export interface Shortcut {
   keys: string;
   native: boolean;
+  edits?: true;
 }
 
 export const SOCKET_PATH = '/.socket';

@@ -1,19 +1,23 @@
 import type { deviceMirror, deviceRecording, devices, mirrorWindow } from '../../shared/channels/devices.ts';
+import type { Root } from '../root.ts';
+import { createAndroidEmulator } from '../workspace/android-cli.ts';
+import { isOn, textOf } from './arguments.ts';
 import { cannotYet, type Handlers, notYet } from './handlers.ts';
 
-export function deviceHandlers(): Handlers<typeof devices> {
+export function deviceHandlers({ workspace, androidCli, tasks, folder }: Root): Handlers<typeof devices> {
   return {
-    startDevice: cannotYet('start devices'),
-    stopDevice: cannotYet('stop devices'),
-    setEmulatorsInside: notYet(undefined),
-    emulatorProfiles: notYet([]),
-    createEmulator: cannotYet('make emulators'),
+    startDevice: (deviceId, cold: unknown) => workspace.startDevice(deviceId, isOn(cold)),
+    stopDevice: (deviceId) => workspace.stopDevice(deviceId),
+    setEmulatorsInside: (on: unknown) => workspace.setEmulatorsInside(isOn(on)),
+    emulatorProfiles: () => androidCli.profiles(),
+    createEmulator: (profile: unknown) =>
+      createAndroidEmulator({ cli: androidCli, stream: tasks.stream, taskPrefix: folder.taskPrefix() }, profile),
     captureDevice: cannotYet('take screenshots of devices'),
     saveCapture: cannotYet('save screenshots'),
     copyCapture: notYet(false),
     revealCapture: notYet(undefined),
-    selectDevice: notYet(undefined),
-    selectVariant: notYet(undefined),
+    selectDevice: (deviceId: unknown) => workspace.setSelectedDevice(textOf(deviceId)),
+    selectVariant: (variantId: unknown) => workspace.setSelectedVariant(textOf(variantId)),
   };
 }
 

@@ -1,14 +1,15 @@
 import type { daemons, runs } from '../../shared/channels/runs.ts';
 import type { DaemonState } from '../../shared/runs.ts';
+import type { Root } from '../root.ts';
 import { cannotYet, type Handlers, notYet } from './handlers.ts';
 
-export function runHandlers(): Handlers<typeof runs> {
+export function runHandlers({ tasks, workspaceTasks }: Root): Handlers<typeof runs> {
   return {
     runProject: cannotYet('run a project'),
     attachAppLog: notYet({ ok: false, reason: 'This version of Tarvik cannot follow an app yet.' }),
     detachAppLog: notYet(undefined),
-    runTask: cannotYet('run tasks'),
-    cancelTask: notYet(undefined),
+    runTask: (taskId) => workspaceTasks.run(taskId),
+    cancelTask: (taskId) => tasks.runner.cancel(taskId),
   };
 }
 

@@ -1,18 +1,29 @@
-import type { workspace } from '../../shared/channels/workspace.ts';
+import { dirname } from 'node:path';
+import type { workspace as declared } from '../../shared/channels/workspace.ts';
 import { isOn } from './arguments.ts';
-import { cannotYet, type Handlers, notYet } from './handlers.ts';
+import type { Handlers } from './handlers.ts';
 import type { Root } from '../root.ts';
 
-export function workspaceHandlers({ native, folder, folderLists }: Root): Handlers<typeof workspace> {
+export function workspaceHandlers(root: Root): Handlers<typeof declared> {
+  const { desktop, folder, folderLists, workspace, workspaceTasks } = root;
   return {
-    openFolderDialog: notYet(null),
+    async openFolderDialog() {
+      const [last] = await folderLists.recent();
+      const chosen = await desktop.dialogs.files({
+        title: 'Open Folder',
+        button: 'Open',
+        pick: 'folder',
+        folder: last ? dirname(last) : desktop.folders.home,
+      });
+      return chosen?.[0] ? folder.open(chosen[0]) : null;
+    },
     openFolder: (path) => folder.open(path),
-    syncWorkspace: cannotYet('read build files again'),
-    getToolchains: () => native().workspaceToolchains(),
-    getDevices: notYet([]),
-    getRunningDevices: notYet([]),
-    getVariants: notYet([]),
-    getTasks: notYet([]),
+    syncWorkspace: () => workspaceTasks.sync(),
+    getToolchains: () => workspace.getToolchains(),
+    getDevices: () => workspace.getDevices(),
+    getRunningDevices: () => workspace.getRunningDevices(),
+    getVariants: () => workspace.getVariantInfos(),
+    getTasks: () => workspaceTasks.list(),
     getRecentFolders: () => folderLists.recent(),
     forgetFolder: (path) => folderLists.forget(path),
     getFavouriteFolders: () => folderLists.favourites(),

@@ -31,7 +31,7 @@ beforeEach(() => {
   native = { ...core };
   changed = [];
   title = '';
-  workspace = new WorkspaceService();
+  workspace = new WorkspaceService(() => native, { simulatorHelper: '', xcrun: '' });
   watch = new FolderWatch(
     () => native,
     ({ paths }) => changed.push(...paths),

@@ -1,3 +1,5 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageDriver } from '../../desktop/driver.ts';
 import { Focus } from './focus.ts';
@@ -66,6 +68,15 @@ export class SelfTest {
       throw new Broken(`script error in ${stage}: ${messageOf(error)}`);
     }
   };
+
+  /** Saves what the window shows, when whoever started the run wants pictures. */
+  async shot(name: string): Promise<void> {
+    const folder = this.host.env.TARVIK_SMOKE_SHOTS;
+    if (!folder || this.problems.skipping) return;
+    await sleep(250);
+    await writeFile(join(folder, `${name}.png`), await this.host.page.picture());
+    console.log(`SMOKE: screenshot ${name}.png`);
+  }
 
   /** Runs every stage and prints the verdict. Answers the exit code; never rejects. */
   async run(): Promise<number> {

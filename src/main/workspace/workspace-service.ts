@@ -1,20 +1,200 @@
-import { basename } from 'node:path';
+import { basename, join, resolve } from 'node:path';
+import type { VariantInfo } from '../../shared/devices.ts';
 import type { OpenedWorkspace } from '../../shared/folder.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import { labelOf, PLATFORM_FOLDERS } from '../../shared/providers.ts';
+import type { BuildVariant, DetectedProject, RunTarget, Task, Toolchain } from '../../shared/workspace.ts';
+import { WorkspaceDevices } from './workspace-devices.ts';
 
-/** The folder that is open, and what was found in it. */
-export class WorkspaceService {
+/** Levels of folders below the root in which projects are looked for. */
+const DEPTH = 2;
+
+/** Everything that one run or build needs. */
+export interface RunPlan {
+  project: DetectedProject;
+  installation: { rootPath: string; tools: Record<string, string> };
+  target: RunTarget | null;
+  variant: BuildVariant | null;
+  mode: 'run' | 'build';
+}
+
+interface Detected {
+  projects: DetectedProject[];
+  /** Native projects inside the others: a cross-platform app's android/ and ios/. */
+  platformProjects: DetectedProject[];
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+/** The folder open in the window: what it builds, as what, and on which device. */
+export class WorkspaceService extends WorkspaceDevices {
   #root: string | null = null;
+  #detected: Detected = { projects: [], platformProjects: [] };
+  /** Counts the openings: what was asked about a folder already left is dropped. */
+  #generation = 0;
+  #variants: BuildVariant[] | null = null;
+  #variantScan: Promise<BuildVariant[]> | null = null;
+  #selectedVariant: string | null = null;
 
   get rootPath(): string | null {
     return this.#root;
   }
 
-  async open(root: string): Promise<Pick<OpenedWorkspace, 'rootPath' | 'name' | 'projects' | 'detectionMs'>> {
-    this.#root = root;
-    return { rootPath: root, name: basename(root), projects: [], detectionMs: 0 };
+  getProjects(): DetectedProject[] {
+    return this.#detected.projects;
+  }
+
+  /** Changes nothing when it fails: the folder open before stays open. */
+  async open(folder: string): Promise<Pick<OpenedWorkspace, 'rootPath' | 'name' | 'projects' | 'detectionMs'>> {
+    const start = performance.now();
+    const rootPath = resolve(folder);
+    const detected = await this.#detect(rootPath);
+    this.#enter(rootPath, detected);
+    return {
+      rootPath,
+      name: basename(rootPath),
+      projects: detected.projects.map(({ id, name, rootPath, primary }) => ({
+        id,
+        name,
+        rootPath,
+        kind: primary.providerId,
+        kindLabel: labelOf(primary.providerId),
+        confidence: primary.confidence,
+        markers: primary.markers,
+      })),
+      detectionMs: performance.now() - start,
+    };
   }
 
   close(): void {
-    this.#root = null;
+    this.#enter(null, { projects: [], platformProjects: [] });
+  }
+
+  /** Reads everything again that comes from the build files; the chosen variant stays while it is still there. */
+  async sync(): Promise<Outcome<{ variants: number; syncMs: number }>> {
+    if (this.#root === null) return { ok: false, error: 'No folder is open.' };
+    const start = performance.now();
+    const generation = this.#generation;
+    const moved = { ok: false, error: 'The folder changed while it was being synced.' } as const;
+    try {
+      const detected = await this.#detect(this.#root);
+      if (generation !== this.#generation) return moved;
+      this.#use(detected);
+      const variants = await this.getVariants();
+      if (generation !== this.#generation) return moved;
+      if (!variants.some((variant) => variant.id === this.#selectedVariant)) this.#selectedVariant = null;
+      return { ok: true, variants: variants.length, syncMs: performance.now() - start };
+    } catch (error) {
+      return { ok: false, error: messageOf(error) };
+    }
+  }
+
+  getToolchains(): Promise<Toolchain[]> {
+    return this.native().workspaceToolchains();
+  }
+
+  async getTasks(): Promise<Task[]> {
+    this.native().setVariant(await this.resolveVariant().catch(() => null));
+    return this.native().workspaceTasks();
+  }
+
+  // Variants
+
+  /** Read once for each opening: an Xcode project takes seconds to answer. */
+  async getVariants(): Promise<BuildVariant[]> {
+    if (this.#variants) return this.#variants;
+    const generation = this.#generation;
+    const scan = (this.#variantScan ??= this.native().workspaceVariants());
+    try {
+      const variants = await scan;
+      if (generation !== this.#generation || scan !== this.#variantScan) return await this.getVariants();
+      return (this.#variants = variants);
+    } finally {
+      if (this.#variantScan === scan) this.#variantScan = null;
+    }
+  }
+
+  async getVariantInfos(): Promise<VariantInfo[]> {
+    return (await this.getVariants()).map(({ metadata, ...variant }) => ({
+      ...variant,
+      providerLabel: labelOf(variant.providerId),
+    }));
+  }
+
+  getSelectedVariantId(): string | null {
+    return this.#selectedVariant;
+  }
+
+  setSelectedVariant(id: string | null): void {
+    this.#selectedVariant = id;
+  }
+
+  /** The variant that builds use: the chosen one, else a sensible one. */
+  async resolveVariant(): Promise<BuildVariant | null> {
+    return this.#pickVariant(await this.getVariants());
+  }
+
+  #pickVariant(variants: BuildVariant[]): BuildVariant | null {
+    const chosen = variants.find((variant) => variant.id === this.#selectedVariant);
+    return chosen ?? variants.find((variant) => variant.runnable) ?? variants[0] ?? null;
+  }
+
+  /** Plans a run or build, or says in one sentence what is missing for it. */
+  async planRun(mode: 'run' | 'build' = 'run'): Promise<{ plan: RunPlan } | { error: string }> {
+    try {
+      const target = this.selectedDevice === null ? null : await this.findDevice(this.selectedDevice);
+      if (!target && mode === 'run') return { error: 'Choose a device to run on first.' };
+      const provider = target?.providerId ?? (await this.resolveVariant())?.providerId;
+      if (!provider) return { error: 'Nothing in this workspace is built this way.' };
+      const projects = this.#allProjects.filter(({ matches }) =>
+        matches.some((match) => match.providerId === provider),
+      );
+      if (projects.length === 0) {
+        const purpose = target ? 'to run on that device' : 'to build';
+        return { error: `This workspace has no ${labelOf(provider)} project ${purpose}.` };
+      }
+      const installation = await this.native().toolchainInstallation(provider);
+      if (!installation) {
+        return { error: provider === 'android' ? 'The Android SDK is not installed.' : 'Xcode is not installed.' };
+      }
+      const variants = (await this.getVariants()).filter((variant) => variant.providerId === provider);
+      const variant = this.#pickVariant(variants);
+      const project = projects.find(({ rootPath }) => rootPath === variant?.metadata?.projectRoot) ?? projects[0]!;
+      return { plan: { project, installation, target, variant, mode } };
+    } catch (error) {
+      return { error: messageOf(error) };
+    }
+  }
+
+  // Projects
+
+  get #allProjects(): DetectedProject[] {
+    return [...this.#detected.projects, ...this.#detected.platformProjects];
+  }
+
+  #enter(root: string | null, detected: Detected): void {
+    this.#root = root;
+    this.#generation += 1;
+    this.#selectedVariant = this.selectedDevice = null;
+    this.#use(detected);
+  }
+
+  #use(detected: Detected): void {
+    this.#detected = detected;
+    this.#variants = this.#variantScan = null;
+    this.native().setWorkspace(this.#allProjects);
+  }
+
+  async #detect(root: string): Promise<Detected> {
+    const native = this.native();
+    const projects = await native.detectWorkspace(root, DEPTH);
+    const platformProjects = await Promise.all(
+      projects.flatMap((project) =>
+        PLATFORM_FOLDERS.filter(({ provider }) => project.matches.every((match) => match.providerId !== provider)).map(
+          async ({ folder, provider }) => (await native.detectProjectAs(join(project.rootPath, folder), provider))[0],
+        ),
+      ),
+    );
+    return { projects, platformProjects: platformProjects.filter((project) => project !== undefined) };
   }
 }

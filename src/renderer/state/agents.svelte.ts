@@ -7,9 +7,23 @@ export class AgentState extends TerminalState {
   /** The worktrees whose agent is still to be resumed in this launch. */
   readonly resumeOwed = new Set<string>();
 
+  /** The agents found on this machine; null until the first answer. */
+  installedAgents = $state.raw<string[] | null>(null);
+  /** The shells whose agent takes up its conversation after a restart. */
+  resumingShells = $state.raw<ReadonlySet<string>>(new Set());
+
+  async refreshInstalledAgents(): Promise<void> {
+    this.installedAgents = await tarvik.agents.installed();
+  }
+
   leaveChat(): void {
     this.activeChatId = null;
   }
+
+  async showChats(): Promise<void> {}
+
+  /** Carries the conversation of a worktree's agent, or of the one in a shell, into a chat. */
+  async continueInChat(worktree: { path: string }, terminalId: string | null): Promise<void> {}
 
   isChatTerminal(id: string): boolean {
     return false;

@@ -1,6 +1,6 @@
 /**
  * The workbench's one store. Its families, each extending the one before:
- * shell, panes, docks, search, editor, tree, tasks, devices, terminals, agents, git, workspaces.
+ * shell, panes, tabs, docks, search, editor, tree, tasks, devices, terminals, agents, git, workspaces.
  */
 import { WorkspaceState } from './workspaces.svelte.ts';
 
@@ -8,6 +8,7 @@ export class AppState extends WorkspaceState {
   /** What runs as long as the page does, in this order; called once, right after the store is built. */
   start(): void {
     this.followSystemTheme();
+    this.startTerminals();
     $effect.root(() => {
       this.followTabUse();
     });

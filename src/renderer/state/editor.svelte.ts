@@ -29,6 +29,25 @@ export class EditorState extends SearchState {
     return this.dirtyCount > 0;
   }
 
+  isDirty(tab: DocumentTab): boolean {
+    return tab.dirty;
+  }
+
+  copyText(text: string, message: string): void {
+    tarvik.clipboard.writeText(text);
+    this.flash(message);
+  }
+
+  copyPath(path: string, relative: boolean): void {
+    this.copyText(relative ? this.relative(path) : path, 'Path copied');
+  }
+
+  /** A path as it reads inside the open folder. */
+  relative(path: string): string {
+    const root = this.workspace?.rootPath;
+    return root !== undefined && path.startsWith(`${root}/`) ? path.slice(root.length + 1) : path;
+  }
+
   /** Writes every changed document; done when all of them are on disk. The window asks for it before it closes. */
   async saveAll(): Promise<void> {}
 

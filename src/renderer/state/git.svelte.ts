@@ -8,6 +8,15 @@ export class GitState extends AgentState {
   gitPending = $state(false);
   commits = $state.raw<LogCommit[]>([]);
 
+  /** Those of some files that have a committed version to go back to. */
+  rollbackable(paths: string[]): string[] {
+    return [];
+  }
+
+  async rollback(paths: string[]): Promise<boolean> {
+    return false;
+  }
+
   async refreshGit(): Promise<void> {}
 
   /** What changes on its own asks here, however often. */

@@ -1,7 +1,9 @@
 import type { TerminalSession } from '../../shared/terminals.ts';
+import { allGroups, insertItem, makeGroup } from './layout-tree.ts';
 import { readText } from './storage.ts';
-import { readStoredLayout, relabelShells, type StoredLayout } from './stored-layout.ts';
+import { readStoredLayout, relabelShells, shellIds, type Sections, type StoredLayout } from './stored-layout.ts';
 import { readStoredShells, SHELLS_KEY, type StoredShell } from './stored-shells.ts';
+import { inside } from './workspaces-list.ts';
 
 /** What the page before this one left: its arrangement, the shells to start again, and those that still run. */
 export type RestoredWindow = {
@@ -18,5 +20,22 @@ export function readRestoredWindow(sessions: TerminalSession[] = []): RestoredWi
   const isLiving = (id: string) => living.has(id);
   const layout = readStoredLayout((id) => isLiving(id) || stored.has(id));
   const { sections, shells } = relabelShells(layout.sections, stored, isLiving);
-  return { layout: { ...layout, sections }, pending: shells, living: [...living.values()] };
+  return {
+    layout: { ...layout, sections: withTabs(sections, sessions) },
+    pending: shells,
+    living: [...living.values()],
+  };
+}
+
+/** No shell runs without a tab: those whose tab was never stored, or stored by another browser, get one. */
+function withTabs(sections: Sections, sessions: TerminalSession[]): Sections {
+  const held = new Set([...sections.values()].flatMap(({ tree }) => shellIds(tree)));
+  const next = new Map(sections);
+  for (const { id, cwd } of sessions.filter((session) => !held.has(session.id))) {
+    const holders = [...next.keys()].filter((root) => inside(cwd, root));
+    const root = holders.toSorted((one, other) => other.length - one.length)[0] ?? cwd;
+    const { tree, at } = next.get(root) ?? { tree: makeGroup(), at: 0 };
+    next.set(root, { tree: insertItem(tree, allGroups(tree)[0]!.id, { kind: 'terminal', id }), at });
+  }
+  return next;
 }

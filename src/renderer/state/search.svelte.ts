@@ -1,9 +1,12 @@
 /** The search palette, and Find in Files as its popup, its tool window and the keys share it. */
-import type { TextSearchOptions } from '../../shared/files.ts';
+import type { TextSearchOptions, TextSearchResult } from '../../shared/files.ts';
 import { DockState } from './docks.svelte.ts';
 import { FindSearch } from './find-search.svelte.ts';
 
 export type PaletteScope = 'file' | 'action' | 'line' | 'recent';
+
+type FoundFile = TextSearchResult['results'][number];
+type Match = FoundFile['matches'][number];
 
 export class SearchState extends DockState {
   paletteOpen = $state(false);
@@ -34,11 +37,64 @@ export class SearchState extends DockState {
   /** The results on hand answer another question than the fields ask. */
   readonly findStale = $derived(this.find.staleFor(this.findInputs));
   readonly findSearching = $derived(this.find.searching);
+  /** Every match in the order of the list, folded files included. */
+  readonly findRows = $derived(
+    (this.find.result?.results ?? []).flatMap((file) => file.matches.map((match) => ({ file, match }))),
+  );
 
   openPalette(scope: PaletteScope): void {
     this.paletteScope = scope;
     this.paletteOpen = true;
     this.paletteFocus += 1;
+  }
+
+  /** Opens the popup; one line of text selected in the editor becomes the question. */
+  openFindInFiles(seed = ''): void {
+    const query = seed.trim();
+    if (query && !query.includes('\n')) this.findQuery = query;
+    this.findPopupOpen = true;
+    this.findPopupFocus += 1;
+    void this.runFind(true);
+  }
+
+  /** Moves the popup's results, with the row chosen there, into the panel. */
+  openFindWindow(): void {
+    this.findPopupOpen = false;
+    this.showBottom('find');
+  }
+
+  /** Searches for what is asked now; with `again` the files are read afresh. */
+  async runFind(again = false): Promise<void> {
+    if (!this.workspace) return this.find.clear();
+    const before = this.find.resultKey;
+    if (!(await this.find.run(this.findInputs, again)) || this.find.resultKey === before) return;
+    this.findSelected = 0;
+    this.findCollapsed = {};
+  }
+
+  async openMatch(file: FoundFile, match: Match): Promise<void> {
+    const row = this.findRows.findIndex((found) => found.file.path === file.path && found.match === match);
+    if (row >= 0) this.findSelected = row;
+    await this.app.openFile(file.path, { line: match.line, column: match.column, length: match.length });
+  }
+
+  /** Walks through the matches without leaving the editor, around both ends. */
+  async stepMatch(step: 1 | -1): Promise<void> {
+    const row = this.findRows.at((this.findSelected + step) % this.findRows.length);
+    if (row) await this.openMatch(row.file, row.match);
+  }
+
+  toggleFindFile(relative: string): void {
+    const { [relative]: folded, ...others } = this.findCollapsed;
+    this.findCollapsed = folded ? others : { ...others, [relative]: true };
+  }
+
+  /** Writes a file edited in the preview that no tab holds. */
+  async savePreviewedFile(path: string, content: string): Promise<boolean> {
+    const saved = await tarvik.saveFile(path, content);
+    if (saved.ok) void this.app.refreshGit();
+    else this.flash(saved.error || 'Could not save that file.');
+    return saved.ok;
   }
 
   /** Forgets the results of the folder that the window leaves. */

@@ -81,9 +81,13 @@ test('after a reload a living shell keeps its tab, and only the others wait to b
   localStorage.setItem(SHELLS_KEY, JSON.stringify(records));
 
   const living = { id: 'term-1', title: 'sh', cwd };
-  const window = readRestoredWindow([living]);
+  const untold = { id: 'term-9', title: 'sh', cwd: '/a/deep' };
+  const window = readRestoredWindow([living, untold]);
   const tabs = allGroups(window.layout.sections.get('/a')!.tree)[0]!.items.map((item) => item.id);
-  expect(tabs).toEqual(['term-1', 'restored-1']);
+  expect(tabs).toEqual(['term-1', 'restored-1', 'term-9']);
   expect([...window.pending]).toEqual([['restored-1', { cwd, title: 'zsh', agent: null, session: null }]]);
-  expect(window.living).toEqual([{ session: living, stored: expect.objectContaining({ agent: 'claude' }) }]);
+  expect(window.living).toEqual([
+    { session: living, stored: expect.objectContaining({ agent: 'claude' }) },
+    { session: untold, stored: null },
+  ]);
 });

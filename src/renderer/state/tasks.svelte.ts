@@ -4,6 +4,9 @@ import { TreeState } from './tree.svelte.ts';
 export class TaskState extends TreeState {
   /** Raised when the window moves to another folder: an answer about the one left is dropped. */
   workspaceSeq = 0;
+  /** The log console stands still while the developer reads, or until the app runs again. */
+  appLogPaused = $state(false);
+  appLogAfterRestart = $state(false);
 
   async refreshTasks(): Promise<void> {}
 

@@ -6,6 +6,7 @@
 import type { OpenedWorkspace } from '../../shared/folder.ts';
 import type { TerminalSession } from '../../shared/terminals.ts';
 import type { FoundRepository, WorktreeRow } from '../../shared/worktrees.ts';
+import { failureText } from '../failure.ts';
 import { projectCloseQuestion } from './close-questions.ts';
 import { GitState } from './git.svelte.ts';
 import { allGroups, hasItem, hasSelection, pruneItems, type PaneItem } from './layout-tree.ts';
@@ -170,8 +171,9 @@ export class WorkspaceState extends GitState {
   }
 
   async reopenFirst(): Promise<void> {
-    const last = readText(LAST_ROOT_KEY);
-    const roots = [...(last ? [last] : []), ...this.openWorkspaces.map((entry) => entry.path)];
+    // The folder that Tarvik was started on, then the one it was left on.
+    const first = [document.documentElement.dataset.folder, readText(LAST_ROOT_KEY)].filter((root) => !!root);
+    const roots = [...(first as string[]), ...this.openWorkspaces.map((entry) => entry.path)];
     for (const root of [...new Set(roots)].slice(0, REOPEN_TRIES)) {
       const opened = await tarvik.openFolder(root);
       if (this.workspace) return;
@@ -207,7 +209,9 @@ export class WorkspaceState extends GitState {
     this.clearFind();
     if (!sameRepository) this.worktreeCreating = false;
 
-    await Promise.all([this.expandDirectory(root), this.loadRecent()]);
+    const [listing] = await Promise.allSettled([this.expandDirectory(root), this.loadRecent()]);
+    // A folder that cannot be listed still has shells and files to come back to.
+    if (listing.status === 'rejected') this.flash(failureText(listing.reason));
     if (adoption !== this.#adoptions) return;
     // Not waited for: the tree paints before files are read.
     this.restoring = this.restoreSection().catch(() => {});
@@ -389,6 +393,22 @@ export class WorkspaceState extends GitState {
     if (this.activeRoot === NO_ROOT || !target || inside(target, this.activeRoot)) return null;
     const row = deepest(this.worktrees, target);
     return row && worktreeTitle(row);
+  }
+
+  /** The checkout of the repository on screen that the window stands in. */
+  get activeWorktree(): WorktreeRow | null {
+    return this.worktrees.find((row) => row.active) ?? null;
+  }
+
+  /** What a shell's tab is called: one in which an agent works goes by its branch. */
+  terminalLabel(id: string): string {
+    const terminal = this.terminals.find((live) => live.id === id);
+    if (!terminal) return this.pendingShells.get(id)?.title ?? 'Terminal';
+    if (!this.terminalAgents.has(id)) return terminal.title;
+    const row = deepest(this.worktrees, terminal.cwd);
+    if (row) return row.branch ?? row.name;
+    const here = this.activeRoot !== NO_ROOT && inside(terminal.cwd, this.activeRoot);
+    return (here && this.git?.branch) || terminal.title;
   }
 
   elsewhereTerminal(id: string): string | null {

@@ -21,7 +21,8 @@ interface Seen {
 /** Opens the folder from the welcome screen and its first file, writes to it and puts it back, and looks at the surfaces. */
 export const workspace: Stage = {
   needs: ['folder', 'clean'],
-  async run({ evaluate, problems, folder }) {
+  async run(test) {
+    const { evaluate, problems, folder } = test;
     const seen = await evaluate(
       'workspace',
       async ({ sleep, until, find, all, text }, folder): Promise<Seen> => {
@@ -98,6 +99,8 @@ export const workspace: Stage = {
       },
       folder!,
     );
+
+    await test.shot('workspace');
 
     const { toolWindowBg, editorSlotBg, toolWindowEdge, paneEdge, saveRoundTrip } = seen;
     if (typeof seen.error === 'string') problems.push(seen.error);

@@ -1,0 +1,68 @@
+import type { BuildVariant, DetectedProject } from '../../shared/workspace.ts';
+import { androidModules, type GradleModule } from './gradle-project.ts';
+import { bodyOf, namedBlocks, quoted, textOf } from './gradle-script.ts';
+
+type Named = { name: string; body: string };
+
+/** What a project's Android modules can be built as, read from the build scripts: Gradle itself takes a minute. */
+export async function androidVariants(project: DetectedProject): Promise<BuildVariant[]> {
+  const modules = await androidModules(project.rootPath);
+  const applications = modules.filter((module) => module.kind === 'application');
+  const libraries = modules.filter((module) => module.kind === 'library');
+  return [...applications, ...libraries].flatMap((module) => variantsOf(project, module));
+}
+
+function variantsOf(project: DetectedProject, { path, directory, kind, script }: GradleModule): BuildVariant[] {
+  const android = bodyOf(script, 'android');
+  const defaults = bodyOf(android, 'defaultConfig');
+  const id = textOf(defaults, 'applicationId') ?? textOf(android, 'namespace');
+  return flavourings(android).flatMap((flavours) =>
+    buildTypes(android).map((type): BuildVariant => {
+      const flavor = camelCase(flavours.map((each) => each.name));
+      const name = camelCase([...flavours.map((each) => each.name), type.name]);
+      const own = flavours.map((each) => textOf(each.body, 'applicationId')).find((text) => text !== undefined);
+      const suffixes = [...flavours, type].map((each) => textOf(each.body, 'applicationIdSuffix') ?? '');
+      const applicationId = [own ?? id, ...suffixes.map((suffix) => suffix.replace(/^\.?(?=.)/, '.'))].join('');
+      return {
+        id: `${project.id}${path}:${name}`,
+        name,
+        providerId: 'android',
+        runnable: kind === 'application',
+        module: path.slice(1) || project.name,
+        buildType: type.name,
+        ...(flavor && { flavor }),
+        metadata: {
+          projectRoot: project.rootPath,
+          variantName: name,
+          moduleDirectory: directory,
+          ...(kind === 'application' && (own ?? id) && { applicationId }),
+        },
+      };
+    }),
+  );
+}
+
+/** Debug comes first: it is what one runs all day. */
+function buildTypes(android: string): Named[] {
+  const declared = namedBlocks(bodyOf(android, 'buildTypes'));
+  const standard = ['debug', 'release'].map((name) => ({ name, body: '' }));
+  const types = [...declared, ...standard.filter(({ name }) => !declared.some((type) => type.name === name))];
+  return types.sort((a, b) => Number(b.name === 'debug') - Number(a.name === 'debug'));
+}
+
+/** Every way to take one flavour of each dimension; without flavours there is one way, with none. */
+function flavourings(android: string): Named[][] {
+  const flavours = namedBlocks(bodyOf(android, 'productFlavors'));
+  const calls = android.matchAll(/flavorDimensions\b([^\n(]*(?:\([^)]*\)|[^\n]*))/g);
+  const named = [...calls].flatMap((call) => quoted(call[1]!));
+  const dimensions = named.length ? named : [''];
+  const groups = dimensions.map((dimension) =>
+    flavours.filter((flavour) => (textOf(flavour.body, 'dimension') ?? dimensions[0]) === dimension),
+  );
+  return groups
+    .filter((group) => group.length > 0)
+    .reduce<Named[][]>((ways, group) => ways.flatMap((way) => group.map((flavour) => [...way, flavour])), [[]]);
+}
+
+const camelCase = (words: string[]) =>
+  words.map((word, at) => (at ? word.charAt(0).toUpperCase() + word.slice(1) : word)).join('');

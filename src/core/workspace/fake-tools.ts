@@ -1,0 +1,129 @@
+/**
+ * The platforms' command-line tools for tests: small programs in folders of their own that speak as the real ones
+ * do, take their answers from files, note how they were called, and can fail or hang.
+ */
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, dirname, join } from 'node:path';
+
+/** Every tool begins like this. */
+const HEAD = `#!/bin/sh
+state='STATE'
+printf '%s\\n' "$(basename "$0") $*" >> "$state/calls"
+[ -e "$state/$(basename "$0").hangs" ] && exec sleep 600
+if [ -e "$state/$(basename "$0").fails" ]; then cat "$state/$(basename "$0").fails" >&2; exit 1; fi
+`;
+
+const TOOLS = {
+  // One file a device, named by its serial: its state, whether it has booted, its model, and its AVD's name.
+  'sdk/platform-tools/adb': `
+if [ "$1" = devices ]; then
+  printf 'List of devices attached\\n'
+  for file in "$state"/devices/*; do
+    [ -e "$file" ] || continue
+    read -r state booted model avd < "$file"
+    printf '%-22s %s product:x model:%s device:x transport_id:1\\n' "$(basename "$file")" "$state" "$model"
+  done
+  printf '\\n'
+  exit 0
+fi
+[ "$1" = -s ] || { echo "adb: unknown command $1" >&2; exit 1; }
+file="$state/devices/$2"
+[ -e "$file" ] || { echo "adb: device '$2' not found" >&2; exit 1; }
+read -r connected booted model avd < "$file"
+shift 2
+case "$*" in
+  'emu avd name') printf '%s\\r\\nOK\\r\\n' "$avd" ;;
+  'emu kill') rm "$file"; echo 'OK: killing emulator, bye bye' ;;
+  'shell getprop sys.boot_completed') echo "$booted" ;;
+  *) echo "adb: unknown command $*" >&2; exit 1 ;;
+esac`,
+  // Runs until it is killed through adb.
+  'sdk/emulator/emulator': `
+[ "$1" = -avd ] || { echo "unknown option: $1" >&2; exit 1; }
+file="$state/devices/emulator-5554"
+echo "device 1 sdk_gphone64 $2" > "$file"
+trap 'rm -f "$file"; exit 0' TERM
+while [ -e "$file" ]; do sleep 0.1; done`,
+  'bin/xcrun': `
+case "$*" in
+  'simctl list devices available --json') cat "$state/simulators.json" ;;
+  'devicectl list devices --json-output '*) cp "$state/hardware.json" "$5" ;;
+  'simctl boot '* | 'simctl shutdown '*) ;;
+  *) echo "xcrun: error: unable to find utility $1" >&2; exit 72 ;;
+esac`,
+  'bin/xcodebuild': `
+[ "$1" = -list ] || exit 65
+echo 'Resolve Package Graph'
+cat "$state/schemes.json"`,
+  'bin/xcode-select': `echo "$state/Xcode.app/Contents/Developer"`,
+  'bin/open': '',
+  'bin/android': `
+[ "$*" = 'emulator create --list-profiles' ] && printf 'Available profiles:\\nmedium_phone\\npixel_tablet\\n'
+exit 0`,
+};
+
+type Tool = 'adb' | 'emulator' | 'xcrun' | 'xcodebuild' | 'xcode-select' | 'open' | 'android';
+
+export class FakeTools {
+  readonly folder = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-tools-')));
+  /** What a program must have in its environment to meet these tools. */
+  readonly env: Record<string, string> = {
+    PATH: [join(this.folder, 'bin'), '/usr/bin', '/bin'].join(delimiter),
+    ANDROID_HOME: join(this.folder, 'sdk'),
+    ANDROID_AVD_HOME: join(this.folder, 'avd'),
+  };
+
+  constructor() {
+    for (const [place, script] of Object.entries(TOOLS)) {
+      this.write(place, HEAD.replace('STATE', this.folder) + script, 0o755);
+    }
+    mkdirSync(join(this.folder, 'devices'));
+    this.write('simulators.json', '{"devices":{}}');
+    this.write('hardware.json', '{"result":{"devices":[]}}');
+    this.write('schemes.json', '{"project":{"schemes":[]}}');
+  }
+
+  write(place: string, text: string, mode?: number): void {
+    mkdirSync(dirname(join(this.folder, place)), { recursive: true });
+    writeFileSync(join(this.folder, place), text, { mode });
+  }
+
+  /** Connects a phone, or starts an emulator when it has the name of one. */
+  connect(serial: string, { state = 'device', booted = true, model = 'Pixel_9', avd = '' } = {}): void {
+    this.write(`devices/${serial}`, `${state} ${booted ? 1 : 0} ${model} ${avd}\n`);
+  }
+
+  disconnect(serial: string): void {
+    rmSync(join(this.folder, 'devices', serial));
+  }
+
+  defineEmulator(name: string, config = ''): void {
+    this.write(`avd/${name}.ini`, `path=${join(this.folder, 'avd', `${name}.avd`)}\ntarget=android-35\n`);
+    this.write(`avd/${name}.avd/config.ini`, config);
+  }
+
+  fail(tool: Tool, message: string): void {
+    this.write(`${tool}.fails`, `${message}\n`);
+  }
+
+  hang(tool: Tool): void {
+    this.write(`${tool}.hangs`, '');
+  }
+
+  mend(tool: Tool): void {
+    for (const trouble of ['fails', 'hangs']) rmSync(join(this.folder, `${tool}.${trouble}`), { force: true });
+  }
+
+  /** The command lines since the last question. */
+  calls(): string[] {
+    const file = join(this.folder, 'calls');
+    const lines = existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : [];
+    rmSync(file, { force: true });
+    return lines;
+  }
+
+  remove(): void {
+    rmSync(this.folder, { recursive: true, force: true });
+  }
+}

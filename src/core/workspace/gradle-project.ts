@@ -1,0 +1,76 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { quoted, withoutComments } from './gradle-script.ts';
+
+export interface GradleModule {
+  /** Gradle's path, ":feature:home"; empty for the project itself. */
+  path: string;
+  /** Its folder, relative to the project's. */
+  directory: string;
+  kind: 'application' | 'library';
+  script: string;
+}
+
+const NAMES = (name: string) => [`${name}.gradle.kts`, `${name}.gradle`];
+
+async function readFirst(folder: string, names: string[]): Promise<string | null> {
+  for (const name of names) {
+    const text = await readFile(join(folder, name), 'utf8').catch(() => null);
+    if (text !== null) return text;
+  }
+  return null;
+}
+
+/** The Android modules of a Gradle build, in the order of its settings; a folder without settings has none. */
+export async function androidModules(root: string): Promise<GradleModule[]> {
+  const settings = await readFirst(root, NAMES('settings'));
+  if (settings === null) return [];
+  const catalogue = await readFile(join(root, 'gradle/libs.versions.toml'), 'utf8').catch(() => '');
+  const aliases = pluginAliases(catalogue);
+  const places = new Map([['', ''], ...modulePlaces(withoutComments(settings))]);
+  const modules = await Promise.all(
+    [...places].map(async ([path, directory]): Promise<GradleModule | null> => {
+      const text = await readFirst(join(root, directory), [...NAMES('build'), ...NAMES(path.split(':').at(-1)!)]);
+      const script = withoutComments(text ?? '');
+      const kind = kindOf(script, aliases);
+      return kind && { path, directory, kind, script };
+    }),
+  );
+  return modules.filter((module) => module !== null);
+}
+
+/** Gradle's path of each module and its folder. */
+function modulePlaces(settings: string): [string, string][] {
+  const included = [...settings.matchAll(/\binclude\b\s*(\([^)]*\)|(?:\s*["'][^"'\n]*["']\s*,?)+)/g)]
+    .flatMap((call) => quoted(call[1]!))
+    .map((path) => `:${path.replace(/^:/, '')}`);
+  const moved = new Map(
+    [...settings.matchAll(/project\(\s*["'](:?[^"']+)["']\s*\)\.projectDir\s*=\s*([^\n]+)/g)].map((move) => [
+      `:${move[1]!.replace(/^:/, '')}`,
+      quoted(move[2]!).at(-1),
+    ]),
+  );
+  return included.map((path) => [path, moved.get(path) ?? path.slice(1).replaceAll(':', '/')]);
+}
+
+/** A version catalogue's short names for plugins, written as a build script writes them. */
+function pluginAliases(catalogue: string): Map<string, string> {
+  const plugins = /^\[plugins\]\s*$([\s\S]*?)(?=^\[|$(?![\s\S]))/m.exec(catalogue)?.[1] ?? '';
+  const entries = plugins.matchAll(/^\s*([\w.-]+)\s*=\s*(?:\{[^}\n]*?\bid\s*=\s*)?["']([^"':\n]+)/gm);
+  return new Map([...entries].map(([, alias, id]) => [alias!.replaceAll(/[-_]/g, '.'), id!]));
+}
+
+/** What a module builds by its plugins; a project's own plugins are usually named like the ones they wrap. */
+function kindOf(script: string, aliases: Map<string, string>): GradleModule['kind'] | null {
+  const applied = script
+    .split('\n')
+    .filter((line) => !/apply\s*\(?\s*false/.test(line))
+    .join('\n');
+  const named = [...applied.matchAll(/alias\(\s*\w+\.plugins\.([\w.]+?)\s*\)/g)].map(([, alias]) =>
+    aliases.get(alias!),
+  );
+  const ids = [...quoted(applied), ...named].filter((id) => id !== undefined);
+  if (ids.some((id) => /(?:^|\.)android\.application(?:\.|$)/.test(id))) return 'application';
+  const library = /(?:^|\.)android\.(?:library|dynamic-feature|feature|test|kotlin\.multiplatform\.library)(?:\.|$)/;
+  return ids.some((id) => library.test(id)) ? 'library' : null;
+}

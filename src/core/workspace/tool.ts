@@ -1,0 +1,43 @@
+import { spawn } from 'node:child_process';
+
+export interface ToolResult {
+  ok: boolean;
+  stdout: string;
+  /** What it printed about a failure, or why it did not run; one line. */
+  error: string;
+}
+
+const LONGEST_OUTPUT = 8 * 1024 * 1024;
+
+/** Runs a command-line tool to its end, or to its limit: then it is ended with all it started, and has failed. */
+export function runTool(command: string, args: string[], limit: number, cwd?: string): Promise<ToolResult> {
+  return new Promise((resolve) => {
+    let stdout = '';
+    let stderr = '';
+    const child = spawn(command, args, { cwd, detached: true, stdio: ['ignore', 'pipe', 'pipe'] });
+    const settle = (ok: boolean, reason: string) => {
+      clearTimeout(timer);
+      const said = stderr.trim().split('\n').at(-1);
+      resolve({ ok, stdout, error: ok ? '' : said || reason });
+    };
+    const timer = setTimeout(() => {
+      try {
+        process.kill(-child.pid!, 'SIGKILL');
+      } catch {
+        // It ended this very moment.
+      }
+      // What it left behind may hold the pipes for ever.
+      child.stdout.destroy();
+      child.stderr.destroy();
+      settle(false, `${command} did not answer.`);
+    }, limit);
+    child.stdout.setEncoding('utf8').on('data', (chunk) => {
+      if (stdout.length < LONGEST_OUTPUT) stdout += chunk;
+    });
+    child.stderr.setEncoding('utf8').on('data', (chunk) => {
+      if (stderr.length < LONGEST_OUTPUT) stderr += chunk;
+    });
+    child.on('error', (error) => settle(false, `${command} could not be started: ${error.message}.`));
+    child.on('close', (code) => settle(code === 0, `${command} failed.`));
+  });
+}

@@ -1,0 +1,94 @@
+import { realpath } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, dirname, join } from 'node:path';
+import type { ProviderId, Toolchain } from '../../shared/workspace.ts';
+import { findProgram, isProgram } from './programs.ts';
+import { runTool } from './tool.ts';
+
+export interface Installation {
+  rootPath: string;
+  tools: Record<string, string>;
+}
+
+const ANDROID_TOOLS = {
+  adb: 'platform-tools/adb',
+  emulator: 'emulator/emulator',
+  sdkmanager: 'cmdline-tools/latest/bin/sdkmanager',
+  avdmanager: 'cmdline-tools/latest/bin/avdmanager',
+};
+
+/** A program by which each of the other toolchains is known. */
+const PROGRAMS: [ProviderId, string, string][] = [
+  ['flutter', 'Flutter', 'flutter'],
+  ['node', 'Node.js', 'node'],
+  ['rust', 'Rust', 'cargo'],
+  ['go', 'Go', 'go'],
+  ['python', 'Python', 'python3'],
+];
+
+/** What is installed on this machine, found once and kept until told that it changed. */
+export class Toolchains {
+  #found = new Map<string, Installation>();
+
+  forget(): void {
+    this.#found.clear();
+  }
+
+  /** Null when it is not installed: that is looked up again the next time. */
+  async installation(provider: string): Promise<Installation | null> {
+    const known = this.#found.get(provider);
+    if (known) return known;
+    const found = provider === 'android' ? await findAndroid() : provider === 'apple' ? await findXcode() : null;
+    if (found) this.#found.set(provider, found);
+    return found;
+  }
+
+  async list(): Promise<Toolchain[]> {
+    const [android, apple, ...others] = await Promise.all([
+      this.installation('android'),
+      this.installation('apple'),
+      ...PROGRAMS.map(([, , program]) => findProgram(program)),
+    ]);
+    const list: Toolchain[] = [];
+    if (android) list.push({ providerId: 'android', name: 'Android SDK', rootPath: android.rootPath });
+    if (apple) list.push({ providerId: 'apple', name: 'Xcode', rootPath: apple.rootPath });
+    for (const [at, [providerId, name]] of PROGRAMS.entries()) {
+      if (others[at]) list.push({ providerId, name, rootPath: dirname(others[at]) });
+    }
+    return list;
+  }
+}
+
+/** Where the SDK is said to be, where its installers put it, or around the adb on the PATH. */
+async function findAndroid(): Promise<Installation | null> {
+  const places = [
+    process.env['ANDROID_HOME'],
+    process.env['ANDROID_SDK_ROOT'],
+    join(homedir(), 'Android/Sdk'),
+    join(homedir(), 'Library/Android/sdk'),
+  ];
+  for (const rootPath of places) {
+    const tools = rootPath ? await toolsIn(rootPath) : {};
+    if (rootPath && Object.keys(tools).length > 0) return { rootPath, tools };
+  }
+  const adb = await findProgram('adb');
+  if (!adb) return null;
+  const folder = dirname(await realpath(adb));
+  const rootPath = basename(folder) === 'platform-tools' ? dirname(folder) : folder;
+  return { rootPath, tools: { ...(await toolsIn(rootPath)), adb } };
+}
+
+async function toolsIn(rootPath: string): Promise<Record<string, string>> {
+  const tools: Record<string, string> = {};
+  for (const [name, place] of Object.entries(ANDROID_TOOLS)) {
+    if (await isProgram(join(rootPath, place))) tools[name] = join(rootPath, place);
+  }
+  return tools;
+}
+
+async function findXcode(): Promise<Installation | null> {
+  const [xcrun, xcodebuild] = await Promise.all([findProgram('xcrun'), findProgram('xcodebuild')]);
+  if (!xcrun || !xcodebuild) return null;
+  const { ok, stdout } = await runTool('xcode-select', ['-p'], 5_000);
+  return { rootPath: (ok && stdout.trim()) || dirname(xcodebuild), tools: { xcrun, xcodebuild } };
+}

@@ -1,0 +1,218 @@
+import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { FakeTools } from './fake-tools.ts';
+import { workspace } from './workspace.ts';
+
+let tools: FakeTools;
+const before = { ...process.env };
+
+beforeEach(() => {
+  tools = new FakeTools();
+  Object.assign(process.env, tools.env);
+  workspace.forgetToolchains();
+});
+afterEach(() => {
+  tools.remove();
+  process.env = { ...before };
+});
+
+function project(files: Record<string, string>): string {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-project-')));
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true });
+    writeFileSync(join(root, path), text);
+  }
+  return root;
+}
+
+const open = async (files: Record<string, string>) => {
+  const root = project(files);
+  const projects = await workspace.detectWorkspace(root, 2);
+  workspace.setWorkspace(projects);
+  return { root, projects };
+};
+
+const ANDROID = {
+  'settings.gradle.kts': 'include(":app")',
+  'app/build.gradle.kts': `
+    plugins { id("com.android.application") }
+    android { // android { not here }
+      namespace = "dev.harbor"
+      defaultConfig { applicationId = "dev.harbor.app" }
+      flavorDimensions += "tier"
+      productFlavors { create("free") { dimension = "tier"; applicationIdSuffix = ".free" }; create("paid") { dimension = "tier" } }
+      buildTypes { release { isMinifyEnabled = true }; getByName("debug") { applicationIdSuffix = ".debug" } }
+    }`,
+};
+
+test('a folder is what its files make it, and its parts are no projects of their own', async () => {
+  const { projects } = await open({
+    ...ANDROID,
+    'package.json': '{"workspaces":["web"]}',
+    'web/package.json': '{}',
+    'tools/cli/Cargo.toml': '[package]',
+    'tools/node_modules/x/package.json': '{}',
+    'ios/App.xcodeproj/project.pbxproj': '',
+    'notes/readme.md': '',
+  });
+  expect(projects.map(({ id, primary, matches }) => [id, primary.providerId, matches.length])).toEqual([
+    ['.', 'android', 2],
+    ['tools/cli', 'rust', 1],
+  ]);
+
+  const flutter = await open({
+    'pubspec.yaml': 'dependencies:\n  flutter:\n    sdk: flutter\n',
+    'android/a.txt': '',
+    'ios/App.xcodeproj/x': '',
+  });
+  expect(flutter.projects.map((each) => each.primary.providerId)).toEqual(['flutter']);
+  expect(await workspace.detectProjectAs(join(flutter.root, 'android'), 'android')).toEqual([]);
+  expect((await workspace.detectProjectAs(join(flutter.root, 'ios'), 'apple'))[0]).toMatchObject({
+    id: 'ios',
+    name: 'ios',
+  });
+
+  const plain = await open({ 'notes.txt': '' });
+  expect(plain.projects[0]!.primary.providerId).toBe('generic');
+});
+
+test('Android variants come from the build scripts, and the chosen one names the tasks', async () => {
+  const { root } = await open({
+    ...ANDROID,
+    'package.json': '{"scripts":{"build":"true","prebuild":"true","check":"x"}}',
+  });
+  const variants = await workspace.workspaceVariants();
+  expect(variants.map(({ name, metadata }) => [name, metadata!.applicationId])).toEqual([
+    ['freeDebug', 'dev.harbor.app.free.debug'],
+    ['freeRelease', 'dev.harbor.app.free'],
+    ['paidDebug', 'dev.harbor.app.debug'],
+    ['paidRelease', 'dev.harbor.app'],
+  ]);
+  expect(variants[3]).toMatchObject({
+    id: '.:app:paidRelease',
+    runnable: true,
+    module: 'app',
+    flavor: 'paid',
+    buildType: 'release',
+  });
+  workspace.setVariant(variants[3]!);
+  const tasks = await workspace.workspaceTasks();
+  expect(tasks.map((task) => task.description)).toEqual([
+    './gradlew :app:assemblePaidRelease',
+    './gradlew :app:installPaidRelease',
+    './gradlew :app:testPaidReleaseUnitTest',
+    './gradlew :app:lintPaidRelease',
+    './gradlew clean',
+    'npm run build',
+    'npm run check',
+  ]);
+  expect(tasks[0]).toMatchObject({ cwd: root, command: './gradlew', group: 'build', providerId: 'android' });
+  workspace.setVariant(null);
+});
+
+test('Groovy scripts, catalogues, moved modules, libraries and broken scripts', async () => {
+  await open({
+    'settings.gradle': `include ':core', ':app'\ninclude(':old')\nproject(':core').projectDir = new File(rootDir, 'modules/core')`,
+    'gradle/libs.versions.toml':
+      '[versions]\nagp = "9"\n[plugins]\nandroid-app = { id = "com.android.application", version.ref = "agp" }\n[libraries]\n',
+    'build.gradle': `plugins { alias(libs.plugins.android.app) apply false }`,
+    'app/build.gradle': `plugins { alias(libs.plugins.android.app) }\nandroid {\n flavorDimensions "tier", "region"\n productFlavors {\n free { dimension "tier" }\n eu { dimension "region" }\n us { dimension "region" }\n }\n buildTypes { staging { } }\n}`,
+    'modules/core/build.gradle': `apply plugin: 'com.android.library'\nandroid { buildTypes {`,
+    'old/build.gradle': 'not a script {{{ "',
+  });
+  const variants = await workspace.workspaceVariants();
+  expect(variants.map(({ module, name, runnable }) => [module, name, runnable])).toEqual([
+    ...['freeEuDebug', 'freeEuStaging', 'freeEuRelease', 'freeUsDebug', 'freeUsStaging', 'freeUsRelease'].map(
+      (name) => ['app', name, true],
+    ),
+    ['core', 'debug', false],
+    ['core', 'release', false],
+  ]);
+  expect(variants.at(-1)!.metadata!.moduleDirectory).toBe('modules/core');
+});
+
+test('an emulator is one device, whether it runs or not', async () => {
+  await open(ANDROID);
+  tools.defineEmulator('Pixel_9', 'avd.ini.displayname=Pixel 9 Pro\n');
+  tools.connect('R5CT', { model: 'SM_S911B' });
+  tools.connect('R6', { state: 'unauthorized' });
+  const offline = await workspace.workspaceDevices();
+  expect(offline.map(({ id, name, kind, state }) => [id, name, kind, state])).toEqual([
+    ['R5CT', 'SM S911B', 'device', 'online'],
+    ['R6', 'Pixel 9', 'device', 'offline'],
+    ['avd:Pixel_9', 'Pixel 9 Pro', 'emulator', 'offline'],
+  ]);
+  expect(offline[2]!.metadata).toEqual({ avdName: 'Pixel_9' });
+
+  tools.connect('emulator-5554', { avd: 'Pixel_9', booted: false });
+  const booting = { id: 'avd:Pixel_9', state: 'booting', metadata: { avdName: 'Pixel_9', serial: 'emulator-5554' } };
+  expect((await workspace.workspaceDevices())[2]).toMatchObject({ ...booting, name: 'Pixel 9 Pro' });
+  tools.connect('emulator-5554', { avd: 'Pixel_9' });
+  expect((await workspace.runningDevices()).find((device) => device.kind === 'emulator')).toMatchObject({
+    ...booting,
+    state: 'online',
+  });
+
+  expect(await workspace.stopEmulator('emulator-5554')).toEqual({ ok: true });
+  expect(await workspace.stopEmulator('emulator-5554')).toEqual({
+    ok: false,
+    error: "adb: device 'emulator-5554' not found",
+  });
+  expect(await workspace.androidEmulatorLaunch('Pixel_9')).toMatchObject({ args: ['-avd', 'Pixel_9'] });
+});
+
+test('no tool runs for a platform that nothing here is built for, and one that hangs counts as nothing', async () => {
+  await open({ 'package.json': '{}' });
+  tools.connect('R5CT');
+  expect(await workspace.workspaceDevices()).toEqual([]);
+  expect(tools.calls()).toEqual([]);
+  await open(ANDROID);
+  tools.hang('adb');
+  const start = performance.now();
+  expect(await workspace.workspaceDevices()).toEqual([]);
+  expect(performance.now() - start).toBeLessThan(10_000);
+  tools.mend('adb');
+  expect(await workspace.workspaceDevices()).toHaveLength(1);
+});
+
+test('Apple projects are read and run through Xcode’s tools', async () => {
+  await open({ 'App.xcodeproj/project.pbxproj': '', 'App.xcworkspace/contents.xcworkspacedata': '' });
+  tools.write('schemes.json', '{"workspace":{"schemes":["Harbor"]}}');
+  tools.write(
+    'simulators.json',
+    '{"devices":{"com.apple.CoreSimulator.SimRuntime.iOS-18-2":[{"udid":"A-1","name":"iPhone 16","state":"Booted"}]}}',
+  );
+  expect((await workspace.workspaceVariants()).map(({ id, metadata }) => [id, metadata!.container])).toEqual([
+    ['.:Harbor:Debug', ['-workspace', 'App.xcworkspace']],
+    ['.:Harbor:Release', ['-workspace', 'App.xcworkspace']],
+  ]);
+  expect(await workspace.workspaceDevices()).toEqual([
+    {
+      providerId: 'apple',
+      id: 'A-1',
+      kind: 'simulator',
+      state: 'online',
+      name: 'iPhone 16',
+      description: 'iOS 18.2',
+      metadata: { udid: 'A-1', platform: 'iOS' },
+    },
+  ]);
+  tools.calls();
+  expect(await workspace.bootSimulatorHidden('A-1')).toEqual({ ok: true });
+  expect(tools.calls()).toEqual(['xcrun simctl boot A-1']);
+  tools.fail('xcrun', 'Unable to boot device in current state: Booted');
+  expect(await workspace.bootSimulator('A-1')).toEqual({ ok: true });
+  expect(await workspace.shutdownSimulator('A-1')).toMatchObject({ ok: false });
+});
+
+test('toolchains are found again once told that they changed', async () => {
+  const android = await workspace.toolchainInstallation('android');
+  expect(android).toMatchObject({ rootPath: tools.env['ANDROID_HOME'], tools: { adb: expect.stringMatching(/adb$/) } });
+  process.env['ANDROID_HOME'] = '/nowhere';
+  expect(await workspace.toolchainInstallation('android')).toBe(android);
+  workspace.forgetToolchains();
+  expect(await workspace.toolchainInstallation('android')).toBeNull();
+  expect((await workspace.workspaceToolchains()).map((each) => each.providerId)).toContain('apple');
+});

@@ -1,0 +1,65 @@
+import { dirname } from 'node:path';
+import type { BuildVariant, DetectedProject, ProviderId } from '../../shared/workspace.ts';
+import { AndroidDevices } from './android-devices.ts';
+import { androidVariants } from './android-variants.ts';
+import { appleDevices, bootSimulator, shutdownSimulator } from './apple-devices.ts';
+import { appleVariants } from './apple-variants.ts';
+import type { WorkspaceCore } from './contract.ts';
+import { detectOne, detectProjects } from './detection.ts';
+import { tasksOf } from './project-tasks.ts';
+import { Toolchains } from './toolchains.ts';
+
+const toolchains = new Toolchains();
+const android = new AndroidDevices();
+let root = '/';
+let projects: DetectedProject[] = [];
+let variant: BuildVariant | null = null;
+
+const builds = (project: DetectedProject, provider: ProviderId) =>
+  project.matches.some((match) => match.providerId === provider);
+const adb = async () => (await toolchains.installation('android'))?.tools['adb'];
+
+export const workspace: WorkspaceCore = {
+  detectWorkspace(folder, depth) {
+    root = folder;
+    return detectProjects(folder, depth);
+  },
+  detectProjectAs: (folder, provider) => detectOne(root, folder, provider),
+  setWorkspace(set) {
+    projects = set;
+  },
+  async workspaceVariants() {
+    const lists = projects.flatMap((project) => [
+      builds(project, 'android') ? androidVariants(project) : [],
+      builds(project, 'apple') ? appleVariants(project) : [],
+    ]);
+    return (await Promise.all(lists)).flat();
+  },
+  setVariant(chosen) {
+    variant = chosen;
+  },
+  async workspaceTasks() {
+    return (await Promise.all(projects.map((project) => tasksOf(project, variant)))).flat();
+  },
+
+  workspaceToolchains: () => toolchains.list(),
+  toolchainInstallation: (provider) => toolchains.installation(provider),
+  forgetToolchains: () => toolchains.forget(),
+
+  async workspaceDevices() {
+    const wanted = (provider: ProviderId) => projects.some((project) => builds(project, provider));
+    const lists = [wanted('android') ? android.all(await adb()) : [], wanted('apple') ? appleDevices(false) : []];
+    return (await Promise.all(lists)).flat();
+  },
+  async runningDevices() {
+    return (await Promise.all([android.running(await adb()), appleDevices(true)])).flat();
+  },
+  async androidEmulatorLaunch(avdName) {
+    const emulator = (await toolchains.installation('android'))?.tools['emulator'];
+    return emulator ? { command: emulator, args: ['-avd', avdName], cwd: dirname(emulator) } : null;
+  },
+  stopEmulator: async (serial) => android.stop(await adb(), serial),
+  bootSimulator: (udid) => bootSimulator(udid, true),
+  bootSimulatorHidden: (udid) => bootSimulator(udid, false),
+  shutdownSimulator,
+};

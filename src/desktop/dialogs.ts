@@ -1,0 +1,112 @@
+import { readdir, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { dirname, join, resolve } from 'node:path';
+import { WebSocketServer } from 'ws';
+import {
+  DIALOGS_PATH,
+  type FileBox,
+  type FromDialogs,
+  type Listing,
+  type MessageBox,
+  type Question,
+  type ToDialogs,
+} from '../shared/dialogs.ts';
+import { lineOver } from '../shared/line.ts';
+import type { Line } from '../shared/wire.ts';
+import type { Server } from './server.ts';
+import type { SocketPage } from './sockets.ts';
+
+/**
+ * Message boxes and file dialogs. They are drawn over the main window's page, but in a frame of another origin: no
+ * script of the page can read or answer them.
+ */
+export class Dialogs {
+  #line: Promise<Line> | null = null;
+  #opened: (line: Line) => void = () => {};
+  /** One dialog at a time; the next waits until the one before is answered. */
+  #last: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    private server: Server,
+    private page: () => SocketPage | null,
+    private dark: () => boolean,
+  ) {
+    const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false });
+    server.upgrade('dialogs', DIALOGS_PATH, (request, socket, head) => {
+      sockets.handleUpgrade(request, socket, head, (opened) => {
+        opened.on('error', () => {});
+        this.#opened(lineOver(opened));
+      });
+    });
+  }
+
+  /** The number of the button that was pressed. */
+  async message(ask: MessageBox): Promise<number> {
+    const answer = await this.#show({ box: 'message', dark: this.dark(), ask });
+    return typeof answer === 'number' ? answer : ask.cancel;
+  }
+
+  /** The paths that were chosen; null when the person thought better of it. */
+  async files(ask: FileBox): Promise<string[] | null> {
+    const answer = await this.#show({ box: 'file', dark: this.dark(), ask });
+    return Array.isArray(answer) ? answer : null;
+  }
+
+  #show(question: Question): Promise<number | string[] | null> {
+    const shown = this.#last.then(() => this.#ask(question));
+    this.#last = shown.catch(() => {});
+    return shown;
+  }
+
+  async #ask(question: Question): Promise<number | string[] | null> {
+    const page = this.page();
+    if (!page) return null;
+    const closed = new Promise<null>((resolve) => page.whenGone(() => resolve(null)));
+    this.#line ??= new Promise((resolve) => (this.#opened = resolve));
+    void page.ask('showDialogs', `${this.server.origin('dialogs')}/dialogs.html`, question.dark);
+    const line = await Promise.race([this.#line, closed]);
+    if (!line) {
+      this.#line = null;
+      return null;
+    }
+    const answer = await new Promise<number | string[] | null>((resolve) => {
+      line.closed = () => {
+        this.#line = null;
+        resolve(null);
+      };
+      line.receive = (message) => {
+        const said = message as FromDialogs;
+        if ('answer' in said) resolve(said.answer);
+        else void list(said.list).then((listing) => line.post({ listing } satisfies ToDialogs));
+      };
+      line.post({ question } satisfies ToDialogs);
+    });
+    void page.ask('hideDialogs');
+    return answer;
+  }
+}
+
+/** A folder as a file dialog shows it: folders first, both by name. Of a file it is the folder around it. */
+async function list(wanted: string): Promise<Listing> {
+  const path = resolve(homedir(), wanted.replace(/^~(?=\/|$)/, homedir()));
+  const facts = await stat(path).catch(() => null);
+  const folder = facts && !facts.isDirectory() ? dirname(path) : path;
+  const parent = dirname(folder) === folder ? null : dirname(folder);
+  try {
+    const entries = await readdir(folder, { withFileTypes: true });
+    const shown = await Promise.all(
+      entries.map(async (entry) => ({
+        name: entry.name,
+        folder: entry.isSymbolicLink()
+          ? ((await stat(join(folder, entry.name)).catch(() => null))?.isDirectory() ?? false)
+          : entry.isDirectory(),
+      })),
+    );
+    const { compare } = new Intl.Collator(undefined, { numeric: true });
+    shown.sort((a, b) => Number(b.folder) - Number(a.folder) || compare(a.name, b.name));
+    return { folder, parent, entries: shown };
+  } catch (error) {
+    const reason = (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'does not exist' : 'cannot be read';
+    return { folder, parent, entries: [], error: `This folder ${reason}.` };
+  }
+}

@@ -1,0 +1,225 @@
+import { spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { NativeCore } from '../../core/core.ts';
+import type { DeviceInfo } from '../../shared/devices.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import { labelOf } from '../../shared/providers.ts';
+import type { EmulatorLaunch, RunTarget, Task } from '../../shared/workspace.ts';
+import { avdGpuMode, emulatorArgs } from './emulator-args.ts';
+import { endsQuietly } from './ends-quietly.ts';
+
+export const NOT_LISTED = 'That device is no longer listed.';
+/** How old a listing may be when an Android task needs the address of the chosen device. */
+const FRESH_MS = 5_000;
+
+/** An emulator without a window of its own: Tarvik must end it, for nobody else can. */
+interface InsideEmulator {
+  pid: number;
+  adb: string | null;
+  serial: string | null;
+}
+
+export interface DevicePrograms {
+  /** Shows a simulator's screen; there only where simulators are. */
+  simulatorHelper: string;
+  xcrun: string;
+}
+
+/** Where the open project can run. Devices are told apart by their provider's id, a colon and their own. */
+export class WorkspaceDevices {
+  /** The last listing of the project's devices. */
+  #listed = new Map<string, RunTarget>();
+  /** Every device seen since launch: a window that moves on to another project still knows the one it shows. */
+  #seen = new Map<string, RunTarget>();
+  #listedAt = -Infinity;
+  #showInside = true;
+  #insideEmulators = new Map<string, InsideEmulator>();
+  #insideSimulators = new Set<string>();
+  protected selectedDevice: string | null = null;
+
+  constructor(
+    protected native: () => NativeCore,
+    private programs: DevicePrograms,
+  ) {}
+
+  async getDevices(): Promise<DeviceInfo[]> {
+    const targets = await this.native().workspaceDevices();
+    this.#listedAt = Date.now();
+    this.#listed = new Map(targets.map((target) => [deviceId(target), target]));
+    return targets.map((target) => this.deviceInfo(target));
+  }
+
+  /** Whatever runs now, on any platform. */
+  async getRunningDevices(): Promise<DeviceInfo[]> {
+    return (await this.native().runningDevices()).map((target) => this.deviceInfo(target));
+  }
+
+  async findDevice(id: string): Promise<RunTarget | null> {
+    if (!this.#listed.has(id)) await this.getDevices();
+    return this.#listed.get(id) ?? this.#seen.get(id) ?? null;
+  }
+
+  getSelectedDeviceId(): string | null {
+    return this.selectedDevice;
+  }
+
+  setSelectedDevice(id: string | null): void {
+    this.selectedDevice = id;
+  }
+
+  setEmulatorsInside(on: boolean): void {
+    this.#showInside = on;
+  }
+
+  /** Answers once the device is on its way; it may take a minute to be usable. */
+  async startDevice(id: string, cold: boolean): Promise<Outcome> {
+    const target = await this.findDevice(id);
+    return target ? this.bootTarget(target, cold) : { ok: false, error: NOT_LISTED };
+  }
+
+  async bootTarget(target: RunTarget, cold = false): Promise<Outcome> {
+    if (target.kind === 'device') {
+      return { ok: false, error: `${target.name} is a physical device. Connect and unlock it, then try again.` };
+    }
+    if (target.providerId === 'apple') {
+      const udid = simulatorUdid(target);
+      if (!this.#showsSimulators) {
+        this.#insideSimulators.delete(udid);
+        return this.native().bootSimulator(udid);
+      }
+      const booted = await this.native().bootSimulatorHidden(udid);
+      if (booted.ok) this.#insideSimulators.add(udid);
+      return booted;
+    }
+    const name = target.metadata?.avdName;
+    if (!name) return { ok: false, error: 'This emulator has no AVD that Tarvik can start.' };
+    const launch = await this.native().androidEmulatorLaunch(name);
+    if (!launch) {
+      return {
+        ok: false,
+        error: 'The Android emulator is not installed. Install it with: sdkmanager --install emulator',
+      };
+    }
+    return this.#startEmulator(name, launch, cold);
+  }
+
+  async stopDevice(id: string): Promise<Outcome> {
+    const target = await this.findDevice(id);
+    if (!target) return { ok: false, error: NOT_LISTED };
+    if (target.kind === 'device') return { ok: false, error: 'Tarvik does not switch off physical devices.' };
+    if (target.providerId === 'apple') {
+      const stopped = await this.native().shutdownSimulator(simulatorUdid(target));
+      if (stopped.ok) this.#insideSimulators.delete(simulatorUdid(target));
+      return stopped;
+    }
+    const serial = target.metadata?.serial;
+    if (!serial) return { ok: false, error: 'That emulator is not running.' };
+    const stopped = await this.native().stopEmulator(serial);
+    if (stopped.ok) this.#insideEmulators.delete(target.metadata?.avdName ?? '');
+    return stopped;
+  }
+
+  /** Whether the window shows a simulator that a run starts; the run then opens no window for it. */
+  claimSimulator(udid: string, booting: boolean): boolean {
+    if (this.#showsSimulators && booting) this.#insideSimulators.add(udid);
+    return this.#showsSimulators;
+  }
+
+  /** What the chosen device adds to a task's environment: builds and adb then mean that device and no other. */
+  async taskEnv(task: Pick<Task, 'providerId'>): Promise<Record<string, string>> {
+    const id = this.selectedDevice;
+    if (task.providerId !== 'android' || id === null) return {};
+    if (!this.#listed.get(id)?.metadata?.serial && Date.now() - this.#listedAt > FRESH_MS) await this.getDevices();
+    const target = this.#listed.get(id);
+    const serial = target?.providerId === 'android' && target.metadata?.serial;
+    return serial ? { ANDROID_SERIAL: serial } : {};
+  }
+
+  /** At quit: nobody could find and close what has no window. By now the core has let go of its own tools. */
+  async stopInsideEmulators(): Promise<void> {
+    const emulators = [...this.#insideEmulators.values()];
+    const simulators = [...this.#insideSimulators];
+    this.#insideEmulators.clear();
+    this.#insideSimulators.clear();
+    await Promise.all([
+      ...simulators.map((udid) => endsQuietly(this.programs.xcrun, ['simctl', 'shutdown', udid])),
+      ...emulators.map(({ pid, adb, serial }) => {
+        if (adb && serial) return endsQuietly(adb, ['-s', serial, 'emu', 'kill']);
+        try {
+          process.kill(pid, 'SIGTERM');
+        } catch {
+          // It is gone already.
+        }
+      }),
+    ]);
+  }
+
+  deviceInfo(target: RunTarget): DeviceInfo {
+    const id = deviceId(target);
+    this.#seen.set(id, target);
+    const { avdName, serial } = target.metadata ?? {};
+    if (serial && target.state === 'online') this.#learnSerial(avdName, serial);
+    const inside =
+      this.#insideEmulators.has(avdName ?? '') ||
+      (target.providerId === 'apple' && this.#insideSimulators.has(simulatorUdid(target)));
+    const physical = target.kind === 'device';
+    return {
+      id,
+      name: target.name,
+      kind: target.kind,
+      state: target.state,
+      ...(target.description && { description: target.description }),
+      providerId: target.providerId,
+      providerLabel: labelOf(target.providerId),
+      physical,
+      startable: !physical && target.state !== 'online',
+      ...(inside && { inside }),
+    };
+  }
+
+  get #showsSimulators(): boolean {
+    return this.#showInside && existsSync(this.programs.simulatorHelper);
+  }
+
+  /** A serial goes to the next emulator when one ends: whoever had it before no longer runs. */
+  #learnSerial(avdName: string | undefined, serial: string): void {
+    for (const [name, emulator] of this.#insideEmulators) {
+      if (name === avdName) emulator.serial = serial;
+      else if (emulator.serial === serial) this.#insideEmulators.delete(name);
+    }
+  }
+
+  async #startEmulator(name: string, { command, args, cwd }: EmulatorLaunch, cold: boolean): Promise<Outcome> {
+    const inside = this.#showInside;
+    const installation = inside
+      ? await this.native()
+          .toolchainInstallation('android')
+          .catch(() => null)
+      : null;
+    const complete = emulatorArgs(args, { cold, inside, gpuMode: await readGpuMode(name) });
+    const emulator = spawn(command, complete, { cwd, detached: true, stdio: 'ignore' });
+    const failure = await new Promise<Error | null>((resolve) => {
+      emulator.once('spawn', () => resolve(null)).once('error', resolve);
+    });
+    if (failure) return { ok: false, error: `The emulator could not be started: ${failure.message}.` };
+    emulator.unref();
+    const pid = emulator.pid!;
+    if (inside) this.#insideEmulators.set(name, { pid, adb: installation?.tools['adb'] ?? null, serial: null });
+    else this.#insideEmulators.delete(name);
+    emulator.on('exit', () => {
+      if (this.#insideEmulators.get(name)?.pid === pid) this.#insideEmulators.delete(name);
+    });
+    return { ok: true };
+  }
+}
+
+export const deviceId = (target: RunTarget) => `${target.providerId}:${target.id}`;
+export const simulatorUdid = (target: RunTarget) => target.metadata?.udid ?? target.id;
+
+async function readGpuMode(avdName: string): Promise<string | null> {
+  const folder = process.env['ANDROID_AVD_HOME'] || join(homedir(), '.android', 'avd');
+  return readFile(join(folder, `${avdName}.avd`, 'config.ini'), 'utf8').then(avdGpuMode, () => null);
+}

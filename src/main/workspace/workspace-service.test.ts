@@ -1,0 +1,165 @@
+import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { core, type NativeCore } from '../../core/core.ts';
+import { FakeTools } from '../../core/workspace/fake-tools.ts';
+import { dependencyTasks } from './gradle-sync.ts';
+import { WorkspaceService } from './workspace-service.ts';
+
+let tools: FakeTools;
+let native: NativeCore;
+let service: WorkspaceService;
+const before = { ...process.env };
+
+beforeEach(() => {
+  tools = new FakeTools();
+  Object.assign(process.env, tools.env);
+  core.forgetToolchains();
+  native = { ...core };
+  service = new WorkspaceService(() => native, {
+    simulatorHelper: join(tools.folder, 'helper'),
+    xcrun: join(tools.folder, 'bin/xcrun'),
+  });
+});
+afterEach(async () => {
+  await service.stopInsideEmulators();
+  tools.remove();
+  process.env = { ...before };
+});
+
+function project(files: Record<string, string>): string {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-service-')));
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true });
+    writeFileSync(join(root, path), text);
+  }
+  return root;
+}
+
+const gradle = (flavours: string) => ({
+  'settings.gradle': "include ':app'",
+  'app/build.gradle': `apply plugin: 'com.android.application'\nandroid { flavorDimensions "tier"\nproductFlavors { ${flavours} } }`,
+});
+
+test('a cross-platform app is run through the native project that its variant came from', async () => {
+  const root = project({
+    'pubspec.yaml': 'dependencies:\n  flutter:\n    sdk: flutter',
+    ...Object.fromEntries(Object.entries(gradle('')).map(([path, text]) => [`android/${path}`, text])),
+    'tools/settings.gradle': "include ':app'",
+    'tools/app/build.gradle': "apply plugin: 'com.android.library'",
+  });
+  const opened = await service.open(root);
+  expect(opened.projects.map(({ id, kindLabel }) => [id, kindLabel])).toEqual([
+    ['.', 'Flutter'],
+    ['tools', 'Android'],
+  ]);
+  tools.connect('R5');
+  expect(await service.planRun()).toEqual({ error: 'Choose a device to run on first.' });
+  service.setSelectedDevice('android:R5');
+  expect(await service.planRun()).toMatchObject({
+    plan: {
+      project: { rootPath: join(root, 'android') },
+      target: { id: 'R5' },
+      variant: { name: 'debug', runnable: true },
+      installation: { rootPath: tools.env['ANDROID_HOME'] },
+    },
+  });
+  native.workspaceVariants = () => Promise.reject(new Error('xcodebuild broke.'));
+  await service.sync();
+  expect(await service.planRun('build')).toEqual({ error: 'xcodebuild broke.' });
+});
+
+test('what is missing for a run is said in one sentence', async () => {
+  await service.open(project({ 'notes.txt': '' }));
+  expect(await service.planRun('build')).toEqual({ error: 'Nothing in this workspace is built this way.' });
+  tools.connect('R5');
+  await service.getRunningDevices();
+  service.setSelectedDevice('android:R5');
+  expect(await service.planRun()).toEqual({ error: 'This workspace has no Android project to run on that device.' });
+  await service.open(project(gradle('')));
+  Object.assign(process.env, { ANDROID_HOME: '/nowhere', PATH: '/bin' });
+  core.forgetToolchains();
+  expect(await service.planRun('build')).toEqual({ error: 'The Android SDK is not installed.' });
+});
+
+test('a sync keeps the chosen variant while it is there, and nothing of a folder that was left', async () => {
+  const root = project(gradle('free { }\npaid { }'));
+  await service.open(root);
+  let scans = 0;
+  native.workspaceVariants = () => ((scans += 1), core.workspaceVariants());
+  const [variants] = await Promise.all([service.getVariants(), service.getVariantInfos(), service.getTasks()]);
+  expect(scans).toBe(1);
+  service.setSelectedVariant(variants.find((variant) => variant.name === 'paidRelease')!.id);
+  expect(await service.sync()).toMatchObject({ ok: true, variants: 4 });
+  expect((await service.getTasks())[0]!.description).toContain('assemblePaidRelease');
+  writeFileSync(join(root, 'app/build.gradle'), gradle('free { }')['app/build.gradle']);
+  expect(await service.sync()).toMatchObject({ ok: true, variants: 2 });
+  expect(service.getSelectedVariantId()).toBeNull();
+
+  const sync = service.sync();
+  const other = project({ 'package.json': '{}' });
+  await service.open(other);
+  expect(await sync).toEqual({ ok: false, error: 'The folder changed while it was being synced.' });
+  expect(service.getProjects().map((each) => each.rootPath)).toEqual([other]);
+  native.detectWorkspace = () => Promise.reject(new Error('unreadable'));
+  await expect(service.open(root)).rejects.toThrow('unreadable');
+  expect(service.rootPath).toBe(other);
+});
+
+test('an emulator starts inside the window, aims the Android tasks and ends with Tarvik', async () => {
+  await service.open(project(gradle('')));
+  tools.defineEmulator('Pixel_9', 'hw.gpu.mode = auto\n');
+  const [device] = await service.getDevices();
+  service.setSelectedDevice(device!.id);
+  expect(await service.taskEnv({ providerId: 'android' })).toEqual({});
+  expect(await service.startDevice(device!.id, true)).toEqual({ ok: true });
+  await expect.poll(async () => (await service.getDevices())[0]!.state, { timeout: 5_000 }).toBe('online');
+  expect((await service.getDevices())[0]).toMatchObject({ id: device!.id, inside: true, startable: false });
+  expect(tools.calls()).toContain('emulator -avd Pixel_9 -no-snapshot-load -no-window -gpu host');
+  expect(await service.taskEnv({ providerId: 'android' })).toEqual({ ANDROID_SERIAL: 'emulator-5554' });
+  expect(await service.taskEnv({ providerId: 'node' })).toEqual({});
+  await service.stopInsideEmulators();
+  expect(tools.calls()).toContain('adb -s emulator-5554 emu kill');
+  expect((await service.getDevices())[0]).toMatchObject({ state: 'offline', startable: true });
+});
+
+test('a device that cannot be started or stopped says why', async () => {
+  await service.open(project(gradle('')));
+  tools.defineEmulator('Pixel_9');
+  tools.connect('R5', { model: 'Pixel_9' });
+  expect(await service.startDevice('android:gone', false)).toEqual({
+    ok: false,
+    error: 'That device is no longer listed.',
+  });
+  expect(await service.startDevice('android:R5', false)).toMatchObject({
+    error: expect.stringContaining('Pixel 9 is a physical device.'),
+  });
+  expect(await service.stopDevice('android:R5')).toEqual({
+    ok: false,
+    error: 'Tarvik does not switch off physical devices.',
+  });
+  expect(await service.stopDevice('android:avd:Pixel_9')).toEqual({
+    ok: false,
+    error: 'That emulator is not running.',
+  });
+  native.androidEmulatorLaunch = async () => ({ command: '/no/emulator', args: [], cwd: '/' });
+  expect(await service.startDevice('android:avd:Pixel_9', false)).toMatchObject({ ok: false });
+  expect((await service.getDevices()).map((device) => device.inside)).toEqual([undefined, undefined]);
+});
+
+test('each Gradle wrapper downloads its dependencies once', () => {
+  const task = (command: string, cwd: string, providerId = 'android') =>
+    ({ id: 'x', name: 'x', group: 'build', providerId, cwd, command, args: ['a'] }) as const;
+  const tasks = [
+    task('./gradlew', '/a'),
+    task('/a/gradlew.bat', '/a'),
+    task('./gradlew', '/b', 'node'),
+    task('gradlew', '/c'),
+  ];
+  const found = dependencyTasks(tasks as never, 'worktree:x:');
+  expect(found.map(({ id, cwd, args }) => [id, cwd, args])).toEqual([
+    ['worktree:x:gradle-sync', '/a', ['dependencies']],
+    ['worktree:x:gradle-sync-2', '/c', ['dependencies']],
+  ]);
+});

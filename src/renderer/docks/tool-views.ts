@@ -1,0 +1,54 @@
+/** The tool windows by name: what they are called, and the buttons in their heads. */
+import type { IconName } from '../components/icons.ts';
+import { app } from '../state/app.ts';
+import type { SideView } from '../state/docks.svelte.ts';
+import type { BottomView } from '../state/sections.ts';
+
+export const bottomTitles: Record<BottomView, string> = { run: 'Ledgra', proxy: 'Proxy', find: 'Find', git: 'Git' };
+
+const sideTitles: Record<SideView, string> = {
+  worktrees: 'Workspaces',
+  tasks: 'Tasks',
+  pulls: 'Pull Requests',
+  files: 'Project',
+  commit: 'Commit',
+  history: 'History',
+  notes: 'Notes',
+};
+
+/** The same view lists the projects, and the chats while one is in front. */
+export function sideTitle(view: SideView): string {
+  return view === 'worktrees' && app.activeChatId !== null ? 'Chats' : sideTitles[view];
+}
+
+export type HeadAction = {
+  icon: IconName;
+  label: string;
+  run: () => unknown;
+  pressed?: boolean;
+  disabled?: boolean;
+};
+
+export function headActions(view: SideView): HeadAction[] {
+  switch (view) {
+    case 'files':
+      return [
+        { icon: 'project', label: 'Select Opened File', run: () => app.revealActiveFile() },
+        { icon: 'collapse', label: 'Collapse All', run: () => app.collapseAll() },
+      ];
+    case 'tasks':
+      return [{ icon: 'refresh', label: 'Reload tasks', run: () => app.refreshTasks() }];
+    case 'commit':
+      return [{ icon: 'refresh', label: 'Refresh status', run: () => app.refreshGit() }];
+    case 'history':
+      return [{ icon: 'close', label: 'Clear history', run: () => app.history.clear() }];
+    case 'worktrees': {
+      if (app.activeChatId !== null) return [];
+      const refresh = () => Promise.all([app.refreshWorktrees(), app.refreshOtherWorkspaces()]);
+      return [{ icon: 'refresh', label: 'Refresh worktrees', run: refresh }];
+    }
+    case 'pulls':
+    case 'notes':
+      return [];
+  }
+}

@@ -1,0 +1,48 @@
+/** Links that a program marked as such, with an address that its text need not show. */
+import type { ILinkHandler, Terminal } from '@xterm/xterm';
+
+type HyperlinkKind = 'web' | 'picture' | 'file';
+
+export type LinkHooks = {
+  /** The link as it was printed. */
+  onPictureLink(link: string): void;
+  onFileLink(path: string): void;
+};
+
+const PICTURE = /\.(png|jpe?g|gif|webp|heic|heif|bmp|tiff?)$/i;
+
+/** A link that names nothing we open has no kind. */
+export function hyperlinkKind(link: string): HyperlinkKind | null {
+  if (/^https?:\/\//i.test(link)) return 'web';
+  const path = hyperlinkPath(link);
+  if (path === null) return null;
+  return PICTURE.test(path) ? 'picture' : 'file';
+}
+
+export function hyperlinkPath(link: string): string | null {
+  if (link.startsWith('/')) return link;
+  if (!/^file:\/\//i.test(link)) return null;
+  try {
+    return decodeURIComponent(new URL(link).pathname);
+  } catch {
+    return null;
+  }
+}
+
+export function linkHandler(terminal: () => Terminal, hooks: () => LinkHooks): ILinkHandler {
+  return {
+    allowNonHttpProtocols: true,
+    activate(_, link) {
+      const kind = hyperlinkKind(link);
+      if (kind === 'web') tarvik.openLink(link);
+      else if (kind === 'picture') hooks().onPictureLink(link);
+      else if (kind === 'file') hooks().onFileLink(hyperlinkPath(link)!);
+    },
+    hover(_, link) {
+      const kind = hyperlinkKind(link);
+      const tip = kind === 'picture' ? 'Click to preview' : kind === 'file' ? (hyperlinkPath(link) ?? link) : link;
+      if (kind) terminal().element!.title = tip;
+    },
+    leave: () => terminal().element?.removeAttribute('title'),
+  };
+}

@@ -1,0 +1,157 @@
+/** The keys that the page's terminals take before the program in them does. */
+import type { Terminal } from '@xterm/xterm';
+import { KeyboardSelection, type Move } from './keyboard-selection.ts';
+
+export type KeyHooks = {
+  copy(text: string): void;
+  paste(): void;
+  /** Straight to the program. */
+  send(text: string): void;
+  /** Opens the find bar. */
+  find?(): void;
+  /** There is no program: the keys that the terminal itself does not take are the window's. */
+  readOnly?: boolean;
+};
+
+type KeyAction =
+  | { do: 'copy' | 'paste' | 'find' | 'selectAll' }
+  /** Neither the terminal nor this keyboard: the window's own. */
+  | { do: 'leaveToWindow' }
+  | { do: 'send'; text: string }
+  | { do: 'select'; move: Move };
+
+type Key = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey' | 'isComposing'>;
+type Platform = 'mac' | 'other';
+
+/** Starts a line in a prompt without sending it. */
+const NEW_LINE = '\x1b\r';
+const WORD_LEFT = '\x1bb';
+const WORD_RIGHT = '\x1bf';
+const LINE_START = '\x01';
+const LINE_END = '\x05';
+const ERASE_WORD = '\x17';
+const ERASE_LINE = '\x15';
+
+/** On keyboards without Latin letters a chord goes by the key's place. */
+function chordLetter({ key, code }: Key): string {
+  const letter = key.toLowerCase();
+  return /^[a-z]$/.test(letter) ? letter : (/^Key([A-Z])$/.exec(code)?.[1]?.toLowerCase() ?? letter);
+}
+
+/** What a pressed key asks of the terminal itself; null leaves it to the program. */
+export function keyAction(event: Key, platform: Platform, fullScreen: boolean): KeyAction | null {
+  const { key, ctrlKey, altKey, shiftKey, metaKey } = event;
+  const mac = platform === 'mac';
+  if (key === 'Tab' && ctrlKey && !altKey && !metaKey) return { do: 'leaveToWindow' };
+
+  const primary = mac ? metaKey && !ctrlKey && !altKey && !shiftKey : ctrlKey && shiftKey && !altKey;
+  if (primary) {
+    const letter = chordLetter(event);
+    if (letter === 'c') return { do: 'copy' };
+    if (letter === 'v') return { do: 'paste' };
+    if (letter === 'f') return mac ? { do: 'find' } : null;
+    if (letter === 'a') return mac ? { do: 'selectAll' } : null;
+  }
+  // Ctrl+Shift+F searches the project here, and Ctrl+F belongs to the shell.
+  if (!mac && ctrlKey && altKey && !shiftKey && !metaKey && chordLetter(event) === 'f') return { do: 'find' };
+
+  if (key === 'Enter') {
+    const newLine = !event.isComposing && !metaKey && !ctrlKey && shiftKey !== altKey;
+    return newLine ? { do: 'send', text: NEW_LINE } : null;
+  }
+  if (!shiftKey) {
+    const text = lineEditing(event, mac, fullScreen);
+    return text ? { do: 'send', text } : null;
+  }
+  const move = selectionMove(event, mac);
+  return move ? { do: 'select', move } : null;
+}
+
+/** The chords of text fields, in the bytes that shells know them by. */
+function lineEditing({ key, ctrlKey, altKey, metaKey }: Key, mac: boolean, fullScreen: boolean): string | undefined {
+  const held = [ctrlKey && 'ctrl', altKey && 'alt', metaKey && 'meta'].filter(Boolean).join('+');
+  const byWord = mac ? 'alt' : 'ctrl';
+  if (held === byWord && key === 'Backspace') return ERASE_WORD;
+  if (mac && held === 'alt') return { ArrowLeft: WORD_LEFT, ArrowRight: WORD_RIGHT }[key];
+  if (mac && held === 'meta') return { ArrowLeft: LINE_START, ArrowRight: LINE_END, Backspace: ERASE_LINE }[key];
+  // A full-screen program knows these keys by the terminal's own sequences.
+  if (fullScreen) return undefined;
+  if (held === 'ctrl' && !mac) return { ArrowLeft: WORD_LEFT, ArrowRight: WORD_RIGHT }[key];
+  return held === '' ? { Home: LINE_START, End: LINE_END }[key] : undefined;
+}
+
+function selectionMove({ key, ctrlKey, altKey, metaKey }: Key, mac: boolean): Move | undefined {
+  if (mac && metaKey) {
+    const move = { ArrowLeft: 'lineStart', ArrowRight: 'lineEnd', ArrowUp: 'bufferStart', ArrowDown: 'bufferEnd' }[key];
+    if (move) return move as Move;
+  }
+  const byWord = mac ? altKey : ctrlKey;
+  switch (key) {
+    case 'ArrowLeft':
+      return byWord ? 'wordLeft' : 'cellLeft';
+    case 'ArrowRight':
+      return byWord ? 'wordRight' : 'cellRight';
+    case 'ArrowUp':
+      return 'rowUp';
+    case 'ArrowDown':
+      return 'rowDown';
+    case 'Home':
+      return ctrlKey && !mac ? 'bufferStart' : 'lineStart';
+    case 'End':
+      return ctrlKey && !mac ? 'bufferEnd' : 'lineEnd';
+    default:
+      return undefined;
+  }
+}
+
+/** Answers how to let go of the terminal again. */
+export function attachKeyboard(terminal: Terminal, hooks: KeyHooks): () => void {
+  const platform: Platform = tarvik.platform === 'darwin' ? 'mac' : 'other';
+  const selection = new KeyboardSelection(terminal);
+
+  const take = (event: KeyboardEvent): boolean => {
+    const fullScreen = terminal.buffer.active.type === 'alternate';
+    const action = keyAction(event, platform, fullScreen);
+    switch (action?.do) {
+      case 'copy': {
+        if (!terminal.hasSelection()) return false;
+        const text = terminal.getSelection();
+        if (text) hooks.copy(text);
+        return true;
+      }
+      case 'paste':
+        hooks.paste();
+        return true;
+      case 'find':
+        hooks.find?.();
+        return hooks.find !== undefined;
+      case 'selectAll':
+        selection.selectAll();
+        return true;
+      case 'send':
+        selection.clear();
+        hooks.send(action.text);
+        return true;
+      case 'select':
+        selection.move(action.move);
+        return true;
+    }
+    if (!selection.exists) return false;
+    const types = event.key.length === 1 && !event.metaKey && !event.ctrlKey;
+    if (event.key === 'Escape' || types) selection.clear();
+    return event.key === 'Escape';
+  };
+
+  terminal.attachCustomKeyEventHandler((event) => {
+    if (event.type !== 'keydown') return true;
+    if (keyAction(event, platform, false)?.do === 'leaveToWindow') return false;
+    if (!take(event)) return !hooks.readOnly;
+    event.preventDefault();
+    event.stopPropagation();
+    return false;
+  });
+
+  const forget = () => selection.forget();
+  terminal.element?.addEventListener('mousedown', forget, true);
+  return () => terminal.element?.removeEventListener('mousedown', forget, true);
+}

@@ -1,0 +1,55 @@
+/** What reaches a program from the clipboard. */
+import type { Terminal } from '@xterm/xterm';
+import type { PasteContents } from '../../shared/folder.ts';
+
+type PastePlan =
+  | { kind: 'paths' | 'text'; text: string }
+  /** The agent reads the picture from the clipboard itself. */
+  | { kind: 'agent-image' }
+  | { kind: 'image-file' }
+  | { kind: 'none' };
+
+/** Tells a coding agent to look at the clipboard. */
+export const AGENT_IMAGE_KEY = '\x16';
+
+export function planPaste({ files, text, image }: PasteContents, agent: boolean): PastePlan {
+  if (files.length) return { kind: 'paths', text: files.map(escapePath).join(' ') };
+  if (text) return { kind: 'text', text };
+  if (image) return { kind: agent ? 'agent-image' : 'image-file' };
+  return { kind: 'none' };
+}
+
+export const escapePath = (path: string) => path.replace(/[^\w./@%+=:,-]/gu, '\\$&');
+
+/** The path with room between it and the characters on both sides of the cursor. */
+export function spacePath(text: string, before: string, after: string): string {
+  return `${before.trim() ? ' ' : ''}${text}${after && !after.trim() ? '' : ' '}`;
+}
+
+/** Pastes as the program asked for it; a text that itself ends the paste would run as if it were typed. */
+export function pasteText(terminal: Terminal, text: string): void {
+  terminal.paste(text.replace(/\x1b+(?=\[201~)/g, ''));
+}
+
+export async function pasteInto(terminal: Terminal, agent: boolean, send: (text: string) => void): Promise<void> {
+  const plan = planPaste(await tarvik.clipboard.readForPaste(), agent);
+  switch (plan.kind) {
+    case 'text':
+      return pasteText(terminal, plan.text);
+    case 'paths':
+      return pasteText(terminal, agent ? plan.text : spacedToCursor(terminal, plan.text));
+    case 'agent-image':
+      return send(AGENT_IMAGE_KEY);
+    case 'image-file': {
+      const path = await tarvik.clipboard.saveImage();
+      if (path) pasteText(terminal, spacedToCursor(terminal, escapePath(path)));
+    }
+  }
+}
+
+function spacedToCursor(terminal: Terminal, text: string): string {
+  const { active } = terminal.buffer;
+  const line = active.getLine(active.baseY + active.cursorY);
+  const cell = (column: number) => (column < 0 ? '' : (line?.getCell(column)?.getChars() ?? ''));
+  return spacePath(text, cell(active.cursorX - 1), cell(active.cursorX));
+}

@@ -1,0 +1,174 @@
+/**
+ * The page's terminals, one for each shell that is on screen or was a moment ago. A shell hidden for longer has
+ * none: the terminal host keeps its screen, and showing it again begins with that.
+ */
+import { NO_MATCHES, searchIn, type SearchDirection, type SearchOptions, type SearchResult } from './search.ts';
+import { ShellTerminal, type ShellHooks } from './shell-terminal.ts';
+import { onTerminalTheme, searchDecorations } from './theme.ts';
+
+const KEEP_MS = 15_000;
+const KEEP_LIVE = 4;
+/** What a hidden terminal may still parse before it is given up. */
+const RESTING_BUDGET = 200_000;
+
+type SessionHooks = Omit<ShellHooks, 'find'> & {
+  /** The shell's process has ended. */
+  onExit(id: string): void;
+  /** A shell printed so many characters, on screen or not. */
+  onOutput(id: string, characters: number): void;
+};
+
+let hooks: SessionHooks = {
+  onExit: () => {},
+  onOutput: () => {},
+  agentIn: () => false,
+  onPictureLink: () => {},
+  onFileLink: () => {},
+};
+
+const sessions = new Map<string, ShellTerminal>();
+/** Hidden terminals, the longest hidden first. */
+const resting = new Map<string, { timer: ReturnType<typeof setTimeout>; characters: number }>();
+const finders = new Map<string, () => void>();
+/** The shell that was last asked to take the keyboard: its next view gives it that again. */
+let awaited: string | null = null;
+let listening = false;
+
+/** The store says once what is to happen; until then nothing does. */
+export function setSessionHooks(next: Partial<SessionHooks>): void {
+  hooks = { ...hooks, ...next };
+}
+
+/** Shows a shell in a container; answers how to take it out again. */
+export function mountTerminal(id: string, container: HTMLElement): () => void {
+  listen();
+  let session = sessions.get(id);
+  if (!session) {
+    session = new ShellTerminal(id, shellHooks, container);
+    sessions.set(id, session);
+    tarvik.terminal.attach(id);
+  }
+  wake(id);
+  session.place.show(container);
+  if (awaited === id) {
+    awaited = null;
+    requestAnimationFrame(() => session.terminal.focus());
+  }
+  return () => {
+    session.place.hide(container);
+    if (!session.place.seen && sessions.get(id) === session) rest(id);
+  };
+}
+
+export function focusTerminal(id: string): void {
+  awaited = id;
+  const session = sessions.get(id);
+  if (session?.place.seen) session.terminal.focus();
+}
+
+/** For a shell that has ended or is being closed. */
+export function disposeTerminal(id: string): void {
+  const session = sessions.get(id);
+  sessions.delete(id);
+  wake(id);
+  if (awaited === id) awaited = null;
+  session?.dispose();
+}
+
+/** Registers how a shell's view opens its find bar. */
+export function onTerminalFind(id: string, open: () => void): () => void {
+  finders.set(id, open);
+  return () => {
+    if (finders.get(id) === open) finders.delete(id);
+  };
+}
+
+export function searchTerminal(
+  id: string,
+  query: string,
+  direction: SearchDirection,
+  options: SearchOptions,
+): SearchResult {
+  const session = sessions.get(id);
+  return session ? searchIn(session.search, query, direction, options, searchDecorations()) : NO_MATCHES;
+}
+
+export function clearTerminalSearch(id: string): void {
+  sessions.get(id)?.search.clearDecorations();
+}
+
+export function terminalSelection(id: string): string {
+  return sessions.get(id)?.terminal.getSelection() ?? '';
+}
+
+const ERASE_LINE = '\x15';
+
+/** Types a text at a shell's prompt; with `run` it takes the place of what stands there and is run. */
+export function typeIntoTerminal(id: string, text: string, run: boolean): void {
+  const session = sessions.get(id);
+  if (run) tarvik.terminal.write(id, `${ERASE_LINE}${text}\r`);
+  else if (session) session.type(text);
+  else tarvik.terminal.write(id, text);
+  focusTerminal(id);
+}
+
+/** A command of the Edit menu for the shell that has the keyboard; false when there is none or nothing to do. */
+export function editFocusedTerminal(command: string): boolean {
+  const session = [...sessions.values()].find(({ place }) => place.focused);
+  return session?.edit(command) ?? false;
+}
+
+const shellHooks: ShellHooks = {
+  agentIn: (id) => hooks.agentIn(id),
+  onPictureLink: (link) => hooks.onPictureLink(link),
+  onFileLink: (path) => hooks.onFileLink(path),
+  find: (id) => finders.get(id)?.(),
+};
+
+function listen(): void {
+  if (listening) return;
+  listening = true;
+  const { terminal } = tarvik;
+  terminal.onData((id, text) => {
+    const session = sessions.get(id);
+    if (!session) return;
+    spend(id, text.length);
+    hooks.onOutput(id, text.length);
+    session.write(text);
+  });
+  terminal.onQuiet((id, characters) => hooks.onOutput(id, characters));
+  terminal.onSnapshot((id, snapshot) => sessions.get(id)?.catchUp(snapshot));
+  terminal.onExit((id) => {
+    sessions.get(id)?.end();
+    hooks.onExit(id);
+  });
+  onTerminalTheme(() => sessions.forEach((session) => session.repaint()));
+}
+
+function rest(id: string): void {
+  wake(id);
+  resting.set(id, { timer: setTimeout(() => retire(id), KEEP_MS), characters: 0 });
+  if (resting.size > KEEP_LIVE) retire(resting.keys().next().value!);
+}
+
+function wake(id: string): void {
+  clearTimeout(resting.get(id)?.timer);
+  resting.delete(id);
+}
+
+function spend(id: string, characters: number): void {
+  const rested = resting.get(id);
+  if (!rested) return;
+  rested.characters += characters;
+  if (rested.characters > RESTING_BUDGET) queueMicrotask(() => resting.has(id) && retire(id));
+}
+
+/** From here on the host only counts what the shell prints. */
+function retire(id: string): void {
+  wake(id);
+  const session = sessions.get(id);
+  if (!session || session.place.seen) return;
+  sessions.delete(id);
+  tarvik.terminal.detach(id);
+  session.dispose();
+}

@@ -1,0 +1,160 @@
+import { SearchAddon } from '@xterm/addon-search';
+import { WebLinksAddon } from '@xterm/addon-web-links';
+import { Terminal, type ITerminalOptions } from '@xterm/xterm';
+import { useModernWidths } from '../../shared/character-widths.ts';
+import { FlowControl } from '../../shared/flow-control.ts';
+import type { TerminalSnapshot } from '../../shared/terminals.ts';
+import { linkHandler, type LinkHooks } from './hyperlinks.ts';
+import { attachKeyboard } from './keyboard.ts';
+import { pasteInto, pasteText } from './paste.ts';
+import { TERMINAL_FONT_FAMILY, TERMINAL_FONT_SIZE, TERMINAL_LINE_HEIGHT } from './text.ts';
+import { TerminalPlace } from './terminal-place.ts';
+import { repaint, shellTheme, terminalContrast } from './theme.ts';
+import { attachWheel } from './wheel.ts';
+
+const SCROLLBACK = 5_000;
+const PIECE = 16_384;
+
+/** What every terminal of the page has in common. */
+export const TERMINAL_OPTIONS: ITerminalOptions = {
+  fontFamily: TERMINAL_FONT_FAMILY,
+  fontSize: TERMINAL_FONT_SIZE,
+  lineHeight: TERMINAL_LINE_HEIGHT,
+  letterSpacing: 0.2,
+  cursorStyle: 'bar',
+  cursorBlink: false,
+  cursorInactiveStyle: 'none',
+  overviewRuler: { width: 8 },
+  allowProposedApi: true,
+};
+
+export type ShellHooks = LinkHooks & {
+  /** Whether a coding agent runs in the shell. */
+  agentIn(id: string): boolean;
+  /** Opens the shell's find bar. */
+  find(id: string): void;
+};
+
+/** One shell's terminal. Views lend it a place to be seen; it keeps its lines and selection when it moves. */
+export class ShellTerminal {
+  readonly terminal: Terminal;
+  readonly search = new SearchAddon();
+  readonly place: TerminalPlace;
+  /** Holds the shell while more is waiting than this terminal can draw. */
+  readonly flow: FlowControl;
+  #releaseKeyboard: () => void;
+
+  constructor(
+    readonly id: string,
+    private hooks: ShellHooks,
+    container: HTMLElement,
+  ) {
+    this.terminal = new Terminal({
+      ...TERMINAL_OPTIONS,
+      scrollback: SCROLLBACK,
+      theme: shellTheme(),
+      minimumContrastRatio: terminalContrast(),
+      linkHandler: linkHandler(
+        () => this.terminal,
+        () => hooks,
+      ),
+    });
+    const { terminal } = this;
+    useModernWidths(terminal);
+    terminal.loadAddon(this.search);
+    terminal.loadAddon(new WebLinksAddon((_, address) => tarvik.openLink(address)));
+    attachWheel(terminal);
+
+    this.place = new TerminalPlace(terminal, () => tarvik.terminal.resize(id, terminal.cols, terminal.rows));
+    const { host } = this.place;
+    container.append(host);
+    terminal.open(host);
+
+    const send = (data: string) => tarvik.terminal.write(id, data);
+    this.#releaseKeyboard = attachKeyboard(terminal, {
+      copy: (text) => tarvik.clipboard.writeText(text),
+      paste: () => this.paste(),
+      send,
+      find: () => hooks.find(id),
+    });
+    // The browser's own ways to paste, such as the middle button, end up here too.
+    host.addEventListener('paste', (event) => this.#onPaste(event), true);
+    terminal.onData(send);
+    // Old mouse reports are bytes; beyond column 95 they would no longer be what the program reads as text.
+    terminal.onBinary((data) => /^[\0-\x7f]*$/.test(data) && send(data));
+    this.flow = new FlowControl((flowing) => tarvik.terminal.flow(id, flowing));
+  }
+
+  /** In pieces, between which the page can draw and take keys. */
+  write(text: string): void {
+    this.flow.wrote(text.length);
+    for (let at = 0; at < text.length; at += PIECE) {
+      const piece = text.slice(at, at + PIECE);
+      this.terminal.write(piece, () => this.flow.acknowledged(piece.length));
+    }
+  }
+
+  /** Takes up the screen that the host kept, then the size of the view again. */
+  catchUp({ cols, rows, data }: TerminalSnapshot): void {
+    this.terminal.resize(cols, rows);
+    this.flow.wrote(data.length);
+    this.terminal.write(data, () => {
+      this.flow.acknowledged(data.length);
+      this.place.fit();
+    });
+  }
+
+  paste(): void {
+    const send = (text: string) => tarvik.terminal.write(this.id, text);
+    void pasteInto(this.terminal, this.hooks.agentIn(this.id), send);
+  }
+
+  type(text: string): void {
+    pasteText(this.terminal, text);
+  }
+
+  edit(command: string): boolean {
+    switch (command) {
+      case 'copy':
+      case 'cut': {
+        const text = this.terminal.getSelection();
+        if (text) tarvik.clipboard.writeText(text);
+        return text !== '';
+      }
+      case 'paste':
+        this.paste();
+        return true;
+      case 'selectAll':
+        this.terminal.selectAll();
+        return true;
+      default:
+        return false;
+    }
+  }
+
+  /** The last thing seen before the tab goes. */
+  end(): void {
+    this.flow.reset();
+    this.terminal.write('\r\n\x1b[90m[process exited]\x1b[0m\r\n');
+  }
+
+  #onPaste(event: ClipboardEvent): void {
+    event.preventDefault();
+    event.stopPropagation();
+    const text = event.clipboardData?.getData('text/plain');
+    if (text) pasteText(this.terminal, text);
+    else this.paste();
+  }
+
+  repaint(): void {
+    repaint(this.terminal, shellTheme());
+  }
+
+  /** Also lets the shell go on, which nothing else would do any more. */
+  dispose(): void {
+    this.place.leave();
+    this.flow.reset();
+    this.#releaseKeyboard();
+    this.terminal.dispose();
+  }
+}

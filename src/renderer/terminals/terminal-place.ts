@@ -1,0 +1,62 @@
+import { FitAddon } from '@xterm/addon-fit';
+import type { Terminal } from '@xterm/xterm';
+
+const SMALLEST = 2;
+
+/** The element in which a terminal is drawn. It moves between views and takes the size of the one it is in. */
+export class TerminalPlace {
+  readonly host = document.createElement('div');
+  #fit = new FitAddon();
+  #observer: ResizeObserver | null = null;
+
+  constructor(
+    private terminal: Terminal,
+    /** The terminal has other columns or rows now. */
+    private resized: () => void = () => {},
+  ) {
+    this.host.className = 'terminal-host';
+    terminal.loadAddon(this.#fit);
+  }
+
+  get seen(): boolean {
+    return this.host.isConnected;
+  }
+
+  get focused(): boolean {
+    return this.host.contains(document.activeElement);
+  }
+
+  show(container: HTMLElement): void {
+    if (this.host.parentElement !== container) container.append(this.host);
+    this.#observer?.disconnect();
+    this.#observer = new ResizeObserver(() => this.fit());
+    this.#observer.observe(container);
+    requestAnimationFrame(() => {
+      this.fit();
+      // What scrolled while the terminal was nowhere to be seen has not reached its scroll track.
+      if (this.seen) this.terminal.scrollLines(0);
+    });
+  }
+
+  /** Leaves a view, unless another one has already taken the terminal. */
+  hide(container: HTMLElement): void {
+    if (this.host.parentElement === container) this.leave();
+  }
+
+  leave(): void {
+    this.#observer?.disconnect();
+    this.#observer = null;
+    this.host.remove();
+  }
+
+  fit(): void {
+    if (!this.#observer || !this.seen) return;
+    const size = this.#fit.proposeDimensions();
+    if (!size || !(size.cols >= SMALLEST && size.rows >= SMALLEST)) return;
+    if (size.cols === this.terminal.cols && size.rows === this.terminal.rows) return;
+    this.#fit.fit();
+    // The component would draw a selection that was cleared before once more.
+    if (!this.terminal.hasSelection()) this.terminal.clearSelection();
+    this.resized();
+  }
+}

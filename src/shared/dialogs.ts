@@ -1,0 +1,43 @@
+/** What a dialog asks, and how the page that draws it talks to the main process. */
+export interface MessageBox {
+  message: string;
+  detail?: string;
+  kind?: 'question' | 'warning';
+  buttons: string[];
+  /** The button that Enter presses. */
+  standard: number;
+  /** The answer to Escape, and of a window that closes meanwhile. */
+  cancel: number;
+}
+
+export interface FileBox {
+  title: string;
+  /** The label of the button that takes the choice. */
+  button: string;
+  pick: 'folder' | 'file' | 'new file';
+  /** Several at once; for folders and files that exist. */
+  several?: boolean;
+  /** Where to begin. */
+  folder: string;
+  /** The name proposed for a new file. */
+  name?: string;
+  /** Only files that end in one of these, as ".har". */
+  endings?: string[];
+}
+
+export type Question =
+  { box: 'message'; dark: boolean; ask: MessageBox } | { box: 'file'; dark: boolean; ask: FileBox };
+
+export interface Listing {
+  folder: string;
+  parent: string | null;
+  entries: { name: string; folder: boolean }[];
+  error?: string;
+}
+
+/** From the main process to the page of the dialogs. */
+export type ToDialogs = { question: Question } | { listing: Listing };
+/** And back: the answer to the question shown (null: none was given), or a folder to look into. */
+export type FromDialogs = { answer: number | string[] | null } | { list: string };
+
+export const DIALOGS_PATH = '/.dialogs';
