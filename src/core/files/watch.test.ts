@@ -56,7 +56,7 @@ test('files in folders that were just made, moved in or renamed', async () => {
 });
 
 test("git's own state, also of a linked worktree, and nothing of what git ignores", async () => {
-  write('.gitignore', 'build/\n');
+  write('.gitignore', 'build/\ndist/\n');
   write('a.txt');
   git(root, 'init', '-q', '-b', 'main');
   git(root, 'add', '.');
@@ -65,7 +65,7 @@ test("git's own state, also of a linked worktree, and nothing of what git ignore
 
   for (const folder of [root, join(base, 'linked')]) {
     root = folder;
-    mkdirSync(join(root, 'build/deep'), { recursive: true });
+    for (const folder of ['build/deep', 'dist/deep']) mkdirSync(join(root, folder), { recursive: true });
     watch = await FolderWatch.start(root, () => {});
     write('build/deep/out.txt');
     git(root, 'commit', '-q', '--allow-empty', '-m', 'second');
@@ -79,6 +79,14 @@ test("git's own state, also of a linked worktree, and nothing of what git ignore
     mkdirSync(join(root, 'build'));
     write('build/new.txt');
     await reported('build/new.txt');
+
+    write('.gitignore', 'build/\n');
+    const late = join(root, 'dist/deep/late.txt');
+    for (let tries = 0, seen = false; !seen; tries++) {
+      expect(tries).toBeLessThan(50);
+      write('dist/deep/late.txt', String(tries));
+      seen = (await watch.next(100))?.paths.includes(late) ?? false;
+    }
     watch.stop();
   }
 });
