@@ -33,6 +33,15 @@ async function reported(...paths: string[]): Promise<string[]> {
   return [...all];
 }
 
+/** Writes to a file until that is reported: it may take a moment until its folder is watched. */
+async function reportedSoon(path: string): Promise<void> {
+  for (let tries = 0, seen = false; !seen; tries++) {
+    expect(tries).toBeLessThan(50);
+    write(path, String(tries));
+    seen = (await watch!.next(200))?.paths.includes(join(root, path)) ?? false;
+  }
+}
+
 test('files in folders that were just made, moved in or renamed', async () => {
   mkdirSync(join(root, 'old/deep'), { recursive: true });
   watch = await FolderWatch.start(root, () => {});
@@ -81,12 +90,7 @@ test("git's own state, also of a linked worktree, and nothing of what git ignore
     await reported('build/new.txt');
 
     write('.gitignore', 'build/\n');
-    const late = join(root, 'dist/deep/late.txt');
-    for (let tries = 0, seen = false; !seen; tries++) {
-      expect(tries).toBeLessThan(50);
-      write('dist/deep/late.txt', String(tries));
-      seen = (await watch.next(100))?.paths.includes(late) ?? false;
-    }
+    await reportedSoon('dist/deep/late.txt');
     watch.stop();
   }
 });
@@ -110,7 +114,5 @@ test('more changes than can be listed, and more than the system keeps', async ()
   // Nothing here can read events while this runs: the system drops the last ones, the new folder among them.
   for (let at = 0; at < 17_000; at++) chmodSync(join(root, `folder ${at % 2}`), 0o755);
   mkdirSync(join(root, 'late'));
-  while (await watch.next(200));
-  write('late/file.txt');
-  expect(await reported('late/file.txt')).toHaveLength(1);
+  await reportedSoon('late/file.txt');
 });
