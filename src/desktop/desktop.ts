@@ -10,7 +10,7 @@ import { Dialogs } from './dialogs.ts';
 import { Host } from './host.ts';
 import { type Menu, type MenuShortcut, shortcutsOf } from './menu.ts';
 import { servePages } from './pages.ts';
-import { Server } from './server.ts';
+import { type Answer, Server } from './server.ts';
 import { Sockets } from './sockets.ts';
 import * as system from './system.ts';
 import { BrowserWindow } from './window.ts';
@@ -68,6 +68,7 @@ export class Desktop extends EventEmitter<Events> {
   #theme: ThemeMode = 'system';
   #systemIsDark = false;
   #root: Record<string, string>;
+  #facts: Record<string, string> = {};
   #leaving: Promise<void> | null = null;
   #ending: Promise<never> | null = null;
   #exitCode = 0;
@@ -85,11 +86,13 @@ export class Desktop extends EventEmitter<Events> {
     this.#root = { 'data-platform': process.platform, 'data-window': this.#drawsWindows ? 'own' : 'foreign' };
     this.#server = new Server(`${program.name.toLowerCase()}.localhost`, this.#drawsWindows);
     this.#sockets = new Sockets(this.#server, {
-      opened: (page) =>
+      opened: (page) => {
+        if (page === this.#sockets.main) this.#facts = {};
         page.post(
           'shortcuts',
           this.#shortcuts.map(({ keys, native, edits }) => ({ keys, native, edits })),
-        ),
+        );
+      },
       gone: (page) => this.emit('gone', page),
       chosen: (index) => this.#shortcuts[index]?.click?.(),
       link: (address) => this.openLink(address),
@@ -141,13 +144,27 @@ export class Desktop extends EventEmitter<Events> {
     void this.#sockets.main?.ask('title', text);
   }
 
+  /** Where pages find what `serveMedia` answers; known once `start` has settled. */
+  get mediaOrigin(): string {
+    return this.#server.origin('media');
+  }
+
+  /** Answers requests to the media origin, of which pages can load but not read. */
+  serveMedia(answer: Answer): void {
+    this.#server.serve('media', answer);
+  }
+
   /** The program's menus. Outside macOS nobody sees them: they are known by their keys. */
   set menus(menus: Menu[]) {
     this.#shortcuts = shortcutsOf(menus);
   }
 
-  /** Serves the pages. */
-  async start(): Promise<void> {
+  /**
+   * Serves the pages.
+   * @param ready until then what pages ask waits; the window can open meanwhile
+   */
+  async start(ready: Promise<unknown> = Promise.resolve()): Promise<void> {
+    this.#sockets.holdUntil(ready);
     mkdirSync(this.folders.profile, { recursive: true });
     // The browser keeps what a page stores under its address, port included: the next start needs the same one.
     const file = join(this.folders.profile, 'port');
@@ -161,14 +178,21 @@ export class Desktop extends EventEmitter<Events> {
         .map((directive) => directive.join(' '))
         .join('; ');
     const main = policy({ 'frame-src': dialogs!, 'frame-ancestors': "'none'" });
-    this.#server.serve('ui', servePages({ folder, script, policy: main, root: () => this.#root }));
+    this.#server.serve(
+      'ui',
+      servePages({ folder, script, policy: main, root: () => ({ ...this.#root, ...this.#facts }) }),
+    );
     // Only the main window's page may show the dialogs, and none of their policy lets them load from elsewhere.
     const framed = policy({ 'frame-ancestors': ui! });
     this.#server.serve('dialogs', servePages({ folder, script: null, policy: framed, root: () => ({}) }));
   }
 
-  /** Opens the main window; without a display it prints the address at which any browser can. */
-  async open(): Promise<void> {
+  /**
+   * Opens the main window; without a display it prints the address at which any browser can.
+   * @param facts data attributes of the root element, for the first page alone: a reload does not find them again
+   */
+  async open(facts: Record<string, string> = {}): Promise<void> {
+    this.#facts = Object.fromEntries(Object.entries(facts).map(([name, value]) => [`data-${name}`, value]));
     if (!this.#drawsWindows) {
       console.log(`Open ${this.#server.invitation('ui', { once: false })}`);
       return;

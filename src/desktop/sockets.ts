@@ -31,6 +31,7 @@ export class Sockets implements Channels {
   #pages = new Set<SocketPage>();
   #events: PageEvents;
   #lastId = 0;
+  #held: [SocketPage, unknown[]][] | null = null;
 
   constructor(server: Server, events: PageEvents) {
     this.#events = events;
@@ -81,7 +82,7 @@ export class Sockets implements Channels {
       if (page.gone) return;
       try {
         const values = unpacker.take(binary ? (data as Buffer) : data.toString());
-        if (values) this.#receive(page, values);
+        if (values) this.#hear(page, values);
       } catch (error) {
         console.error('A message from the page could not be read:', error);
       }
@@ -92,6 +93,22 @@ export class Sockets implements Channels {
       this.#events.gone(page);
     });
     this.#events.opened(page);
+  }
+
+  /** Leaves what pages say unheard until then, so that a window can open while the program still gets ready. */
+  holdUntil(ready: Promise<unknown>): void {
+    this.#held = [];
+    const hear = () => {
+      const held = this.#held ?? [];
+      this.#held = null;
+      for (const [page, values] of held) this.#receive(page, values);
+    };
+    void ready.then(hear, hear);
+  }
+
+  #hear(page: SocketPage, values: unknown[]): void {
+    if (this.#held) this.#held.push([page, values]);
+    else this.#receive(page, values);
   }
 
   #receive(page: SocketPage, [kind, ...rest]: unknown[]): void {

@@ -1,6 +1,7 @@
 import { Desktop } from '../desktop/desktop.ts';
 import packageFacts from '../../package.json' with { type: 'json' };
 import { BRIDGE_SCRIPT, PAGES } from './places.ts';
+import { adoptProfile } from './profile/adopt-profile.ts';
 import { attachQuit } from './quit.ts';
 import { buildRoot } from './root.ts';
 import { start } from './start.ts';
@@ -22,11 +23,12 @@ const desktop = new Desktop({
     'worker-src': "'self' blob:",
   }),
 });
-if (process.env.TARVIK_USER_DATA) desktop.folders.profile = process.env.TARVIK_USER_DATA;
+const { folders } = desktop;
+folders.profile = process.env.TARVIK_USER_DATA || adoptProfile(folders.data, folders.profile);
 
 const root = buildRoot(desktop);
 attachQuit(root);
-start(root).catch((error) => {
+start(root, process.argv[2]).catch((error) => {
   console.error('Tarvik failed to start:', error);
   void desktop.exit(1);
 });

@@ -6,6 +6,8 @@ import { FolderLists } from './folder/folder-lists.ts';
 import { FolderWatch } from './folder/folder-watch.ts';
 import { FolderOpener } from './folder/open-folder.ts';
 import { terminalLine } from '../shared/channels/terminals.ts';
+import { LinkedPictures } from './media/linked-pictures.ts';
+import { MediaAddresses } from './media/media-addresses.ts';
 import { native } from './native.ts';
 import { hostScript, SIMULATOR_HELPER } from './places.ts';
 import { PageQuestions } from './questions/questions.ts';
@@ -30,6 +32,8 @@ export function buildRoot(desktop: Desktop) {
   const workspace = new WorkspaceService(native, { simulatorHelper: SIMULATOR_HELPER, xcrun: '/usr/bin/xcrun' });
   const androidCli = new AndroidCli();
 
+  const linkedPictures = new LinkedPictures();
+  const media = new MediaAddresses(() => desktop.mediaOrigin);
   const folderWatch = new FolderWatch(native, (changes) => push(documents.onFilesChanged, changes));
   const folderLists = new FolderLists(desktop.folders.profile);
   const folder = new FolderOpener({
@@ -51,6 +55,8 @@ export function buildRoot(desktop: Desktop) {
     tasks,
     theme,
     workspace,
+    linkedPictures,
+    media,
     folderWatch,
     folderLists,
     folder,

@@ -1,17 +1,47 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { edit } from '../shared/channels/app.ts';
 import { registerChannels } from './channels/channels.ts';
+import { applyLoginEnvironment } from './login/login-environment.ts';
+import { serveMedia } from './media/media-server.ts';
+import { readRevision } from './media/revisions.ts';
 import { applicationMenu } from './menu/application-menu.ts';
 import { proveItself } from './proof.ts';
 import type { Root } from './root.ts';
 
-/** Brings the services up, in an order that matters: what a page may ask for is there before the page is. */
-export async function start(root: Root): Promise<void> {
-  const { desktop, push, tasks, theme } = root;
+/**
+ * Brings the services up, in an order that matters: what a page may ask for is there before the page is.
+ * @param folder opened in the window, instead of the one of the last time
+ */
+export async function start(root: Root, folder?: string): Promise<void> {
+  const { desktop, native, push, tasks, theme, linkedPictures } = root;
   theme.restore();
   registerChannels(desktop.channels, root);
   desktop.menus = applicationMenu(desktop, (command) => push(edit.onCommand, command));
-  await desktop.start();
+  // Whatever a page has us start shall find the tools that a terminal would. The window need not wait for that.
+  const environment = applyLoginEnvironment();
+  await desktop.start(environment);
+  desktop.serveMedia(
+    serveMedia({
+      isAllowed: (path) => native().isAllowed(path) || linkedPictures.has(path),
+      mimeOf: (path) => native().mediaFor(path)?.mime ?? null,
+      async readRevision(path, revision) {
+        const repository = native().gitRoot();
+        return repository === null ? null : readRevision(repository, path, revision);
+      },
+    }),
+  );
+  await useTestFolder(root);
+  await desktop.open(folder ? { folder } : {});
+  await environment;
   tasks.stream.pump();
-  await desktop.open();
   void proveItself(root);
+}
+
+/** A run that proves something stands in the folder it was given, and knows no other. */
+async function useTestFolder({ desktop, native }: Root): Promise<void> {
+  const folder = process.env['TARVIK_SMOKE_FOLDER'] ?? process.env['TARVIK_SHOT_FOLDER'];
+  if (folder === undefined) return;
+  await writeFile(join(desktop.folders.profile, 'recent-folders.json'), JSON.stringify([folder])).catch(() => {});
+  native().setRoots([folder]);
 }

@@ -55,3 +55,18 @@ test('a folder opens, is searched, and shows what others do in it', async () => 
     join(home, 'other'),
   ]);
 });
+
+test('a program killed while it writes its lists leaves whole ones', async () => {
+  const { page, home, profile, process: program } = await startProgram();
+  const favourites = () => JSON.parse(readFileSync(join(profile, 'favourite-folders.json'), 'utf8'));
+  await page.evaluate((folder) => tarvik.setFavourite(folder, true), home);
+  const folders = Array.from({ length: 300 }, (_, at) => join(home, `folder ${at}`));
+  for (const folder of folders) mkdirSync(folder);
+  void page.evaluate((all) => void all.forEach((folder) => tarvik.setFavourite(folder, true)), folders);
+  while (favourites().length < 20) await new Promise(setImmediate);
+
+  const ended = new Promise((resolve) => program.once('exit', resolve));
+  program.kill('SIGKILL');
+  await ended;
+  expect(favourites().slice(0, 20)).toEqual([home, ...folders.slice(0, 19)]);
+});

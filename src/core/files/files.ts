@@ -30,17 +30,15 @@ export const files: FilesCore = {
   languageFor,
 
   async readFile(path, asText) {
-    const content = await readFile(path, asText);
-    // Whoever reads a file wants to see it change.
-    if (!content.error) follow(dirname(path));
-    return content;
+    // Whoever reads a file wants to see it change, from this moment on.
+    if (typeof path === 'string') follow(dirname(path));
+    return readFile(path, asText);
   },
   saveFile,
   fileStamps,
   async listDirectory(folder) {
-    const entries = await listDirectory(roots, folder);
-    follow(folder);
-    return entries;
+    if (roots.allows(folder)) follow(folder);
+    return listDirectory(roots, folder);
   },
   createFile: (path) => createFile(roots, path),
   createDirectory: (path) => createDirectory(roots, path),

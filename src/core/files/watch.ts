@@ -11,8 +11,10 @@ import { isInside } from './roots.ts';
 
 /** Several writes of one file within this time (ms) are one change. */
 const GATHERING = 50;
-/** A tree too large to be watched within this time (ms) is finished while the folder is already in use. */
-const MAX_START = 400;
+/** Of a larger tree, the rest is watched while the folder is already in use. */
+const FOLDERS_AT_START = 1000;
+/** The main process has other things to do between two bundles of folders. */
+const BUNDLE = 500;
 
 /** Folders of git's own that say nothing about a checkout's state, or that hold the state of other checkouts. */
 const GIT_STORES = new Set(['objects', 'logs', 'hooks', 'lfs', 'modules', 'rr-cache', 'worktrees']);
@@ -35,6 +37,7 @@ export class FolderWatch {
   #changed = new Set<string>();
   #renamed = new Set<string>();
   #settling: Promise<void> | null = null;
+  #started = () => {};
   #stopped = false;
 
   /** Half of what the system lets one user watch: other programs watch too. */
@@ -53,7 +56,10 @@ export class FolderWatch {
   static async start(root: string, namesChanged: () => void): Promise<FolderWatch> {
     const started = new FolderWatch(root, namesChanged);
     started.#watch(root);
-    await Promise.race([started.#watchAll(), delay(MAX_START, undefined, { ref: false })]);
+    await new Promise<void>((resolve, reject) => {
+      started.#started = resolve;
+      started.#watchAll().then(resolve, reject);
+    });
     return started;
   }
 
@@ -118,23 +124,29 @@ export class FolderWatch {
   /** Watches folders with all below them, level by level. What they hold is added to `found`. */
   async #grow(branches: Branch[], found?: Set<string>): Promise<void> {
     for (let level = branches; level.length > 0 && !this.#stopped;) {
-      const below = await Promise.all(
-        level.map(async ({ folder, checkout }) => {
-          if (this.#watchers.size > this.#room || !this.#tryToWatch(folder)) return [];
-          const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-          // A checkout inside this one follows its own rules.
-          const nearest = entries.some((entry) => entry.name === '.git') ? folder : checkout;
-          const branches: Branch[] = [];
-          for (const entry of entries) {
-            const path = join(folder, entry.name);
-            found?.add(path);
-            if (entry.isDirectory() && !this.#isStore(path)) branches.push({ folder: path, checkout: nearest });
-          }
-          return branches;
-        }),
-      );
-      level = await this.#withoutIgnored(below.flat());
+      const below: Branch[] = [];
+      for (let at = 0; at < level.length; at += BUNDLE) {
+        const bundle = level.slice(at, at + BUNDLE);
+        below.push(...(await Promise.all(bundle.map((branch) => this.#watchBranch(branch, found)))).flat());
+        if (this.#watchers.size > FOLDERS_AT_START) this.#started();
+      }
+      level = await this.#withoutIgnored(below);
     }
+  }
+
+  /** Answers the folders directly below. */
+  async #watchBranch({ folder, checkout }: Branch, found?: Set<string>): Promise<Branch[]> {
+    if (this.#watchers.size > this.#room || !this.#tryToWatch(folder)) return [];
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    // A checkout inside this one follows its own rules.
+    const nearest = entries.some((entry) => entry.name === '.git') ? folder : checkout;
+    const branches: Branch[] = [];
+    for (const entry of entries) {
+      const path = join(folder, entry.name);
+      found?.add(path);
+      if (entry.isDirectory() && !this.#isStore(path)) branches.push({ folder: path, checkout: nearest });
+    }
+    return branches;
   }
 
   async #withoutIgnored(branches: Branch[]): Promise<Branch[]> {

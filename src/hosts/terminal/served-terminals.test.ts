@@ -121,11 +121,13 @@ test('a page that comes and goes during output sees every line once', async () =
     page.detach(id);
     await new Promise((done) => setTimeout(done, visit));
   }
+  const away = () => page.heard.some((message) => message.kind === 'data' && message.quiet.length);
+  page.say({ kind: 'write', id, data: 'echo said while nobody looks\r' });
+  await until(away);
   page.attach(id);
   await until(async () => (await page.text(id)).includes('e1nd'));
   const numbers = (await page.text(id)).split('\n').filter((line) => /^\d+$/.test(line));
   expect(numbers).toEqual(Array.from({ length: 3000 }, (_, n) => String(n + 1)));
-  expect(page.heard.some((message) => message.kind === 'data' && message.quiet.length)).toBe(true);
 });
 
 test('a program gets one answer to each query, whoever shows it and whichever worker has died', async () => {

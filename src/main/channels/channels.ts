@@ -32,7 +32,7 @@ export function handlersOver(root: Root): Handlers<typeof everything> {
     deviceMirror: deviceMirrorHandlers(),
     mirrorWindow: mirrorWindowHandlers(),
     files: fileHandlers(root),
-    images: imageHandlers(),
+    images: imageHandlers(root),
     update: updateHandlers(),
     language: languageHandlers(),
     daemons: daemonHandlers(),

@@ -4,7 +4,7 @@ import { copiedFiles } from '../clipboard/copied-files.ts';
 import { savePicture } from '../clipboard/pasted-pictures.ts';
 import type { Root } from '../root.ts';
 import { isOn, textOf, textsOf } from './arguments.ts';
-import { type Handlers, notYet } from './handlers.ts';
+import type { Handlers } from './handlers.ts';
 
 /** A page may look up this many names at once, and gets this many files of each. */
 const MAX_NAMES = 64;
@@ -19,7 +19,7 @@ const NOTHING_FOUND: TextSearchResult = {
   elapsedMs: 0,
 };
 
-export function documentHandlers({ native, workspace }: Root): Handlers<typeof documents> {
+export function documentHandlers({ native, workspace, media }: Root): Handlers<typeof documents> {
   /** What is searched: the open folder, or nothing. */
   const roots = () => (workspace.rootPath === null ? null : [workspace.rootPath]);
   return {
@@ -35,7 +35,10 @@ export function documentHandlers({ native, workspace }: Root): Handlers<typeof d
     },
     warmSearch: () => void (roots() && native().searchWarm(roots()!)),
     listDirectory: (directory) => native().listDirectory(directory),
-    readFile: (filePath, asText: unknown) => native().readFile(filePath, isOn(asText)),
+    async readFile(filePath, asText: unknown) {
+      const found = await native().readFile(filePath, isOn(asText));
+      return found.media ? { ...found, media: { ...found.media, path: found.path, url: media.of(found.path) } } : found;
+    },
     fileStamps: (paths) => native().fileStamps(paths),
     saveFile: (filePath, content) => native().saveFile(filePath, content),
   };
@@ -62,15 +65,46 @@ export function fileHandlers({ native, desktop }: Root): Handlers<typeof files> 
       }
       return { ok: true };
     },
-    confirmDelete: notYet(false),
+    async confirmDelete(name, isFolder: unknown) {
+      const answer = await desktop.dialogs.message({
+        kind: 'warning',
+        message: `Delete ${isOn(isFolder) ? 'folder' : 'file'} "${name}"?`,
+        detail: isOn(isFolder)
+          ? 'The folder and everything inside it will be moved to the Trash.'
+          : 'It will be moved to the Trash.',
+        buttons: ['Move to Trash', 'Cancel'],
+        standard: 0,
+        cancel: 1,
+      });
+      return answer === 0;
+    },
     reveal: (target) => void (native().isAllowed(target) && desktop.reveal(target)),
   };
 }
 
 const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
-export function imageHandlers(): Handlers<typeof images> {
-  return { preview: notYet(null), copy: notYet(false), open: notYet(undefined) };
+/** Pictures that a link names. Only one that was previewed may be copied or opened. */
+export function imageHandlers({ desktop, linkedPictures, media }: Root): Handlers<typeof images> {
+  const allowed = (path: unknown) => typeof path === 'string' && linkedPictures.has(path);
+  return {
+    async preview(link: unknown) {
+      const picture = await linkedPictures.allow(textOf(link) ?? '');
+      return picture && { ...picture, url: media.of(picture.path) };
+    },
+    async copy(path) {
+      if (!allowed(path)) return false;
+      // Other programs read pictures from the clipboard as PNG alone.
+      const { default: sharp } = await import('sharp');
+      const png = await sharp(path)
+        .png()
+        .toBuffer()
+        .catch(() => null);
+      if (png) await desktop.clipboard.writeImage(png);
+      return png !== null;
+    },
+    open: (path) => void (allowed(path) && desktop.openFile(path)),
+  };
 }
 
 export function clipboardHandlers({ desktop }: Root): Handlers<typeof clipboard> {

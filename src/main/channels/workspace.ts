@@ -1,11 +1,22 @@
+import { dirname } from 'node:path';
 import type { workspace as declared } from '../../shared/channels/workspace.ts';
 import { isOn } from './arguments.ts';
-import { type Handlers, notYet } from './handlers.ts';
+import type { Handlers } from './handlers.ts';
 import type { Root } from '../root.ts';
 
-export function workspaceHandlers({ folder, folderLists, workspace, workspaceTasks }: Root): Handlers<typeof declared> {
+export function workspaceHandlers(root: Root): Handlers<typeof declared> {
+  const { desktop, folder, folderLists, workspace, workspaceTasks } = root;
   return {
-    openFolderDialog: notYet(null),
+    async openFolderDialog() {
+      const [last] = await folderLists.recent();
+      const chosen = await desktop.dialogs.files({
+        title: 'Open Folder',
+        button: 'Open',
+        pick: 'folder',
+        folder: last ? dirname(last) : desktop.folders.home,
+      });
+      return chosen?.[0] ? folder.open(chosen[0]) : null;
+    },
     openFolder: (path) => folder.open(path),
     syncWorkspace: () => workspaceTasks.sync(),
     getToolchains: () => workspace.getToolchains(),

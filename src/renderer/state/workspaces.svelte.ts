@@ -171,8 +171,9 @@ export class WorkspaceState extends GitState {
   }
 
   async reopenFirst(): Promise<void> {
-    const last = readText(LAST_ROOT_KEY);
-    const roots = [...(last ? [last] : []), ...this.openWorkspaces.map((entry) => entry.path)];
+    // The folder that Tarvik was started on, then the one it was left on.
+    const first = [document.documentElement.dataset.folder, readText(LAST_ROOT_KEY)].filter((root) => !!root);
+    const roots = [...(first as string[]), ...this.openWorkspaces.map((entry) => entry.path)];
     for (const root of [...new Set(roots)].slice(0, REOPEN_TRIES)) {
       const opened = await tarvik.openFolder(root);
       if (this.workspace) return;

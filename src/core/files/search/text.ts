@@ -86,11 +86,10 @@ class Findings {
       // A line may be many parts long: it is put together only once.
       line.push(lines.shift()!);
       for (const next of lines) {
-        if (this.isFull) return;
+        if (this.isFull) return void search.kill('SIGKILL');
         this.#take(root, JSON.parse(line.join('')) as Report);
         line = [next];
       }
-      if (this.isFull) search.kill('SIGKILL');
     });
     await ended;
     if (complaint) this.error ||= sentence(complaint);

@@ -1,0 +1,61 @@
+import { execFileSync } from 'node:child_process';
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { applyLoginEnvironment, askShell, parseLoginEnvironment } from './login-environment.ts';
+
+function shell(profile: string): string {
+  const folder = mkdtempSync(join(tmpdir(), 'shell-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const path = join(folder, 'shell');
+  writeFileSync(path, `#!/bin/sh\n${profile}\nexec /bin/sh -c "$2"\n`);
+  chmodSync(path, 0o755);
+  return path;
+}
+
+test('what the login shell knows is added, and nothing is replaced', async () => {
+  const SHELL = shell(`
+    echo "Welcome! __TARVIK_ENV"
+    export PATH="/sdk/bin::/usr/bin:/bin" ANDROID_HOME=/shell/sdk JAVA_HOME="/opt/a=b c" MULTI="one
+two" SHLVL=7
+    export EMPTY=filled
+  `);
+  const environment: Record<string, string | undefined> = {
+    SHELL,
+    PATH: '/usr/bin:/app/bin:',
+    ANDROID_HOME: '/given',
+    EMPTY: '',
+  };
+  await applyLoginEnvironment(environment);
+  expect(environment).toEqual({
+    SHELL,
+    PATH: '/sdk/bin:/usr/bin:/bin:/app/bin',
+    ANDROID_HOME: '/given',
+    JAVA_HOME: '/opt/a=b c',
+    MULTI: 'one\ntwo',
+    EMPTY: 'filled',
+    DISABLE_AUTO_UPDATE: 'true',
+  });
+});
+
+test('a shell that is not there, or says nothing of use, changes nothing', async () => {
+  for (const SHELL of ['/no/such/shell', '/bin/false', shell('exit 3'), shell('echo hello; exit')]) {
+    const environment = { SHELL, PATH: '/usr/bin' };
+    await applyLoginEnvironment(environment);
+    expect(environment).toEqual({ SHELL, PATH: '/usr/bin' });
+  }
+});
+
+test('a shell that hangs is ended with all that it started', async () => {
+  const mark = `7${process.pid}.25`;
+  const printed = await askShell(shell(`printf half; sleep ${mark} & sleep ${mark}`), { PATH: process.env.PATH }, 300);
+  expect(printed).toBe('half');
+  expect(parseLoginEnvironment(printed).size).toBe(0);
+  expect(execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })).not.toContain(`sleep ${mark}`);
+});
+
+test('a program that the profile leaves behind keeps nobody waiting', async () => {
+  const printed = await askShell(shell('sleep 3 &'), { PATH: process.env.PATH, GIVEN: 'x' }, 2_500);
+  expect(parseLoginEnvironment(printed).get('GIVEN')).toBe('x');
+});

@@ -1,0 +1,80 @@
+import { spawn } from 'node:child_process';
+import { delimiter } from 'node:path';
+
+const START = '__TARVIK_ENV_START__';
+const END = '__TARVIK_ENV_END__';
+const LIMIT = 5_000;
+
+/** What belongs to the one shell that was asked, not to the person. */
+const SHELLS_OWN = new Set([
+  ...['_', 'PWD', 'OLDPWD', 'SHLVL', 'SHELL_SESSION_ID', 'TERM_SESSION_ID'],
+  ...['TERM_PROGRAM', 'TERM_PROGRAM_VERSION', 'COLUMNS', 'LINES', 'PS1', 'PROMPT'],
+]);
+
+type Environment = Record<string, string | undefined>;
+
+/**
+ * A program started from a desktop knows little of what a person's shell sets up: neither SDKs nor agents are on its
+ * PATH. So the login shell is asked once, and what it knows is added. A shell that fails or hangs changes nothing.
+ */
+export async function applyLoginEnvironment(environment: Environment = process.env): Promise<void> {
+  if (process.platform === 'win32') return;
+  const shell = environment['SHELL'] || (process.platform === 'darwin' ? '/bin/zsh' : '/bin/sh');
+  mergeLoginEnvironment(environment, parseLoginEnvironment(await askShell(shell, environment)));
+}
+
+/** All that the shell printed until it ended, or until its time was over. */
+export function askShell(shell: string, environment: Environment, limit = LIMIT): Promise<string> {
+  return new Promise((resolve) => {
+    const chunks: Buffer[] = [];
+    // An interactive shell takes the terminal it finds, and would stop whoever was started from there: it gets a
+    // session of its own, with none.
+    const child = spawn(shell, ['-ilc', `printf %s ${START}; env -0; printf %s ${END}`], {
+      env: { ...environment, DISABLE_AUTO_UPDATE: 'true' },
+      stdio: ['ignore', 'pipe', 'ignore'],
+      detached: true,
+    });
+    const finish = () => {
+      clearTimeout(timer);
+      child.stdout.destroy();
+      resolve(Buffer.concat(chunks).toString());
+    };
+    const timer = setTimeout(() => {
+      // With everything that its profile started.
+      if (child.pid) process.kill(-child.pid, 'SIGKILL');
+      finish();
+    }, limit);
+    child.stdout.on('data', (chunk: Buffer) => {
+      chunks.push(chunk);
+      // A profile may leave programs behind that keep the pipe open: what was asked for is here.
+      if (Buffer.concat(chunks.slice(-2)).includes(`\0${END}`)) finish();
+    });
+    child.on('error', finish);
+    child.on('close', finish);
+  });
+}
+
+export function parseLoginEnvironment(printed: string): Map<string, string> {
+  const start = printed.indexOf(START);
+  const end = printed.lastIndexOf(END);
+  if (start < 0 || end < start) return new Map();
+  const entries = printed.slice(start + START.length, end).split('\0');
+  return new Map(
+    entries
+      .map((entry): [string, string] => [entry.slice(0, entry.indexOf('=')), entry.slice(entry.indexOf('=') + 1)])
+      .filter(([name], index) => name !== '' && entries[index]!.includes('=')),
+  );
+}
+
+/** The shell's PATH leads and nothing of ours is lost; any other value that is set already stays. */
+export function mergeLoginEnvironment(target: Environment, login: Map<string, string>): void {
+  for (const [name, value] of login) {
+    if (SHELLS_OWN.has(name) || name.startsWith('BASH_FUNC_')) continue;
+    if (name === 'PATH') {
+      const entries = [...value.split(delimiter), ...(target['PATH'] ?? '').split(delimiter)];
+      target['PATH'] = [...new Set(entries.filter(Boolean))].join(delimiter);
+    } else if (!target[name]) {
+      target[name] = value;
+    }
+  }
+}
