@@ -118,7 +118,8 @@ export class DeviceState extends TaskState {
 
   /** Reads toolchains, devices and variants, and then the tasks, which depend on the variant. */
   async refreshProject(): Promise<void> {
-    await Promise.all([
+    // What one of them cannot read, the others still can.
+    await Promise.allSettled([
       this.refreshToolchains(),
       this.refreshDevices(),
       this.refreshVariants().finally(() => this.refreshTasks()),
