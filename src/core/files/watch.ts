@@ -14,7 +14,7 @@ const GATHERING = 50;
 /** Of a larger tree, the rest is watched while the folder is already in use. */
 const FOLDERS_AT_START = 1000;
 /** The main process has other things to do between two bundles of folders. */
-const BUNDLE = 500;
+const BUNDLE = 100;
 
 /** Folders of git's own that say nothing about a checkout's state, or that hold the state of other checkouts. */
 const GIT_STORES = new Set(['objects', 'logs', 'hooks', 'lfs', 'modules', 'rr-cache', 'worktrees']);
