@@ -29,7 +29,7 @@ export class TerminalPlace {
   show(container: HTMLElement): void {
     if (this.host.parentElement !== container) container.append(this.host);
     this.#observer?.disconnect();
-    this.#observer = new ResizeObserver(() => this.fit());
+    this.#observer = new ResizeObserver(() => fitSoon(this));
     this.#observer.observe(container);
     requestAnimationFrame(() => {
       this.fit();
@@ -59,4 +59,20 @@ export class TerminalPlace {
     if (!this.terminal.hasSelection()) this.terminal.clearSelection();
     this.resized();
   }
+}
+
+/** Fitting a terminal is most of what a frame can do. When the room of many changes at once, each frame fits one. */
+const waiting = new Set<TerminalPlace>();
+
+function fitSoon(place: TerminalPlace): void {
+  if (waiting.size === 0) requestAnimationFrame(fitNext);
+  waiting.add(place);
+}
+
+function fitNext(): void {
+  const [place] = waiting;
+  if (!place) return;
+  waiting.delete(place);
+  place.fit();
+  if (waiting.size > 0) requestAnimationFrame(fitNext);
 }
