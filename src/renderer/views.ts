@@ -6,6 +6,7 @@ import type { SideView } from './state/docks.svelte.ts';
 import type { DocumentKind } from './state/editor.svelte.ts';
 import type { BottomView } from './state/sections.ts';
 import TerminalView from './terminals/TerminalView.svelte';
+import WorkspacesView from './workspaces/WorkspacesView.svelte';
 
 /** The body of a tab: `id` names a document of `app.tabs`, or a shell. */
 export type TabBody = Component<{ id: string; groupId: string }>;
@@ -20,6 +21,8 @@ export const tabViews: { file?: FileEditor } & Partial<Record<Exclude<DocumentKi
 };
 
 /** The bodies of the tool windows; their names and head buttons stand in docks/tool-views.ts. */
-export const sideViews: Partial<Record<SideView, Component>> = {};
+export const sideViews: Partial<Record<SideView, Component>> = {
+  worktrees: WorkspacesView,
+};
 
 export const bottomViews: Partial<Record<BottomView, Component>> = {};
