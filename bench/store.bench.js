@@ -25,9 +25,11 @@ await page.evaluate((folder) => {
   localStorage.setItem('tarvik.root.last', folder);
 }, folder);
 await page.reload();
-await page.waitForFunction(async () => (await tarvik.terminal.list()).length === 160, null, { timeout: 60_000 });
+// Stored under their new names once all of them have started.
+const started = () => localStorage.getItem('tarvik.shells.restore').match(/"term-/g)?.length === 160;
+await page.waitForFunction(started, null, { timeout: 60_000 });
 await page.waitForFunction(() => document.querySelectorAll('.xterm-rows').length === 16);
-await page.waitForTimeout(2_000);
+await page.waitForTimeout(1_000);
 
 await page.evaluate(() => {
   globalThis.frames = [];
@@ -53,7 +55,7 @@ async function drag(x, y, pressed) {
   await page.evaluate(() => (frames.length = writes.length = 0));
   for (let step = 0; step < 240; step++) await page.mouse.move(x + 50 * Math.sin(step / 12), y);
   const { times, during } = await page.evaluate(() => ({ times: [...frames], during: writes.length }));
-  await page.mouse.up();
+  if (pressed) await page.mouse.up();
   return { times, during, after: await page.evaluate(() => writes.length) };
 }
 const seam = await page.locator('.editor-slot .splitter.x').first().boundingBox();
