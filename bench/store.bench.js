@@ -48,27 +48,43 @@ await page.evaluate(() => {
   });
 });
 
-/** The longest frames while the pointer does its round, with or without a seam under it. */
-async function drag(x, y, pressed) {
+/** What the page's main thread has worked so far, in milliseconds, not counting what other programs took from it. */
+const devtools = await page.context().newCDPSession(page);
+await devtools.send('Performance.enable', { timeDomain: 'threadTicks' });
+async function worked() {
+  const { metrics } = await devtools.send('Performance.getMetrics');
+  return metrics.find(({ name }) => name === 'TaskDuration').value * 1000;
+}
+
+/** Moves the pointer to and fro, with or without the seam in its hand. */
+async function move(seam, pressed) {
+  const [x, y] = [seam.x + 2, seam.y + 30];
   await page.mouse.move(x, y);
   if (pressed) await page.mouse.down();
   await page.evaluate(() => (frames.length = writes.length = 0));
+  const before = await worked();
   for (let step = 0; step < 240; step++) await page.mouse.move(x + 50 * Math.sin(step / 12), y);
+  const work = (await worked()) - before;
   const { times, during } = await page.evaluate(() => ({ times: [...frames], during: writes.length }));
   if (pressed) await page.mouse.up();
-  return { times, during, after: await page.evaluate(() => writes.length) };
+  const written = await page.evaluate(() => writes.length);
+  return { times, work: work / times.length, during, after: written - during };
 }
 const seam = await page.locator('.editor-slot .splitter.x').first().boundingBox();
-const still = await drag(seam.x + 2, seam.y + 30, false);
-const moved = await drag(seam.x + 2, seam.y + 30, true);
-for (const [what, share] of [
-  ['95th percentile', 0.95],
-  ['longest', 1],
-]) {
-  const plain = { tool: 'the pointer alone', value: percentile(still.times, share) };
-  report(`a frame while a seam moves 16 panes, ${what}`, percentile(moved.times, share), 'ms', plain);
+const still = await move(seam, false);
+const moved = await move(seam, true);
+const beside = (value) => ({ tool: 'the pointer alone', value });
+report('work for a frame while a seam moves, 16 panes and 160 tabs', moved.work, 'ms', beside(still.work));
+for (const [what, share] of Object.entries({ '95th percentile': 0.95, longest: 1 })) {
+  report(
+    `time between such frames, ${what}`,
+    percentile(moved.times, share),
+    'ms',
+    beside(percentile(still.times, share)),
+  );
 }
-report('storage writes during that drag, and at its end', moved.during + moved.after / 1000, '(writes, thousandths)');
+report('storage writes while it moves', moved.during, '');
+report('storage writes when it is let go', moved.after, '');
 
 const stored = await page.evaluate(() => {
   const reset = document.querySelector('.canvas > .splitter');
@@ -85,18 +101,10 @@ report('storing a layout of 24 sections and 200 shells, 95th percentile', percen
 });
 
 /** The share of a core that the page's main thread uses. */
-const devtools = await page.context().newCDPSession(page);
-await devtools.send('Performance.enable');
 async function busy() {
-  const read = async () => {
-    const { metrics } = await devtools.send('Performance.getMetrics');
-    const value = (name) => metrics.find((metric) => metric.name === name).value;
-    return [value('TaskDuration'), value('Timestamp')];
-  };
-  const [work, at] = await read();
+  const [before, started] = [await worked(), performance.now()];
   await page.waitForTimeout(5_000);
-  const [workNow, now] = await read();
-  return ((workNow - work) / (now - at)) * 100;
+  return (((await worked()) - before) / (performance.now() - started)) * 100;
 }
 const idle = await busy();
 await page.evaluate(async () => {
