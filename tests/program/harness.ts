@@ -50,6 +50,7 @@ export class TestProgram {
       ...this.options.env,
     };
     const folder = this.options.folder ? [this.options.folder] : [];
+    this.output = '';
     this.process = spawn(process.execPath, ['--enable-source-maps', MAIN, ...folder], { env, cwd: this.root });
     return new Promise((resolve, reject) => {
       const read = (chunk: Buffer) => {
