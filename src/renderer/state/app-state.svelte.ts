@@ -12,6 +12,8 @@ export class AppState extends WorkspaceState {
     $effect.root(() => {
       this.followTabUse();
     });
+    this.watchDeviceLists();
+    tarvik.onTaskBatch((batch) => this.applyTaskBatch(batch));
     tarvik.onFilesChanged((changes) => void this.applyDiskChanges(changes));
     tarvik.terminal.onQuitting(() => (this.quitting = true));
   }
