@@ -49,12 +49,12 @@ export class FolderWatch {
 
   private constructor(
     readonly root: string,
-    private namesChanged: () => void,
+    private renamed: (paths: string[]) => void,
   ) {}
 
-  /** Fails when the folder itself cannot be watched. `namesChanged` is told when files may have come or gone. */
-  static async start(root: string, namesChanged: () => void): Promise<FolderWatch> {
-    const started = new FolderWatch(root, namesChanged);
+  /** Fails when the folder itself cannot be watched. `renamed` is told what may have come or gone. */
+  static async start(root: string, renamed: (paths: string[]) => void): Promise<FolderWatch> {
+    const started = new FolderWatch(root, renamed);
     started.#watch(root);
     await new Promise<void>((resolve, reject) => {
       started.#started = resolve;
@@ -217,7 +217,10 @@ export class FolderWatch {
       } catch {
         this.#queue.add([], 0, true);
       }
-      if (lost || renamed.size > 0 || [...changed].some((path) => path.endsWith('/.gitignore'))) this.namesChanged();
+      const rules = [...changed].filter((path) => basename(path) === '.gitignore');
+      this.renamed(lost ? [this.root] : [...rules, ...renamed].filter((path) => !this.#isGit(path)));
+      // They may let in folders that were left out.
+      if (rules.length > 0) await this.#watchAll();
     }
     this.#settling = null;
   }
