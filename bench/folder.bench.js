@@ -6,9 +6,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { rgPath } from '@vscode/ripgrep';
 import { percentile, report, timed } from './figures.js';
+import { openProgram } from './program.js';
 
 const { core } = createRequire(import.meta.url)('../resources/native/index.cjs');
-const base = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-bench-')));
+const base = realpathSync(mkdtempSync(join(tmpdir(), 'large-folder-')));
 process.on('exit', () => rmSync(base, { recursive: true, force: true }));
 
 const PARTS = ['user', 'order', 'main', 'login', 'payment', 'network', 'cache', 'profile', 'search', 'device'];
@@ -77,16 +78,32 @@ for (let round = 0; round < 10; round++) {
 }
 report('from a newer question to the end of the older search', percentile(ends, 0.95), 'ms');
 
-execFileSync('git', ['init', '-q'], { cwd: texts });
-let id = 0;
-report('starting to watch those 50,000 files', await timed(async () => (id = await core.watchStart(texts))), 'ms');
+const git = (...args) => execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.c', ...args], { cwd: texts });
+git('init', '-q');
+git('add', '.');
+git('commit', '-qm', 'all');
+const { page, end } = await openProgram();
+const openings = [];
+for (let round = 0; round < 5; round++) {
+  await page.evaluate((folder) => tarvik.openFolder(folder), base);
+  openings.push(
+    await page.evaluate(async (folder) => {
+      const started = performance.now();
+      const { rootPath } = await tarvik.openFolder(folder);
+      await Promise.all([tarvik.listDirectory(rootPath), tarvik.git.status()]);
+      return performance.now() - started;
+    }, texts),
+  );
+}
+report('opening a repository of 50,000 files until its tree and status are there', percentile(openings, 0.5), 'ms');
+
 const news = [];
 for (let round = 0; round < 20; round++) {
-  const heard = core.watchNext(id, 5000);
-  const started = performance.now();
+  const heard = page.evaluate(() => new Promise((done) => tarvik.onFilesChanged(() => done(Date.now()))));
+  await page.evaluate(() => 0);
+  const written = Date.now();
   appendFileSync(join(texts, 'user/user/user0', 'user0Screen.kt'), 'x');
-  await heard;
-  news.push(performance.now() - started);
+  news.push((await heard) - written);
 }
-report('from a write to the news of it, 95th percentile', percentile(news, 0.95), 'ms');
-await core.watchStop(id);
+report("from a write to the page's event, 95th percentile", percentile(news, 0.95), 'ms');
+await end();

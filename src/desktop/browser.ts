@@ -42,6 +42,8 @@ export class Browser {
       '--disable-sync',
       '--disable-component-update',
       '--password-store=basic',
+      // After a key the browser would hold back all messages until the next frame, and what was typed would show late.
+      '--disable-features=DeferRendererTasksAfterInput',
       // Output of tasks and terminals keeps arriving while nobody looks.
       '--disable-background-timer-throttling',
       '--disable-renderer-backgrounding',

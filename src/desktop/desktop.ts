@@ -84,7 +84,7 @@ export class Desktop extends EventEmitter<Events> {
         : process.env.XDG_CONFIG_HOME || join(home, '.config');
     this.folders = { profile: join(data, program.name), data, home, temporary: tmpdir() };
     this.#root = { 'data-platform': process.platform, 'data-window': this.#drawsWindows ? 'own' : 'foreign' };
-    this.#server = new Server(`${program.name.toLowerCase()}.localhost`, this.#drawsWindows);
+    this.#server = new Server(program.name, this.#drawsWindows);
     this.#sockets = new Sockets(this.#server, {
       opened: (page) => {
         if (page === this.#sockets.main) this.#facts = {};

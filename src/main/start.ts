@@ -1,5 +1,3 @@
-import { writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { edit } from '../shared/channels/app.ts';
 import { registerChannels } from './channels/channels.ts';
 import { applyLoginEnvironment } from './login/login-environment.ts';
@@ -15,7 +13,7 @@ import type { Root } from './root.ts';
  */
 export async function start(root: Root, folder?: string): Promise<void> {
   const { desktop, native, push, tasks, theme, linkedPictures } = root;
-  theme.restore();
+  await theme.restore();
   registerChannels(desktop.channels, root);
   desktop.menus = applicationMenu(desktop, (command) => push(edit.onCommand, command));
   // Whatever a page has us start shall find the tools that a terminal would. The window need not wait for that.
@@ -39,9 +37,9 @@ export async function start(root: Root, folder?: string): Promise<void> {
 }
 
 /** A run that proves something stands in the folder it was given, and knows no other. */
-async function useTestFolder({ desktop, native }: Root): Promise<void> {
+async function useTestFolder({ folderLists, native }: Root): Promise<void> {
   const folder = process.env['TARVIK_SMOKE_FOLDER'] ?? process.env['TARVIK_SHOT_FOLDER'];
   if (folder === undefined) return;
-  await writeFile(join(desktop.folders.profile, 'recent-folders.json'), JSON.stringify([folder])).catch(() => {});
+  await folderLists.begin(folder).catch(() => {});
   native().setRoots([folder]);
 }

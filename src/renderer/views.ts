@@ -2,9 +2,11 @@
  * Which component draws what. A subject adds its view by one line in its map; what has no line yet draws nothing.
  */
 import type { Component } from 'svelte';
+import LogView from './consoles/LogView.svelte';
 import type { SideView } from './state/docks.svelte.ts';
 import type { DocumentKind } from './state/editor.svelte.ts';
 import type { BottomView } from './state/sections.ts';
+import TasksView from './tasks/TasksView.svelte';
 import TerminalView from './terminals/TerminalView.svelte';
 
 /** The body of a tab: `id` names a document of `app.tabs`, or a shell. */
@@ -20,6 +22,6 @@ export const tabViews: { file?: FileEditor } & Partial<Record<Exclude<DocumentKi
 };
 
 /** The bodies of the tool windows; their names and head buttons stand in docks/tool-views.ts. */
-export const sideViews: Partial<Record<SideView, Component>> = {};
+export const sideViews: Partial<Record<SideView, Component>> = { tasks: TasksView };
 
-export const bottomViews: Partial<Record<BottomView, Component>> = {};
+export const bottomViews: Partial<Record<BottomView, Component>> = { run: LogView };

@@ -31,3 +31,14 @@ export type TextSearchResult = {
   elapsedMs: number;
   error?: string;
 };
+
+/** The answer of a search that found nothing, or failed. */
+export const nothingFound = (error?: string): TextSearchResult => ({
+  results: [],
+  fileCount: 0,
+  matchCount: 0,
+  filesScanned: 0,
+  truncated: false,
+  elapsedMs: 0,
+  ...(error === undefined ? {} : { error }),
+});

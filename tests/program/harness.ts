@@ -50,6 +50,7 @@ export class TestProgram {
       ...this.options.env,
     };
     const folder = this.options.folder ? [this.options.folder] : [];
+    this.output = '';
     this.process = spawn(process.execPath, ['--enable-source-maps', MAIN, ...folder], { env, cwd: this.root });
     return new Promise((resolve, reject) => {
       const read = (chunk: Buffer) => {
@@ -66,7 +67,10 @@ export class TestProgram {
 
   /** Opens an address in the test's browser; what the browser stores is kept until the test ends. */
   async open(address: string): Promise<Page> {
-    this.#browser ??= await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] });
+    this.#browser ??= await chromium.launch({
+      executablePath: findChromium(),
+      args: ['--no-sandbox', '--disable-features=DeferRendererTasksAfterInput'],
+    });
     this.context ??= await this.#browser.newContext({ viewport: { width: 1280, height: 820 } });
     const page = await this.context.newPage();
     await page.goto(address);

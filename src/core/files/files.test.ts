@@ -134,7 +134,8 @@ test('a listing in reading order, with what git ignores marked', async () => {
   expect(await listed()).toEqual(names);
 
   execFileSync('git', ['init', '-q'], { cwd: root });
-  writeFileSync(at('.git/info/exclude'), 'build/\n:odd\nline*\n');
+  writeFileSync(at('.git/info/exclude'), 'build/\n:odd\nline*\nnotes.txt\n');
+  execFileSync('git', ['add', '--force', 'notes.txt'], { cwd: root });
   expect((await listed()).filter((name) => name.endsWith('hidden'))).toEqual([
     'build/ hidden',
     ':odd hidden',

@@ -14,7 +14,7 @@ const GATHERING = 50;
 /** Of a larger tree, the rest is watched while the folder is already in use. */
 const FOLDERS_AT_START = 1000;
 /** The main process has other things to do between two bundles of folders. */
-const BUNDLE = 500;
+const BUNDLE = 100;
 
 /** Folders of git's own that say nothing about a checkout's state, or that hold the state of other checkouts. */
 const GIT_STORES = new Set(['objects', 'logs', 'hooks', 'lfs', 'modules', 'rr-cache', 'worktrees']);
@@ -49,12 +49,12 @@ export class FolderWatch {
 
   private constructor(
     readonly root: string,
-    private namesChanged: () => void,
+    private renamed: (paths: string[]) => void,
   ) {}
 
-  /** Fails when the folder itself cannot be watched. `namesChanged` is told when files may have come or gone. */
-  static async start(root: string, namesChanged: () => void): Promise<FolderWatch> {
-    const started = new FolderWatch(root, namesChanged);
+  /** Fails when the folder itself cannot be watched. `renamed` is told what may have come or gone. */
+  static async start(root: string, renamed: (paths: string[]) => void): Promise<FolderWatch> {
+    const started = new FolderWatch(root, renamed);
     started.#watch(root);
     await new Promise<void>((resolve, reject) => {
       started.#started = resolve;
@@ -217,7 +217,10 @@ export class FolderWatch {
       } catch {
         this.#queue.add([], 0, true);
       }
-      if (lost || renamed.size > 0 || [...changed].some((path) => path.endsWith('/.gitignore'))) this.namesChanged();
+      const rules = [...changed].filter((path) => basename(path) === '.gitignore');
+      this.renamed(lost ? [this.root] : [...rules, ...renamed].filter((path) => !this.#isGit(path)));
+      // They may let in folders that were left out.
+      if (rules.length > 0) await this.#watchAll();
     }
     this.#settling = null;
   }

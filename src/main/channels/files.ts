@@ -1,5 +1,5 @@
 import type { clipboard, documents, files, images } from '../../shared/channels/files.ts';
-import type { TextSearchResult } from '../../shared/files.ts';
+import { nothingFound } from '../../shared/files.ts';
 import { copiedFiles } from '../clipboard/copied-files.ts';
 import { savePicture } from '../clipboard/pasted-pictures.ts';
 import type { Root } from '../root.ts';
@@ -10,15 +10,6 @@ import type { Handlers } from './handlers.ts';
 const MAX_NAMES = 64;
 const PER_NAME = 5;
 
-const NOTHING_FOUND: TextSearchResult = {
-  results: [],
-  fileCount: 0,
-  matchCount: 0,
-  filesScanned: 0,
-  truncated: false,
-  elapsedMs: 0,
-};
-
 export function documentHandlers({ native, workspace, media }: Root): Handlers<typeof documents> {
   /** What is searched: the open folder, or nothing. */
   const roots = () => (workspace.rootPath === null ? null : [workspace.rootPath]);
@@ -28,9 +19,9 @@ export function documentHandlers({ native, workspace, media }: Root): Handlers<t
       roots() ? native().findFilesNamed(roots()!, textsOf(names).slice(0, MAX_NAMES), PER_NAME) : [],
     async searchText(options) {
       try {
-        return roots() ? await native().searchText(roots()!, options) : JSON.stringify(NOTHING_FOUND);
+        return roots() ? await native().searchText(roots()!, options) : JSON.stringify(nothingFound());
       } catch (error) {
-        return JSON.stringify({ ...NOTHING_FOUND, error: messageOf(error) });
+        return JSON.stringify(nothingFound(messageOf(error)));
       }
     },
     warmSearch: () => void (roots() && native().searchWarm(roots()!)),

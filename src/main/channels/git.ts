@@ -1,18 +1,26 @@
 import type { git } from '../../shared/channels/git.ts';
-import { cannotYet, failsYet, type Handlers, notYet } from './handlers.ts';
+import { commit } from '../git/commit.ts';
+import { GitDocuments } from '../git/documents.ts';
 import type { Root } from '../root.ts';
+import { isOn } from './arguments.ts';
+import { type Handlers, notYet } from './handlers.ts';
 
-export function gitHandlers({ native }: Root): Handlers<typeof git> {
+export function gitHandlers({ native, workspace, folder, tasks }: Root): Handlers<typeof git> {
+  const documents = new GitDocuments(native);
   return {
     status: () => native().gitStatus(),
-    init: cannotYet('make a repository'),
+    init: async () => {
+      if (!workspace.rootPath) return { ok: false, error: 'No folder is open.' };
+      const root = await native().gitInit(workspace.rootPath);
+      return root ? { ok: true } : { ok: false, error: 'Could not create a repository here.' };
+    },
     stage: (paths) => native().gitStage(paths),
     unstage: (paths) => native().gitUnstage(paths),
     discard: (paths) => native().gitDiscard(paths),
     rollback: (paths) => native().gitRollback(paths),
     confirmRollback: notYet(false),
-    diff: notYet(null),
-    commit: cannotYet('commit'),
+    diff: (filePath, staged) => documents.diff(filePath, Boolean(staged)),
+    commit: (message, amend: unknown) => commit(native(), tasks.stream, folder.taskPrefix(), message, isOn(amend)),
     lastCommitMessage: () => native().gitLastCommitMessage(),
     branches: () => native().gitBranches(),
     checkout: (ref) => native().gitCheckout(ref),
@@ -39,9 +47,9 @@ export function gitHandlers({ native }: Root): Handlers<typeof git> {
     blame: (filePath) => native().gitBlame(filePath),
     blameText: (filePath, revision, contents) => native().gitBlameText(filePath, revision, contents),
     stageContent: (filePath, content, expected) => native().gitStageContent(filePath, content, expected),
-    fetch: cannotYet('fetch'),
-    pull: cannotYet('pull'),
-    push: cannotYet('push'),
+    fetch: () => native().gitFetch(),
+    pull: () => native().gitPull(),
+    push: (setUpstream, branch, force: unknown) => native().gitPush(setUpstream, branch, undefined, isOn(force)),
     stash: (message) => native().gitStash(message),
     stashPop: () => native().gitStashPop(),
     stashApply: (index) => native().gitStashApply(index),
@@ -51,9 +59,9 @@ export function gitHandlers({ native }: Root): Handlers<typeof git> {
     firstPush: (limit) => native().gitFirstPush(limit),
     logGraph: (limit, ref) => native().gitLogGraph(limit, ref),
     commitDetail: (hash) => native().gitCommitDetail(hash),
-    commitFileDiff: failsYet('compare a file with an earlier commit'),
+    commitFileDiff: (hash, filePath) => documents.commitFileDiff(hash, filePath),
     mediaDiff: notYet(null),
-    conflict: notYet(null),
-    resolveConflict: cannotYet('resolve conflicts'),
+    conflict: (filePath) => documents.conflict(filePath),
+    resolveConflict: (filePath, content) => documents.resolve(filePath, content),
   };
 }

@@ -4,9 +4,12 @@ import type { Root } from '../root.ts';
 import { absolutePath, textOf } from './arguments.ts';
 import type { Handlers } from './handlers.ts';
 
-export function terminalHandlers({ terminals }: Root): Handlers<typeof terminal> {
+export function terminalHandlers({ terminals, workspace }: Root): Handlers<typeof terminal> {
   return {
-    create: (cwd, title) => terminals.create(absolutePath(cwd) ?? homedir(), textOf(title) ?? undefined),
+    create(cwd, title) {
+      const folder = absolutePath(cwd) ?? workspace.rootPath ?? homedir();
+      return terminals.create(folder, textOf(title) ?? undefined);
+    },
     list: () => terminals.list(),
     activity: () => terminals.activity(),
     kill: (id) => terminals.kill(id),

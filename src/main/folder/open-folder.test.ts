@@ -95,11 +95,8 @@ test('the folder asked for last is open everywhere, however long the others take
 
 test('an opening that fails leaves the folder open that was', async () => {
   await opener.open(at('harbor'));
-  const open = workspace.open.bind(workspace);
-  workspace.open = async (root) => {
-    await open(root);
-    if (root === at('plain')) throw new Error('No detection.');
-    return open(root);
+  native.detectWorkspace = async () => {
+    throw new Error('No detection.');
   };
   await expect(opener.open(at('plain'))).rejects.toThrow('No detection.');
   expect(await everywhere()).toEqual(Array(5).fill('harbor'));

@@ -36,20 +36,25 @@ export class FolderOpener {
     if (typeof path !== 'string' || !isAbsolute(path) || !(await isFolder(path))) return null;
     const root = await realpath(path).catch(() => null);
     if (!root) return null;
-    const before = this.concerned.workspace.rootPath;
+    const { workspace } = this.concerned;
+    const before = workspace.rootPath;
+    let opened;
     try {
-      return await this.#enter(root);
+      await this.#tellCore(root);
+      opened = await workspace.open(root);
     } catch (error) {
-      await (before ? this.#tell(before) : this.#leave()).catch((also) =>
+      await (before ? this.#tellCore(before) : this.#leave()).catch((also) =>
         console.error('Tarvik could not go back to the folder that was open:', also),
       );
       throw error;
     }
+    return this.#present(opened);
   }
 
-  async #enter(root: string): Promise<OpenedWorkspace> {
+  /** Names the folder, in the window and in the list of recent ones. */
+  async #present(opened: Awaited<ReturnType<WorkspaceService['open']>>): Promise<OpenedWorkspace> {
     const { native, lists, entitle } = this.concerned;
-    const opened = await this.#tell(root);
+    const root = opened.rootPath;
     const found = await repositoryOf(native().gitRoot() ?? root);
     const isLinked = found !== null && found.repository !== found.checkout;
     const name = isLinked ? basename(found.repository) : opened.name;
@@ -61,17 +66,15 @@ export class FolderOpener {
     return { ...opened, name, ...repository, taskPrefix: this.taskPrefix() };
   }
 
-  async #tell(root: string) {
-    const { native, workspace, watch } = this.concerned;
+  async #tellCore(root: string): Promise<void> {
+    const { native, watch } = this.concerned;
     native().setRoots([root]);
     await watch.follow(root);
     await native().gitOpen(root);
-    return workspace.open(root);
   }
 
   async #leave(): Promise<void> {
-    const { native, workspace, watch } = this.concerned;
-    workspace.close();
+    const { native, watch } = this.concerned;
     native().setRoots([]);
     await watch.stop();
   }
@@ -80,6 +83,6 @@ export class FolderOpener {
   taskPrefix(): string {
     const { native, workspace } = this.concerned;
     const checkout = native().gitRoot() ?? workspace.rootPath;
-    return checkout === null ? '' : (native().gitWorktreeTaskPrefix?.(checkout) ?? '');
+    return checkout === null ? '' : native().gitWorktreeTaskPrefix(checkout);
   }
 }

@@ -1,15 +1,28 @@
 import { join } from 'node:path';
 import type { Desktop } from '../../desktop/desktop.ts';
-import type { ThemeMode } from '../../shared/theme.ts';
-import { FRAME_COLOR, readThemeMode, writeThemeMode } from './theme-file.ts';
+import { isThemeMode, THEME_MODE_DEFAULT, type ThemeMode } from '../../shared/theme.ts';
+import { JsonFile } from '../profile/json-file.ts';
 
-/** Keeps the window's ground in the colour of the page's theme, from before the page is there. */
+/** The page's frame tone in each theme: what shows before the page has painted. */
+const FRAME_COLOR = { dark: '#090a0b', light: '#eef0f3' };
+
+/**
+ * Keeps the window's ground in the colour of the page's theme, from before the page is there: the page knows its mode
+ * too, but the window opens before it can say so.
+ */
 export class Theme {
-  constructor(private desktop: Desktop) {}
+  #file: JsonFile<{ mode: ThemeMode }>;
+
+  constructor(private desktop: Desktop) {
+    this.#file = new JsonFile(join(desktop.folders.profile, 'theme.json'), (found) => {
+      const mode = (found as { mode?: unknown } | undefined)?.mode;
+      return { mode: isThemeMode(mode) ? mode : THEME_MODE_DEFAULT };
+    });
+  }
 
   /** Takes up the mode of the last run. */
-  restore(): void {
-    this.desktop.theme = readThemeMode(this.#file);
+  async restore(): Promise<void> {
+    this.desktop.theme = (await this.#file.read()).mode;
     this.#paint();
     this.desktop.on('dark', () => this.#paint());
   }
@@ -17,11 +30,7 @@ export class Theme {
   async choose(mode: ThemeMode): Promise<void> {
     if (mode === this.desktop.theme) return;
     this.desktop.theme = mode;
-    await writeThemeMode(this.#file, mode);
-  }
-
-  get #file(): string {
-    return join(this.desktop.folders.profile, 'theme.json');
+    await this.#file.update(() => ({ mode }));
   }
 
   #paint(): void {

@@ -66,10 +66,6 @@ export class WorkspaceService extends WorkspaceDevices {
     };
   }
 
-  close(): void {
-    this.#enter(null, { projects: [], platformProjects: [] });
-  }
-
   /** Reads everything again that comes from the build files; the chosen variant stays while it is still there. */
   async sync(): Promise<Outcome<{ variants: number; syncMs: number }>> {
     if (this.#root === null) return { ok: false, error: 'No folder is open.' };
@@ -172,7 +168,7 @@ export class WorkspaceService extends WorkspaceDevices {
     return [...this.#detected.projects, ...this.#detected.platformProjects];
   }
 
-  #enter(root: string | null, detected: Detected): void {
+  #enter(root: string, detected: Detected): void {
     this.#root = root;
     this.#generation += 1;
     this.#selectedVariant = this.selectedDevice = null;

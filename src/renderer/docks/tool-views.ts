@@ -1,5 +1,7 @@
 /** The tool windows by name: what they are called, and the buttons in their heads. */
 import type { IconName } from '../components/icons.ts';
+import type { Tone } from '../components/tones.ts';
+import { logActions } from '../consoles/log-view.svelte.ts';
 import { app } from '../state/app.ts';
 import type { SideView } from '../state/docks.svelte.ts';
 import type { BottomView } from '../state/sections.ts';
@@ -27,6 +29,7 @@ export type HeadAction = {
   run: () => unknown;
   pressed?: boolean;
   disabled?: boolean;
+  tone?: Tone;
 };
 
 export function headActions(view: SideView): HeadAction[] {
@@ -49,6 +52,19 @@ export function headActions(view: SideView): HeadAction[] {
     }
     case 'pulls':
     case 'notes':
+      return [];
+  }
+}
+
+export function bottomActions(view: BottomView): HeadAction[] {
+  switch (view) {
+    case 'run':
+      return logActions();
+    case 'find':
+      return [{ icon: 'refresh', label: 'Search again', run: () => app.runFind(true) }];
+    case 'git':
+      return [{ icon: 'refresh', label: 'Refresh log', run: () => app.refreshLog() }];
+    case 'proxy':
       return [];
   }
 }

@@ -1,6 +1,6 @@
 /**
  * The workbench's one store. Its families, each extending the one before:
- * shell, panes, tabs, docks, search, editor, tree, tasks, devices, terminals, agents, git, workspaces.
+ * shell, panes, tabs, docks, search, editor, tree, tasks, devices, terminals, agents, git, remotes, workspaces.
  */
 import { WorkspaceState } from './workspaces.svelte.ts';
 
@@ -12,6 +12,8 @@ export class AppState extends WorkspaceState {
     $effect.root(() => {
       this.followTabUse();
     });
+    this.watchDeviceLists();
+    tarvik.onTaskBatch((batch) => this.applyTaskBatch(batch));
     tarvik.onFilesChanged((changes) => void this.applyDiskChanges(changes));
     tarvik.terminal.onQuitting(() => (this.quitting = true));
   }

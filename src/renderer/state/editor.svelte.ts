@@ -71,6 +71,7 @@ export class EditorState extends SearchState {
   async applyDiskChanges({ paths, bulk }: DiskChanges): Promise<void> {
     if (!this.workspace) return;
     this.app.refreshGitSoon();
+    this.app.noteBuildFiles(paths, bulk);
     const changedFolders = new Set(paths.map((path) => path.slice(0, path.lastIndexOf('/'))));
     const unfolded = [...this.app.expanded.keys()].filter((folder) => bulk || changedFolders.has(folder));
     await Promise.all(unfolded.map((folder) => this.app.refreshDirectory(folder)));

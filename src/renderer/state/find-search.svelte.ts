@@ -1,4 +1,4 @@
-import type { TextSearchOptions, TextSearchResult } from '../../shared/files.ts';
+import { nothingFound, type TextSearchOptions, type TextSearchResult } from '../../shared/files.ts';
 
 /** A search that answers within this time (ms) never shows as one: the results before it stay on screen. */
 const SLOW_MS = 200;
@@ -86,13 +86,5 @@ export class FindSearch {
 
 function failed(error: unknown): TextSearchResult {
   const message = error instanceof Error ? error.message : String(error);
-  return {
-    results: [],
-    fileCount: 0,
-    matchCount: 0,
-    filesScanned: 0,
-    truncated: false,
-    elapsedMs: 0,
-    error: message || 'The search failed.',
-  };
+  return nothingFound(message || 'The search failed.');
 }

@@ -150,6 +150,8 @@ export class PaneState extends ShellState {
   /** The end of a drag over the panes. */
   applyDrop({ item, from }: DragPayload, spot: DropSpot): void {
     const before = this.layout;
+    // The pane may have gone while the tab was in the air.
+    if (!findGroup(before, spot.groupId)) return;
     const tree =
       from === null
         ? dropNewItem(before, spot, item)

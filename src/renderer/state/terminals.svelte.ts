@@ -138,7 +138,7 @@ export class TerminalState extends DeviceState {
     if (!section) return;
     const lives = (id: string) => this.terminals.some((terminal) => terminal.id === id);
     const tree = pruneItems(section.tree, ({ kind, id }) => kind === 'file' || lives(id) || this.pendingShells.has(id));
-    if (tree !== section.tree) this.amend(root, { tree });
+    this.amend(root, { tree });
 
     // What is looked at comes first.
     const groups = allGroups(tree);
@@ -150,7 +150,10 @@ export class TerminalState extends DeviceState {
       const shell = this.pendingShell(id);
       if (shell && !this.quitting) await this.#restoreShell(root, id, shell);
     }
-    if (owed.length || tree !== section.tree) this.persistLayout();
+    this.persistLayout();
+    // The window has just opened or was reloaded: whoever sees a prompt types.
+    const front = root === this.activeRoot ? this.activeTerminalId : null;
+    if (front && document.activeElement === document.body) this.focusTerminal(front);
   }
 
   async #restoreShell(root: string, tab: string, { cwd, title }: StoredShell): Promise<void> {

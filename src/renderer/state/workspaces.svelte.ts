@@ -8,8 +8,8 @@ import type { TerminalSession } from '../../shared/terminals.ts';
 import type { FoundRepository, WorktreeRow } from '../../shared/worktrees.ts';
 import { failureText } from '../failure.ts';
 import { projectCloseQuestion } from './close-questions.ts';
-import { GitState } from './git.svelte.ts';
 import { allGroups, hasItem, hasSelection, pruneItems, type PaneItem } from './layout-tree.ts';
+import { RemoteState } from './remotes.svelte.ts';
 import { readJson, readText, removeText, writeText } from './storage.ts';
 import { NO_ROOT } from './stored-layout.ts';
 import {
@@ -46,7 +46,7 @@ export type WorkspaceGroup = {
   suggestion: FoundRepository[] | null;
 };
 
-export class WorkspaceState extends GitState {
+export class WorkspaceState extends RemoteState {
   openWorkspaces = $state.raw<WorkspaceEntry[]>(parseWorkspaces(readJson(WORKSPACES_KEY)));
   /** The checkouts of the repository on screen, its own first. */
   worktrees = $state.raw<WorktreeRow[]>([]);
@@ -335,6 +335,14 @@ export class WorkspaceState extends GitState {
   /** Reads the checkouts of the repository on screen. */
   async refreshWorktrees(): Promise<void> {
     this.learnActiveRepository();
+  }
+
+  /** Runs the project's set-up command in a worktree again. */
+  async setupWorktree(path: string): Promise<void> {
+    const outcome = await tarvik.worktrees.setup(path);
+    if (!outcome.ok) return this.flash(outcome.error || 'Setup could not be started.');
+    await this.refreshWorktrees();
+    this.showBottom('run');
   }
 
   /** Two entries of one repository, its own checkout and a worktree opened by hand, become one. */

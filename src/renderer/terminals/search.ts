@@ -1,4 +1,6 @@
-import type { ISearchDecorationOptions, SearchAddon } from '@xterm/addon-search';
+import type { SearchAddon } from '@xterm/addon-search';
+import type { Terminal } from '@xterm/xterm';
+import { searchDecorations } from './theme.ts';
 
 export type SearchDirection = 'next' | 'previous';
 export type SearchOptions = { caseSensitive: boolean; wholeWord: boolean; regex: boolean };
@@ -7,18 +9,33 @@ export type SearchResult = { index: number; count: number };
 
 export const NO_MATCHES: SearchResult = { index: -1, count: 0 };
 
+export interface Searchable {
+  terminal: Terminal;
+  search: SearchAddon;
+}
+
+/** The match in front is selected: this class gives that selection its colour while the keyboard is elsewhere. */
+const SEARCHED = 'searched';
+
+export function clearSearch({ terminal, search }: Searchable): void {
+  search.clearDecorations();
+  terminal.element?.classList.remove(SEARCHED);
+}
+
 /** One step to the next or previous match; all others are marked too. */
 export function searchIn(
-  search: SearchAddon,
+  searched: Searchable,
   query: string,
   direction: SearchDirection,
   options: SearchOptions,
-  decorations: ISearchDecorationOptions,
 ): SearchResult {
+  const { terminal, search } = searched;
   if (!query) {
-    search.clearDecorations();
+    clearSearch(searched);
     return NO_MATCHES;
   }
+  const decorations = searchDecorations();
+  terminal.element?.classList.add(SEARCHED);
   let found = NO_MATCHES;
   const listening = search.onDidChangeResults(({ resultIndex, resultCount }) => {
     found = { index: resultIndex, count: resultCount };

@@ -2,9 +2,16 @@
  * The page's terminals, one for each shell that is on screen or was a moment ago. A shell hidden for longer has
  * none: the terminal host keeps its screen, and showing it again begins with that.
  */
-import { NO_MATCHES, searchIn, type SearchDirection, type SearchOptions, type SearchResult } from './search.ts';
+import {
+  clearSearch,
+  NO_MATCHES,
+  searchIn,
+  type SearchDirection,
+  type SearchOptions,
+  type SearchResult,
+} from './search.ts';
 import { ShellTerminal, type ShellHooks } from './shell-terminal.ts';
-import { onTerminalTheme, searchDecorations } from './theme.ts';
+import { onTerminalTheme } from './theme.ts';
 
 const KEEP_MS = 15_000;
 const KEEP_LIVE = 4;
@@ -90,11 +97,12 @@ export function searchTerminal(
   options: SearchOptions,
 ): SearchResult {
   const session = sessions.get(id);
-  return session ? searchIn(session.search, query, direction, options, searchDecorations()) : NO_MATCHES;
+  return session ? searchIn(session, query, direction, options) : NO_MATCHES;
 }
 
 export function clearTerminalSearch(id: string): void {
-  sessions.get(id)?.search.clearDecorations();
+  const session = sessions.get(id);
+  if (session) clearSearch(session);
 }
 
 export function terminalSelection(id: string): string {

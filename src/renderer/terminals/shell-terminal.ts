@@ -13,6 +13,7 @@ import { repaint, shellTheme, terminalContrast } from './theme.ts';
 import { attachWheel } from './wheel.ts';
 
 const SCROLLBACK = 5_000;
+const PIECE = 16_384;
 
 /** What every terminal of the page has in common. */
 export const TERMINAL_OPTIONS: ITerminalOptions = {
@@ -84,9 +85,13 @@ export class ShellTerminal {
     this.flow = new FlowControl((flowing) => tarvik.terminal.flow(id, flowing));
   }
 
+  /** In pieces, between which the page can draw and take keys. */
   write(text: string): void {
     this.flow.wrote(text.length);
-    this.terminal.write(text, () => this.flow.acknowledged(text.length));
+    for (let at = 0; at < text.length; at += PIECE) {
+      const piece = text.slice(at, at + PIECE);
+      this.terminal.write(piece, () => this.flow.acknowledged(piece.length));
+    }
   }
 
   /** Takes up the screen that the host kept, then the size of the view again. */

@@ -55,6 +55,8 @@ export class TerminalPlace {
     if (!size || !(size.cols >= SMALLEST && size.rows >= SMALLEST)) return;
     if (size.cols === this.terminal.cols && size.rows === this.terminal.rows) return;
     this.#fit.fit();
+    // The component would draw a selection that was cleared before once more.
+    if (!this.terminal.hasSelection()) this.terminal.clearSelection();
     this.resized();
   }
 }

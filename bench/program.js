@@ -1,0 +1,40 @@
+/** The built program on a home and a profile of its own, and a browser page that shows it. */
+import { spawn } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { chromium } from 'playwright-core';
+
+/** @returns the page, and `end`, which leaves nothing behind */
+export async function openProgram() {
+  const root = mkdtempSync(join(tmpdir(), 'tarvik-bench-'));
+  const { DISPLAY, WAYLAND_DISPLAY, ...inherited } = process.env;
+  const env = { ...inherited, HOME: root, SHELL: '/bin/sh', TARVIK_USER_DATA: join(root, 'profile') };
+  const program = spawn(process.execPath, ['out/main/main.js'], { env, stdio: ['ignore', 'pipe', 'inherit'] });
+  process.on('exit', () => program.kill());
+  const address = await new Promise((resolve, reject) => {
+    let printed = '';
+    program.stdout.on('data', (chunk) => {
+      printed += chunk;
+      const found = /http:\S+key=\S+/.exec(printed);
+      if (found) resolve(found[0]);
+    });
+    program.on('exit', () => reject(new Error(`The program ended:\n${printed}`)));
+  });
+  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] });
+  const context = await browser.newContext({ viewport: { width: 1280, height: 820 } });
+  const page = await context.newPage();
+  await page.goto(address);
+  await page.waitForFunction(() => globalThis.tarvik !== undefined);
+  return {
+    root,
+    page,
+    async end() {
+      await browser.close();
+      const ended = new Promise((resolve) => program.once('exit', resolve));
+      program.kill('SIGTERM');
+      await ended;
+      rmSync(root, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}

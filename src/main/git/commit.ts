@@ -1,0 +1,45 @@
+import type { NativeCore } from '../../core/core.ts';
+import { COMMIT_SESSION_ID } from '../../shared/consoles.ts';
+import { withoutEscapes } from '../../shared/escapes.ts';
+import { safeGitConfig } from '../../shared/git-config.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import type { TaskOutcome, TaskStream } from '../tasks/task-stream.ts';
+
+type Committed = Outcome<{ output: string }>;
+const failure = (error: string): Committed => ({ ok: false, error });
+
+/** Commits what is staged, in the console of this checkout's commits: its hooks can take long, and say a lot. */
+export async function commit(
+  native: NativeCore,
+  tasks: TaskStream,
+  taskPrefix: string,
+  message: string,
+  amend: boolean,
+): Promise<Committed> {
+  const root = native.gitRoot();
+  if (!root) return failure('This folder is not a git repository.');
+  const session = taskPrefix + COMMIT_SESSION_ID;
+  if (tasks.isRunning(session)) return failure('A commit is already running.');
+
+  const options = amend ? ['--amend'] : [];
+  tasks.log(session, `${['git commit', ...options].join(' ')}\n`);
+  let outcome: TaskOutcome;
+  try {
+    outcome = await tasks.run(session, 'git', ['commit', '-m', String(message), ...options], {
+      cwd: root,
+      // Neither a prompt nor an editor can be seen there.
+      env: { GIT_TERMINAL_PROMPT: '0', GIT_EDITOR: 'true', GIT_OPTIONAL_LOCKS: '0', ...safeGitConfig(process.env) },
+      matchers: [],
+      collect: true,
+    });
+  } catch (error) {
+    return failure((error as Error).message || 'git could not be started.');
+  }
+
+  const output = withoutEscapes(outcome.output ?? '')
+    .replace(/\r(?!\n)/g, '\n')
+    .trim();
+  if (outcome.cancelled) return failure(['The commit was stopped.', output].filter(Boolean).join('\n\n'));
+  if (outcome.code !== 0) return failure(output || `git commit exited with code ${outcome.code ?? 'unknown'}.`);
+  return { ok: true, output };
+}

@@ -1,0 +1,110 @@
+import { isUtf8 } from 'node:buffer';
+import { lstat, mkdir, readFile, readlink, realpath } from 'node:fs/promises';
+import { dirname, join, resolve, sep } from 'node:path';
+import type { NativeCore } from '../../core/core.ts';
+import type { ConflictDocument, DiffDocument } from '../../shared/diffs.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+
+/** What views of changes and conflicts show: versions that git holds, beside the file on disk. */
+export class GitDocuments {
+  constructor(private native: () => NativeCore) {}
+
+  /** The staged side against the last commit, or the file against the staged side. */
+  async diff(path: string, staged: boolean): Promise<DiffDocument | null> {
+    const file = await this.#file(path);
+    if (!file) return null;
+    const index = await this.native().gitShowFile(path, '');
+    const sides = staged
+      ? {
+          original: (await this.native().gitShowFile(path, 'HEAD')) ?? '',
+          modified: index ?? '',
+          originalLabel: 'HEAD',
+          modifiedLabel: 'Staged',
+        }
+      : {
+          original: index ?? '',
+          modified: (await textOf(file)) ?? '',
+          originalLabel: index === null ? 'Untracked' : 'Staged',
+          modifiedLabel: 'Working tree',
+        };
+    return { path, languageId: this.native().languageFor(path), ...sides };
+  }
+
+  async commitFileDiff(hash: string, path: string): Promise<DiffDocument> {
+    const { before, after } = await this.native().gitFileAtCommit(hash, path);
+    const short = String(hash).slice(0, 7);
+    return {
+      path,
+      languageId: this.native().languageFor(path),
+      original: before,
+      modified: after,
+      originalLabel: `${short}^`,
+      modifiedLabel: short,
+    };
+  }
+
+  async conflict(path: string): Promise<ConflictDocument | null> {
+    const file = await this.#file(path);
+    if (!file) return null;
+    const [stages, merged, status] = await Promise.all([
+      this.native().gitConflictStages(path),
+      textOf(file),
+      this.native().gitStatus(),
+    ]);
+    const conflictKind = status?.conflicted.find((change) => change.path === path)?.conflictKind;
+    return {
+      path,
+      languageId: this.native().languageFor(path),
+      base: stages.base ?? '',
+      ours: stages.ours ?? '',
+      theirs: stages.theirs ?? '',
+      merged: merged ?? '',
+      ...(conflictKind !== undefined && { conflictKind }),
+    };
+  }
+
+  /** Writes the text that settles a conflict, and stages the file, which is how git learns of it. */
+  async resolve(path: string, content: string): Promise<Outcome> {
+    if (!this.native().gitRoot()) return { ok: false, error: 'No repository is open.' };
+    const file = await this.#file(path);
+    if (!file || typeof content !== 'string')
+      return { ok: false, error: `${JSON.stringify(path)} is no file of this repository.` };
+
+    const bytes = await readFile(file).catch(() => Buffer.alloc(0));
+    // A sign that stands for unreadable bytes and is not in the file comes from one of the versions that clash.
+    const unreadable = content.includes(REPLACEMENT) && !bytes.includes(REPLACEMENT);
+    if (!isUtf8(bytes) || unreadable)
+      return { ok: false, error: `${path} is not UTF-8 text. Resolve it in another program, then stage it.` };
+
+    // The side that deleted the file may have taken its folder along.
+    await mkdir(dirname(file), { recursive: true });
+    const saved = await this.native().saveFile(file, content);
+    return saved.ok ? this.native().gitStage([path]) : saved;
+  }
+
+  /** Where a file of the open checkout lies; null for a path that leads out of it, over a link too. */
+  async #file(path: unknown): Promise<string | null> {
+    const root = this.native().gitRoot();
+    if (!root || typeof path !== 'string' || path === '') return null;
+    const file = resolve(root, path);
+    const folder = await existingFolder(dirname(file));
+    const inside = file.startsWith(root + sep) && (folder === root || folder.startsWith(root + sep));
+    return inside && !file.startsWith(join(root, '.git') + sep) ? file : null;
+  }
+}
+
+const REPLACEMENT = '\ufffd';
+
+/** The real path of the nearest folder that exists: the one around a deleted file may be gone as well. */
+async function existingFolder(folder: string): Promise<string> {
+  return realpath(folder).catch(() => (dirname(folder) === folder ? folder : existingFolder(dirname(folder))));
+}
+
+/** A link's text is its target, as git keeps it; what lies there is no file of the checkout. */
+async function textOf(file: string): Promise<string | null> {
+  try {
+    return (await lstat(file)).isSymbolicLink() ? await readlink(file) : await readFile(file, 'utf8');
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,115 @@
+import { chmodSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { core } from '../../core/core.ts';
+import { refused, scratchRepository, type Scratch } from '../../core/git/scratch-repository.ts';
+import { createTasks } from '../tasks/tasks.ts';
+import { commit } from './commit.ts';
+import { GitDocuments } from './documents.ts';
+
+const documents = new GitDocuments(() => core);
+let scratch: Scratch;
+const tasks = createTasks(
+  () => core,
+  () => {},
+);
+beforeAll(() => tasks.stream.pump());
+afterAll(() => tasks.stream.stop());
+
+beforeEach(async () => {
+  scratch = scratchRepository();
+  scratch.commit('first', { 'a.ts': 'one\n' });
+  await core.gitOpen(scratch.root);
+});
+
+test('a diff has the right two sides, and none for a file outside', async () => {
+  scratch.write('a.ts', 'two\n');
+  scratch.git('add', 'a.ts');
+  scratch.write('a.ts', 'three\n');
+  scratch.write('new.ts', 'new\n');
+  const sides = async (path: string, staged: boolean) => {
+    const diff = await documents.diff(path, staged);
+    return diff && [diff.original, diff.modified, diff.originalLabel, diff.modifiedLabel];
+  };
+  expect(await sides('a.ts', false)).toEqual(['two\n', 'three\n', 'Staged', 'Working tree']);
+  expect(await sides('a.ts', true)).toEqual(['one\n', 'two\n', 'HEAD', 'Staged']);
+  expect(await sides('new.ts', false)).toEqual(['', 'new\n', 'Untracked', 'Working tree']);
+  scratch.git('rm', '--quiet', '--cached', '--force', 'a.ts');
+  expect(await sides('a.ts', true)).toEqual(['one\n', '', 'HEAD', 'Staged']);
+
+  writeFileSync(join(scratch.root, '../secret'), 'secret');
+  symlinkSync('..', join(scratch.root, 'up'));
+  symlinkSync('../secret', join(scratch.root, 'link'));
+  for (const path of ['../secret', 'up/secret', join(scratch.root, '../secret')]) {
+    expect(await documents.diff(path, false), path).toBeNull();
+    expect(await documents.resolve(path, 'x'), path).toEqual(refused(/no file of this repository/));
+  }
+  expect(await sides('link', false)).toEqual(['', '../secret', 'Untracked', 'Working tree']);
+  expect(readFileSync(join(scratch.root, '../secret'), 'utf8')).toBe('secret');
+
+  const hash = scratch.commit('second', { 'a.ts': 'four\n' });
+  expect(await documents.commitFileDiff(hash, 'a.ts')).toMatchObject({
+    original: 'one\n',
+    modified: 'four\n',
+    originalLabel: `${hash.slice(0, 7)}^`,
+    modifiedLabel: hash.slice(0, 7),
+  });
+});
+
+test('a conflict is shown whole, and settled only with text that loses nothing', async () => {
+  const latin = (text: string) => Buffer.from(text, 'latin1');
+  scratch.commit('base', { 'dir/gone': 'base\n', latin: latin('für\n') });
+  scratch.git('switch', '--quiet', '--create', 'topic');
+  scratch.commit('topic', { 'a.ts': 'topic\n', 'dir/gone': 'topic\n', latin: latin('führen\n') });
+  scratch.git('switch', '--quiet', 'main');
+  scratch.git('rm', '--quiet', 'dir/gone');
+  scratch.commit('main', { 'a.ts': 'main\n', latin: latin('fühlen\n') });
+  await core.gitMerge('topic');
+
+  expect(await documents.conflict('a.ts')).toMatchObject({
+    base: 'one\n',
+    ours: 'main\n',
+    theirs: 'topic\n',
+    merged: expect.stringContaining('<<<<<<<'),
+    conflictKind: 'both modified',
+  });
+  expect(await documents.resolve('a.ts', 'both\n')).toMatchObject({ ok: true });
+  rmSync(join(scratch.root, 'dir'), { recursive: true });
+  expect(await documents.resolve('dir/gone', 'kept\n')).toMatchObject({ ok: true });
+  expect([scratch.git('show', ':a.ts'), scratch.git('show', ':dir/gone')]).toEqual(['both', 'kept']);
+
+  const before = readFileSync(join(scratch.root, 'latin'));
+  const { ours } = (await documents.conflict('latin'))!;
+  expect(await documents.resolve('latin', ours)).toEqual(refused(/not UTF-8/));
+  expect(readFileSync(join(scratch.root, 'latin'))).toEqual(before);
+  scratch.write('latin', 'plain by now\n');
+  expect(await documents.resolve('latin', ours)).toEqual(refused(/not UTF-8/));
+  expect((await core.gitStatus())!.conflicted.map(({ path }) => path)).toEqual(['latin']);
+});
+
+test('a commit runs in its console, one at a time, and answers what its hooks said', async () => {
+  const run = (message: string, amend = false) => commit(core, tasks.stream, '', message, amend);
+  const hook = join(scratch.root, '.git/hooks/pre-commit');
+  mkdirSync(join(scratch.root, '.git/hooks'), { recursive: true });
+  expect(await run('nothing')).toEqual(refused(/nothing to commit/));
+  scratch.write('a.ts', 'two\n');
+  scratch.git('add', 'a.ts');
+
+  writeFileSync(hook, `#!/bin/sh\nprintf '\\033[31mno\\033[0m\\rnot yet\\n' >&2\nexit 1\n`);
+  chmodSync(hook, 0o755);
+  expect(await run('refused')).toEqual({ ok: false, error: 'no\nnot yet' });
+  writeFileSync(hook, '#!/bin/sh\necho checking\nwhile [ ! -e go ]; do sleep 0.02; done\n');
+  const first = run('-m "quotes" $(and more)');
+  expect(await run('second')).toEqual({ ok: false, error: 'A commit is already running.' });
+  scratch.write('go', '');
+  expect(await first).toEqual({ ok: true, output: expect.stringMatching(/^checking\n[^]*1 file changed/) });
+  expect(await run('amended', true)).toMatchObject({ ok: true });
+  expect(scratch.git('log', '--format=%s').split('\n')).toEqual(['amended', 'first']);
+
+  rmSync(join(scratch.root, 'go'));
+  const stopped = run('stopped', true);
+  await tasks.logs.waitForLine('tarvik:run', { count: 1, filter: 'checking' }, 5_000);
+  tasks.stream.cancel('tarvik:commit');
+  expect(await stopped).toEqual(refused(/^The commit was stopped\./));
+  expect(scratch.git('log', '-1', '--format=%s')).toBe('amended');
+});

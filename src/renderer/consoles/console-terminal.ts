@@ -1,0 +1,135 @@
+import { SearchAddon } from '@xterm/addon-search';
+import { WebLinksAddon } from '@xterm/addon-web-links';
+import { Terminal } from '@xterm/xterm';
+import { useModernWidths } from '../../shared/character-widths.ts';
+import { FlowControl } from '../../shared/flow-control.ts';
+import { attachKeyboard } from '../terminals/keyboard.ts';
+import { TERMINAL_OPTIONS } from '../terminals/shell-terminal.ts';
+import { clearSearch } from '../terminals/search.ts';
+import { TerminalPlace } from '../terminals/terminal-place.ts';
+import { CONSOLE_SELECTION, consoleTheme, repaint, terminalContrast, terminalTheme } from '../terminals/theme.ts';
+import { Backlog } from './backlog.ts';
+import { LogLines } from './log-lines.ts';
+
+const SCROLLBACK = 20_000;
+/** A reset that waits its turn behind what was written before it. */
+const RESET = '\x1bc';
+
+/** What the terminal may have to parse at a time; the rest waits where it can still be left out. */
+const MOST_PARSING = 256 * 1024;
+const LITTLE_PARSING = 64 * 1024;
+
+/** One console: a terminal without a program, that can show only the lines with a certain text. */
+export class ConsoleTerminal {
+  readonly lines = new LogLines(SCROLLBACK);
+  readonly search = new SearchAddon();
+  readonly terminal = new Terminal({
+    ...TERMINAL_OPTIONS,
+    scrollback: SCROLLBACK,
+    // Programs that write to a pipe end their lines with a line feed alone.
+    convertEol: true,
+    disableStdin: true,
+    theme: consoleTheme(),
+    minimumContrastRatio: terminalContrast(),
+  });
+  #place = new TerminalPlace(this.terminal);
+  #backlog = new Backlog(SCROLLBACK);
+  #flowing = true;
+  #flow = new FlowControl(
+    (flowing) => {
+      this.#flowing = flowing;
+      if (flowing) this.#pour();
+    },
+    MOST_PARSING,
+    LITTLE_PARSING,
+  );
+  #releaseKeyboard = () => {};
+
+  constructor() {
+    this.#tintSelection();
+    useModernWidths(this.terminal);
+    this.terminal.loadAddon(this.search);
+    this.terminal.loadAddon(new WebLinksAddon((_, address) => tarvik.openLink(address)));
+  }
+
+  write(text: string): void {
+    this.#draw(this.lines.feed(text));
+  }
+
+  clear(): void {
+    this.lines.clear();
+    this.#redraw('');
+  }
+
+  filter(text: string): void {
+    if (text === this.lines.filter) return;
+    clearSearch(this);
+    this.#redraw(this.lines.setFilter(text));
+  }
+
+  show(container: HTMLElement): () => void {
+    this.#place.show(container);
+    if (!this.terminal.element) {
+      this.terminal.open(this.#place.host);
+      this.#releaseKeyboard = attachKeyboard(this.terminal, {
+        copy: (text) => tarvik.clipboard.writeText(text),
+        paste: () => {},
+        send: () => {},
+        readOnly: true,
+      });
+    }
+    return () => this.#place.hide(container);
+  }
+
+  get focused(): boolean {
+    return this.#place.focused;
+  }
+
+  edit(command: string): boolean {
+    if (command === 'selectAll') this.terminal.selectAll();
+    else if (command === 'copy' || command === 'cut') {
+      const text = this.terminal.getSelection();
+      if (text) tarvik.clipboard.writeText(text);
+      return text !== '';
+    } else return false;
+    return true;
+  }
+
+  repaint(): void {
+    repaint(this.terminal, consoleTheme());
+    this.#tintSelection();
+  }
+
+  dispose(): void {
+    this.#backlog.clear();
+    this.#place.leave();
+    this.#releaseKeyboard();
+    this.terminal.dispose();
+  }
+
+  /** A selected cell takes a little of its own ink: a red line is selected in red. */
+  #tintSelection(): void {
+    const { focused, unfocused } = CONSOLE_SELECTION[terminalTheme()];
+    this.#place.host.style.setProperty('--selected-ink', `${focused.mix}%`);
+    this.#place.host.style.setProperty('--selected-ink-away', `${unfocused.mix}%`);
+  }
+
+  #draw(text: string): void {
+    this.#backlog.add(text);
+    this.#pour();
+  }
+
+  #redraw(text: string): void {
+    this.#backlog.clear();
+    this.#draw(RESET + text);
+  }
+
+  #pour(): void {
+    while (this.#flowing) {
+      const piece = this.#backlog.take();
+      if (piece === undefined) return;
+      this.#flow.wrote(piece.length);
+      this.terminal.write(piece, () => this.#flow.acknowledged(piece.length));
+    }
+  }
+}

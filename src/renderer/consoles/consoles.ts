@@ -1,0 +1,82 @@
+/** The page's consoles, one for each checkout that anything ran in, whether a view shows them or not. */
+import {
+  clearSearch,
+  NO_MATCHES,
+  searchIn,
+  type SearchDirection,
+  type SearchOptions,
+  type SearchResult,
+} from '../terminals/search.ts';
+import { onTerminalTheme } from '../terminals/theme.ts';
+import { ConsoleTerminal } from './console-terminal.ts';
+
+const consoles = new Map<string, ConsoleTerminal>();
+onTerminalTheme(() => consoles.forEach((console) => console.repaint()));
+
+function open(id: string): ConsoleTerminal {
+  let console = consoles.get(id);
+  if (!console) consoles.set(id, (console = new ConsoleTerminal()));
+  return console;
+}
+
+export function writeConsole(id: string, text: string): void {
+  open(id).write(text);
+}
+
+/** Tarvik's own words, in grey between what programs say. */
+export function narrateConsole(id: string, text: string): void {
+  writeConsole(id, text.replace(/[^\n]+/g, '\x1b[38;5;245m$&\x1b[0m'));
+}
+
+export function clearConsole(id: string): void {
+  consoles.get(id)?.clear();
+}
+
+/** Shows only the lines that contain a text, whatever their case; an empty text shows all. */
+export function filterConsole(id: string, text: string): void {
+  open(id).filter(text);
+}
+
+export function consoleLineCounts(id: string): { total: number; visible: number } {
+  return consoles.get(id)?.lines.counts ?? { total: 0, visible: 0 };
+}
+
+/** Whether so many lines would show with that filter. */
+export function consoleMatches(id: string, filter: string, enough: number): boolean {
+  return consoles.get(id)?.lines.matchesAtLeast(filter, enough) ?? false;
+}
+
+/** Shows a console in a container; answers how to take it out again. */
+export function mountConsole(id: string, container: HTMLElement): () => void {
+  return open(id).show(container);
+}
+
+export function searchConsole(
+  id: string,
+  query: string,
+  direction: SearchDirection,
+  options: SearchOptions,
+): SearchResult {
+  const console = consoles.get(id);
+  return console ? searchIn(console, query, direction, options) : NO_MATCHES;
+}
+
+export function clearConsoleSearch(id: string): void {
+  const console = consoles.get(id);
+  if (console) clearSearch(console);
+}
+
+/** Scrolls to the newest line, and goes on with it. */
+export function followConsole(id: string): void {
+  consoles.get(id)?.terminal.scrollToBottom();
+}
+
+export function disposeAllConsoles(): void {
+  for (const console of consoles.values()) console.dispose();
+  consoles.clear();
+}
+
+/** A command of the Edit menu for the console that has the keyboard; false when there is none or nothing to do. */
+export function editFocusedConsole(command: string): boolean {
+  return [...consoles.values()].find(({ focused }) => focused)?.edit(command) ?? false;
+}

@@ -1,0 +1,59 @@
+/** What the head of the log's tool window and its body share. */
+import type { HeadAction } from '../docks/tool-views.ts';
+import { app } from '../state/app.ts';
+import { logTools } from './log-tools.svelte.ts';
+
+type Bar = 'find' | 'filter';
+
+/** The checkout whose bars these are. */
+export const logKey = () => app.workspace?.rootPath ?? '';
+
+let wanted = $state<Bar | null>(null);
+
+/** The bar that was just asked for, once: its field takes the keyboard. */
+export function takeWanted(bar: Bar): boolean {
+  if (wanted !== bar) return false;
+  wanted = null;
+  return true;
+}
+
+export function openBar(bar: Bar): void {
+  logTools.set(logKey(), bar === 'find' ? { finding: true } : { filtering: true });
+  wanted = bar;
+}
+
+export function closeBar(bar: Bar): void {
+  logTools.set(logKey(), bar === 'find' ? { finding: false } : { filtering: false });
+}
+
+export function logActions(): HeadAction[] {
+  const { finding, filtering } = logTools.of(logKey());
+  const empty = app.activeConsoleEmpty;
+  const running = app.runningHere.at(-1);
+  const stop: HeadAction[] = [];
+  if (running !== undefined) {
+    stop.push({ icon: 'stop', label: 'Stop', tone: 'danger', run: () => app.cancelTask(running) });
+  } else if (app.appLog) {
+    const label = `Stop following ${app.appLog.app}`;
+    stop.push({ icon: 'stop', label, tone: 'danger', run: () => app.detachAppLog(true) });
+  }
+  return [
+    {
+      icon: 'search',
+      label: 'Find in output  ⌘F',
+      pressed: finding,
+      disabled: empty,
+      run: () => (finding ? closeBar('find') : openBar('find')),
+    },
+    {
+      icon: 'filter',
+      label: 'Show only lines containing',
+      pressed: filtering,
+      disabled: empty && !filtering,
+      run: () => (filtering ? closeBar('filter') : openBar('filter')),
+    },
+    ...stop,
+    { icon: 'to-end', label: 'Scroll to end', disabled: empty, run: () => app.followActiveConsole() },
+    { icon: 'clear', label: 'Clear console', disabled: empty, run: () => app.clearActiveConsole() },
+  ];
+}

@@ -1,0 +1,21 @@
+import { expect, test, vi } from 'vitest';
+import { Floor } from './floor.ts';
+
+test('requests within the interval become one run; a later one runs at once', () => {
+  vi.useFakeTimers({ now: 10_000 });
+  const runs: number[] = [];
+  const floor = new Floor(1_000, () => runs.push(Date.now()));
+  floor.request(9_700);
+  vi.advanceTimersByTime(500);
+  floor.request(10_400);
+  vi.advanceTimersByTime(5_000);
+  expect(runs).toEqual([10_700]);
+
+  floor.request(15_000);
+  expect(floor.pending).toBe(true);
+  floor.request(0);
+  vi.advanceTimersByTime(5_000);
+  expect(runs).toEqual([10_700, 15_500]);
+  expect(floor.pending).toBe(false);
+  vi.useRealTimers();
+});

@@ -1,0 +1,46 @@
+type Timer = ReturnType<typeof setTimeout>;
+interface Clock {
+  now(): number;
+  setTimeout(run: () => void, ms: number): Timer;
+  clearTimeout(timer: Timer): void;
+}
+
+const system: Clock = {
+  now: () => Date.now(),
+  setTimeout: (run, ms) => setTimeout(run, ms),
+  clearTimeout: (timer) => clearTimeout(timer),
+};
+
+/** Keeps a job that many ask for from running more often than once per interval. */
+export class Floor {
+  #timer: Timer | null = null;
+
+  constructor(
+    private ms: number,
+    private run: () => void,
+    private clock: Clock = system,
+  ) {}
+
+  get pending(): boolean {
+    return this.#timer !== null;
+  }
+
+  /** `last` is when the job ran last, for whatever reason. Requests until the next run are one. */
+  request(last: number): void {
+    const wait = last + this.ms - this.clock.now();
+    if (wait <= 0) {
+      this.cancel();
+      this.run();
+    } else {
+      this.#timer ??= this.clock.setTimeout(() => {
+        this.#timer = null;
+        this.run();
+      }, wait);
+    }
+  }
+
+  cancel(): void {
+    if (this.#timer !== null) this.clock.clearTimeout(this.#timer);
+    this.#timer = null;
+  }
+}

@@ -1,0 +1,123 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { startProgram } from './harness.ts';
+
+/** The program with one project on its welcome screen. */
+async function withProject(): Promise<Page> {
+  const { page } = await startProgram({
+    prepare: ({ profile, home }) => {
+      const project = join(home, 'harbor');
+      mkdirSync(project);
+      writeFileSync(join(profile, 'recent-folders.json'), JSON.stringify([project]));
+    },
+  });
+  await page.locator('.project-row').waitFor();
+  return page;
+}
+
+/** The names of the tabs, pane by pane. */
+const panes = (page: Page) =>
+  page.evaluate(() =>
+    [...document.querySelectorAll('[data-pane-group]')].map((pane) =>
+      [...pane.querySelectorAll('.tab .name')].map((name) => name.textContent),
+    ),
+  );
+const eventually = (page: Page, expected: string[][]) => expect.poll(() => panes(page)).toEqual(expected);
+
+const tab = (page: Page, name: string) => page.locator('.tab', { hasText: name }).locator('.select');
+
+/** A point of an element, in shares of its size. */
+async function pointOf(element: Locator, x = 0.5, y = 0.5): Promise<[number, number]> {
+  const box = (await element.boundingBox())!;
+  return [box.x + box.width * x, box.y + box.height * y];
+}
+
+async function drag(page: Page, from: [number, number], to: [number, number]): Promise<void> {
+  await page.mouse.move(...from);
+  await page.mouse.down();
+  await page.mouse.move(...to, { steps: 8 });
+}
+
+test('tabs and seams go where the mouse takes them, and stay there', async () => {
+  const page = await withProject();
+  await page.locator('.project-row').click();
+  await eventually(page, [['Local 1']]);
+  for (const names of [
+    ['Local 1', 'Local 2'],
+    ['Local 1', 'Local 2', 'Local 3'],
+  ]) {
+    await page.locator('.new-tab').click();
+    await eventually(page, [names]);
+  }
+
+  const body = page.locator('[data-pane-body]').first();
+  await drag(page, await pointOf(tab(page, 'Local 3')), await pointOf(body, 0.95));
+  const middle = (await pointOf(body))[0];
+  const preview = page.locator('.drop-preview');
+  await expect.poll(async () => Math.abs((await pointOf(preview, 0))[0] - middle)).toBeLessThan(5);
+  await page.keyboard.press('Escape');
+  await page.mouse.up();
+  await eventually(page, [['Local 1', 'Local 2', 'Local 3']]);
+
+  await drag(page, await pointOf(tab(page, 'Local 3')), await pointOf(body, 0.95));
+  await page.mouse.up();
+  await eventually(page, [['Local 1', 'Local 2'], ['Local 3']]);
+
+  await drag(page, await pointOf(tab(page, 'Local 1')), await pointOf(tab(page, 'Local 3'), 0.1));
+  await page.mouse.up();
+  await eventually(page, [['Local 2'], ['Local 1', 'Local 3']]);
+
+  const seam = page.locator('.editor-slot .splitter');
+  const width = async () => (await page.locator('.pane').first().boundingBox())!.width;
+  const before = await width();
+  const [x, y] = await pointOf(seam);
+  await drag(page, [x, y], [x + 90, y]);
+  await page.mouse.up();
+  expect(await width()).toBeCloseTo(before + 90, 0);
+
+  await page.reload();
+  await eventually(page, [['Local 2'], ['Local 1', 'Local 3']]);
+  expect(await width()).toBeCloseTo(before + 90, 0);
+  await seam.dblclick();
+  expect(await width()).toBeCloseTo(before, 0);
+});
+
+test('a project, its panes and a shell by keyboard alone', async () => {
+  const page = await withProject();
+  /** Walks to the control of that name and answers it; backwards where a shell, which keeps the key, is in the way. */
+  async function reach(name: string, key = 'Tab'): Promise<Locator> {
+    for (let presses = 0; presses < 60; presses++) {
+      await page.keyboard.press(key);
+      const label = await page.evaluate(() => {
+        const { activeElement } = document;
+        return activeElement?.getAttribute('aria-label') ?? activeElement?.textContent;
+      });
+      if (label?.includes(name)) return page.locator(':focus');
+    }
+    throw new Error(`The Tab key never came to "${name}".`);
+  }
+
+  await reach('harbor');
+  await page.keyboard.press('Enter');
+  await eventually(page, [['Local 1']]);
+  await reach('Split Right');
+  await page.keyboard.press('Enter');
+  await eventually(page, [['Local 1'], []]);
+
+  const seam = await reach('Resize the pane', 'Shift+Tab');
+  const before = Number(await seam.getAttribute('aria-valuenow'));
+  await page.keyboard.press('ArrowRight');
+  await expect.poll(() => seam.getAttribute('aria-valuenow')).toBe(String(before + 16));
+
+  await reach('Close Pane');
+  await page.keyboard.press('Enter');
+  await eventually(page, [['Local 1']]);
+  await reach('New Terminal');
+  await page.keyboard.press('Enter');
+  await eventually(page, [['Local 1', 'Local 2']]);
+  await expect.poll(() => page.evaluate(() => document.activeElement?.closest('.terminal') !== null)).toBe(true);
+  await page.keyboard.type('echo typed-$((6*7))\n');
+  await expect.poll(() => page.locator('.xterm-rows').textContent()).toContain('typed-42');
+});

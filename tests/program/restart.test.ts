@@ -1,0 +1,62 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { startProgram } from './harness.ts';
+
+const until = <Value>(check: () => Promise<Value>) => vi.waitFor(check, { timeout: 20_000, interval: 50 });
+
+/** Where the panes and docks stand, to the pixel, and the tabs in them. */
+async function arrangement(page: Page) {
+  return page.evaluate(() => {
+    const boxes = [...document.querySelectorAll('[data-pane-group], .side-slot')].map((region) => {
+      const { left, top, width, height } = region.getBoundingClientRect();
+      const tabs = [...region.querySelectorAll('[data-tab-index]')].map((tab) => tab.textContent!.trim());
+      return { box: [left, top, width, height].map(Math.round), tabs };
+    });
+    return boxes;
+  });
+}
+
+const shells = (page: Page) => page.evaluate(() => (globalThis as any).tarvik.terminal.list());
+const activity = (page: Page) => page.evaluate(() => (globalThis as any).tarvik.terminal.activity());
+
+const drag = async (page: Page, seam: string, by: number) => {
+  const box = (await page.locator(seam).first().boundingBox())!;
+  await page.mouse.move(box.x + 2, box.y + 40);
+  await page.mouse.down();
+  await page.mouse.move(box.x + 2 + by, box.y + 40, { steps: 5 });
+  await page.mouse.up();
+};
+
+test('a reload and a restart bring back the window as it was left, a reload with the same shells', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tarvik-restart-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const program = await startProgram({ folder });
+  const { page } = program;
+  await until(async () => expect(await page.locator('.xterm-rows').innerText()).toMatch(/[#$]/));
+
+  await page.locator('.xterm-helper-textarea').focus();
+  await page.keyboard.type('echo left-$((6*7)); sleep 1234\n');
+  await until(async () => expect(await page.locator('.xterm-rows').innerText()).toContain('left-42'));
+  await page.getByTitle('Split Right').first().click();
+  await page.getByTitle('New Terminal').last().click();
+  await until(async () => expect(await page.locator('.xterm-rows').count()).toBe(2));
+  await drag(page, '.canvas > .splitter.x', 60);
+  await drag(page, '.editor-slot .splitter.x', -90);
+  const left = await arrangement(page);
+  const running = await shells(page);
+  expect(left[0]!.box[2]).toBe(252 + 60);
+
+  await page.reload();
+  await until(async () => expect(await arrangement(page)).toEqual(left));
+  await until(async () => expect(await page.locator('.xterm-rows').first().innerText()).toContain('left-42'));
+  expect(await shells(page)).toEqual(running);
+  expect(JSON.stringify(await activity(page))).toContain('sleep');
+
+  await program.quit();
+  const next = await program.open(await program.start());
+  await until(async () => expect(await arrangement(next)).toEqual(left));
+  await until(async () => expect(await shells(next)).toHaveLength(2));
+});
