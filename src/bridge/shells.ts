@@ -53,6 +53,10 @@ export function shellsOver(wire: Wire): Shells {
     next.receive = (message) => receive(message as FromTerminalHost);
     // Their answers would have come from the host behind the old line.
     for (const token of [...screens.keys()]) answer(token, noScreen());
+    // A host that starts anew gets what is said until then: the first shell in it is shown before its line is there.
+    next.closed = () => {
+      if (line === next) line = null;
+    };
     line = next;
     for (const message of waiting.splice(0)) next.post(message);
   });

@@ -1,44 +1,178 @@
 import { execFileSync } from 'node:child_process';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { request } from 'node:http';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { startProgram } from './harness.ts';
+import { startProgram, type ProgramOptions } from './harness.ts';
 
-test('shells outlive a reload of the page, and the page hears when their host is lost', async () => {
-  const { page, process: program } = await startProgram();
-  const created = await page.evaluate(async () => {
-    const { terminal } = (globalThis as any).tarvik;
-    const seen: string[] = [];
-    terminal.onData((_: string, data: string) => seen.push(data));
-    const { session } = await terminal.create('/', 'mine');
-    terminal.attach(session.id);
-    terminal.write(session.id, 'echo a$((40+2))b\r');
-    while (!seen.join('').includes('a42b')) await new Promise((done) => setTimeout(done, 10));
-    return session;
+const PROMPT = 'tarvik>';
+
+/** A project in which one bash is open and has the keyboard. */
+async function withShell(options: ProgramOptions = {}) {
+  const program = await startProgram({
+    env: { SHELL: '/bin/bash' },
+    prepare: ({ home, profile }) => {
+      const project = join(home, 'harbor');
+      mkdirSync(project);
+      writeFileSync(join(home, '.bash_profile'), `PS1='${PROMPT}'; unset PROMPT_COMMAND`);
+      writeFileSync(join(profile, 'recent-folders.json'), JSON.stringify([project]));
+    },
+    ...options,
   });
-  expect(created).toEqual({ id: 'term-1', title: 'mine', cwd: '/' });
+  const { page, home } = program;
+  await page.locator('.project-row').click();
+  await shows(page, PROMPT);
+  await page.locator('[data-session]').click();
+  return { ...program, program: program.process, page, project: join(home, 'harbor') };
+}
+
+/** What a shell shows, row by row. */
+const rows = (page: Page, pane = 0) =>
+  page.evaluate(
+    (pane) =>
+      [...(document.querySelectorAll('.xterm-rows')[pane]?.children ?? [])].map((row) => row.textContent!.trimEnd()),
+    pane,
+  );
+const shows = (page: Page, text: string, pane = 0) =>
+  expect.poll(async () => (await rows(page, pane)).join('\n'), { timeout: 15_000 }).toContain(text);
+
+const run = async (page: Page, line: string, answer: string) => {
+  await page.keyboard.type(`${line}\n`);
+  await shows(page, answer);
+};
+
+async function toTop(page: Page): Promise<void> {
+  for (let turn = 0; turn < 20; turn++) await page.keyboard.press('Shift+PageUp');
+}
+
+test('vim is the same after a reload, and so are the lines above it', async () => {
+  const { page, project } = await withShell();
+  await run(page, 'seq 500', '\n500\n');
+  await page.keyboard.type('vim -u NONE -c "set ruler laststatus=2" notes.txt\n');
+  await shows(page, 'notes.txt');
+  await page.keyboard.type('ione\ntwo ┌─┐ 🙂\nthree');
+  await shows(page, 'three');
+  const before = await rows(page);
+  const caret = () => page.locator('.xterm-cursor').boundingBox();
+  const at = await caret();
 
   await page.reload();
-  const again = await page.evaluate(async () => {
-    const { terminal } = (globalThis as any).tarvik;
-    const [session] = await terminal.list();
-    const snapshot = new Promise<{ data: string }>((done) =>
-      terminal.onSnapshot((_: string, found: any) => done(found)),
-    );
-    terminal.attach(session.id);
-    return { session, text: (await snapshot).data };
-  });
-  expect(again).toEqual({ session: created, text: expect.stringContaining('a42b') });
+  await expect.poll(() => rows(page)).toEqual(before);
+  await expect.poll(caret).toEqual(at);
+  await page.keyboard.type(' four');
+  await page.keyboard.press('Escape');
+  await page.keyboard.type(':wq\n');
+  await shows(page, `500\n${PROMPT}`);
+  expect(readFileSync(join(project, 'notes.txt'), 'utf8')).toBe('one\ntwo ┌─┐ 🙂\nthree four\n');
+  await toTop(page);
+  await shows(page, `${PROMPT}seq 500\n1\n2\n`);
+});
 
-  const lost = page.evaluate(async () => {
-    const { terminal } = (globalThis as any).tarvik;
-    const exit = await new Promise((done) => terminal.onExit((id: string, code: number) => done([id, code])));
-    return [exit, await terminal.list(), (await terminal.create('/')).session.id];
+/** Keeps a region between two fixed lines, hides the cursor, and prints every answer and mouse report it gets. */
+const ASKS = `
+printf '\\e[2J\\e[Htop\\e[12;1Hbottom\\e[2;11r\\e[?25l\\e[?1000h\\e[?1006h\\e[2;1H'
+stty raw -echo
+while IFS= read -rn1 key; do
+  case $key in
+    q) break ;;
+    a) printf '\\e[6n' ;;
+    $'\\e') IFS= read -rsd '' -t 0.2 rest; printf '%s\\r\\n' "<\${rest#[}>" ;;
+    *) printf 'key %s\\r\\n' "$key" ;;
+  esac
+done
+printf '\\e[r\\e[?25h\\e[?1000l\\e[?1006l\\e[14;1H'; stty sane
+`;
+
+test('a program that owns its screen notices nothing of a reload', async () => {
+  const { page, project } = await withShell();
+  writeFileSync(join(project, 'asks.sh'), ASKS);
+  await page.keyboard.type('bash asks.sh\n');
+  await shows(page, 'bottom');
+  await page.keyboard.type('a');
+  await shows(page, 'top\n<2;1R>');
+  const before = await rows(page);
+
+  await page.reload();
+  await expect.poll(() => rows(page)).toEqual(before);
+  await expect.poll(() => page.locator('.xterm-cursor').count()).toBe(0);
+  await page.keyboard.type('a');
+  await shows(page, '<2;1R>\n<3;1R>');
+  const box = (await page.locator('.xterm-screen').boundingBox())!;
+  await page.mouse.click(box.x + 2, box.y + 2);
+  await shows(page, '<3;1R>\n<<0;1;1M');
+  // Scrolls within its region only.
+  await page.keyboard.type('xxxxxxxxxxxxxxxx');
+  await expect
+    .poll(async () => (await rows(page)).slice(0, 12))
+    .toEqual(['top', ...Array(9).fill('key x'), '', 'bottom']);
+  await page.keyboard.type('q');
+  await run(page, 'echo and$((1))on', 'and1on');
+});
+
+test('a shell keeps its lines and its selection when its tab moves, and a pasted text runs nothing', async () => {
+  const { page } = await withShell();
+  await run(page, 'seq 300', '\n300\n');
+  await page.keyboard.press('Shift+ArrowUp');
+  await page.keyboard.press('Shift+Home');
+  const selected = page.locator('.xterm-selection div').first();
+  await selected.waitFor({ state: 'attached' });
+  await page.getByTitle('Split Right').first().click();
+  const target = page.locator('[data-pane-tabs]').nth(1);
+  await target.waitFor();
+  await page.locator('.tab').first().dragTo(target);
+  await expect.poll(() => page.locator('[data-pane-group]').last().locator('.xterm-rows').count()).toBe(1);
+  await selected.waitFor({ state: 'attached' });
+  await page.locator('[data-session]').hover();
+  await page.mouse.wheel(0, -100);
+  await expect.poll(async () => (await rows(page)).includes(PROMPT)).toBe(false);
+  await page.locator('[data-session]').click();
+  await toTop(page);
+  await shows(page, `${PROMPT}seq 300\n1\n2\n`);
+
+  await page.locator('[data-session]').click();
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', 'echo harm\x1b[201~less\necho h$((1))arm\n');
+    document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
   });
-  await page.evaluate(() => (globalThis as any).tarvik.terminal.list());
+  await shows(page, 'echo h$((1))arm');
+  await page.keyboard.press('Control+c');
+  await run(page, 'echo d$((1))one', 'd1one');
+  expect((await rows(page)).join('\n')).not.toContain('h1arm');
+});
+
+test('the shells of a host that died go, and the next one starts in a new host', async () => {
+  const { page, program } = await withShell();
   process.kill(hostOf(program.pid!), 'SIGKILL');
-  expect(await lost).toEqual([['term-1', -1], [], 'term-2.1']);
+  await expect.poll(() => page.locator('.tab').count()).toBe(0);
+  await page.getByText('New Terminal').click();
+  await shows(page, PROMPT);
+  await run(page, 'echo b$((1))ack', 'b1ack');
+  expect(await page.locator('[data-session]').getAttribute('data-session')).toBe('term-2.1');
 });
 
 function hostOf(program: number): number {
   const children = execFileSync('ps', ['-o', 'pid=,command=', '--ppid', String(program)], { encoding: 'utf8' });
   return Number(/^ *(\d+) .*terminal-host\.js/m.exec(children)![1]);
 }
+
+test('nobody but the page gets a line on which one types into shells', async () => {
+  const { page, context } = await withShell();
+  const { host, port, origin } = new URL(page.url());
+  const cookie = (await context.cookies()).map(({ name, value }) => `${name}=${value}`).join('; ');
+  const upgrade = (headers: Record<string, string>) =>
+    new Promise<number | undefined>((resolve) => {
+      const handshake = { connection: 'Upgrade', upgrade: 'websocket', 'sec-websocket-version': '13' };
+      const key = { 'sec-websocket-key': 'dGhlIHNhbXBsZSBub25jZQ==' };
+      const asked = request({ port, path: '/.line?ticket=x', headers: { host, ...handshake, ...key, ...headers } });
+      asked.on('response', (response) => resolve(response.statusCode));
+      asked.on('upgrade', () => resolve(101));
+      asked.on('error', () => resolve(undefined));
+      asked.end();
+    });
+  expect(await upgrade({ origin })).toBe(403);
+  expect(await upgrade({ origin: 'http://example.org', cookie })).toBe(403);
+  // The page's own secret alone is not enough either: a line is only for who was offered it.
+  expect(await upgrade({ origin, cookie })).toBe(undefined);
+});

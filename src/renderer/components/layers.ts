@@ -5,7 +5,7 @@
 
 /** Attach to an element with `popover="manual"`. */
 export function showOnTop(node: HTMLElement): void {
-  node.showPopover?.();
+  node.showPopover();
 }
 
 const open: HTMLDialogElement[] = [];
@@ -13,8 +13,7 @@ const open: HTMLDialogElement[] = [];
 /** Attach to a `dialog`: everything else is out of reach while it is shown, and gets the focus back after it. */
 export function showModal(node: HTMLDialogElement): () => void {
   const before = document.activeElement;
-  if (node.showModal) node.showModal();
-  else node.open = true;
+  node.showModal();
   open.push(node);
   return () => {
     open.splice(open.indexOf(node), 1);

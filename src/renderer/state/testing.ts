@@ -2,6 +2,7 @@
  * For page tests: a store, or the page's own `app`, over a main process of the test's making. A test that imports
  * `app` or a component imports this file first.
  */
+import '../components/testing.ts';
 import type { TerminalSession } from '../../shared/terminals.ts';
 import { AppState } from './app-state.svelte.ts';
 import { readRestoredWindow } from './restored-window.ts';

@@ -1,0 +1,13 @@
+/** For tests of components: what the page of a unit test, which has no layout, leaves out. */
+const nothing = () => {};
+
+globalThis.ResizeObserver ??= class {
+  observe = nothing;
+  unobserve = nothing;
+  disconnect = nothing;
+};
+Element.prototype.scrollIntoView ??= nothing;
+HTMLElement.prototype.showPopover ??= nothing;
+HTMLDialogElement.prototype.showModal ??= function (this: HTMLDialogElement) {
+  this.open = true;
+};
