@@ -70,7 +70,7 @@ export class Desktop extends EventEmitter<Events> {
   #root: Record<string, string>;
   #facts: Record<string, string> = {};
   #leaving: Promise<void> | null = null;
-  #ending: Promise<never> | null = null;
+  #ending: Promise<void> | null = null;
   #exitCode = 0;
 
   constructor(program: Program) {
@@ -84,10 +84,11 @@ export class Desktop extends EventEmitter<Events> {
         : process.env.XDG_CONFIG_HOME || join(home, '.config');
     this.folders = { profile: join(data, program.name), data, home, temporary: tmpdir() };
     this.#root = { 'data-platform': process.platform, 'data-window': this.#drawsWindows ? 'own' : 'foreign' };
-    this.#server = new Server(`${program.name.toLowerCase()}.localhost`, this.#drawsWindows);
+    this.#server = new Server(program.name, this.#drawsWindows);
     this.#sockets = new Sockets(this.#server, {
       opened: (page) => {
         if (page === this.#sockets.main) this.#facts = {};
+        if (this.#root['data-frame']) void page.ask('frame', this.#root['data-frame']);
         page.post(
           'shortcuts',
           this.#shortcuts.map(({ keys, native, edits }) => ({ keys, native, edits })),
@@ -259,14 +260,19 @@ export class Desktop extends EventEmitter<Events> {
   }
 
   /** Ends the program now, with everything it started. A failure told while it ends still counts. */
-  exit(code: number): Promise<never> {
+  async exit(code: number): Promise<never> {
     this.#exitCode ||= code;
+    await this.end();
+    process.exit(this.#exitCode);
+  }
+
+  /** Closes the window and ends every program of ours. */
+  end(): Promise<void> {
     this.#ending ??= (async () => {
       await this.#browser?.close();
       Host.killAll();
       if (this.clipboard instanceof XClipboard) this.clipboard.close();
       this.#server.close();
-      process.exit(this.#exitCode);
     })();
     return this.#ending;
   }

@@ -18,14 +18,16 @@ export function attachQuit(root: Root): void {
     if (ready) return;
     request.hold();
     terminals.disposeAll();
-    stopped ??= Promise.race([
-      Promise.all([stopWaiting(root), root.workspace.stopInsideEmulators()]),
-      after(STOP_LIMIT),
-    ]).then(() => {
+    stopped ??= letGo(root).then(() => {
       ready = true;
       return desktop.quit();
     });
   });
+}
+
+/** Stops what must not be under way when the program ends. Never rejects, and never waits for long. */
+export async function letGo(root: Root): Promise<void> {
+  await Promise.race([Promise.all([stopWaiting(root), root.workspace.stopInsideEmulators()]), after(STOP_LIMIT)]);
 }
 
 /** Ends every wait for the native core, in this order: one that lands later would find no program any more. */

@@ -46,7 +46,7 @@ export const files: FilesCore = {
   paste: (sources, destination, move) => paste(roots, sources, destination, move),
 
   async watchStart(folder) {
-    const watch = await FolderWatch.start(folder, () => names.touched([folder]));
+    const watch = await FolderWatch.start(folder, (paths) => names.touched(paths));
     watches.set(++lastWatch, watch);
     return lastWatch;
   },

@@ -33,6 +33,15 @@ async function reported(...paths: string[]): Promise<string[]> {
   return [...all];
 }
 
+/** Writes to a file until that is reported: it may take a moment until its folder is watched. */
+async function reportedSoon(path: string): Promise<void> {
+  for (let tries = 0, seen = false; !seen; tries++) {
+    expect(tries).toBeLessThan(50);
+    write(path, String(tries));
+    seen = (await watch!.next(200))?.paths.includes(join(root, path)) ?? false;
+  }
+}
+
 test('files in folders that were just made, moved in or renamed', async () => {
   mkdirSync(join(root, 'old/deep'), { recursive: true });
   watch = await FolderWatch.start(root, () => {});
@@ -56,7 +65,7 @@ test('files in folders that were just made, moved in or renamed', async () => {
 });
 
 test("git's own state, also of a linked worktree, and nothing of what git ignores", async () => {
-  write('.gitignore', 'build/\n');
+  write('.gitignore', 'build/\ndist/\n');
   write('a.txt');
   git(root, 'init', '-q', '-b', 'main');
   git(root, 'add', '.');
@@ -65,7 +74,7 @@ test("git's own state, also of a linked worktree, and nothing of what git ignore
 
   for (const folder of [root, join(base, 'linked')]) {
     root = folder;
-    mkdirSync(join(root, 'build/deep'), { recursive: true });
+    for (const folder of ['build/deep', 'dist/deep']) mkdirSync(join(root, folder), { recursive: true });
     watch = await FolderWatch.start(root, () => {});
     write('build/deep/out.txt');
     git(root, 'commit', '-q', '--allow-empty', '-m', 'second');
@@ -79,6 +88,9 @@ test("git's own state, also of a linked worktree, and nothing of what git ignore
     mkdirSync(join(root, 'build'));
     write('build/new.txt');
     await reported('build/new.txt');
+
+    write('.gitignore', 'build/\n');
+    await reportedSoon('dist/deep/late.txt');
     watch.stop();
   }
 });
@@ -102,7 +114,5 @@ test('more changes than can be listed, and more than the system keeps', async ()
   // Nothing here can read events while this runs: the system drops the last ones, the new folder among them.
   for (let at = 0; at < 17_000; at++) chmodSync(join(root, `folder ${at % 2}`), 0o755);
   mkdirSync(join(root, 'late'));
-  while (await watch.next(200));
-  write('late/file.txt');
-  expect(await reported('late/file.txt')).toHaveLength(1);
+  await reportedSoon('late/file.txt');
 });

@@ -49,12 +49,12 @@ export class FolderWatch {
 
   private constructor(
     readonly root: string,
-    private namesChanged: () => void,
+    private renamed: (paths: string[]) => void,
   ) {}
 
-  /** Fails when the folder itself cannot be watched. `namesChanged` is told when files may have come or gone. */
-  static async start(root: string, namesChanged: () => void): Promise<FolderWatch> {
-    const started = new FolderWatch(root, namesChanged);
+  /** Fails when the folder itself cannot be watched. `renamed` is told what may have come or gone. */
+  static async start(root: string, renamed: (paths: string[]) => void): Promise<FolderWatch> {
+    const started = new FolderWatch(root, renamed);
     started.#watch(root);
     await new Promise<void>((resolve, reject) => {
       started.#started = resolve;
@@ -202,24 +202,27 @@ export class FolderWatch {
       this.#changed = new Set();
       this.#renamed = new Set();
       this.#lost = false;
-      try {
-        if (lost) {
-          this.#forget(() => true);
-          await this.#watchAll();
-        } else if (renamed.size > 0) {
-          await this.#adapt(renamed, changed);
-        }
-        this.#queue.add(
-          [...changed].map((path) => this.#belowRoot(path)),
-          changed.size,
-          lost,
-        );
-      } catch {
-        this.#queue.add([], 0, true);
-      }
-      if (lost || renamed.size > 0 || [...changed].some((path) => path.endsWith('/.gitignore'))) this.namesChanged();
+      // Whatever goes wrong here, the page reads everything again and misses nothing.
+      await this.#take(changed, renamed, lost).catch(() => this.#queue.add([], 0, true));
     }
     this.#settling = null;
+  }
+
+  async #take(changed: Set<string>, renamed: Set<string>, lost: boolean): Promise<void> {
+    if (lost) {
+      this.#forget(() => true);
+      await this.#watchAll();
+    } else if (renamed.size > 0) {
+      await this.#adapt(renamed, changed);
+    }
+    const paths = [...changed];
+    const told = paths.map((path) => this.#belowRoot(path));
+    this.#queue.add(told, told.length, lost);
+
+    const rules = paths.filter((path) => basename(path) === '.gitignore');
+    this.renamed(lost ? [this.root] : [...rules, ...renamed].filter((path) => !this.#isGit(path)));
+    // They may let in folders that were left out.
+    if (rules.length > 0) await this.#watchAll();
   }
 
   /** Follows folders that came, went or have a new name. What the new ones hold has changed as well. */

@@ -1,14 +1,17 @@
+import { existsSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { FileMatch } from '../../../shared/files.ts';
 import { isInside } from '../roots.ts';
 import { Names } from './names.ts';
 
 /** An answer waits this long (ms) for files that just came; then it is made without them. */
-const PATIENCE = 100;
+const PATIENCE = 40;
+/** With more changes than this it is cheaper to read a list again than to find out whether it is still right. */
+const WORTH_A_LOOK = 5;
 /** Without a watch nobody tells what changed: a list is then read again when it is older than this (ms). */
 const UNWATCHED_AGE = 2000;
 
-type List = { names: Promise<Names>; next: Promise<Names> | null; isOld: boolean; readAt: number };
+type List = { names: Names | null; next: Promise<Names> | null; isOld: boolean; readAt: number };
 
 /** Finds files by name, in lists that are read when first needed and again when files have come or gone. */
 export class FileNames {
@@ -16,9 +19,12 @@ export class FileNames {
 
   constructor(private isWatched: (root: string) => boolean) {}
 
-  /** Something with one of these paths has come or gone. */
+  /** These paths may have come or gone. Most of the time they are files that were saved. */
   touched(paths: string[]): void {
-    for (const [root, list] of this.#lists) list.isOld ||= paths.some((path) => isInside(path, root));
+    for (const [root, list] of this.#lists) {
+      const inside = paths.filter((path) => isInside(path, root));
+      list.isOld ||= inside.length > WORTH_A_LOOK || inside.some((path) => !isKnown(list.names, path, root));
+    }
   }
 
   warm(roots: string[]): void {
@@ -44,25 +50,26 @@ export class FileNames {
     return roots;
   }
 
-  #namesOf(root: string): Promise<Names> {
-    const list = this.#lists.get(root);
-    if (!list) {
-      const names = Names.read(root);
-      names.catch(() => this.#lists.delete(root));
-      this.#lists.set(root, { names, next: null, isOld: false, readAt: Date.now() });
-      return names;
-    }
+  async #namesOf(root: string): Promise<Names> {
+    const list = this.#lists.get(root) ?? { names: null, next: null, isOld: true, readAt: 0 };
+    this.#lists.set(root, list);
     if (!this.isWatched(root) && Date.now() - list.readAt > UNWATCHED_AGE) list.isOld = true;
     if (list.isOld && !list.next) {
       list.isOld = false;
       list.readAt = Date.now();
-      const next = Names.read(root);
-      list.next = next;
-      next
-        .then(() => (list.names = next))
-        .catch(() => {})
-        .finally(() => (list.next = null));
+      list.next = Names.read(root);
+      list.next.then(
+        (names) => Object.assign(list, { names, next: null }),
+        () => Object.assign(list, { isOld: true, next: null }),
+      );
     }
-    return list.next ? Promise.race([list.next, delay(PATIENCE).then(() => list.names)]) : list.names;
+    if (!list.next) return list.names!;
+    return list.names ? Promise.race([list.next, delay(PATIENCE, list.names)]) : list.next;
   }
+}
+
+/** Whether a path is as the list has it: there or not there. What is ignored changes with its rules. */
+function isKnown(names: Names | null, path: string, root: string): boolean {
+  const relative = path.slice(root.length + 1);
+  return names !== null && !relative.endsWith('.gitignore') && names.has(relative) === existsSync(path);
 }

@@ -45,8 +45,9 @@ export class Names {
     this.#letters.push(lettersOf(lower));
   }
 
-  get size(): number {
-    return this.#paths.length;
+  /** Whether this is one of the files, or a folder with some of them. */
+  has(relative: string): boolean {
+    return this.#paths.some((path) => path.startsWith(relative) && (path[relative.length] ?? '/') === '/');
   }
 
   #match(at: number): FileMatch {

@@ -109,8 +109,10 @@ test('names', async () => {
   const id = await files.watchStart(root);
   write('new/main.ts');
   rmSync(join(root, 'lib'), { recursive: true });
-  await files.watchNext(id, 5000);
-  const named = await files.findFilesNamed([root], ['main.ts', 'domain.ts', 'Main.ts'], 5);
-  expect(named.map((matches) => matches.map((match) => match.relative))).toEqual([['main.ts', 'new/main.ts'], [], []]);
+  const named = async () =>
+    (await files.findFilesNamed([root], ['main.ts', 'domain.ts', 'Main.ts'], 5)).map((matches) =>
+      matches.map((match) => match.relative),
+    );
+  await expect.poll(named).toEqual([['main.ts', 'new/main.ts'], [], []]);
   await files.watchStop(id);
 });

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { runSelfTest } from '../../scripts/selftest/run.js';
+import { descendantsOf, isAlive, type Process } from './processes.ts';
+
+test('a page whose process is killed ends the test, and nothing is left running', async () => {
+  let printed = '';
+  let program = 0;
+  let started: Process[] = [];
+  const code = await runSelfTest({
+    started: ({ pid }) => (program = pid!),
+    write: (text) => {
+      printed += text;
+      if (!text.includes('SMOKE: workspace')) return;
+      started = descendantsOf(program);
+      for (const { pid, command } of started) if (command.includes('--type=renderer')) process.kill(pid, 'SIGKILL');
+    },
+  });
+  expect(printed).toBe('SMOKE: render\nSMOKE: workspace\nSMOKE FAIL: renderer gone (crashed)\n');
+  expect(code).toBe(1);
+  await expect.poll(() => started.filter(({ pid }) => isAlive(pid)), { timeout: 2_000 }).toEqual([]);
+});
