@@ -9,10 +9,13 @@ command -v node >/dev/null || fail 'Tarvik needs Node.js 20.19 or newer.'
 node -e 'const [a, b] = process.versions.node.split(".").map(Number); process.exit(a > 20 || (a === 20 && b >= 19) ? 0 : 1)' ||
   fail "Tarvik needs Node.js 20.19 or newer; this is $(node --version)."
 
+# Each program with the package that brings it. `test` asks for a screen and a keyboard of its own too.
+programs=(git:git xclip:xclip xprop:x11-utils ${TEST_PROGRAMS:-})
 missing=()
 if [ "$(uname)" = Linux ]; then
-  command -v git >/dev/null || missing+=(git)
-  command -v xclip >/dev/null || missing+=(xclip)
+  for program in "${programs[@]}"; do
+    command -v "${program%:*}" >/dev/null || missing+=("${program#*:}")
+  done
   command -v chromium >/dev/null || command -v chromium-browser >/dev/null || command -v google-chrome >/dev/null || missing+=(chromium)
 fi
 if [ ${#missing[@]} -gt 0 ]; then

@@ -46,8 +46,6 @@ interface Events {
 }
 
 const SIZE = { width: 1280, height: 820 };
-/** The longest that a page may take to save before it is closed all the same. */
-const LEAVE_LIMIT = 5000;
 /** What a link may open outside the program. */
 const OPENABLE = ['http:', 'https:', 'mailto:'];
 
@@ -70,7 +68,7 @@ export class Desktop extends EventEmitter<Events> {
   #root: Record<string, string>;
   #facts: Record<string, string> = {};
   #leaving: Promise<void> | null = null;
-  #ending: Promise<never> | null = null;
+  #ending: Promise<void> | null = null;
   #exitCode = 0;
 
   constructor(program: Program) {
@@ -84,10 +82,11 @@ export class Desktop extends EventEmitter<Events> {
         : process.env.XDG_CONFIG_HOME || join(home, '.config');
     this.folders = { profile: join(data, program.name), data, home, temporary: tmpdir() };
     this.#root = { 'data-platform': process.platform, 'data-window': this.#drawsWindows ? 'own' : 'foreign' };
-    this.#server = new Server(`${program.name.toLowerCase()}.localhost`, this.#drawsWindows);
+    this.#server = new Server(program.name, this.#drawsWindows);
     this.#sockets = new Sockets(this.#server, {
       opened: (page) => {
         if (page === this.#sockets.main) this.#facts = {};
+        if (this.#root['data-frame']) void page.ask('frame', this.#root['data-frame']);
         page.post(
           'shortcuts',
           this.#shortcuts.map(({ keys, native, edits }) => ({ keys, native, edits })),
@@ -207,7 +206,7 @@ export class Desktop extends EventEmitter<Events> {
       theme: this.#theme,
     });
     this.#browser = browser;
-    const window = await BrowserWindow.open(browser, { leave: () => this.#leave() });
+    const window = await BrowserWindow.open(browser, { leave: async () => this.#sockets.main?.leave() });
     this.window = window;
     void window.closed.then(() => {
       this.window = null;
@@ -252,21 +251,26 @@ export class Desktop extends EventEmitter<Events> {
 
   /** Asks to quit. The page saves first: nothing that it sends while it closes is sure to arrive. */
   async quit(): Promise<void> {
-    await (this.#leaving ??= this.#leave());
+    await (this.#leaving ??= this.#sockets.main?.leave() ?? Promise.resolve());
     let held = false;
     this.emit('quit', { hold: () => (held = true) });
     if (!held) await this.exit(0);
   }
 
   /** Ends the program now, with everything it started. A failure told while it ends still counts. */
-  exit(code: number): Promise<never> {
+  async exit(code: number): Promise<never> {
     this.#exitCode ||= code;
+    await this.end();
+    process.exit(this.#exitCode);
+  }
+
+  /** Closes the window and ends every program of ours. */
+  end(): Promise<void> {
     this.#ending ??= (async () => {
       await this.#browser?.close();
-      Host.killAll();
+      await Host.endAll();
       if (this.clipboard instanceof XClipboard) this.clipboard.close();
       this.#server.close();
-      process.exit(this.#exitCode);
     })();
     return this.#ending;
   }
@@ -274,10 +278,6 @@ export class Desktop extends EventEmitter<Events> {
   /** Whether we open windows of our own; else any browser on this machine can be one. */
   get #drawsWindows(): boolean {
     return hasDisplay() || this.#program.unseen;
-  }
-
-  async #leave(): Promise<void> {
-    await Promise.race([this.#sockets.main?.ask('leave'), after(LEAVE_LIMIT)]);
   }
 
   #change(change: () => void): void {
@@ -297,8 +297,4 @@ function read(file: string): string {
   } catch {
     return '';
   }
-}
-
-function after(ms: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, ms).unref());
 }

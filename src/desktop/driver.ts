@@ -14,9 +14,9 @@ export class PageDriver {
     });
     this.loaded = new Promise((resolve) => {
       window.on('Page.loadEventFired', () => resolve());
-      // It may have loaded before anybody listened.
-      void this.run('document.readyState').then(
-        (state) => state === 'complete' && resolve(),
+      // It may have loaded before anybody listened. A window begins with an empty page, which is not meant.
+      void this.run<boolean>("document.readyState === 'complete' && location.protocol !== 'about:'").then(
+        (done) => done && resolve(),
         () => {},
       );
     });
@@ -42,6 +42,8 @@ export class PageDriver {
       }),
       this.window.on('Runtime.exceptionThrown', ({ exceptionDetails }) => listener(messageOf(exceptionDetails))),
     ];
+    // The browser would begin with what it heard before.
+    void this.window.send('Runtime.discardConsoleEntries').catch(() => {});
     void this.window.send('Runtime.enable').catch(() => {});
     return () => {
       for (const stop of stops) stop();

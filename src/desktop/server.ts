@@ -20,14 +20,18 @@ export class Server {
   #http = createServer((request, response) => void this.#answer(request, response));
   #port = 0;
 
+  /** The program's own part of "localhost". */
+  readonly domain: string;
+
   /**
-   * @param domain the program's own part of "localhost"
+   * @param name the program's
    * @param mapped whether the browser is told to lead the domain here whatever the port, so that addresses have none
    */
   constructor(
-    readonly domain: string,
+    private name: string,
     readonly mapped: boolean,
   ) {
+    this.domain = `${name.toLowerCase()}.localhost`;
     this.#http.on('upgrade', (request, socket, head) => this.#upgrade(request, socket as Socket, head));
     // Pages keep idle connections, and a large video is read at the pace of its player.
     this.#http.requestTimeout = 0;
@@ -103,7 +107,7 @@ export class Server {
     const accept = url && this.#upgrades.get(`${this.#name(url)} ${url.pathname}`);
     // A socket is open to pages of any origin, whatever the browser's other rules say: the origin must be its own.
     if (!url || !accept || !this.#knows(request) || request.headers.origin !== url.origin) {
-      const body = 'Refused: not sent by a page of this program.';
+      const body = `Refused: not sent by a ${this.name} page.`;
       socket.end(`HTTP/1.1 403 Forbidden\r\nContent-Length: ${body.length}\r\nConnection: close\r\n\r\n${body}`);
       return;
     }

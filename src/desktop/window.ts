@@ -3,6 +3,13 @@ import type { Browser } from './browser.ts';
 
 type Command = 'cut' | 'copy' | 'paste' | 'selectAll';
 
+interface Bounds {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
 interface Keeper {
   /** Lets the page save; settles in a few seconds at most. */
   leave(): Promise<void>;
@@ -15,6 +22,10 @@ export class BrowserWindow {
   /** What the browser was about to do when the page said that it is not ready. */
   #interrupted: 'reload' | 'stay' | null = null;
   #saved = false;
+  /** Whether a window manager is there to grow and shrink windows. */
+  #managed = true;
+  /** Without one: where the window was before it grew. */
+  #smaller: Bounds | null = null;
   readonly closed: Promise<void>;
 
   private constructor(
@@ -56,7 +67,7 @@ export class BrowserWindow {
     });
   }
 
-  /** Resolves once the browser's first window is there and can be driven. */
+  /** Resolves once the browser's first window shows the page and can be driven. */
   static async open(browser: Browser, keeper: Keeper): Promise<BrowserWindow> {
     const window = new BrowserWindow(browser, keeper);
     const { devtools } = browser;
@@ -71,7 +82,11 @@ export class BrowserWindow {
     window.#target = await target;
     const attached = await devtools.send('Target.attachToTarget', { targetId: window.#target, flatten: true });
     window.#session = attached.sessionId;
+    const navigated = new Promise<void>((resolve) => window.on('Page.frameNavigated', () => resolve()));
     await window.send('Page.enable');
+    // A browser shows an empty document first, which looks as complete as any.
+    const { frameTree } = await window.send('Page.getFrameTree');
+    if (!frameTree.frame.url.startsWith('http')) await Promise.race([navigated, browser.ended]);
     return window;
   }
 
@@ -87,7 +102,7 @@ export class BrowserWindow {
 
   /** Brings the window before the person, also when it was minimised. */
   async show(): Promise<void> {
-    if ((await this.#state()) === 'minimized') await this.#become('normal');
+    if ((await this.#bounds()).windowState === 'minimized') await this.#become('normal');
     await this.send('Page.bringToFront');
   }
 
@@ -96,7 +111,15 @@ export class BrowserWindow {
   }
 
   async toggleMaximize(): Promise<void> {
-    await this.#become((await this.#state()) === 'normal' ? 'maximized' : 'normal');
+    if (this.#managed) return this.#become((await this.#bounds()).windowState === 'normal' ? 'maximized' : 'normal');
+    const { left, top, width, height } = await this.#bounds();
+    const screen = await this.send('Runtime.evaluate', {
+      expression: '({ left: 0, top: 0, width: screen.width, height: screen.height })',
+      returnByValue: true,
+    });
+    const next = this.#smaller ?? screen.result.value;
+    this.#smaller = this.#smaller ? null : { left, top, width, height };
+    await this.#place(next);
   }
 
   async close(): Promise<void> {
@@ -124,6 +147,7 @@ export class BrowserWindow {
     if (drawn.result.value) return true;
     const list = await xprop('-root', '_NET_CLIENT_LIST');
     if (list === null) return true;
+    this.#managed = list.includes('0x');
     for (const id of list.match(/0x[0-9a-f]+/g) ?? []) {
       const facts = (await xprop('-id', id, '_NET_WM_PID', '_NET_FRAME_EXTENTS')) ?? '';
       if (Number(/PID.* = (\d+)/.exec(facts)?.[1]) !== pid) continue;
@@ -141,15 +165,18 @@ export class BrowserWindow {
     await (next === 'reload' ? this.reload() : this.close());
   }
 
-  async #state(): Promise<string> {
-    const { bounds } = await this.browser.devtools.send('Browser.getWindowForTarget', { targetId: this.#target });
-    return bounds.windowState;
+  async #bounds(): Promise<Bounds & { windowState: string }> {
+    return (await this.browser.devtools.send('Browser.getWindowForTarget', { targetId: this.#target })).bounds;
   }
 
-  async #become(windowState: string): Promise<void> {
+  #become(windowState: string): Promise<void> {
+    return this.#place({ windowState });
+  }
+
+  async #place(bounds: Bounds | { windowState: string }): Promise<void> {
     const { devtools } = this.browser;
     const { windowId } = await devtools.send('Browser.getWindowForTarget', { targetId: this.#target });
-    await devtools.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+    await devtools.send('Browser.setWindowBounds', { windowId, bounds });
   }
 }
 

@@ -1,7 +1,9 @@
+import { letGo } from './quit.ts';
 import type { Root } from './root.ts';
 
 /** Tests the program or draws one of its screens when the environment asks for it; both end the program. */
-export async function proveItself({ desktop }: Root): Promise<void> {
+export async function proveItself(root: Root): Promise<void> {
+  const { desktop } = root;
   const { env } = process;
   const tests = env.TARVIK_SMOKE === '1';
   const picture = env.TARVIK_SHOT;
@@ -19,9 +21,13 @@ export async function proveItself({ desktop }: Root): Promise<void> {
       },
     );
     // With both, the test decides when the program ends, and how.
-    if (!tests) return desktop.exit(await drawn);
+    if (!tests) {
+      const code = await drawn;
+      await letGo(root);
+      return desktop.exit(code);
+    }
   }
   const { SelfTest } = await import('./selftest/selftest.ts');
   const { stages } = await import('./selftest/stages.ts');
-  await desktop.exit(await new SelfTest({ page, env, settle: async () => {} }, stages).run());
+  await desktop.exit(await new SelfTest({ page, env, settle: () => letGo(root) }, stages).run());
 }

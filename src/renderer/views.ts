@@ -8,6 +8,7 @@ import type { DocumentKind } from './state/editor.svelte.ts';
 import type { BottomView } from './state/sections.ts';
 import TasksView from './tasks/TasksView.svelte';
 import TerminalView from './terminals/TerminalView.svelte';
+import WorkspacesView from './workspaces/WorkspacesView.svelte';
 
 /** The body of a tab: `id` names a document of `app.tabs`, or a shell. */
 export type TabBody = Component<{ id: string; groupId: string }>;
@@ -22,6 +23,9 @@ export const tabViews: { file?: FileEditor } & Partial<Record<Exclude<DocumentKi
 };
 
 /** The bodies of the tool windows; their names and head buttons stand in docks/tool-views.ts. */
-export const sideViews: Partial<Record<SideView, Component>> = { tasks: TasksView };
+export const sideViews: Partial<Record<SideView, Component>> = {
+  worktrees: WorkspacesView,
+  tasks: TasksView,
+};
 
 export const bottomViews: Partial<Record<BottomView, Component>> = { run: LogView };

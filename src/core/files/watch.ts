@@ -3,7 +3,7 @@ import { lstat, readdir } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { DiskChanges } from '../../shared/files.ts';
-import { findRepository } from '../git/repository.ts';
+import { knownRepository } from '../git/repository.ts';
 import { ChangeQueue } from './change-queue.ts';
 import { isTemporary } from './documents.ts';
 import { ignoredIn } from './ignored.ts';
@@ -114,7 +114,7 @@ export class FolderWatch {
 
   /** A commit made in a terminal changes nothing but git's own files. */
   async #watchGit(): Promise<void> {
-    const repository = await findRepository(this.root).catch(() => null);
+    const repository = await knownRepository(this.root).catch(() => null);
     if (!repository) return void (this.#git = null);
     const { gitFolder: own, sharedFolder: shared } = repository;
     this.#git = { own, shared };
@@ -202,27 +202,27 @@ export class FolderWatch {
       this.#changed = new Set();
       this.#renamed = new Set();
       this.#lost = false;
-      try {
-        if (lost) {
-          this.#forget(() => true);
-          await this.#watchAll();
-        } else if (renamed.size > 0) {
-          await this.#adapt(renamed, changed);
-        }
-        this.#queue.add(
-          [...changed].map((path) => this.#belowRoot(path)),
-          changed.size,
-          lost,
-        );
-      } catch {
-        this.#queue.add([], 0, true);
-      }
-      const rules = [...changed].filter((path) => basename(path) === '.gitignore');
-      this.renamed(lost ? [this.root] : [...rules, ...renamed].filter((path) => !this.#isGit(path)));
-      // They may let in folders that were left out.
-      if (rules.length > 0) await this.#watchAll();
+      // Whatever goes wrong here, the page reads everything again and misses nothing.
+      await this.#take(changed, renamed, lost).catch(() => this.#queue.add([], 0, true));
     }
     this.#settling = null;
+  }
+
+  async #take(changed: Set<string>, renamed: Set<string>, lost: boolean): Promise<void> {
+    if (lost) {
+      this.#forget(() => true);
+      await this.#watchAll();
+    } else if (renamed.size > 0) {
+      await this.#adapt(renamed, changed);
+    }
+    const paths = [...changed];
+    const told = paths.map((path) => this.#belowRoot(path));
+    this.#queue.add(told, told.length, lost);
+
+    const rules = paths.filter((path) => basename(path) === '.gitignore');
+    this.renamed(lost ? [this.root] : [...rules, ...renamed].filter((path) => !this.#isGit(path)));
+    // They may let in folders that were left out.
+    if (rules.length > 0) await this.#watchAll();
   }
 
   /** Follows folders that came, went or have a new name. What the new ones hold has changed as well. */

@@ -5,6 +5,9 @@ import { Mirror, type MirrorCallbacks, type ScreenMirror } from './mirror.ts';
 import type { HostToMain, MainToHost } from './protocol.ts';
 import { FIRST_SIZE, TerminalService, type Output } from './terminal-service.ts';
 
+/** How long the page may wait to hear how much the shells printed that it does not show. */
+const QUIET_MS = 250;
+
 type MakeMirror = (id: string, cols: number, rows: number, callbacks: MirrorCallbacks) => ScreenMirror;
 type Brake = 'window' | 'mirror';
 type Shell = {
@@ -26,6 +29,9 @@ export class ServedTerminals {
   #service: TerminalService;
   #shells = new Map<string, Shell>();
   #window: Line | null = null;
+  /** What shells printed that no page shows, in characters, since the page last heard of it. */
+  #quiet = new Map<string, number>();
+  #quietTimer: NodeJS.Timeout | null = null;
   /** Printed since the last question whether an agent works. */
   #spoke = new Set<string>();
 
@@ -67,6 +73,7 @@ export class ServedTerminals {
   }
 
   dispose(): void {
+    clearTimeout(this.#quietTimer ?? undefined);
     this.#service.disposeAll();
     for (const id of [...this.#shells.keys()]) this.#forget(id);
   }
@@ -99,17 +106,24 @@ export class ServedTerminals {
 
   #deliver(batch: Output[]): void {
     const live: Output[] = [];
-    const quiet: [string, number][] = [];
     for (const output of batch) {
       const shell = this.#shells.get(output.id);
       if (!shell) continue;
       shell.mirror.write(output.data);
       this.#spoke.add(output.id);
-      if (!shell.attached) quiet.push([output.id, output.data.length]);
+      if (!shell.attached) this.#quiet.set(output.id, (this.#quiet.get(output.id) ?? 0) + output.data.length);
       else if (shell.held) shell.held.push(output.data);
       else live.push(output);
     }
-    if (live.length || quiet.length) this.#tellWindow({ kind: 'data', batch: live, quiet });
+    if (live.length) this.#tellOutput(live);
+    else if (this.#quiet.size) this.#quietTimer ??= setTimeout(() => this.#tellOutput([]), QUIET_MS);
+  }
+
+  #tellOutput(batch: Output[]): void {
+    clearTimeout(this.#quietTimer ?? undefined);
+    this.#quietTimer = null;
+    this.#tellWindow({ kind: 'data', batch, quiet: [...this.#quiet] });
+    this.#quiet.clear();
   }
 
   async #exited(id: string, code: number): Promise<void> {

@@ -20,12 +20,13 @@ export function appHandlers({ desktop, theme }: Root): Handlers<typeof app> {
   };
 }
 
+/** Whoever runs Tarvik from its sources updates the sources. */
 export function updateHandlers(): Handlers<typeof update> {
   return {
-    state: notYet({ kind: 'idle' }),
-    check: notYet({ kind: 'unavailable' }),
-    install: notYet(undefined),
-    restart: notYet(undefined),
+    state: () => ({ kind: 'idle' }),
+    check: () => ({ kind: 'unavailable' }),
+    install: () => {},
+    restart: () => {},
   };
 }
 

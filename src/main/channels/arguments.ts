@@ -12,9 +12,3 @@ export const absolutePath = (value: unknown): string | null =>
 
 export const textsOf = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((item): item is string => typeof item === 'string') : [];
-
-export const integersOf = (value: unknown): number[] =>
-  Array.isArray(value) ? value.map(Number).filter(Number.isInteger) : [];
-
-export const processId = (value: unknown): number | null =>
-  typeof value === 'number' && Number.isInteger(value) && value > 0 ? value : null;

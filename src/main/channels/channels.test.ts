@@ -26,6 +26,38 @@ test('every channel is there once, and the object reaches them all', () => {
   expect(sendable.sort()).toEqual([...handlers.keys(), ...receivers.keys()].sort());
 });
 
+const NAMES = Array.from({ length: 100 }, (_, index) => `${index}.ts`);
+
+test.each<[member: string, sent: unknown[], reached: unknown[] | null]>([
+  ['startDevice', ['android:1', 'true'], ['workspace.startDevice', 'android:1', false]],
+  ['setEmulatorsInside', [1], ['workspace.setEmulatorsInside', false]],
+  ['selectVariant', [7], ['workspace.setSelectedVariant', null]],
+  ['setFavourite', ['/a', 'false'], ['folderLists.setFavourite', '/a', false]],
+  ['readFile', ['/a', 'yes'], ['native.readFile', '/a', false]],
+  ['files.paste', [['/a'], '/b', true], ['native.paste', ['/a'], '/b', true]],
+  ['findFilesNamed', [[3, null, ...NAMES]], ['native.findFilesNamed', [expect.anything()], NAMES.slice(0, 64), 5]],
+  ['terminal.create', ['src', {}], ['terminals.create', expect.anything(), undefined]],
+  ['setTheme', ['Dark'], null],
+  ['edit.fallback', ['undo'], null],
+  ['openLink', [{}], ['desktop.openLink', '']],
+])('%s takes %j for what it is worth', async (member, sent, reached) => {
+  const calls: unknown[][] = [];
+  const handler = member.split('.').reduce<any>((group, name) => group[name], handlersOver(recorder(calls)));
+  await handler(...sent);
+  expect(calls[0] ?? null).toEqual(reached);
+});
+
+/** Services that do nothing but note how they are called. */
+function recorder(calls: unknown[][], path = ''): any {
+  return new Proxy(() => {}, {
+    get: (_, name) => (name === 'then' ? undefined : recorder(calls, path ? `${path}.${String(name)}` : String(name))),
+    apply: (_, __, args) => {
+      if (path !== 'native') calls.push([path, ...args]);
+      return recorder(calls, path);
+    },
+  });
+}
+
 test('channels whose service is still to come', () => {
   const waiting = functionsOf(handlersOver(root), isUnfinished);
   if (waiting.length) console.log(`${waiting.length} channels wait for their service: ${waiting.join(', ')}`);

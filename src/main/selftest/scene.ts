@@ -270,7 +270,7 @@ export async function setScene(hand: Hand, scene: Scene): Promise<void> {
         await click('.pane-act[title="Split Right"]');
         const second = await wait(() => paneGroup(1));
         if (second) await click('.new-tab', TRIES, second);
-        await wait(() => all('.xterm-rows').length > 1);
+        await wait(() => all('.xterm-rows').filter(text).length > 1);
         await write('git status --short', true);
       },
     ],

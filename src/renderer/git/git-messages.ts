@@ -27,6 +27,7 @@ const KNOWN: [RegExp, string][] = [
     'Uncommitted changes here would be overwritten. Commit or stash them first.',
   ],
   [/refusing to merge unrelated histories/i, 'The remote history is unrelated to this one.'],
+  [/stale info/i, 'The remote has changed since it was last fetched. Fetch before forcing.'],
 ];
 
 /** Lines that git prints before it comes to the point. */

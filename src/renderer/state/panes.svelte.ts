@@ -48,9 +48,7 @@ export class PaneState extends ShellState {
   /** By root: the tabs as they were last used, the latest first. */
   readonly tabHistory = new Map<string, string[]>();
 
-  get isSplit(): boolean {
-    return this.paneGroups.length > 1;
-  }
+  readonly isSplit = $derived(this.paneGroups.length > 1);
 
   setLayout(tree: LayoutNode): void {
     this.amend(this.activeRoot, { tree, focusedGroupId: focusIn(tree, this.focusedGroupId) });

@@ -128,9 +128,16 @@ export class ShellState {
 
   // Sections
 
+  // Derived one by one: what reads the focused pane must not run again for every move of a seam.
+  readonly #here = $derived(this.sections.get(this.activeRoot) ?? this.sections.get(NO_ROOT) ?? freshSection());
+  readonly #layout = $derived(this.#here.tree);
+  readonly #focusedGroupId = $derived(this.#here.focusedGroupId);
+  readonly #panelVisible = $derived(this.#here.panelVisible);
+  readonly #bottomView = $derived(this.#here.bottomView);
+
   /** The section on screen. */
   get here(): Section {
-    return this.sections.get(this.activeRoot) ?? this.sections.get(NO_ROOT) ?? freshSection();
+    return this.#here;
   }
 
   amend(root: string, patch: Partial<Section>): void {
@@ -139,7 +146,7 @@ export class ShellState {
   }
 
   get layout(): LayoutNode {
-    return this.here.tree;
+    return this.#layout;
   }
   /** Changes what is on screen only; `setLayout` also mends the focus and stores. */
   set layout(tree: LayoutNode) {
@@ -147,21 +154,21 @@ export class ShellState {
   }
 
   get focusedGroupId(): string {
-    return this.here.focusedGroupId;
+    return this.#focusedGroupId;
   }
   set focusedGroupId(focusedGroupId: string) {
     this.amend(this.activeRoot, { focusedGroupId });
   }
 
   get panelVisible(): boolean {
-    return this.here.panelVisible;
+    return this.#panelVisible;
   }
   set panelVisible(panelVisible: boolean) {
     this.amend(this.activeRoot, { panelVisible });
   }
 
   get bottomView(): BottomView {
-    return this.here.bottomView;
+    return this.#bottomView;
   }
   set bottomView(bottomView: BottomView) {
     this.amend(this.activeRoot, { bottomView });

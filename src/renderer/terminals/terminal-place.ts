@@ -2,12 +2,16 @@ import { FitAddon } from '@xterm/addon-fit';
 import type { Terminal } from '@xterm/xterm';
 
 const SMALLEST = 2;
+/** While a seam moves, a terminal takes its new size this often: every time it and its shell draw all they show. */
+const FIT_PACE_MS = 100;
 
 /** The element in which a terminal is drawn. It moves between views and takes the size of the one it is in. */
 export class TerminalPlace {
   readonly host = document.createElement('div');
   #fit = new FitAddon();
   #observer: ResizeObserver | null = null;
+  #pause: ReturnType<typeof setTimeout> | null = null;
+  #waiting = false;
 
   constructor(
     private terminal: Terminal,
@@ -29,7 +33,7 @@ export class TerminalPlace {
   show(container: HTMLElement): void {
     if (this.host.parentElement !== container) container.append(this.host);
     this.#observer?.disconnect();
-    this.#observer = new ResizeObserver(() => fitSoon(this));
+    this.#observer = new ResizeObserver(() => this.#fitAtPace());
     this.#observer.observe(container);
     requestAnimationFrame(() => {
       this.fit();
@@ -49,6 +53,17 @@ export class TerminalPlace {
     this.host.remove();
   }
 
+  /** At once, and then not again before the pause is over. */
+  #fitAtPace(): void {
+    this.#waiting = this.#pause !== null;
+    if (this.#waiting) return;
+    this.fit();
+    this.#pause = setTimeout(() => {
+      this.#pause = null;
+      if (this.#waiting) this.#fitAtPace();
+    }, FIT_PACE_MS);
+  }
+
   fit(): void {
     if (!this.#observer || !this.seen) return;
     const size = this.#fit.proposeDimensions();
@@ -59,20 +74,4 @@ export class TerminalPlace {
     if (!this.terminal.hasSelection()) this.terminal.clearSelection();
     this.resized();
   }
-}
-
-/** Fitting a terminal is most of what a frame can do. When the room of many changes at once, each frame fits one. */
-const waiting = new Set<TerminalPlace>();
-
-function fitSoon(place: TerminalPlace): void {
-  if (waiting.size === 0) requestAnimationFrame(fitNext);
-  waiting.add(place);
-}
-
-function fitNext(): void {
-  const [place] = waiting;
-  if (!place) return;
-  waiting.delete(place);
-  place.fit();
-  if (waiting.size > 0) requestAnimationFrame(fitNext);
 }

@@ -7,6 +7,7 @@ test.each([
   ['/srv/parcel.notes', 'parcel.notes', 'PN', '/srv/parcel.notes'],
   ['/Users/ana', 'ana', 'AN', '~'],
   ['/home/ana/-x', '-x', '-X', '~/-x'],
+  ['/root/app', 'app', 'AP', '~/app'],
   ['/', '/', '/', '/'],
 ])('%s', (folder, name, letters, path) => {
   expect([folderName(folder), initials(folder), shortPath(folder)]).toEqual([name, letters, path]);

@@ -13,5 +13,5 @@ export function initials(folder: string): string {
 }
 
 export function shortPath(folder: string): string {
-  return folder.replace(/^\/(Users|home)\/[^/]+(?=\/|$)/, '~');
+  return folder.replace(/^(\/(Users|home)\/[^/]+|\/root)(?=\/|$)/, '~');
 }

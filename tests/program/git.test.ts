@@ -1,0 +1,80 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { startProgram } from './harness.ts';
+
+const git = (cwd: string, ...args: string[]) =>
+  execFileSync('git', ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.test', ...args], {
+    cwd,
+    encoding: 'utf8',
+    stdio: 'pipe',
+  }).trim();
+
+function commit(folder: string, file: string): void {
+  writeFileSync(join(folder, file), `${file}\n`);
+  git(folder, 'add', '--all');
+  git(folder, 'commit', '--quiet', '--message', `Write ${file}`);
+}
+
+/** A project with a remote, and somebody else's clone of it. */
+function makeProject() {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-project-')));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const project = join(folder, 'harbor');
+  mkdirSync(project);
+  git(folder, 'init', '--quiet', '--bare', '--initial-branch=main', 'remote.git');
+  git(project, 'init', '--quiet', '--initial-branch=main');
+  commit(project, 'README.md');
+  git(project, 'branch', 'feature/login');
+  git(project, 'remote', 'add', 'origin', join(folder, 'remote.git'));
+  git(project, 'push', '--quiet', '--set-upstream', 'origin', 'main');
+  git(folder, 'clone', '--quiet', 'remote.git', 'elsewhere');
+  return { project, elsewhere: join(folder, 'elsewhere') };
+}
+
+test('the branch button follows the checkout, switches branches and reaches the remote', async () => {
+  const { project, elsewhere } = makeProject();
+  const { page } = await startProgram({ folder: project });
+  const widget = page.locator('.branch-widget .widget');
+  const report = page.locator('.remote');
+  const shown = async () => (await widget.textContent())!.trim().replace(/\s+/g, ' ');
+  const shows = (text: string) => expect.poll(shown, { timeout: 10_000 }).toBe(text);
+  const remote = async (command: string) => {
+    await widget.click();
+    await page.locator('.menu-actions').getByText(command).click();
+    await report.locator('.dismiss').waitFor();
+    return report.locator('.what').textContent();
+  };
+  await shows('main');
+  writeFileSync(join(project, 'new.txt'), 'written elsewhere');
+  await widget.getByTitle('1 changed').waitFor();
+  git(project, 'switch', '--quiet', '--create', 'made-in-a-terminal');
+  await shows('made-in-a-terminal');
+
+  await widget.click();
+  await page.locator('.entry', { hasText: 'login' }).click();
+  await page.getByRole('menuitem', { name: 'Checkout feature/login' }).click();
+  await shows('feature/login');
+  commit(project, 'login.txt');
+  expect(await remote('Push')).toBe('Pushed, and feature/login now tracks origin');
+
+  git(elsewhere, 'fetch', '--quiet');
+  git(elsewhere, 'switch', '--quiet', 'feature/login');
+  commit(elsewhere, 'theirs.txt');
+  git(elsewhere, 'push', '--quiet');
+  expect(await remote('Fetch')).toBe('Fetched: 1 behind, 0 ahead');
+  await shows('feature/login ↓1');
+  expect(await remote('Pull')).toBe('Pulled');
+
+  commit(elsewhere, 'more.txt');
+  git(elsewhere, 'push', '--quiet');
+  commit(project, 'ours.txt');
+  expect(await remote('Push')).toBe('The remote has work this branch does not. Pull before pushing.');
+  await report.getByText('Details').click();
+  expect(await report.locator('pre').textContent()).toContain('[rejected]');
+  await report.getByText('Force Push').click();
+  // Nobody here has seen what it would replace.
+  await expect.poll(() => report.locator('.what').textContent()).toContain('Fetch before forcing.');
+});

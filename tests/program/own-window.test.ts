@@ -1,0 +1,143 @@
+import { execFileSync, spawn } from 'node:child_process';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { Desktop } from '../../src/desktop/desktop.ts';
+import { PageDriver } from '../../src/desktop/driver.ts';
+
+/**
+ * The window layer in a real window, with a page of its own and a real keyboard: what a browser does by itself never
+ * shows when its keys come over the debugging pipe.
+ */
+const root = mkdtempSync(join(tmpdir(), 'own-window-'));
+const opened = join(root, 'opened');
+const inherited = { PATH: process.env.PATH, DISPLAY: process.env.DISPLAY };
+const ends: (() => void)[] = [];
+const saved: number[] = [];
+let desktop: Desktop;
+let page: PageDriver;
+
+const PAGE = `<!doctype html><html><head><title>Fixture</title></head><body>
+  <input id="field" style="position:fixed; left:0; top:0; width:400px; height:40px">
+  <a id="here" href="http://example.com/here" style="position:fixed; left:0; top:100px">here</a>
+  <a id="new" href="http://example.com/new" target="_blank" style="position:fixed; left:0; top:200px">new</a>
+  <script src="/page.js"></script></body></html>`;
+const SCRIPT = `
+  let unsaved = '';
+  document.querySelector('#field').oninput = () => { unsaved = 'x'.repeat(8e6); };
+  onbeforeunload = (event) => { if (unsaved) event.preventDefault(); };
+  addEventListener('leave', (event) => event.detail.waitUntil((async () => {
+    if (unsaved) await tarvik.saveFile('/any', unsaved);
+    unsaved = '';
+  })()));`;
+
+const run = (program: string, ...args: string[]) => execFileSync(program, args, { encoding: 'utf8' });
+const press = (...keys: string[]) => run('xdotool', 'key', '--delay', '30', ...keys);
+const windows = () => run('xdotool', 'search', '--onlyvisible', '--class', 'chromium').trim().split('\n');
+const click = (x: number, y: number) =>
+  run('xdotool', 'mousemove', '--window', windows()[0]!, String(x), String(y), 'click', '1');
+const until = (check: () => unknown) => vi.waitFor(check, { timeout: 15_000, interval: 50 });
+const openedLinks = () => (existsSync(opened) ? readFileSync(opened, 'utf8').trim().split('\n') : []);
+
+beforeAll(async () => {
+  const display = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1400x900x24'], {
+    stdio: ['ignore', 'pipe', 'ignore'],
+  });
+  ends.push(() => display.kill());
+  process.env.DISPLAY = `:${await new Promise((resolve) => display.stdout!.once('data', (text) => resolve(String(text).trim())))}`;
+  const manager = spawn('openbox', { stdio: 'ignore' });
+  ends.push(() => manager.kill());
+
+  const programs = join(root, 'bin');
+  const pages = join(root, 'pages');
+  for (const folder of [programs, pages]) mkdirSync(folder);
+  writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\necho "$1" >> '${opened}'\n`);
+  chmodSync(join(programs, 'xdg-open'), 0o755);
+  process.env.PATH = `${programs}:${process.env.PATH}`;
+  writeFileSync(join(pages, 'index.html'), PAGE);
+  writeFileSync(join(pages, 'page.js'), SCRIPT);
+
+  desktop = new Desktop({
+    name: 'Fixture',
+    version: '1.0.0',
+    pages,
+    script: resolve(import.meta.dirname, '../../out/bridge/bridge.js'),
+    unseen: false,
+    policy: () => ({ 'default-src': "'self'", 'style-src': "'unsafe-inline'" }),
+  });
+  desktop.folders.profile = join(root, 'profile');
+  desktop.menus = [{ label: 'View', items: [{ role: 'reload' }] }];
+  desktop.channels.listen('terminal:connect', () => {});
+  desktop.channels.handle('files:save', (_page, _path, content) => {
+    saved.push((content as string).length);
+    return { ok: true };
+  });
+  await desktop.start();
+  await desktop.open();
+  page = new PageDriver(desktop.window!);
+  await page.loaded;
+  await until(() => expect(windows()).toHaveLength(1));
+  // A new window's first keys go to the browser alone.
+  await page.run('addEventListener("keydown", () => (globalThis.mark = 1))');
+  await until(async () => {
+    click(300, 400);
+    press('Shift_L');
+    expect(await page.run('globalThis.mark')).toBe(1);
+  });
+});
+
+afterAll(async () => {
+  await desktop?.end();
+  for (const end of ends) end();
+  Object.assign(process.env, inherited);
+  if (inherited.DISPLAY === undefined) delete process.env.DISPLAY;
+  rmSync(root, { recursive: true, force: true, maxRetries: 3 });
+});
+
+test('a browser keeps its habits to itself', async () => {
+  await page.run('addEventListener("keydown", (event) => event.key === "h" && event.stopPropagation())');
+  const keys =
+    'ctrl+w F5 ctrl+F5 ctrl+s ctrl+p ctrl+f ctrl+g ctrl+o ctrl+n ctrl+t ctrl+j ctrl+h ctrl+u ctrl+d ctrl+l ctrl+F4';
+  press(
+    ...keys.split(' '),
+    ...'ctrl+shift+n ctrl+shift+w F1 F3 F6 F7 F10 F12 alt+Left alt+Home ctrl+plus ctrl+minus ctrl+0'.split(' '),
+  );
+  click(300, 400);
+  await until(async () => expect(await page.run('document.hasFocus()')).toBe(true));
+  expect(await page.run('[mark, devicePixelRatio, innerWidth]')).toEqual([1, 1, 1280]);
+  expect(windows()).toHaveLength(1);
+});
+
+test('text fields keep their keys', async () => {
+  click(200, 20);
+  press('a', 'b', 'c', 'ctrl+a', 'ctrl+x', 'd', 'ctrl+v', 'ctrl+z');
+  await until(async () => expect(await page.run('field.value')).toBe('d'));
+  await page.run('unsaved = ""');
+});
+
+test('links leave the page where it is', async () => {
+  click(10, 105);
+  click(10, 205);
+  await until(() => expect(openedLinks()).toEqual(['http://example.com/new']));
+  expect(await page.run('[location.host, globalThis.mark]')).toEqual(['ui.fixture.localhost', 1]);
+  expect(windows()).toHaveLength(1);
+});
+
+test('a page brings its work to safety before it is reloaded, and before its window closes', async () => {
+  const type = async () => {
+    click(200, 20);
+    press('a');
+    await until(async () => expect(await page.run('field.value')).toMatch(/a/));
+  };
+  await type();
+  press('ctrl+r');
+  await until(async () => expect(await page.run('document.readyState + typeof mark')).toBe('completeundefined'));
+  expect(saved).toEqual([8e6]);
+
+  const closed = new Promise<void>((resolve) => desktop.once('closed', resolve));
+  await type();
+  press('alt+F4');
+  await closed;
+  expect(saved).toEqual([8e6, 8e6]);
+});
