@@ -17,4 +17,18 @@ export function onGlobalKey(event: KeyboardEvent): void {
     return;
   }
   if (app.imagePreview) return;
+  if (isUndo(event) && !inTextField(event)) {
+    event.preventDefault();
+    void app.undo();
+  }
+}
+
+function isUndo({ key, metaKey, ctrlKey, shiftKey, altKey }: KeyboardEvent): boolean {
+  const [command, other] = tarvik.platform === 'darwin' ? [metaKey, ctrlKey] : [ctrlKey, metaKey];
+  return key.toLowerCase() === 'z' && command && !other && !shiftKey && !altKey;
+}
+
+/** Editors and shells type into a field too, and have an undo of their own. */
+function inTextField({ target }: KeyboardEvent): boolean {
+  return target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'));
 }
