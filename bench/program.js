@@ -29,6 +29,7 @@ export async function openProgram() {
   return {
     root,
     page,
+    pid: program.pid,
     async end() {
       await browser.close();
       const ended = new Promise((resolve) => program.once('exit', resolve));
