@@ -2,20 +2,27 @@
  * Closing tabs, stepping through them and the switcher of recent ones. What a person closes goes through
  * `askToClose`; the program's own moves call `closeItem`.
  */
-import { agentCloseQuestion } from './close-questions.ts';
+import { agentCloseQuestion, unsavedCloseQuestion } from './close-questions.ts';
 import { findGroup, findItem, itemsBeside, removeItem, type PaneGroup, type PaneItem } from './layout-tree.ts';
 import { PaneState } from './panes.svelte.ts';
 
 export class TabState extends PaneState {
   switcher = $state<{ entries: { groupId: string; item: PaneItem }[]; index: number } | null>(null);
 
-  /** Runs a close at once, or after a yes when coding agents work in what it closes. */
+  /** Runs a close at once, or after a yes when it would end working agents or lose what was typed. */
   askToClose(ids: string[], close: () => unknown): void {
     const working = ids.filter((id) => this.app.terminalAgents.has(id));
-    if (working.length === 0) return void close();
+    if (working.length === 0) return this.#askToDiscard(ids, close);
     const agents = working.map((id) => this.app.terminalAgents.get(id)!);
     const place = working.every((id) => this.app.isChatTerminal(id)) ? 'chat' : 'worktree';
-    this.closeQuestion = { question: agentCloseQuestion(agents, place), agents, close };
+    const question = agentCloseQuestion(agents, place);
+    this.closeQuestion = { question, agents, close: () => this.#askToDiscard(ids, close) };
+  }
+
+  #askToDiscard(ids: string[], close: () => unknown): void {
+    const names = this.app.lostWith(ids);
+    if (names.length === 0) return void close();
+    this.closeQuestion = { question: unsavedCloseQuestion(names), agents: [], close };
   }
 
   /** Takes a tab out of one pane. Its shell ends; its document goes when no pane shows it any more. */
