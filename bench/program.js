@@ -5,12 +5,18 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 
-/** @returns the page, and `end`, which leaves nothing behind */
-export async function openProgram() {
+/**
+ * @param {{ folder?: string, shell?: string }} [options] a folder to open, and what runs in terminals
+ * @returns the page, the program's process id, and `end`, which leaves nothing behind
+ */
+export async function openProgram({ folder, shell = '/bin/sh' } = {}) {
   const root = mkdtempSync(join(tmpdir(), 'tarvik-bench-'));
   const { DISPLAY, WAYLAND_DISPLAY, ...inherited } = process.env;
-  const env = { ...inherited, HOME: root, SHELL: '/bin/sh', TARVIK_USER_DATA: join(root, 'profile') };
-  const program = spawn(process.execPath, ['out/main/main.js'], { env, stdio: ['ignore', 'pipe', 'inherit'] });
+  const env = { ...inherited, HOME: root, SHELL: shell, TARVIK_USER_DATA: join(root, 'profile') };
+  const program = spawn(process.execPath, ['out/main/main.js', ...(folder ? [folder] : [])], {
+    env,
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
   process.on('exit', () => program.kill());
   const address = await new Promise((resolve, reject) => {
     let printed = '';
@@ -21,7 +27,9 @@ export async function openProgram() {
     });
     program.on('exit', () => reject(new Error(`The program ended:\n${printed}`)));
   });
-  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] });
+  // The second as in the program's own window, where keys must not wait for a frame.
+  const args = ['--no-sandbox', '--disable-features=DeferRendererTasksAfterInput'];
+  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args });
   const context = await browser.newContext({ viewport: { width: 1280, height: 820 } });
   const page = await context.newPage();
   await page.goto(address);
@@ -29,6 +37,7 @@ export async function openProgram() {
   return {
     root,
     page,
+    pid: program.pid,
     async end() {
       await browser.close();
       const ended = new Promise((resolve) => program.once('exit', resolve));

@@ -1,4 +1,5 @@
 import { tameBrowser } from './browser-habits.ts';
+import { sayThatItEnded } from './ended.ts';
 import { perform } from './duties.ts';
 import { lineOver } from '../shared/line.ts';
 import { pack, Unpacker } from '../shared/packing.ts';
@@ -116,26 +117,4 @@ export function connect(): Wire {
     listen: (channel, receive) => pushes.add(channel, receive),
     listenForLines: (channel, receive) => lines.add(channel, receive),
   };
-}
-
-/** Covers a page that nobody answers any more, so that no one goes on working in it. */
-function sayThatItEnded(byAnother: boolean): void {
-  const cover = document.createElement('dialog');
-  cover.style.cssText =
-    'border:0;max-width:none;max-height:none;width:100%;height:100%;box-sizing:border-box;place-content:center;' +
-    'display:grid;gap:16px;justify-items:center;background:Canvas;color:CanvasText;font:13px/20px Inter,system-ui,sans-serif';
-  const words = document.createElement('p');
-  words.textContent = byAnother
-    ? `${document.title} is open in another window now.`
-    : `${document.title} has ended. Start it again and open the address it prints.`;
-  cover.append(words);
-  if (byAnother) {
-    const button = document.createElement('button');
-    button.textContent = 'Use it here';
-    button.onclick = () => location.reload();
-    cover.append(button);
-  }
-  cover.oncancel = (event) => event.preventDefault();
-  (document.body ?? document.documentElement).append(cover);
-  cover.showModal();
 }

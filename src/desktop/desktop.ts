@@ -46,8 +46,6 @@ interface Events {
 }
 
 const SIZE = { width: 1280, height: 820 };
-/** The longest that a page may take to save before it is closed all the same. */
-const LEAVE_LIMIT = 5000;
 /** What a link may open outside the program. */
 const OPENABLE = ['http:', 'https:', 'mailto:'];
 
@@ -208,7 +206,7 @@ export class Desktop extends EventEmitter<Events> {
       theme: this.#theme,
     });
     this.#browser = browser;
-    const window = await BrowserWindow.open(browser, { leave: () => this.#leave() });
+    const window = await BrowserWindow.open(browser, { leave: async () => this.#sockets.main?.leave() });
     this.window = window;
     void window.closed.then(() => {
       this.window = null;
@@ -253,7 +251,7 @@ export class Desktop extends EventEmitter<Events> {
 
   /** Asks to quit. The page saves first: nothing that it sends while it closes is sure to arrive. */
   async quit(): Promise<void> {
-    await (this.#leaving ??= this.#leave());
+    await (this.#leaving ??= this.#sockets.main?.leave() ?? Promise.resolve());
     let held = false;
     this.emit('quit', { hold: () => (held = true) });
     if (!held) await this.exit(0);
@@ -270,7 +268,7 @@ export class Desktop extends EventEmitter<Events> {
   end(): Promise<void> {
     this.#ending ??= (async () => {
       await this.#browser?.close();
-      Host.killAll();
+      await Host.endAll();
       if (this.clipboard instanceof XClipboard) this.clipboard.close();
       this.#server.close();
     })();
@@ -280,10 +278,6 @@ export class Desktop extends EventEmitter<Events> {
   /** Whether we open windows of our own; else any browser on this machine can be one. */
   get #drawsWindows(): boolean {
     return hasDisplay() || this.#program.unseen;
-  }
-
-  async #leave(): Promise<void> {
-    await Promise.race([this.#sockets.main?.ask('leave'), after(LEAVE_LIMIT)]);
   }
 
   #change(change: () => void): void {
@@ -303,8 +297,4 @@ function read(file: string): string {
   } catch {
     return '';
   }
-}
-
-function after(ms: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, ms).unref());
 }

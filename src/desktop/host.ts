@@ -18,19 +18,18 @@ interface HostOptions {
 export class Host {
   static #running = new Set<Host>();
   #child: ChildProcess;
+  #ended: Promise<void>;
 
   /** @param script the built entry script; its other side is `serveMain` */
   constructor(script: string, events: HostEvents = {}, { args = [], env = process.env }: HostOptions = {}) {
     // Own process group: an interrupt typed in the terminal that started us is for the main process alone.
     this.#child = fork(script, args, { env, serialization: 'advanced', detached: true });
     Host.#running.add(this);
-    let ended = false;
-    const end = (code: number | null) => {
-      if (ended) return;
-      ended = true;
+    let end = (_code: number | null) => {};
+    this.#ended = new Promise<number | null>((resolve) => (end = resolve)).then((code) => {
       Host.#running.delete(this);
       events.exit?.(code);
-    };
+    });
     this.#child.on('message', (message) => events.message?.(message));
     this.#child.on('exit', end);
     this.#child.on('error', (error) => {
@@ -42,9 +41,9 @@ export class Host {
     });
   }
 
-  /** Ends every host that still runs. */
-  static killAll(): void {
-    for (const host of Host.#running) host.kill();
+  /** Ends every host that still runs, and settles when they have gone. */
+  static async endAll(): Promise<void> {
+    await Promise.all([...Host.#running].map((host) => host.end()));
   }
 
   get pid(): number | undefined {
@@ -63,5 +62,13 @@ export class Host {
 
   kill(): void {
     this.#child.kill('SIGKILL');
+  }
+
+  /** Lets the host end what it started; one that takes too long is killed. */
+  async end(): Promise<void> {
+    if (this.#child.connected) this.#child.disconnect();
+    const timer = setTimeout(() => this.kill(), 1000);
+    await this.#ended;
+    clearTimeout(timer);
   }
 }

@@ -23,6 +23,9 @@ interface PageEvents {
   dark(dark: boolean): void;
 }
 
+/** The longest that a page may take to save before it is closed all the same. */
+const LEAVE_LIMIT = 5000;
+
 /** Every page's one connection, and the handlers that answer on it. */
 export class Sockets implements Channels {
   #handlers = new Map<string, Handler>();
@@ -57,10 +60,9 @@ export class Sockets implements Channels {
     this.#add(channel, { kind: 'message', run: receive });
   }
 
-  /** The page of the main window, when one is open. */
+  /** The page of the main window, when one is open: the newest, while another still leaves. */
   get main(): SocketPage | null {
-    for (const page of this.#pages) if (page.path === '/') return page;
-    return null;
+    return [...this.#pages].findLast((page) => page.path === '/') ?? null;
   }
 
   #add(channel: string, handler: Handler): void {
@@ -69,8 +71,9 @@ export class Sockets implements Channels {
   }
 
   #open(socket: WebSocket, path: string, browser: string): void {
-    // A reloaded page may speak before the end of the old one has been heard.
-    if (path === '/') this.main?.leaveTo(CLOSED_BY_ANOTHER);
+    // A reloaded page may speak before the end of the old one has been heard; any other brings its work to safety.
+    const old = path === '/' ? this.main : null;
+    void old?.leave().then(() => old.close(CLOSED_BY_ANOTHER));
     const page = new SocketPage(++this.#lastId, path, browser, socket, (hand) => {
       const ticket = randomBytes(16).toString('base64url');
       this.#tickets.set(ticket, hand);
@@ -195,8 +198,15 @@ export class SocketPage implements Page {
     this.#waiting.delete(id);
   }
 
+  /** Lets the page save its work, and waits for that as long as anybody should. */
+  async leave(): Promise<void> {
+    let timer: NodeJS.Timeout | undefined;
+    await Promise.race([this.ask('leave'), new Promise((resolve) => (timer = setTimeout(resolve, LEAVE_LIMIT)))]);
+    clearTimeout(timer);
+  }
+
   /** Ends the connection for a reason that the page can tell the person. */
-  leaveTo(code: number): void {
+  close(code: number): void {
     this.socket.close(code);
     this.#end();
   }

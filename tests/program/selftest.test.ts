@@ -2,6 +2,17 @@ import { expect, test } from 'vitest';
 import { runSelfTest } from '../../scripts/selftest/run.js';
 import { descendantsOf, isAlive, type Process } from './processes.ts';
 
+test('without a folder to work on only the page itself is tested', async () => {
+  let printed = '';
+  // A project to choose from, for else the welcome screen says almost nothing.
+  const env = { TARVIK_SHOT_FOLDER: import.meta.dirname };
+  const code = await runSelfTest({ focus: 'none', folder: false, env, write: (text) => (printed += text) });
+  const [lines, report] = printed.split(/^(?=\{)/m);
+  expect(lines).toBe('SMOKE: render\nSMOKE: focused on none; other stages were skipped\nSMOKE PASS\n');
+  expect(JSON.parse(report!)).toMatchObject({ mounted: true, uiFont: 'Inter' });
+  expect(code).toBe(0);
+});
+
 test('a page whose process is killed ends the test, and nothing is left running', async () => {
   let printed = '';
   let program = 0;

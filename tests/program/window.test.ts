@@ -1,8 +1,135 @@
-import { expect, test } from 'vitest';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { request } from 'node:http';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
+import type { TarvikBridge } from '../../src/shared/channels.ts';
 import { startProgram } from './harness.ts';
+import { descendantsOf, isAlive } from './processes.ts';
 
-test('the printed address shows the page, which talks to the main process', async () => {
-  const { page } = await startProgram();
-  const { version } = await page.evaluate(() => (globalThis as any).tarvik.about());
-  expect(version).toMatch(/^\d+\.\d+\.\d+$/);
+declare const tarvik: TarvikBridge;
+
+/** Asks the program's server as any program of this machine can. */
+function ask(port: number, path: string, headers: Record<string, string>): Promise<number> {
+  return new Promise((resolve, reject) => {
+    const asked = request({ host: '127.0.0.1', port, path, headers }, (answer) => {
+      answer.resume();
+      resolve(answer.statusCode!);
+    });
+    asked.on('error', reject).end();
+  });
+}
+
+const connect = (port: number, headers: Record<string, string>) =>
+  new Promise<string>((resolve) => {
+    const socket = new WebSocket(`ws://127.0.0.1:${port}/.socket?page=/other`, { headers });
+    socket.on('open', () => {
+      socket.close();
+      resolve('open');
+    });
+    socket.on('error', (error) => resolve(error.message));
+  });
+
+test('nobody gets in without the secret, from another origin or under another name', async () => {
+  const { page, context, output } = await startProgram();
+  const { host, port: text } = new URL(page.url());
+  const port = Number(text);
+  const [secret] = await context.cookies(page.url());
+  const cookie = `${secret!.name}=${secret!.value}`;
+  expect(secret).toMatchObject({ httpOnly: true, sameSite: 'Strict' });
+  expect(await page.content()).not.toContain(secret!.value);
+  expect(page.url()).not.toContain('key');
+
+  expect(await ask(port, '/', { host, cookie })).toBe(200);
+  expect(await ask(port, '/', { host })).toBe(403);
+  expect(await ask(port, '/?key=guess', { host })).toBe(403);
+  expect(await ask(port, '/', { host, cookie: `${secret!.name}=${'é'.repeat(43)}` })).toBe(403);
+  expect(await ask(port, '/', { host: `evil.example:${port}`, cookie })).toBe(403);
+  expect(await ask(port, '/%2e%2e%2f%2e%2e%2fpackage.json', { host, cookie })).toBe(403);
+  expect(await ask(port, '/gone.js', { host, cookie })).toBe(404);
+
+  const origin = `http://${host}`;
+  expect(await connect(port, { host, origin, cookie })).toBe('open');
+  const refusals = [
+    { host, origin },
+    { host, cookie },
+    { host, cookie, origin: `http://media.${host.slice(3)}` },
+  ];
+  for (const headers of refusals) expect(await connect(port, headers)).toContain('403');
+  expect(output).not.toContain(secret!.value);
+});
+
+test('the address opened again takes the window over, and back', async () => {
+  const program = await startProgram();
+  const { page } = program;
+  const second = await program.open(/http:\S+/.exec(program.output)![0]);
+  await page.getByText('open in another window').waitFor();
+  await second.evaluate(() => tarvik.about());
+
+  await page.getByRole('button', { name: 'Use it here' }).click();
+  await second.getByText('open in another window').waitFor();
+  await page.evaluate(() => tarvik.about());
+});
+
+test('quitting leaves no process, and the next start finds what the page stored', async () => {
+  const program = await startProgram();
+  const { page } = program;
+  await page.evaluate(async () => {
+    localStorage.setItem('kept', 'yes');
+    await tarvik.terminal.create('/');
+    // What the page still has to save is part of its end.
+    addEventListener('leave', (event) =>
+      (event as CustomEvent).detail.waitUntil(
+        new Promise((resolve) => setTimeout(resolve, 300)).then(() => tarvik.setFavourite('/', true)),
+      ),
+    );
+  });
+  const started = descendantsOf(program.process.pid!);
+  expect(started.length).toBeGreaterThan(0);
+  const old = /http:\S+/.exec(program.output)![0];
+  expect(await program.quit()).toBe(0);
+  // A shell hears of it when its terminal has gone.
+  await vi.waitFor(() => expect(started.filter(({ pid }) => isAlive(pid))).toEqual([]), 2_000);
+  await page.getByText('has ended').waitFor();
+
+  program.output = '';
+  const address = await program.start();
+  expect(new URL(address).port).toBe(new URL(old).port);
+  expect((await page.goto(old))!.status()).toBe(403);
+  await page.goto(address);
+  expect(await page.evaluate(() => localStorage.getItem('kept'))).toBe('yes');
+  expect(await page.evaluate(() => tarvik.getFavouriteFolders())).toEqual(['/']);
+});
+
+test('pictures of the open folder, as they are and as they were', async () => {
+  const dot = (colour: string) => `<svg xmlns="http://www.w3.org/2000/svg" width="${colour.length}" height="1"/>`;
+  const { page, home } = await startProgram({
+    prepare({ home }) {
+      const folder = join(home, 'pictures');
+      mkdirSync(folder);
+      const git = (...args: string[]) =>
+        execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd: folder });
+      writeFileSync(join(folder, 'dot.svg'), dot('red'));
+      git('init', '-q');
+      git('add', '.');
+      git('commit', '-qm', 'A dot');
+      writeFileSync(join(folder, 'dot.svg'), dot('green'));
+    },
+  });
+  const widths = await page.evaluate(
+    async (folder) => {
+      await tarvik.openFolder(folder);
+      const { url } = (await tarvik.readFile(`${folder}/dot.svg`)).media as unknown as { url: string };
+      const widthOf = async (address: string) => {
+        const picture = new Image();
+        picture.src = address;
+        await picture.decode().catch(() => {});
+        return picture.naturalWidth;
+      };
+      return Promise.all([url, `${url}?rev=HEAD&v=2`, url.replace('pictures/dot.svg', 'other.svg')].map(widthOf));
+    },
+    join(home, 'pictures'),
+  );
+  expect(widths).toEqual([5, 3, 0]);
 });

@@ -3,7 +3,7 @@ import { lstat, readdir } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { DiskChanges } from '../../shared/files.ts';
-import { findRepository } from '../git/repository.ts';
+import { knownRepository } from '../git/repository.ts';
 import { ChangeQueue } from './change-queue.ts';
 import { isTemporary } from './documents.ts';
 import { ignoredIn } from './ignored.ts';
@@ -114,7 +114,7 @@ export class FolderWatch {
 
   /** A commit made in a terminal changes nothing but git's own files. */
   async #watchGit(): Promise<void> {
-    const repository = await findRepository(this.root).catch(() => null);
+    const repository = await knownRepository(this.root).catch(() => null);
     if (!repository) return void (this.#git = null);
     const { gitFolder: own, sharedFolder: shared } = repository;
     this.#git = { own, shared };

@@ -36,7 +36,10 @@ export function startPseudoTerminal(launch: Launch): PseudoTerminal {
   if (!statSync(launch.cwd, { throwIfNoEntry: false })?.isDirectory())
     throw new Error(`there is no folder ${launch.cwd}.`);
 
-  const terminal = spawn(launch);
+  checkRoom();
+
+  const { program, args, cwd, env, cols, rows } = launch;
+  const terminal = pty.spawn(program, args, { name: 'xterm-256color', cols, rows, cwd, env });
   const input = new Input((terminal as unknown as { fd: number }).fd);
   let hangUp: NodeJS.Timeout | undefined;
   terminal.onData(launch.output);
@@ -56,23 +59,21 @@ export function startPseudoTerminal(launch: Launch): PseudoTerminal {
     resume: () => terminal.resume(),
     kill() {
       terminal.kill();
-      // A shell that ignores the hang-up signal ends when its terminal is gone.
-      hangUp ??= setTimeout(() => {
-        input.end();
-        (terminal as unknown as { destroy(): void }).destroy();
-      }, HANG_UP_MS).unref();
+      // Some shells ignore the hang-up.
+      hangUp ??= setTimeout(() => terminal.kill('SIGKILL'), HANG_UP_MS).unref();
     },
   };
 }
 
-function spawn({ program, args, cwd, env, cols, rows }: Launch): pty.IPty {
-  try {
-    return pty.spawn(program, args, { name: 'xterm-256color', cols, rows, cwd, env });
-  } catch (error) {
-    // The library says only that it could not fork; starting any process tells why.
-    const reason = (spawnSync('/bin/true').error as NodeJS.ErrnoException | undefined)?.code;
-    throw reason ? new Error(`${(error as Error).message} (${reason})`) : error;
-  }
+/**
+ * Where the machine has no room for another process, the library does not fail: it ends this whole process, and
+ * every shell in it.
+ */
+function checkRoom(): void {
+  // Each waits for the next, so that all are there at once.
+  const { error, status } = spawnSync('/bin/sh', ['-c', '( ( (:); :); :); :']);
+  const reason = (error as NodeJS.ErrnoException | undefined)?.code ?? 'EAGAIN';
+  if (error || status) throw new Error(`posix_spawn failed (${reason})`);
 }
 
 function checkProgram(program: string, path = ''): void {

@@ -16,6 +16,15 @@ export class AgentState extends TerminalState {
     this.installedAgents = await tarvik.agents.installed();
   }
 
+  /** The window is worked in again: asks once for what the slowed polls have passed over. */
+  catchUp(): void {
+    this.app.refreshGitSoon();
+    if (this.terminals.length > 0) void this.refreshTerminalActivity();
+    if (!this.isSideOpen('worktrees')) return;
+    void this.app.refreshWorktrees();
+    void this.app.refreshOtherWorkspaces();
+  }
+
   leaveChat(): void {
     this.activeChatId = null;
   }

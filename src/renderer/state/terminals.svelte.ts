@@ -58,6 +58,8 @@ export class TerminalState extends DeviceState {
       onExit: (id) => this.removeTerminal(id, 'exited'),
       onOutput: (id, characters) => this.noteOutput(id, characters),
       agentIn: (id) => this.terminalAgents.has(id),
+      onPictureLink: (link) => void this.previewLinkedImage(link),
+      onFileLink: (path) => this.openLinkedFile(path),
     });
     if (this.terminals.length) this.watchTerminals();
   }
@@ -104,6 +106,18 @@ export class TerminalState extends DeviceState {
   /** Gives the keyboard to a shell. */
   focusTerminal(id: string): void {
     focusTerminal(id);
+  }
+
+  /** For a picture that a program named with a link. */
+  async previewLinkedImage(link: string): Promise<void> {
+    const picture = await tarvik.images.preview(link).catch(() => null);
+    if (picture) this.imagePreview = picture;
+    else this.flash('That image is no longer there');
+  }
+
+  openLinkedFile(path: string): void {
+    if (this.workspace && path.startsWith(`${this.workspace.rootPath}/`)) void this.app.openFile(path);
+    else this.flash('That file is outside the project');
   }
 
   #add(session: TerminalSession): void {

@@ -175,7 +175,7 @@ export class WorkspaceState extends RemoteState {
     const first = [document.documentElement.dataset.folder, readText(LAST_ROOT_KEY)].filter((root) => !!root);
     const roots = [...(first as string[]), ...this.openWorkspaces.map((entry) => entry.path)];
     for (const root of [...new Set(roots)].slice(0, REOPEN_TRIES)) {
-      const opened = await tarvik.openFolder(root);
+      const opened = await tarvik.openFolder(root).catch(() => null);
       if (this.workspace) return;
       if (opened) return this.adoptWorkspace(opened);
     }
@@ -291,7 +291,8 @@ export class WorkspaceState extends RemoteState {
     if (sameRepository || target === this.workspace?.rootPath) {
       await this.openWorktree(target);
     } else {
-      this.switchingTo = worktree ? worktreeTitle(worktree) : workspaceName(entry.path);
+      const name = worktree ? worktreeTitle(worktree) : workspaceName(entry.path);
+      this.switchingTo = name;
       try {
         const opened = await tarvik.openFolder(target);
         if (!opened) {
@@ -300,7 +301,8 @@ export class WorkspaceState extends RemoteState {
         }
         await this.adoptWorkspace(opened, false, true);
       } finally {
-        this.switchingTo = null;
+        // A newer move says its own name.
+        if (this.switchingTo === name) this.switchingTo = null;
       }
     }
     await this.restoring;
@@ -314,7 +316,8 @@ export class WorkspaceState extends RemoteState {
     const row = this.worktrees.find((known) => known.path === path);
     const marks = this.switchingRow === null;
     if (marks) this.switchingRow = path;
-    this.switchingTo = row?.name ?? workspaceName(path);
+    const name = row?.name ?? workspaceName(path);
+    this.switchingTo = name;
     try {
       const opened = await tarvik.openFolder(path);
       if (!opened) {
@@ -325,7 +328,7 @@ export class WorkspaceState extends RemoteState {
       await this.adoptWorkspace(opened, true);
       await this.refreshWorktrees();
     } finally {
-      this.switchingTo = null;
+      if (this.switchingTo === name) this.switchingTo = null;
       if (marks) this.switchingRow = null;
     }
   }

@@ -4,6 +4,7 @@ import { Terminal, type ITerminalOptions } from '@xterm/xterm';
 import { useModernWidths } from '../../shared/character-widths.ts';
 import { FlowControl } from '../../shared/flow-control.ts';
 import type { TerminalSnapshot } from '../../shared/terminals.ts';
+import { Feed } from './feed.ts';
 import { linkHandler, type LinkHooks } from './hyperlinks.ts';
 import { attachKeyboard } from './keyboard.ts';
 import { pasteInto, pasteText } from './paste.ts';
@@ -13,7 +14,6 @@ import { repaint, shellTheme, terminalContrast } from './theme.ts';
 import { attachWheel } from './wheel.ts';
 
 const SCROLLBACK = 5_000;
-const PIECE = 16_384;
 
 /** What every terminal of the page has in common. */
 export const TERMINAL_OPTIONS: ITerminalOptions = {
@@ -42,6 +42,7 @@ export class ShellTerminal {
   readonly place: TerminalPlace;
   /** Holds the shell while more is waiting than this terminal can draw. */
   readonly flow: FlowControl;
+  #feed: Feed;
   #releaseKeyboard: () => void;
 
   constructor(
@@ -83,15 +84,16 @@ export class ShellTerminal {
     // Old mouse reports are bytes; beyond column 95 they would no longer be what the program reads as text.
     terminal.onBinary((data) => /^[\0-\x7f]*$/.test(data) && send(data));
     this.flow = new FlowControl((flowing) => tarvik.terminal.flow(id, flowing));
+    this.#feed = new Feed(
+      terminal,
+      () => this.place.focused,
+      (characters) => this.flow.acknowledged(characters),
+    );
   }
 
-  /** In pieces, between which the page can draw and take keys. */
   write(text: string): void {
     this.flow.wrote(text.length);
-    for (let at = 0; at < text.length; at += PIECE) {
-      const piece = text.slice(at, at + PIECE);
-      this.terminal.write(piece, () => this.flow.acknowledged(piece.length));
-    }
+    this.#feed.write(text);
   }
 
   /** Takes up the screen that the host kept, then the size of the view again. */
@@ -135,7 +137,7 @@ export class ShellTerminal {
   /** The last thing seen before the tab goes. */
   end(): void {
     this.flow.reset();
-    this.terminal.write('\r\n\x1b[90m[process exited]\x1b[0m\r\n');
+    this.#feed.write('\r\n\x1b[90m[process exited]\x1b[0m\r\n');
   }
 
   #onPaste(event: ClipboardEvent): void {
@@ -154,6 +156,7 @@ export class ShellTerminal {
   dispose(): void {
     this.place.leave();
     this.flow.reset();
+    this.#feed.dispose();
     this.#releaseKeyboard();
     this.terminal.dispose();
   }

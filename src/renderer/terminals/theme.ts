@@ -129,19 +129,21 @@ export function repaint(terminal: Terminal, theme: ITheme): void {
 const DIM_INK = 0.65;
 
 /** Dim text at half strength, as the component draws it, is too faint on light ground. */
-export function dimStyleSheet(): string {
+function dimStyleSheet(): string {
   const { foreground, background, ...colors } = TERMINAL_PALETTES.light;
   const ink = (hex: string) => {
     const [red, green, blue] = [1, 3, 5].map((at) => parseInt(hex.slice(at, at + 2), 16));
     return `rgba(${red}, ${green}, ${blue}, ${DIM_INK})`;
   };
-  const rule = (cells: string, hex: string) =>
-    `:root[data-theme='light'] .xterm .xterm-rows .xterm-dim${cells} { color: ${ink(hex)}; }`;
+  const light = ":root[data-theme='light'] .xterm .xterm-rows";
+  const rule = (cells: string, hex: string) => `${light} .xterm-dim${cells} { color: ${ink(hex)}; }`;
+  // On reversed default colours the component takes text for invisible and turns it grey.
+  const reversed = ".xterm-bg-257:not([class*='xterm-fg-'])";
   return [
     rule(":not([class*='xterm-fg-'])", foreground),
     ...ANSI_ORDER.map((name, index) => rule(`.xterm-fg-${index}`, colors[name as keyof typeof colors] as string)),
-    // The component's number for default colours in reverse.
-    rule('.xterm-fg-257', background),
+    `${light} ${reversed} { color: ${background} !important; }`,
+    `${light} .xterm-dim${reversed} { color: ${ink(background)} !important; }`,
   ].join('\n');
 }
 
