@@ -26,6 +26,8 @@ export default defineConfig({
           testTimeout: 60_000,
           hookTimeout: 60_000,
           maxWorkers: 4,
+          // Behind the others: browsers and shells beside hundreds of small tests make both slow.
+          sequence: { groupOrder: 1 },
         },
       },
     ],
