@@ -3,6 +3,7 @@
  */
 import type { Component } from 'svelte';
 import LogView from './consoles/LogView.svelte';
+import FindPanel from './search/FindPanel.svelte';
 import type { SideView } from './state/docks.svelte.ts';
 import type { DocumentKind } from './state/editor.svelte.ts';
 import type { BottomView } from './state/sections.ts';
@@ -28,4 +29,4 @@ export const sideViews: Partial<Record<SideView, Component>> = {
   tasks: TasksView,
 };
 
-export const bottomViews: Partial<Record<BottomView, Component>> = { run: LogView };
+export const bottomViews: Partial<Record<BottomView, Component>> = { run: LogView, find: FindPanel };
