@@ -6,6 +6,7 @@ import { readRevision } from './media/revisions.ts';
 import { applicationMenu } from './menu/application-menu.ts';
 import { proveItself } from './proof.ts';
 import type { Root } from './root.ts';
+import { applyGradlePolicy } from './tasks/gradle-policy.ts';
 
 /**
  * Brings the services up, in an order that matters: what a page may ask for is there before the page is.
@@ -17,7 +18,7 @@ export async function start(root: Root, folder?: string): Promise<void> {
   registerChannels(desktop.channels, root);
   desktop.menus = applicationMenu(desktop, (command) => push(edit.onCommand, command));
   // Whatever a page has us start shall find the tools that a terminal would. The window need not wait for that.
-  const environment = applyLoginEnvironment();
+  const environment = applyLoginEnvironment().then(() => applyGradlePolicy());
   await desktop.start(environment);
   desktop.serveMedia(
     serveMedia({

@@ -3,9 +3,10 @@
  */
 import type { Component } from 'svelte';
 import LogView from './consoles/LogView.svelte';
+import type { DocumentKind } from './editor/documents.ts';
+import FileEditor from './editor/FileEditor.svelte';
 import FindPanel from './search/FindPanel.svelte';
 import type { SideView } from './state/docks.svelte.ts';
-import type { DocumentKind } from './state/editor.svelte.ts';
 import type { BottomView } from './state/sections.ts';
 import TasksView from './tasks/TasksView.svelte';
 import TerminalView from './terminals/TerminalView.svelte';
@@ -17,9 +18,10 @@ export type TabBody = Component<{ id: string; groupId: string }>;
  * The one editor of a pane. It stays, with its place and its undo, while another kind of tab is in front, and then
  * has no document.
  */
-export type FileEditor = Component<{ id: string | null; groupId: string }>;
+export type FileBody = Component<{ id: string | null; groupId: string }>;
 
-export const tabViews: { file?: FileEditor } & Partial<Record<Exclude<DocumentKind, 'file'> | 'terminal', TabBody>> = {
+export const tabViews: { file?: FileBody } & Partial<Record<Exclude<DocumentKind, 'file'> | 'terminal', TabBody>> = {
+  file: FileEditor,
   terminal: TerminalView,
 };
 

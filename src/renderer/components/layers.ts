@@ -26,3 +26,13 @@ export function showModal(node: HTMLDialogElement): () => void {
 export function isFrontmost(node: HTMLDialogElement | undefined): boolean {
   return open.at(-1) === node;
 }
+
+/** Moves the keyboard along the rows of an open menu; answers whether the key was one for that. */
+export function walkMenu({ key }: KeyboardEvent, menu: HTMLElement): boolean {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[key];
+  if (!step) return false;
+  const rows = [...menu.querySelectorAll<HTMLElement>('.item:enabled')];
+  const at = rows.indexOf(document.activeElement as HTMLElement);
+  rows.at(at < 0 && step < 0 ? -1 : (at + step) % rows.length)?.focus();
+  return true;
+}

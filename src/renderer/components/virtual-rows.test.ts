@@ -5,7 +5,7 @@ test.each([
   ['at the top', [0, 100, 1000], [0, 18]],
   ['in the middle, half a row down', [5_005, 100, 1000], [492, 519]],
   ['at the end', [9_900, 100, 1000], [982, 1000]],
-  ['a list that became shorter', [9_900, 100, 5], [5, 5]],
+  ['a list that became shorter', [9_900, 100, 5], [0, 5]],
   ['an empty one', [0, 100, 0], [0, 0]],
 ])('rows that are drawn: %s', (_, [offset, view, count], range) => {
   expect(visibleRange(offset!, view!, 10, count!)).toEqual(range);

@@ -2,9 +2,10 @@
 const OVERSCAN = 8;
 
 export function visibleRange(offset: number, view: number, rowHeight: number, count: number): [number, number] {
-  const first = Math.max(0, Math.floor(offset / rowHeight) - OVERSCAN);
-  const end = Math.min(count, Math.ceil((offset + view) / rowHeight) + OVERSCAN);
-  return [Math.min(first, count), Math.max(first, end)];
+  // A list that became shorter is drawn before the page has scrolled it back.
+  const top = Math.min(Math.floor(offset / rowHeight), count);
+  const bottom = Math.ceil((offset + view) / rowHeight);
+  return [Math.max(0, top - OVERSCAN), Math.min(count, bottom + OVERSCAN)];
 }
 
 /** Where to scroll so that a row is in view, moving no further than needed. */

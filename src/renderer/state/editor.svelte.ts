@@ -1,32 +1,39 @@
 /**
- * The open documents: one record each, however many panes show it. Panes name a document by its id, which is
- * its absolute path or, for anything but a file, a prefix and a name ("note:", "diff:").
+ * What is typed, on its way to disk, and what others write, on its way to the editor. A document's text lives in
+ * the editor; its record follows when typing pauses, and the file a moment later. A text that is neither on disk nor
+ * in a record that somebody can open is lost, so nothing here lets go of one before the other has it.
  */
-import type { DiskChanges } from '../../shared/files.ts';
-import { SearchState } from './search.svelte.ts';
-import { readStoredAutoSave } from './settings.ts';
+import type { DiskChanges, FileStamp } from '../../shared/files.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import type { DocumentTab } from '../editor/documents.ts';
+import { openTexts } from '../editor/open-texts.ts';
+import { answered, failureText } from '../failure.ts';
+import { DocumentState, stampTab } from './documents.svelte.ts';
+import { AUTO_SAVE_KEY, readStoredAutoSave } from './settings.ts';
+import { writeFlag } from './storage.ts';
 
-export type DocumentKind = 'file' | 'media' | 'diff' | 'merge' | 'note' | 'review';
-export type DocumentTab = {
-  id: string;
-  kind: DocumentKind;
-  path: string;
-  name: string;
-  dirty: boolean;
-  error?: string;
-};
-/** A place in a file to show, and how much of it to select; lines and columns from 1. */
-export type Reveal = { line: number; column?: number; length?: number };
+/** How long typing pauses before its text is copied out of the editor, and before the file is written. */
+const MIRROR_DELAY = 300;
+const AUTO_SAVE_DELAY = 1_000;
+/** A burst of writes costs one look at the repository. */
+const GIT_REFRESH_DELAY = 700;
 
-export class EditorState extends SearchState {
-  tabs = $state<DocumentTab[]>([]);
+export class EditorState extends DocumentState {
   autoSave = $state(readStoredAutoSave());
 
   readonly dirtyCount = $derived(this.tabs.filter((tab) => tab.dirty).length);
 
+  readonly #mirrorTimers: Timers = new Map();
+  readonly #saveTimers: Timers = new Map();
+  #gitTimer: ReturnType<typeof setTimeout> | null = null;
+  /** The last write asked for of each file; two at once could end in the wrong order. */
+  readonly #writes = new Map<string, Promise<Outcome>>();
+  /** By file: raised by each write and each look at the disk, so that an answer knows what overtook it. */
+  readonly #turns = new Map<string, { write: number; read: number }>();
+
   /** Whether something would be lost if the page went away now. */
   get hasUnsaved(): boolean {
-    return this.dirtyCount > 0;
+    return this.dirtyCount > 0 || this.#writes.size > 0;
   }
 
   isDirty(tab: DocumentTab): boolean {
@@ -48,24 +55,208 @@ export class EditorState extends SearchState {
     return root !== undefined && path.startsWith(`${root}/`) ? path.slice(root.length + 1) : path;
   }
 
-  /** Writes every changed document; done when all of them are on disk. The window asks for it before it closes. */
-  async saveAll(): Promise<void> {}
+  // From the editor to the record
 
-  /** Brings what is typed in mounted editors into their documents. */
-  flushBuffers(): void {}
-
-  async openFile(path: string, reveal?: Reveal, groupId?: string): Promise<void> {}
-
-  /** Opens the document behind a tab, unless it is open; one that cannot be read is not added. */
-  async ensureTab(id: string): Promise<void> {}
-
-  /** Lets go of a document that no pane shows any more. */
-  releaseTab(id: string): void {
-    this.tabs = this.tabs.filter((tab) => tab.id !== id);
+  /** Runs for every change of a text in the editor, so it copies nothing. */
+  noteEdit(id: string): void {
+    const tab = this.documentOf(id);
+    if (!tab) return;
+    tab.dirty = true;
+    restart(this.#mirrorTimers, id, MIRROR_DELAY, () => this.flushBuffer(id));
+    if (this.autoSave) restart(this.#saveTimers, id, AUTO_SAVE_DELAY, () => void this.autoSaveFile(id));
   }
 
-  /** Reads open documents again, all of them for null; what was typed into them stays. */
-  async reloadOpenFiles(ids: Set<string> | null): Promise<void> {}
+  /** Brings a record up to date with what is typed. */
+  flushBuffer(id: string): void {
+    if (!stop(this.#mirrorTimers, id)) return;
+    const tab = this.documentOf(id);
+    const text = openTexts.get(id)?.read();
+    if (!tab || text === undefined) return;
+    tab.content = text;
+    tab.dirty = text !== tab.baseline;
+  }
+
+  flushBuffers(): void {
+    for (const id of this.#mirrorTimers.keys()) this.flushBuffer(id);
+  }
+
+  // From the record to the disk
+
+  /** Writes what a document holds once the writes before have ended; one that was saved meanwhile is left alone. */
+  async #write(id: string): Promise<Outcome> {
+    const before = this.#writes.get(id);
+    const write = this.#writeAfter(before, id);
+    this.#writes.set(id, write);
+    const outcome = await write;
+    if (this.#writes.get(id) === write) this.#writes.delete(id);
+    return outcome;
+  }
+
+  async #writeAfter(before: Promise<Outcome> | undefined, id: string): Promise<Outcome> {
+    await before;
+    this.flushBuffer(id);
+    const tab = this.documentOf(id);
+    if (!tab || !isUnsaved(tab)) return { ok: true };
+    stop(this.#saveTimers, id);
+    const text = tab.content;
+    this.#turn(id).write += 1;
+    const outcome = await answered(() => tarvik.saveFile(tab.path, text));
+    if (outcome.ok) {
+      tab.baseline = text;
+      tab.dirty = this.#mirrorTimers.has(id) || tab.content !== text;
+    }
+    return outcome;
+  }
+
+  async autoSaveFile(id: string): Promise<void> {
+    this.flushBuffer(id);
+    const tab = this.documentOf(id);
+    if (!this.autoSave || !tab || !isUnsaved(tab)) return;
+    const outcome = await this.#write(id);
+    if (outcome.ok) return this.scheduleGitRefresh();
+    // A file that silently is not written is worse than no autosave. The stored preference stays for the next launch.
+    this.autoSave = false;
+    this.flash(`Autosave off: ${outcome.error || 'the file could not be written'}`);
+  }
+
+  /** Writes every changed file; done when all that can be is on disk. The window asks for it before it closes. */
+  async saveAll(): Promise<void> {
+    this.flushBuffers();
+    for (const tab of this.tabs.filter(isUnsaved)) await this.saveTab(tab);
+    await Promise.all(this.#writes.values());
+  }
+
+  async saveTab({ id }: DocumentTab): Promise<boolean> {
+    const outcome = await this.#write(id);
+    if (outcome.ok) void this.app.refreshGit();
+    else this.flash(outcome.error || 'Could not save.');
+    return outcome.ok;
+  }
+
+  /** The save key: every changed file, whichever of them is in front. */
+  async saveActive(): Promise<void> {
+    if (!this.activeTab) return;
+    this.flushBuffers();
+    const changed = this.tabs.filter(isUnsaved);
+    if (changed.length === 0) return;
+    await this.saveAll();
+    if (this.tabs.some(isUnsaved)) return;
+    this.flash(`Saved ${changed.length === 1 ? changed[0]!.name : `${changed.length} files`}`);
+  }
+
+  scheduleGitRefresh(): void {
+    this.#gitTimer ??= setTimeout(() => {
+      this.#gitTimer = null;
+      void this.app.refreshGit();
+    }, GIT_REFRESH_DELAY);
+  }
+
+  setAutoSave(on: boolean): void {
+    this.autoSave = on;
+    writeFlag(AUTO_SAVE_KEY, on);
+    if (on) void this.saveAll();
+    this.flash(on ? 'Autosave on' : 'Autosave off');
+  }
+
+  toggleAutoSave(): void {
+    this.setAutoSave(!this.autoSave);
+  }
+
+  // Letting go
+
+  /** Lets go of a document that no pane shows any more. With autosave on, what was typed into it is written first. */
+  releaseTab(id: string): void {
+    this.flushBuffer(id);
+    const tab = this.documentOf(id);
+    if (tab && this.autoSave && isUnsaved(tab)) void this.#saveAndRelease(tab);
+    else this.#drop(id);
+  }
+
+  async #saveAndRelease({ id, name }: DocumentTab): Promise<void> {
+    const outcome = await this.#write(id);
+    // Somebody opened it again meanwhile.
+    if (this.heldAnywhere(id)) return;
+    if (outcome.ok) {
+      this.#drop(id);
+      return this.scheduleGitRefresh();
+    }
+    // Behind the tab in front: whoever types there goes on typing there.
+    this.placeInSection(this.activeRoot, { kind: 'file', id }, true);
+    // Else it could never be closed; without autosave closing asks.
+    this.autoSave = false;
+    this.flash(`${name}: ${outcome.error || 'could not be saved'}`);
+  }
+
+  #drop(id: string): void {
+    stop(this.#mirrorTimers, id);
+    stop(this.#saveTimers, id);
+    this.#turns.delete(id);
+    this.tabs = this.tabs.filter((tab) => tab.id !== id);
+    openTexts.get(id)?.close();
+  }
+
+  // From the disk to the editor
+
+  #turn(id: string) {
+    const turn = this.#turns.get(id) ?? { write: 0, read: 0 };
+    this.#turns.set(id, turn);
+    return turn;
+  }
+
+  /**
+   * Compares open files with the disk, all of them for null. The text last read or written tells whether anybody
+   * else wrote one: the window's own writes look as if nothing had happened.
+   */
+  async reloadOpenFiles(ids: Set<string> | null): Promise<void> {
+    const affected = this.tabs.filter((tab) => tab.kind === 'file' && (ids === null || ids.has(tab.id)));
+    if (affected.length === 0) return;
+    const stamps = await tarvik.fileStamps(affected.map((tab) => tab.path)).catch(() => []);
+    const found = new Map(stamps.map((stamp) => [stamp.path, stamp]));
+    const conflicts: string[] = [];
+    await Promise.all(
+      affected
+        .filter((tab) => isStale(tab, found.get(tab.path)))
+        .map(async ({ id }) => {
+          if ((await this.#followDisk(id, found.get(id))) === 'conflict') conflicts.push(this.documentOf(id)!.name);
+        }),
+    );
+    if (conflicts.length === 0) return;
+    const more = conflicts.length > 3 ? ` and ${conflicts.length - 3} more` : '';
+    this.flash(`Changed on disk, and unsaved here: ${conflicts.slice(0, 3).join(', ')}${more}`);
+  }
+
+  async #followDisk(id: string, stamp: FileStamp | undefined): Promise<'conflict' | void> {
+    const turn = this.#turn(id);
+    const read = ++turn.read;
+    let write;
+    let file;
+    do {
+      write = turn.write;
+      file = await tarvik.readFile(id).catch((error) => ({ content: '', error: failureText(error) }));
+      await this.#writes.get(id);
+      // A text read around a write of our own may be the one before it.
+    } while (write !== turn.write);
+    this.flushBuffer(id);
+    const tab = this.documentOf(id);
+    // A later look has the newer text.
+    if (!tab || read !== turn.read) return;
+    const { content: text, error } = file;
+    if (error === undefined && text !== tab.baseline) {
+      if (tab.dirty && text !== tab.content) return 'conflict';
+      this.#takeText(tab, text);
+    }
+    if (stamp) stampTab(tab, stamp);
+  }
+
+  #takeText(tab: DocumentTab, text: string): void {
+    tab.error = undefined;
+    tab.content = tab.baseline = text;
+    openTexts.get(tab.id)?.replace(text);
+    // The editor reported this text as if it had been typed.
+    stop(this.#mirrorTimers, tab.id);
+    stop(this.#saveTimers, tab.id);
+    tab.dirty = false;
+  }
 
   /** Somebody changed files of the open folder: brings the tree, the status and the open files up to date. */
   async applyDiskChanges({ paths, bulk }: DiskChanges): Promise<void> {
@@ -77,4 +268,23 @@ export class EditorState extends SearchState {
     await Promise.all(unfolded.map((folder) => this.app.refreshDirectory(folder)));
     await this.reloadOpenFiles(bulk ? null : new Set(paths));
   }
+}
+
+type Timers = Map<string, ReturnType<typeof setTimeout>>;
+
+function restart(timers: Timers, id: string, delay: number, run: () => void): void {
+  stop(timers, id);
+  timers.set(id, setTimeout(run, delay));
+}
+
+/** Answers whether there was one to stop. */
+function stop(timers: Timers, id: string): boolean {
+  clearTimeout(timers.get(id));
+  return timers.delete(id);
+}
+
+const isUnsaved = (tab: DocumentTab): boolean => tab.kind === 'file' && tab.dirty && tab.error === undefined;
+
+function isStale({ stamp }: DocumentTab, now: FileStamp | undefined): boolean {
+  return !now?.exists || !stamp || stamp.len !== now.len || stamp.modifiedMs !== now.modifiedMs;
 }

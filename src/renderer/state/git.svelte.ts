@@ -1,7 +1,7 @@
 /** The checkout on screen as git sees it: its status, its branches, and what a push would send. */
 import type { BranchInfo, GitStatus, LogCommit } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
-import { failureText } from '../failure.ts';
+import { answered, failureText } from '../failure.ts';
 import { Floor } from '../git/floor.ts';
 import { AgentState } from './agents.svelte.ts';
 
@@ -174,14 +174,5 @@ export class GitState extends AgentState {
     this.branchHasCommits = false;
     this.commits = [];
     this.#readFailure = null;
-  }
-}
-
-/** A request that failed on its way is a failure like git's own. */
-export async function answered<T>(action: () => Promise<Outcome<T>>): Promise<Outcome<T>> {
-  try {
-    return await action();
-  } catch (error) {
-    return { ok: false, error: failureText(error) } as Outcome<T>;
   }
 }

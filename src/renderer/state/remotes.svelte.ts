@@ -1,5 +1,6 @@
 /** Branches and remotes: switching, fetch, pull and push, and the report in the window's corner on how it went. */
 import type { Outcome } from '../../shared/outcome.ts';
+import { answered } from '../failure.ts';
 import {
   fetchMessage,
   pullMessage,
@@ -8,7 +9,7 @@ import {
   shortGitError,
   UP_TO_DATE,
 } from '../git/git-messages.ts';
-import { answered, GitState, type OfferedAction } from './git.svelte.ts';
+import { GitState, type OfferedAction } from './git.svelte.ts';
 
 const REPORT_MS = 2_800;
 /** An operation that takes no time is announced this long all the same, so that the announcement can be read. */

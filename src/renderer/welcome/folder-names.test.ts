@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { folderName, initials, shortPath } from './folder-names.ts';
+import { workspaceName } from '../state/workspaces-list.ts';
+import { initials, shortPath } from './folder-names.ts';
 
 test.each([
   ['/Users/ana/work/my-app', 'my-app', 'MA', '~/work/my-app'],
@@ -10,5 +11,5 @@ test.each([
   ['/root/app', 'app', 'AP', '~/app'],
   ['/', '/', '/', '/'],
 ])('%s', (folder, name, letters, path) => {
-  expect([folderName(folder), initials(folder), shortPath(folder)]).toEqual([name, letters, path]);
+  expect([workspaceName(folder), initials(folder), shortPath(folder)]).toEqual([name, letters, path]);
 });

@@ -1,12 +1,9 @@
 /** What the welcome screen writes for a project folder. */
-
-export function folderName(folder: string): string {
-  return folder.slice(folder.lastIndexOf('/') + 1) || folder;
-}
+import { workspaceName } from '../state/workspaces-list.ts';
 
 /** Two letters for a folder's tile: of its first two words, else of its only one. */
 export function initials(folder: string): string {
-  const name = folderName(folder);
+  const name = workspaceName(folder);
   const words = name.split(/[-_ .]/).filter(Boolean);
   const letters = words.length > 1 ? words.slice(0, 2).map((word) => [...word][0]) : [...name].slice(0, 2);
   return letters.join('').toUpperCase();

@@ -1,0 +1,44 @@
+/** The open documents, whatever their kind, and the ids under which panes and stored layouts name them. */
+import type { FileContent } from '../../shared/files.ts';
+
+export type DocumentKind = 'file' | 'media' | 'diff' | 'merge' | 'note' | 'review';
+
+export type DocumentTab = {
+  /** A file's absolute path, else a prefix and a name ("note:", "diff:work:"): enough to open it again. */
+  id: string;
+  kind: DocumentKind;
+  path: string;
+  name: string;
+  language: string;
+  /** The text as last copied out of the editor. */
+  content: string;
+  /** The text as last read or written. */
+  baseline: string;
+  dirty: boolean;
+  /** The file's state before `baseline` was read. */
+  stamp?: { modifiedMs?: number; len: number };
+  /** Why there is nothing to show; such a document is never saved. */
+  error?: string;
+  media?: FileContent['media'];
+};
+
+/** A place in a file to show, and how much of it to select; lines and columns from 1. */
+export type Reveal = { line: number; column?: number; length?: number };
+
+export const fileName = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
+
+export function fileTab(file: FileContent): DocumentTab {
+  const { path, content, languageId, media, error } = file;
+  return {
+    id: path,
+    kind: media ? 'media' : 'file',
+    path,
+    name: fileName(path),
+    language: languageId,
+    content,
+    baseline: content,
+    dirty: false,
+    ...(media && { media }),
+    ...(error !== undefined && { error }),
+  };
+}

@@ -1,0 +1,52 @@
+/**
+ * The code editor itself, set up once before anything is made with it. It is large: only what is loaded with the
+ * first file imports this module.
+ */
+import * as monaco from 'monaco-editor';
+import EditorWorker from 'monaco-editor/editor/editor.worker.js?worker';
+import CssWorker from 'monaco-editor/language/css/css.worker.js?worker';
+import HtmlWorker from 'monaco-editor/language/html/html.worker.js?worker';
+import JsonWorker from 'monaco-editor/language/json/json.worker.js?worker';
+import TypeScriptWorker from 'monaco-editor/language/typescript/ts.worker.js?worker';
+import { showMarkersIn } from './build-markers.ts';
+import { editorTheme, themeName } from './theme.ts';
+
+const WORKERS: Record<string, typeof EditorWorker> = {
+  json: JsonWorker,
+  css: CssWorker,
+  scss: CssWorker,
+  less: CssWorker,
+  html: HtmlWorker,
+  handlebars: HtmlWorker,
+  razor: HtmlWorker,
+  typescript: TypeScriptWorker,
+  javascript: TypeScriptWorker,
+};
+
+self.MonacoEnvironment = { getWorker: (_, label) => new (WORKERS[label] ?? EditorWorker)({ name: label }) };
+
+/** All editors of the page change with it. */
+export function setEditorTheme(theme: 'dark' | 'light'): void {
+  monaco.editor.defineTheme(themeName(theme), editorTheme(theme));
+  monaco.editor.setTheme(themeName(theme));
+}
+
+const { css, html, json, typescript } = monaco;
+const quiet = { hovers: false, colors: false };
+for (const language of [css.cssDefaults, css.scssDefaults, css.lessDefaults]) {
+  language.setModeConfiguration({ ...language.modeConfiguration, ...quiet });
+}
+for (const language of [html.htmlDefaults, html.handlebarDefaults, html.razorDefaults]) {
+  language.setModeConfiguration({ ...language.modeConfiguration, ...quiet });
+}
+json.jsonDefaults.setModeConfiguration({ ...json.jsonDefaults.modeConfiguration, ...quiet });
+for (const language of [typescript.typescriptDefaults, typescript.javascriptDefaults]) {
+  // Without a project's settings and packages its service would be wrong more often than right.
+  language.setModeConfiguration({});
+  language.setDiagnosticsOptions({ noSemanticValidation: true, noSyntaxValidation: true });
+}
+
+setEditorTheme('dark');
+showMarkersIn(monaco);
+
+export { monaco };

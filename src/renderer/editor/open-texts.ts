@@ -1,0 +1,14 @@
+/**
+ * The texts of open files as the code editor holds them. The editor is a large program that comes with the first
+ * file; the store reaches what is typed there through this list, and never the editor itself.
+ */
+export interface OpenText {
+  /** The whole text as the file is to hold it. */
+  read(): string;
+  /** Puts another text in its place, in one step that can be undone. */
+  replace(text: string): void;
+  close(): void;
+}
+
+/** By absolute path. */
+export const openTexts = new Map<string, OpenText>();

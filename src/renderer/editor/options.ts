@@ -1,0 +1,54 @@
+import type { editor } from 'monaco-editor';
+
+/** What every code editor of the window starts from: plain text, and nothing that pops up unasked. */
+export const EDITOR_OPTIONS: editor.IStandaloneEditorConstructionOptions = {
+  // A text area takes the input: what the browser does with one, it does here too.
+  editContext: false,
+  automaticLayout: true,
+  'semanticHighlighting.enabled': true,
+
+  fontFamily: 'JetBrains Mono, SF Mono, ui-monospace, Menlo, monospace',
+  fontSize: 13,
+  lineHeight: 1.55,
+  letterSpacing: 0.2,
+  tabSize: 2,
+  padding: { top: 12, bottom: 12 },
+  lineNumbersMinChars: 3,
+  glyphMargin: false,
+  folding: true,
+  renderLineHighlight: 'line',
+  bracketPairColorization: { enabled: false },
+  guides: { indentation: true, bracketPairs: false },
+
+  minimap: { enabled: false },
+  overviewRulerLanes: 0,
+  overviewRulerBorder: false,
+  hideCursorInOverviewRuler: true,
+  scrollbar: { verticalScrollbarSize: 8, horizontalScrollbarSize: 8, useShadows: false },
+  scrollBeyondLastLine: false,
+  smoothScrolling: true,
+  cursorBlinking: 'blink',
+  cursorSmoothCaretAnimation: 'off',
+
+  // They are part of the text: taking them out would change a file that nobody edited.
+  unusualLineTerminators: 'off',
+  unicodeHighlight: { ambiguousCharacters: false, invisibleCharacters: false },
+
+  // The window draws its own menu. What the editor lets hang over its edge is not cut off there.
+  contextmenu: false,
+  fixedOverflowWidgets: true,
+  // The list places its rows by these numbers.
+  suggestLineHeight: 28,
+  suggestFontSize: 13,
+  suggest: { showIcons: true, showStatusBar: false, selectionMode: 'always', insertMode: 'insert' },
+  suggestSelection: 'first',
+  parameterHints: { enabled: false },
+  lightbulb: { enabled: 'off' as editor.ShowLightbulbIconMode },
+  inlayHints: { enabled: 'off' },
+  codeLens: false,
+  colorDecorators: false,
+  defaultColorDecorators: 'never',
+  links: false,
+  pasteAs: { enabled: false, showPasteSelector: 'never' },
+  dropIntoEditor: { enabled: true, showDropSelector: 'never' },
+};
