@@ -15,6 +15,9 @@ interface Keeper {
   leave(): Promise<void>;
 }
 
+/** How long a page must have lived to be started again after a crash. */
+const CRASH_PAUSE = 10_000;
+
 /** The main window: a browser window of ours, driven over the debugging pipe. */
 export class BrowserWindow {
   #session = '';
@@ -58,6 +61,16 @@ export class BrowserWindow {
     devtools.on(
       'Page.javascriptDialogOpening',
       here(({ type }) => void (type === 'beforeunload' && this.#holdBack())),
+    );
+    let crashed = 0;
+    devtools.on(
+      'Inspector.targetCrashed',
+      here(() => {
+        console.error('The page of the main window crashed.');
+        // One that does so at once would do it for ever.
+        if (Date.now() - crashed > CRASH_PAUSE) void this.send('Page.reload').catch(() => {});
+        crashed = Date.now();
+      }),
     );
     // The page opens its links through us; whatever slips through would be a browser window without a program.
     devtools.on('Target.targetCreated', ({ targetInfo }) => {
