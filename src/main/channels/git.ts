@@ -4,7 +4,7 @@ import { GitDocuments } from '../git/documents.ts';
 import { mediaDiff } from '../git/media-diff.ts';
 import { rollbackQuestion } from '../git/rollback-question.ts';
 import type { Root } from '../root.ts';
-import { isOn } from './arguments.ts';
+import { isOn, textOf } from './arguments.ts';
 import type { Handlers } from './handlers.ts';
 
 export function gitHandlers({ desktop, native, workspace, folder, tasks, media }: Root): Handlers<typeof git> {
@@ -24,7 +24,8 @@ export function gitHandlers({ desktop, native, workspace, folder, tasks, media }
       // The self-test has nobody to answer.
       process.env['TARVIK_SMOKE'] === '1' || (await desktop.dialogs.message(rollbackQuestion(summary, count))) === 0,
     diff: (filePath, staged) => documents.diff(filePath, Boolean(staged)),
-    commit: (message, amend: unknown) => commit(native(), tasks.stream, folder.taskPrefix(), message, isOn(amend)),
+    commit: (message: unknown, amend: unknown) =>
+      commit(native(), tasks.stream, folder.taskPrefix(), textOf(message) ?? '', isOn(amend)),
     lastCommitMessage: () => native().gitLastCommitMessage(),
     branches: () => native().gitBranches(),
     checkout: (ref) => native().gitCheckout(ref),

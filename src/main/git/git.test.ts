@@ -11,10 +11,7 @@ import { mediaDiff } from './media-diff.ts';
 
 const documents = new GitDocuments(() => core);
 let scratch: Scratch;
-const tasks = createTasks(
-  () => core,
-  () => {},
-);
+const tasks = createTasks(() => core, { push: () => {} });
 beforeAll(() => tasks.stream.pump());
 afterAll(() => tasks.stream.stop());
 
@@ -120,7 +117,9 @@ test('a changed picture has the addresses of both its versions', async () => {
   const addresses = new MediaAddresses(() => 'http://media');
   const diff = async (path: string, source: string) => {
     const change = await mediaDiff(core, addresses, path, source);
-    return change && [change.before, change.after].map((side) => side && [side.label, side.url.replace(/v=[\d.]+$/, 'v')]);
+    return (
+      change && [change.before, change.after].map((side) => side && [side.label, side.url.replace(/v=[\d.]+$/, 'v')])
+    );
   };
   const file = addresses.of(join(scratch.root, 'a.png'));
   const commit = scratch.commit('picture', { 'a.png': 'one' });
