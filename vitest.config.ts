@@ -25,7 +25,11 @@ export default defineConfig({
           include: ['tests/program/**/*.test.ts'],
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          // A wait ends when what it waits for is there; only a missing thing may take this long.
+          expect: { poll: { timeout: 20_000 } },
           maxWorkers: 4,
+          // Behind the others: browsers and shells beside hundreds of small tests make both slow.
+          sequence: { groupOrder: 1 },
         },
       },
     ],

@@ -78,6 +78,7 @@ export const targets = {
           assetsInlineLimit: 0,
           chunkSizeWarningLimit: 8000,
           rolldownOptions: {
+            checks: { pluginTimings: false },
             input: readdirSync('src/renderer')
               .filter((name) => name.endsWith('.html'))
               .map((name) => resolve('src/renderer', name)),

@@ -104,6 +104,8 @@ export class Desktop extends EventEmitter<Events> {
     );
     this.clipboard = process.env.DISPLAY ? new XClipboard() : new PageClipboard(() => this.#sockets.main);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void this.quit());
+    // A terminal that closes takes our output with it: that is a reason to quit, not to fall over.
+    for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
   }
 
   get channels(): Channels {
@@ -208,6 +210,8 @@ export class Desktop extends EventEmitter<Events> {
     this.#browser = browser;
     const window = await BrowserWindow.open(browser, { leave: async () => this.#sockets.main?.leave() });
     this.window = window;
+    // A test wants to know of a crash, a person wants to go on.
+    if (!this.#program.unseen) window.revive();
     void window.closed.then(() => {
       this.window = null;
       if (!this.#ending) this.emit('closed');

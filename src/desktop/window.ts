@@ -15,6 +15,9 @@ interface Keeper {
   leave(): Promise<void>;
 }
 
+/** How long a page must have lived to be started again after a crash. */
+const CRASH_PAUSE = 10_000;
+
 /** The main window: a browser window of ours, driven over the debugging pipe. */
 export class BrowserWindow {
   #session = '';
@@ -98,6 +101,16 @@ export class BrowserWindow {
   /** Hears an event of this window's page. */
   on(event: string, listener: (parameters: any) => void): () => void {
     return this.browser.devtools.on(event, (parameters, session) => session === this.#session && listener(parameters));
+  }
+
+  /** Starts the page again whenever it crashes, unless it did so a moment ago: it would do it for ever. */
+  revive(): void {
+    let last = 0;
+    this.on('Inspector.targetCrashed', () => {
+      console.error('The page of the main window crashed.');
+      if (Date.now() - last > CRASH_PAUSE) void this.send('Page.reload').catch(() => {});
+      last = Date.now();
+    });
   }
 
   /** Brings the window before the person, also when it was minimised. */

@@ -26,6 +26,9 @@ const desktop = new Desktop({
 const { folders } = desktop;
 folders.profile = process.env.TARVIK_USER_DATA || adoptProfile(folders.data, folders.profile);
 
+// What one service did not foresee must not take everybody's work with it.
+process.on('uncaughtException', (error) => console.error('Tarvik met an error that nothing was ready for:', error));
+
 const root = buildRoot(desktop);
 attachQuit(root);
 start(root, process.argv[2]).catch((error) => {

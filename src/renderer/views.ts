@@ -5,8 +5,8 @@ import type { Component } from 'svelte';
 import LogView from './consoles/LogView.svelte';
 import type { DocumentKind } from './editor/documents.ts';
 import FileEditor from './editor/FileEditor.svelte';
+import FindPanel from './search/FindPanel.svelte';
 import type { SideView } from './state/docks.svelte.ts';
-
 import type { BottomView } from './state/sections.ts';
 import TasksView from './tasks/TasksView.svelte';
 import TerminalView from './terminals/TerminalView.svelte';
@@ -33,4 +33,4 @@ export const sideViews: Partial<Record<SideView, Component>> = {
   tasks: TasksView,
 };
 
-export const bottomViews: Partial<Record<BottomView, Component>> = { run: LogView };
+export const bottomViews: Partial<Record<BottomView, Component>> = { run: LogView, find: FindPanel };

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer, type AddressInfo, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -77,4 +78,21 @@ test('the branch button follows the checkout, switches branches and reaches the 
   await report.getByText('Force Push').click();
   // Nobody here has seen what it would replace.
   await expect.poll(() => report.locator('.what').textContent()).toContain('Fetch before forcing.');
+});
+
+test('a remote that never answers does not outlive the program', async () => {
+  const { project } = makeProject();
+  const server = createServer();
+  onTestFinished(() => void server.close());
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const asked = new Promise<Socket>((resolve) => server.on('connection', resolve));
+  git(project, 'remote', 'set-url', 'origin', `http://127.0.0.1:${(server.address() as AddressInfo).port}/a.git`);
+
+  const program = await startProgram({ folder: project });
+  await program.page.locator('.branch-widget .widget').click();
+  await program.page.locator('.menu-actions').getByText('Fetch').click();
+  const socket = await asked;
+  const ended = new Promise((resolve) => socket.on('close', resolve).on('error', resolve).resume());
+  await program.quit();
+  await ended;
 });

@@ -46,7 +46,6 @@ const FOREIGN = [
   'GIT_NOGLOB_PATHSPECS',
   'GIT_ICASE_PATHSPECS',
   'GIT_CONFIG',
-  'GIT_SEQUENCE_EDITOR',
   'LANGUAGE',
 ];
 
@@ -58,6 +57,7 @@ function environment(own: Record<string, string> = {}): NodeJS.ProcessEnv {
     LC_ALL: 'C.UTF-8',
     GIT_TERMINAL_PROMPT: '0',
     GIT_EDITOR: 'true',
+    GIT_SEQUENCE_EDITOR: 'true',
     GIT_OPTIONAL_LOCKS: '0',
     // Set but empty: no window may ask for a password. Key agents and stored credentials still work.
     GIT_ASKPASS: '',

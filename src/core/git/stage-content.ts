@@ -59,7 +59,8 @@ async function isExecutable(path: string): Promise<boolean> {
 async function withIndexLock(repository: Repository, job: (copy: string) => Promise<Outcome>): Promise<Outcome> {
   const index = join(repository.gitFolder, 'index');
   const lock = `${index}.lock`;
-  const copy = `${index}.tarvik`;
+  // Named as a lock too: whoever watches the folder leaves those out.
+  const copy = `${index}.tarvik.lock`;
   try {
     await (await open(lock, 'wx')).close();
   } catch (error) {

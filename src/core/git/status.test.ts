@@ -128,3 +128,25 @@ test('branches are switched, and git decides when not', async () => {
   expect(await git.gitCheckout('--force')).toEqual(refused(/"--force" is no name/));
   expect(scratch.read('a.txt')).toBe('not committed');
 });
+
+test('neither a missing git nor the variables of another one lead astray', async () => {
+  const scratch = scratchRepository();
+  scratch.commit('first', { a: 'a' });
+  const before = { ...process.env };
+  try {
+    // As a hook would hand them on that starts Tarvik.
+    Object.assign(process.env, { GIT_DIR: '/nowhere', GIT_INDEX_FILE: '/nowhere/index', GIT_LITERAL_PATHSPECS: '1' });
+    await git.gitOpen(scratch.root);
+    expect(await git.gitStatus()).toMatchObject({ root: scratch.root, staged: [] });
+
+    process.env['PATH'] = '/nowhere';
+    await expect(git.gitStatus()).rejects.toThrow('git could not be started: it is not installed');
+    expect(await git.gitStage(['a'])).toEqual(refused(/not installed/));
+    await git.gitOpen(scratch.root);
+    expect(git.gitRoot()).toBeNull();
+    process.env['PATH'] = before['PATH'];
+    expect(await git.gitStatus()).toMatchObject({ root: scratch.root });
+  } finally {
+    process.env = before;
+  }
+});

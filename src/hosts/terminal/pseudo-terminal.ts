@@ -1,6 +1,7 @@
 import { spawnSync } from 'node:child_process';
-import { accessSync, constants, statSync, writeSync } from 'node:fs';
+import { accessSync, constants, readSync, statSync, writeSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import type { Socket } from 'node:net';
 import pty from '@lydell/node-pty';
 
 /** A program on a pseudo-terminal of its own. */
@@ -26,6 +27,9 @@ export type Launch = {
   exit: (code: number) => void;
 };
 
+/** What the library keeps to itself of a terminal. */
+type Inside = { fd: number; _socket: Socket };
+
 const RETRY_MS = 4;
 const HANG_UP_MS = 2_000;
 
@@ -40,7 +44,15 @@ export function startPseudoTerminal(launch: Launch): PseudoTerminal {
 
   const { program, args, cwd, env, cols, rows } = launch;
   const terminal = pty.spawn(program, args, { name: 'xterm-256color', cols, rows, cwd, env });
-  const input = new Input((terminal as unknown as { fd: number }).fd);
+  const { fd, _socket: socket } = terminal as unknown as Inside;
+  const input = new Input(fd);
+  // After its program has ended the library reads on for a moment only, and not at all from a paused one.
+  const destroy = socket.destroy.bind(socket);
+  socket.destroy = (error) => {
+    const rest = socket.destroyed ? '' : unread(socket, fd);
+    if (rest) launch.output(rest);
+    return destroy(error);
+  };
   let hangUp: NodeJS.Timeout | undefined;
   terminal.onData(launch.output);
   terminal.onExit(({ exitCode }) => {
@@ -63,6 +75,22 @@ export function startPseudoTerminal(launch: Launch): PseudoTerminal {
       hangUp ??= setTimeout(() => terminal.kill('SIGKILL'), HANG_UP_MS).unref();
     },
   };
+}
+
+/** What a program printed last and nobody has read; a program that it left running may print for ever. */
+function unread(socket: Socket, descriptor: number): string {
+  const rest: Buffer[] = [];
+  const chunk = Buffer.alloc(64 * 1024);
+  try {
+    for (let reads = 0; reads < 64; reads++) {
+      const length = readSync(descriptor, chunk);
+      if (!length) break;
+      rest.push(Buffer.from(chunk.subarray(0, length)));
+    }
+  } catch {
+    // Nothing is left, or the terminal is closed on the other side.
+  }
+  return (socket.read() ?? '') + Buffer.concat(rest).toString();
 }
 
 /**

@@ -12,3 +12,6 @@ const tellMain = serveMain({
   message: (message) => void terminals.receive(message),
   line: (line) => terminals.connect(line),
 });
+
+// Every shell would end with this process.
+process.on('uncaughtException', (error) => console.error('[pty host] went on after a failure:', error));

@@ -56,6 +56,8 @@ test('shells run in their folder, say what runs in them, and end', async () => {
     { id: agent.id, command: 'node', agent: 'claude', agentPid: expect.any(Number) },
   ]);
 
+  // Whoever is behind still gets the last of it.
+  service.flow(plain.id, false);
   service.write(plain.id, 'printf last; exit 3\r');
   await vi.waitFor(() => expect(exits).toEqual([[plain.id, 3]]), 10_000);
   await until(plain.id, /last$/);

@@ -1,11 +1,13 @@
 import type { git } from '../../shared/channels/git.ts';
 import { commit } from '../git/commit.ts';
 import { GitDocuments } from '../git/documents.ts';
+import { mediaDiff } from '../git/media-diff.ts';
+import { rollbackQuestion } from '../git/rollback-question.ts';
 import type { Root } from '../root.ts';
-import { isOn } from './arguments.ts';
-import { type Handlers, notYet } from './handlers.ts';
+import { isOn, textOf } from './arguments.ts';
+import type { Handlers } from './handlers.ts';
 
-export function gitHandlers({ native, workspace, folder, tasks }: Root): Handlers<typeof git> {
+export function gitHandlers({ desktop, native, workspace, folder, tasks, media }: Root): Handlers<typeof git> {
   const documents = new GitDocuments(native);
   return {
     status: () => native().gitStatus(),
@@ -18,9 +20,12 @@ export function gitHandlers({ native, workspace, folder, tasks }: Root): Handler
     unstage: (paths) => native().gitUnstage(paths),
     discard: (paths) => native().gitDiscard(paths),
     rollback: (paths) => native().gitRollback(paths),
-    confirmRollback: notYet(false),
+    confirmRollback: async (summary, count) =>
+      // The self-test has nobody to answer.
+      process.env['TARVIK_SMOKE'] === '1' || (await desktop.dialogs.message(rollbackQuestion(summary, count))) === 0,
     diff: (filePath, staged) => documents.diff(filePath, Boolean(staged)),
-    commit: (message, amend: unknown) => commit(native(), tasks.stream, folder.taskPrefix(), message, isOn(amend)),
+    commit: (message: unknown, amend: unknown) =>
+      commit(native(), tasks.stream, folder.taskPrefix(), textOf(message) ?? '', isOn(amend)),
     lastCommitMessage: () => native().gitLastCommitMessage(),
     branches: () => native().gitBranches(),
     checkout: (ref) => native().gitCheckout(ref),
@@ -60,7 +65,7 @@ export function gitHandlers({ native, workspace, folder, tasks }: Root): Handler
     logGraph: (limit, ref) => native().gitLogGraph(limit, ref),
     commitDetail: (hash) => native().gitCommitDetail(hash),
     commitFileDiff: (hash, filePath) => documents.commitFileDiff(hash, filePath),
-    mediaDiff: notYet(null),
+    mediaDiff: (filePath, source) => mediaDiff(native(), media, filePath, source),
     conflict: (filePath) => documents.conflict(filePath),
     resolveConflict: (filePath, content) => documents.resolve(filePath, content),
   };

@@ -25,7 +25,7 @@ export async function commit(
   tasks.log(session, `${['git commit', ...options].join(' ')}\n`);
   let outcome: TaskOutcome;
   try {
-    outcome = await tasks.run(session, 'git', ['commit', '-m', String(message), ...options], {
+    outcome = await tasks.run(session, 'git', ['commit', '-m', message, ...options], {
       cwd: root,
       // Neither a prompt nor an editor can be seen there.
       env: { GIT_TERMINAL_PROMPT: '0', GIT_EDITOR: 'true', GIT_OPTIONAL_LOCKS: '0', ...safeGitConfig(process.env) },

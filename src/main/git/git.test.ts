@@ -3,16 +3,15 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { core } from '../../core/core.ts';
 import { refused, scratchRepository, type Scratch } from '../../core/git/scratch-repository.ts';
+import { MediaAddresses } from '../media/media-addresses.ts';
 import { createTasks } from '../tasks/tasks.ts';
 import { commit } from './commit.ts';
 import { GitDocuments } from './documents.ts';
+import { mediaDiff } from './media-diff.ts';
 
 const documents = new GitDocuments(() => core);
 let scratch: Scratch;
-const tasks = createTasks(
-  () => core,
-  () => {},
-);
+const tasks = createTasks(() => core, { push: () => {} });
 beforeAll(() => tasks.stream.pump());
 afterAll(() => tasks.stream.stop());
 
@@ -112,4 +111,34 @@ test('a commit runs in its console, one at a time, and answers what its hooks sa
   tasks.stream.cancel('tarvik:commit');
   expect(await stopped).toEqual(refused(/^The commit was stopped\./));
   expect(scratch.git('log', '-1', '--format=%s')).toBe('amended');
+});
+
+test('a changed picture has the addresses of both its versions', async () => {
+  const addresses = new MediaAddresses(() => 'http://media');
+  const diff = async (path: string, source: string) => {
+    const change = await mediaDiff(core, addresses, path, source);
+    return (
+      change && [change.before, change.after].map((side) => side && [side.label, side.url.replace(/v=[\d.]+$/, 'v')])
+    );
+  };
+  const file = addresses.of(join(scratch.root, 'a.png'));
+  const commit = scratch.commit('picture', { 'a.png': 'one' });
+  scratch.write('a.png', 'two');
+  expect(await diff('a.png', 'work')).toEqual([
+    ['Staged', `${file}?rev=&v`],
+    ['Working tree', `${file}?v`],
+  ]);
+  const short = commit.slice(0, 7);
+  expect(await diff('a.png', commit)).toEqual([null, [short, `${file}?rev=${commit}&v`]]);
+  expect(await diff('a.png', 'HEAD')).toEqual([null, ['HEAD', `${file}?rev=HEAD&v`]]);
+  rmSync(join(scratch.root, 'a.png'));
+  expect(await diff('a.png', 'work')).toEqual([['Staged', `${file}?rev=&v`], null]);
+  for (const [path, source] of [
+    ['a.png', 'HEAD^'],
+    ['a.png', 'main'],
+    ['a.png', '012345'],
+    ['../a.png', 'work'],
+    ['a.ts', 'work'],
+  ] as const)
+    expect(await diff(path, source), `${path} ${source}`).toBeNull();
 });

@@ -67,7 +67,12 @@ export class SearchState extends DockState {
   async runFind(again = false): Promise<void> {
     if (!this.workspace) return this.find.clear();
     const before = this.find.resultKey;
-    if (!(await this.find.run(this.findInputs, again)) || this.find.resultKey === before) return;
+    if (!(await this.find.run(this.findInputs, again))) return;
+    if (this.find.resultKey === before) {
+      // Read afresh, the same question may have fewer answers.
+      this.findSelected = Math.max(0, Math.min(this.findSelected, this.findRows.length - 1));
+      return;
+    }
     this.findSelected = 0;
     this.findCollapsed = {};
   }

@@ -2,12 +2,19 @@
  * Closing tabs, stepping through them and the switcher of recent ones. What a person closes goes through
  * `askToClose`; the program's own moves call `closeItem`.
  */
+import { nameOf } from '../files/paths.ts';
 import { agentCloseQuestion } from './close-questions.ts';
 import { findGroup, findItem, itemsBeside, removeItem, type PaneGroup, type PaneItem } from './layout-tree.ts';
 import { PaneState } from './panes.svelte.ts';
 
 export class TabState extends PaneState {
   switcher = $state<{ entries: { groupId: string; item: PaneItem }[]; index: number } | null>(null);
+
+  /** What a tab is called, wherever it is listed. */
+  itemLabel({ kind, id }: PaneItem): string {
+    if (kind === 'terminal') return this.app.terminalLabel(id);
+    return this.app.tabs.find((tab) => tab.id === id)?.name ?? (nameOf(id) || id);
+  }
 
   /** Runs a close at once, or after a yes when coding agents work in what it closes. */
   askToClose(ids: string[], close: () => unknown): void {

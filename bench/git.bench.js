@@ -1,0 +1,107 @@
+/** A large tree and a long history, beside git alone. */
+import { execFileSync, spawn } from 'node:child_process';
+import { appendFileSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { createRequire } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { percentile, report, timed } from './figures.js';
+import { openProgram } from './program.js';
+
+const { core } = createRequire(import.meta.url)('../resources/native/index.cjs');
+const base = realpathSync(mkdtempSync(join(tmpdir(), 'large-repository-')));
+process.on('exit', () => rmSync(base, { recursive: true, force: true }));
+
+const git = (cwd, ...args) => execFileSync('git', args, { cwd, maxBuffer: 2 ** 30 });
+
+/** A repository made of the commands that `write` gives to `git fast-import`. */
+async function makeRepository(name, write) {
+  const root = join(base, name);
+  mkdirSync(root);
+  git(root, 'init', '-q', '-b', 'main');
+  const importer = spawn('git', ['fast-import', '--quiet'], { cwd: root, stdio: ['pipe', 'ignore', 'inherit'] });
+  const ended = new Promise((resolve) => importer.on('exit', resolve));
+  for (const command of write()) {
+    if (!importer.stdin.write(command)) await new Promise((resolve) => importer.stdin.once('drain', resolve));
+  }
+  importer.stdin.end();
+  await ended;
+  return root;
+}
+
+const text = (content) => `data ${Buffer.byteLength(content)}\n${content}\n`;
+const person = (at) => `committer Ada <ada@example.test> ${1_600_000_000 + at * 60} +0000\n`;
+
+const FILES = 20_000;
+const tree = await makeRepository('tree', function* () {
+  yield `commit refs/heads/main\n${person(0)}${text('All files')}`;
+  for (let at = 0; at < FILES; at++) {
+    yield `M 100644 inline module${at % 50}/part${at % 1000}/file${at}.ts\n${text(`export const value = ${at};\n`)}`;
+  }
+});
+git(tree, 'reset', '-q', '--hard');
+
+const { page, end } = await openProgram();
+// Files as young as the index are read whole each time, until any git command has looked again.
+git(tree, 'status');
+// As if it had been open when Tarvik was left.
+await page.evaluate((folder) => localStorage.setItem('tarvik.root.last', folder), tree);
+await page.reload();
+await page.locator('.branch-widget .widget').waitFor();
+const shown = [];
+for (let at = 0; at < 12; at++) {
+  const seen = page.evaluate(
+    (title) => {
+      const widget = document.querySelector('.branch-widget .widget');
+      return new Promise((resolve) => {
+        const look = () => widget.querySelector(`[title="${title}"]`) && resolve(Date.now());
+        new MutationObserver(look).observe(widget, { subtree: true, childList: true, attributes: true });
+      });
+    },
+    `${at + 1} changed`,
+  );
+  await page.evaluate(() => 0);
+  const saved = Date.now();
+  appendFileSync(join(tree, `module${at % 50}/part${at}/file${at}.ts`), 'x');
+  shown.push((await seen) - saved);
+}
+report(`from a saved file to the window, among ${FILES.toLocaleString('en')}`, Math.max(...shown), 'ms');
+await end();
+
+const median = async (job) => {
+  const times = [];
+  for (let round = 0; round < 9; round++) times.push(await timed(job));
+  return percentile(times, 0.5);
+};
+const beside = async (what, ours, ...plain) =>
+  report(what, await median(ours), 'ms', { tool: 'git', value: await median(() => git(process.cwd(), ...plain)) });
+
+await core.gitOpen(tree);
+await beside('status there', () => core.gitStatus(), '-C', tree, 'status', '--porcelain');
+
+const COMMITS = 100_000;
+const BRANCHES = 2_000;
+const history = await makeRepository('history', function* () {
+  for (let at = 1; at <= COMMITS; at++) {
+    // Every tenth commit joins a short branch that left the line a few commits before.
+    const merge = at > 20 && at % 10 === 0 ? `merge :${at - 7}\n` : '';
+    const from = at > 20 && at % 10 === 4 ? `from :${at - 3}\n` : at > 1 ? `from :${at - 1}\n` : '';
+    yield `commit refs/heads/main\nmark :${at}\n${person(at)}${text(`Change ${at}`)}${from}${merge}M 100644 inline file\n${text(`${at}`)}`;
+  }
+  for (let at = 0; at < BRANCHES / 2; at++) {
+    const tip = COMMITS - at * 50;
+    yield `reset refs/heads/topic/${at}\nfrom :${tip}\n\nreset refs/remotes/origin/topic/${at}\nfrom :${Math.max(1, tip - 5)}\n\n`;
+  }
+});
+const upstreams = Array.from(
+  { length: BRANCHES / 2 },
+  (_, at) => `[branch "topic/${at}"]\n\tremote = origin\n\tmerge = refs/heads/topic/${at}\n`,
+);
+const remote = '[remote "origin"]\n\turl = .\n\tfetch = +refs/heads/*:refs/remotes/origin/*\n';
+appendFileSync(join(history, '.git/config'), remote + upstreams.join(''));
+
+await core.gitOpen(history);
+const first = await timed(() => core.gitBranches());
+report(`${BRANCHES.toLocaleString('en')} branches, the first time`, first, 'ms');
+await beside(`${BRANCHES.toLocaleString('en')} branches`, () => core.gitBranches(), '-C', history, 'branch', '-avv');
+await beside('200 commits of 100,000', () => core.gitLog(200), '-C', history, 'log', '-200');
+await beside('500 of every branch', () => core.gitLogGraph(500), '-C', history, 'log', '-500', '--all', '--date-order');

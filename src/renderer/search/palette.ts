@@ -1,0 +1,97 @@
+/** What the palette lists, and how what was typed shows in it. */
+import type { FileMatch } from '../../shared/files.ts';
+import type { IconName } from '../components/icons.ts';
+import { folderOf, nameOf } from '../files/paths.ts';
+import { allActions } from '../keymap/global-actions.ts';
+import { keymap } from '../keymap/keymap.svelte.ts';
+import { app } from '../state/app.ts';
+
+export type PaletteItem = {
+  id: string;
+  label: string;
+  /** Its file's picture stands before the label. */
+  file?: boolean;
+  icon?: IconName;
+  detail?: string;
+  trailing?: string;
+  /** Null: it cannot be chosen yet. */
+  run: (() => unknown) | null;
+};
+
+/** Rows that are drawn at most. */
+export const SHOWN = 40;
+
+export function fileItem(path: string, relative = app.relative(path)): PaletteItem {
+  const folder = folderOf(relative);
+  return {
+    id: `file.${path}`,
+    label: nameOf(path),
+    file: true,
+    ...(folder && { detail: folder }),
+    run: () => app.openFile(path),
+  };
+}
+
+const contains = (text: string, query: string) => text.toLowerCase().includes(query.trim().toLowerCase());
+
+export function actionItems(query: string): PaletteItem[] {
+  return allActions
+    .filter(({ title }) => contains(title, query))
+    .slice(0, SHOWN)
+    .map((action) => ({
+      id: `action.${action.id}`,
+      label: action.title,
+      detail: action.category,
+      trailing: keymap.label(action),
+      run: action.run,
+    }));
+}
+
+export function recentItems(query: string): PaletteItem[] {
+  return app.recentFiles
+    .filter((path) => contains(nameOf(path), query))
+    .slice(0, SHOWN)
+    .map((path) => fileItem(path));
+}
+
+export const foundItems = (matches: readonly FileMatch[]): PaletteItem[] =>
+  matches.slice(0, SHOWN).map(({ path, relative }) => fileItem(path, relative));
+
+/** "12", "12:4" or "12, 4"; null for anything else. */
+export function parsePlace(query: string): { line: number; column?: number } | null {
+  const place = /^(\d+)(?:\s*[:,]\s*(\d+))?$/.exec(query.trim());
+  if (!place) return null;
+  return { line: Number(place[1]), ...(place[2] !== undefined && { column: Number(place[2]) }) };
+}
+
+/** A label in runs: what the query found in it is marked, in one piece or letter by letter. */
+export function highlight(label: string, query: string): { text: string; marked: boolean }[] {
+  const needle = query.trim().toLowerCase();
+  const marked = markedPlaces(label.toLowerCase(), needle);
+  const runs: { text: string; marked: boolean }[] = [];
+  for (const [at, letter] of [...label].entries()) {
+    const last = runs.at(-1);
+    if (last && last.marked === marked.has(at)) last.text += letter;
+    else runs.push({ text: letter, marked: marked.has(at) });
+  }
+  return runs;
+}
+
+function markedPlaces(label: string, needle: string): ReadonlySet<number> {
+  const letters = [...label];
+  const wanted = [...needle];
+  const whole = label.indexOf(needle);
+  if (whole >= 0) {
+    const start = [...label.slice(0, whole)].length;
+    return new Set(wanted.map((_, at) => start + at));
+  }
+  const places = new Set<number>();
+  let from = 0;
+  for (const letter of wanted) {
+    const at = letters.indexOf(letter, from);
+    if (at < 0) return new Set();
+    places.add(at);
+    from = at + 1;
+  }
+  return places;
+}

@@ -1,0 +1,58 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { TarvikBridge } from '../../src/shared/channels.ts';
+import { startProgram } from './harness.ts';
+
+declare const tarvik: TarvikBridge;
+
+test('a question is answered by the person, out of reach of the page', async () => {
+  const { page } = await startProgram();
+  const dialogs = page.frameLocator('iframe');
+  const ask = () => page.evaluate(() => tarvik.files.confirmDelete('notes.txt', false));
+
+  const first = ask();
+  const second = ask();
+  await dialogs.getByText('Delete file "notes.txt"?').waitFor();
+  expect(
+    await page.evaluate(() => {
+      try {
+        return String(frames[0]!.document);
+      } catch (error) {
+        return (error as Error).name;
+      }
+    }),
+  ).toBe('SecurityError');
+  await page.keyboard.press('Enter');
+  expect(await first).toBe(true);
+
+  await dialogs.getByText('Delete file "notes.txt"?').waitFor();
+  await page.keyboard.press('Escape');
+  expect(await second).toBe(false);
+
+  const lost = ask().catch(() => 'reloaded');
+  await dialogs.getByRole('button', { name: 'Cancel' }).waitFor();
+  await page.reload();
+  expect(await lost).toBe('reloaded');
+  const again = ask();
+  await dialogs.getByRole('button', { name: 'Cancel' }).click();
+  expect(await again).toBe(false);
+});
+
+test('a folder is found by path or by walking there', async () => {
+  const { page, home } = await startProgram({
+    prepare: ({ home }) => void mkdirSync(join(home, 'work/harbor/src'), { recursive: true }),
+  });
+  const dialogs = page.frameLocator('iframe');
+  await page.getByRole('button', { name: 'Open Folder' }).click();
+  await dialogs.getByLabel('Folder', { exact: true }).fill('~/nowhere');
+  await page.keyboard.press('Enter');
+  await dialogs.getByText('This folder does not exist.').waitFor();
+  await dialogs.getByLabel('Folder', { exact: true }).fill('~');
+  await page.keyboard.press('Enter');
+  await dialogs.getByRole('option', { name: 'work' }).dblclick();
+  await dialogs.getByRole('option', { name: 'harbor' }).click();
+  await dialogs.getByRole('button', { name: 'Open', exact: true }).click();
+  await expect.poll(() => page.title()).toBe('harbor, Tarvik');
+  expect(await page.evaluate(() => tarvik.getRecentFolders())).toEqual([join(home, 'work/harbor')]);
+});
