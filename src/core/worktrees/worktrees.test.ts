@@ -72,7 +72,7 @@ test('a worktree is made where a link leads', async () => {
   const link = join(scratchFolder(), 'link');
   const real = scratchFolder();
   symlinkSync(real, link);
-  const { worktree } = await worktrees.gitWorktreeCreate(link, 'topic', true);
+  const { worktree } = await worktrees.gitWorktreeCreate(link, 'topic', true, undefined);
   expect(worktree?.path).toBe(join(real, 'topic'));
 });
 
