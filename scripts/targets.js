@@ -79,7 +79,8 @@ export const targets = {
           assetsInlineLimit: 0,
           chunkSizeWarningLimit: 8000,
           rolldownOptions: {
-            checks: { pluginTimings: false },
+            // The code editor alone takes longer than it finds usual.
+            checks: { bundlerTimings: false },
             input: readdirSync('src/renderer')
               .filter((name) => name.endsWith('.html'))
               .map((name) => resolve('src/renderer', name)),
