@@ -13,6 +13,12 @@ test('without a folder to work on only the page itself is tested', async () => {
   expect(code).toBe(0);
 });
 
+test('the program passes its own test', async () => {
+  let printed = '';
+  expect(await runSelfTest({ write: (text) => (printed += text) })).toBe(0);
+  expect(printed).toContain('\nSMOKE PASS\n');
+});
+
 test('a page whose process is killed ends the test, and nothing is left running', async () => {
   let printed = '';
   let program = 0;
