@@ -28,6 +28,8 @@ export default defineConfig({
           // A wait ends when what it waits for is there; only a missing thing may take this long.
           expect: { poll: { timeout: 20_000 } },
           maxWorkers: 4,
+          // Behind the others: browsers and shells beside hundreds of small tests make both slow.
+          sequence: { groupOrder: 1 },
         },
       },
     ],

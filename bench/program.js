@@ -6,14 +6,16 @@ import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 
 /**
- * @param {{ folder?: string, shell?: string }} [options] a folder to open, and what runs in terminals
+ * @param {{ folder?: string, shell?: string, preload?: string }} [options] a folder to open, what runs in terminals,
+ * and a script that runs in the main process before its own
  * @returns the page, the program's process id, and `end`, which leaves nothing behind
  */
-export async function openProgram({ folder, shell = '/bin/sh' } = {}) {
+export async function openProgram({ folder, shell = '/bin/sh', preload } = {}) {
   const root = mkdtempSync(join(tmpdir(), 'tarvik-bench-'));
   const { DISPLAY, WAYLAND_DISPLAY, ...inherited } = process.env;
   const env = { ...inherited, HOME: root, SHELL: shell, TARVIK_USER_DATA: join(root, 'profile') };
-  const program = spawn(process.execPath, ['out/main/main.js', ...(folder ? [folder] : [])], {
+  const before = preload ? ['--import', preload] : [];
+  const program = spawn(process.execPath, [...before, 'out/main/main.js', ...(folder ? [folder] : [])], {
     env,
     stdio: ['ignore', 'pipe', 'inherit'],
   });

@@ -8,6 +8,8 @@ const duties: Record<string, (...args: any[]) => unknown> = {
     dispatchEvent(new CustomEvent('leave', { detail }));
     await Promise.allSettled(work);
   },
+  /** Pushes are heard in their order: this answer says that the ones before it have been. */
+  hear() {},
   title(text: string) {
     document.title = text;
   },

@@ -8,6 +8,8 @@ export interface Page {
   readonly gone: boolean;
   /** Pushes an event to this page; nothing happens when it has gone. */
   send(channel: string, ...payload: unknown[]): void;
+  /** Settles once the page has heard all that was pushed to it, or has gone: whoever sends much waits for it. */
+  keepUp(): Promise<unknown>;
   /**
    * Gives the page a direct line to a host program, on which the two talk without the main process:
    *

@@ -210,6 +210,8 @@ export class Desktop extends EventEmitter<Events> {
     this.#browser = browser;
     const window = await BrowserWindow.open(browser, { leave: async () => this.#sockets.main?.leave() });
     this.window = window;
+    // A test wants to know of a crash, a person wants to go on.
+    if (!this.#program.unseen) window.revive();
     void window.closed.then(() => {
       this.window = null;
       if (!this.#ending) this.emit('closed');

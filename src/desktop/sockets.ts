@@ -176,6 +176,10 @@ export class SocketPage implements Page {
     this.post('push', channel, payload);
   }
 
+  keepUp(): Promise<unknown> {
+    return this.ask('hear');
+  }
+
   introduce(host: Host, channel: string, ...payload: unknown[]): void {
     const { ticket, forget } = this.ticket((request, socket, head) => {
       this.#forget.delete(forget);

@@ -62,16 +62,6 @@ export class BrowserWindow {
       'Page.javascriptDialogOpening',
       here(({ type }) => void (type === 'beforeunload' && this.#holdBack())),
     );
-    let crashed = 0;
-    devtools.on(
-      'Inspector.targetCrashed',
-      here(() => {
-        console.error('The page of the main window crashed.');
-        // One that does so at once would do it for ever.
-        if (Date.now() - crashed > CRASH_PAUSE) void this.send('Page.reload').catch(() => {});
-        crashed = Date.now();
-      }),
-    );
     // The page opens its links through us; whatever slips through would be a browser window without a program.
     devtools.on('Target.targetCreated', ({ targetInfo }) => {
       if (targetInfo.type === 'page' && targetInfo.openerId) {
@@ -111,6 +101,16 @@ export class BrowserWindow {
   /** Hears an event of this window's page. */
   on(event: string, listener: (parameters: any) => void): () => void {
     return this.browser.devtools.on(event, (parameters, session) => session === this.#session && listener(parameters));
+  }
+
+  /** Starts the page again whenever it crashes, unless it did so a moment ago: it would do it for ever. */
+  revive(): void {
+    let last = 0;
+    this.on('Inspector.targetCrashed', () => {
+      console.error('The page of the main window crashed.');
+      if (Date.now() - last > CRASH_PAUSE) void this.send('Page.reload').catch(() => {});
+      last = Date.now();
+    });
   }
 
   /** Brings the window before the person, also when it was minimised. */

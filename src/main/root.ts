@@ -27,7 +27,10 @@ export function buildRoot(desktop: Desktop) {
   const questions = new PageQuestions(() => desktop.page);
   const terminals = new TerminalHost(hostScript('terminal-host'), (id) => push(terminalLine.lost, { id, code: -1 }));
 
-  const tasks = createTasks(native, (batch) => push(runs.onTaskBatch, batch));
+  const tasks = createTasks(native, {
+    push: (batch) => push(runs.onTaskBatch, batch),
+    keepUp: async () => desktop.page?.keepUp(),
+  });
   const theme = new Theme(desktop);
   const workspace = new WorkspaceService(native, { simulatorHelper: SIMULATOR_HELPER, xcrun: '/usr/bin/xcrun' });
   const androidCli = new AndroidCli();

@@ -11,10 +11,7 @@ import { mediaDiff } from './media-diff.ts';
 
 const documents = new GitDocuments(() => core);
 let scratch: Scratch;
-const tasks = createTasks(
-  () => core,
-  () => {},
-);
+const tasks = createTasks(() => core, { push: () => {} });
 beforeAll(() => tasks.stream.pump());
 afterAll(() => tasks.stream.stop());
 

@@ -1,7 +1,9 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { NativeCore } from '../../core/core.ts';
 import type { NativeTaskBatch, TaskStart } from '../../shared/tasks.ts';
 
 const POLL_MS = 250;
+const PATIENCE_MS = 1_000;
 /** How much of a program's output its starter can have back: the end of it says how it went. */
 const COLLECT_LIMIT = 256 * 1024;
 
@@ -37,6 +39,8 @@ export class TaskStream {
     private native: () => NativeCore,
     private sink: (batch: NativeTaskBatch) => void,
     private launched?: (command: string) => void,
+    /** Whoever shows the output is still busy with what it had: the programs wait too, rather than fill the memory. */
+    private keepUp?: () => Promise<unknown>,
   ) {}
 
   /** Begins at start-up, not at the first task: a console speaks before its program exists. */
@@ -143,7 +147,10 @@ export class TaskStream {
     try {
       while (this.#pumping) {
         const batch = await this.native().taskNext(POLL_MS);
-        if (batch) this.deliver(batch);
+        if (!batch) continue;
+        this.deliver(batch);
+        // A page that hangs slows the programs down, but stops none.
+        await Promise.race([this.keepUp?.(), sleep(PATIENCE_MS, null, { ref: false })]);
       }
     } catch (error) {
       console.error('Tarvik no longer hears from the programs it runs:', error);

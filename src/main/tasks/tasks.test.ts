@@ -13,7 +13,7 @@ const batches: NativeTaskBatch[] = [];
 const launched: string[] = [];
 const { stream, runner, logs, monitor } = createTasks(
   () => core,
-  (batch) => batches.push(batch),
+  { push: (batch) => batches.push(batch) },
   (command) => {
     launched.push(command);
     throw new Error('a listener never stops a launch');

@@ -16,7 +16,7 @@ export interface Tasks {
 /** What runs for the developer, and everyone who listens to it: the run monitor, the logs and then the page. */
 export function createTasks(
   native: () => NativeCore,
-  push: (batch: NativeTaskBatch) => void,
+  page: { push: (batch: NativeTaskBatch) => void; keepUp?: () => Promise<unknown> },
   launched?: (command: string) => void,
 ): Tasks {
   const logs = new ConsoleLogs();
@@ -29,8 +29,8 @@ export function createTasks(
     for (const { taskId, code, cancelled } of batch.exits) {
       logs.write(worktreeLogOf(taskId), endMarker(taskId, code, cancelled));
     }
-    push(batch);
+    page.push(batch);
   };
-  const stream = new TaskStream(native, tell, launched);
+  const stream = new TaskStream(native, tell, launched, page.keepUp);
   return { stream, runner: new TaskRunner(stream), logs, monitor };
 }

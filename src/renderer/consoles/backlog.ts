@@ -1,7 +1,10 @@
 /** What one write may hold, so that parsing it never takes a whole frame. */
 const PIECE = 32 * 1024;
 /** How much may wait before anyone looks what of it still matters. */
-const CROWDED = 4 * 1024 * 1024;
+const CROWDED = 2 * 1024 * 1024;
+
+/** However few lines it has. */
+const LONGEST = 8 * 1024 * 1024;
 
 /** Abandons an escape sequence that lost its end, and its colours. */
 const START_AFRESH = '\x18\x1b[0m';
@@ -16,8 +19,8 @@ export class Backlog {
 
   constructor(private scrollback: number) {}
 
-  get isEmpty(): boolean {
-    return this.#pieces.length === 0;
+  get size(): number {
+    return this.#size;
   }
 
   add(text: string): void {
@@ -42,7 +45,7 @@ export class Backlog {
     let size = 0;
     let first = this.#pieces.length;
     // A text without line ends wraps into rows all the same.
-    while (first > 0 && lines <= this.scrollback && size <= CROWDED) {
+    while (first > 0 && lines <= this.scrollback && size <= LONGEST) {
       const piece = this.#pieces[--first]!;
       size += piece.length;
       for (let at = piece.indexOf('\n'); at >= 0; at = piece.indexOf('\n', at + 1)) lines += 1;

@@ -1,11 +1,10 @@
-import { SearchAddon } from '@xterm/addon-search';
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal } from '@xterm/xterm';
 import { useModernWidths } from '../../shared/character-widths.ts';
 import { FlowControl } from '../../shared/flow-control.ts';
 import { attachKeyboard } from '../terminals/keyboard.ts';
 import { TERMINAL_OPTIONS } from '../terminals/shell-terminal.ts';
-import { clearSearch } from '../terminals/search.ts';
+import { clearSearch, newSearch } from '../terminals/search.ts';
 import { TerminalPlace } from '../terminals/terminal-place.ts';
 import { CONSOLE_SELECTION, consoleTheme, repaint, terminalContrast, terminalTheme } from '../terminals/theme.ts';
 import { Backlog } from './backlog.ts';
@@ -15,6 +14,11 @@ const SCROLLBACK = 20_000;
 /** A reset that waits its turn behind what was written before it. */
 const RESET = '\x1bc';
 
+/** Above this a console no longer draws all that it is told, as long as more keeps coming. */
+const FLOOD = 256 * 1024;
+const QUIET_MS = 50;
+const PAUSE_MS = 50;
+
 /** What the terminal may have to parse at a time; the rest waits where it can still be left out. */
 const MOST_PARSING = 256 * 1024;
 const LITTLE_PARSING = 64 * 1024;
@@ -22,7 +26,7 @@ const LITTLE_PARSING = 64 * 1024;
 /** One console: a terminal without a program, that can show only the lines with a certain text. */
 export class ConsoleTerminal {
   readonly lines = new LogLines(SCROLLBACK);
-  readonly search = new SearchAddon();
+  readonly search = newSearch();
   readonly terminal = new Terminal({
     ...TERMINAL_OPTIONS,
     scrollback: SCROLLBACK,
@@ -34,6 +38,8 @@ export class ConsoleTerminal {
   });
   #place = new TerminalPlace(this.terminal);
   #backlog = new Backlog(SCROLLBACK);
+  #toldAt = 0;
+  #breather: ReturnType<typeof setTimeout> | undefined;
   #flowing = true;
   #flow = new FlowControl(
     (flowing) => {
@@ -53,6 +59,7 @@ export class ConsoleTerminal {
   }
 
   write(text: string): void {
+    this.#toldAt = performance.now();
     this.#draw(this.lines.feed(text));
   }
 
@@ -101,6 +108,7 @@ export class ConsoleTerminal {
   }
 
   dispose(): void {
+    clearTimeout(this.#breather);
     this.#backlog.clear();
     this.#place.leave();
     this.#releaseKeyboard();
@@ -124,12 +132,18 @@ export class ConsoleTerminal {
     this.#draw(RESET + text);
   }
 
+  /** In a flood the page has more to do than to draw: a piece now and then is enough to see it run. */
   #pour(): void {
-    while (this.#flowing) {
+    while (this.#flowing && this.#breather === undefined) {
       const piece = this.#backlog.take();
       if (piece === undefined) return;
       this.#flow.wrote(piece.length);
       this.terminal.write(piece, () => this.#flow.acknowledged(piece.length));
+      if (this.#backlog.size < FLOOD || performance.now() - this.#toldAt > QUIET_MS) continue;
+      this.#breather = setTimeout(() => {
+        this.#breather = undefined;
+        this.#pour();
+      }, PAUSE_MS);
     }
   }
 }

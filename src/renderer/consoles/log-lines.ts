@@ -37,6 +37,7 @@ export class LogLines {
     const pieces = text.split('\n');
     const last = pieces.pop()!;
     const announces = (this.#pending + text).includes('▸ Log for ');
+    const asItIs = !this.#filter && this.#names.length === 0 && !announces;
     let output = '';
     for (const piece of pieces) {
       const line: Line = { text: cut(this.#pending + piece), plain: null };
@@ -48,13 +49,13 @@ export class LogLines {
       this.#lines.push(line);
       if (!this.#passes(line)) continue;
       this.#visible += 1;
-      output += `${highlight(unshown, this.#names)}\n`;
+      if (!asItIs) output += `${highlight(unshown, this.#names)}\n`;
     }
     this.#trim();
     this.#pending = cut(this.#pending + last);
-    if (this.#filter || !last) return output;
-    this.#pendingShown = true;
-    return output + last;
+    if (last) this.#pendingShown = !this.#filter;
+    if (asItIs) return text;
+    return this.#pendingShown ? output + last : output;
   }
 
   /** Answers what to write after the terminal was reset. */

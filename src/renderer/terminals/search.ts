@@ -1,4 +1,4 @@
-import type { SearchAddon } from '@xterm/addon-search';
+import { SearchAddon } from '@xterm/addon-search';
 import type { Terminal } from '@xterm/xterm';
 import { searchDecorations } from './theme.ts';
 
@@ -8,6 +8,11 @@ export type SearchOptions = { caseSensitive: boolean; wholeWord: boolean; regex:
 export type SearchResult = { index: number; count: number };
 
 export const NO_MATCHES: SearchResult = { index: -1, count: 0 };
+
+/** No more are counted and marked: each mark is an element of its own. */
+const MOST_MATCHES = 500;
+
+export const newSearch = () => new SearchAddon({ highlightLimit: MOST_MATCHES });
 
 export interface Searchable {
   terminal: Terminal;
@@ -38,7 +43,7 @@ export function searchIn(
   terminal.element?.classList.add(SEARCHED);
   let found = NO_MATCHES;
   const listening = search.onDidChangeResults(({ resultIndex, resultCount }) => {
-    found = { index: resultIndex, count: resultCount };
+    found = { index: resultIndex, count: resultCount < MOST_MATCHES ? resultCount : -1 };
   });
   try {
     if (direction === 'next') search.findNext(query, { ...options, decorations });

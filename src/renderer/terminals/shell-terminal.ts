@@ -1,4 +1,3 @@
-import { SearchAddon } from '@xterm/addon-search';
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal, type ITerminalOptions } from '@xterm/xterm';
 import { useModernWidths } from '../../shared/character-widths.ts';
@@ -9,6 +8,7 @@ import { linkHandler, type LinkHooks } from './hyperlinks.ts';
 import { attachKeyboard } from './keyboard.ts';
 import { pasteInto, pasteText } from './paste.ts';
 import { TERMINAL_FONT_FAMILY, TERMINAL_FONT_SIZE, TERMINAL_LINE_HEIGHT } from './text.ts';
+import { newSearch } from './search.ts';
 import { TerminalPlace } from './terminal-place.ts';
 import { repaint, shellTheme, terminalContrast } from './theme.ts';
 import { attachWheel } from './wheel.ts';
@@ -38,7 +38,7 @@ export type ShellHooks = LinkHooks & {
 /** One shell's terminal. Views lend it a place to be seen; it keeps its lines and selection when it moves. */
 export class ShellTerminal {
   readonly terminal: Terminal;
-  readonly search = new SearchAddon();
+  readonly search = newSearch();
   readonly place: TerminalPlace;
   /** Holds the shell while more is waiting than this terminal can draw. */
   readonly flow: FlowControl;

@@ -1,0 +1,109 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { TestProgram } from './harness.ts';
+
+const FILES = {
+  'src/apple.txt': 'a red apple\nanother apple\n',
+  'src/application.txt': 'apply here\n',
+  'src/pear.txt': 'a pear beside the apple\n',
+};
+
+const program = new TestProgram();
+let page: Page;
+
+beforeAll(async () => {
+  const project = join(program.root, 'project');
+  mkdirSync(join(project, 'src'), { recursive: true });
+  for (const [name, text] of Object.entries(FILES)) writeFileSync(join(project, name), text);
+  program.options.folder = project;
+  ({ page } = await program.launch());
+  await page.locator('.tab').waitFor();
+});
+afterAll(() => program.end());
+
+/** No field has the keyboard, and nothing lies over the window. */
+beforeEach(async () => {
+  await page.keyboard.press('Escape');
+  await page.evaluate(() => (document.activeElement as HTMLElement | null)?.blur());
+});
+
+const dialog = () => page.getByRole('dialog');
+const frontTab = () => page.locator('.tab.active .name').innerText();
+
+test('shortcuts go by the place of their keys, whatever the layout prints there', async () => {
+  const keyboard = await page.context().newCDPSession(page);
+  const press = async (code: string, key: string, modifiers: number) => {
+    for (const type of ['rawKeyDown', 'keyUp'] as const) {
+      await keyboard.send('Input.dispatchKeyEvent', { type, code, key, modifiers });
+    }
+  };
+  const [alt, controlAndShift] = [1, 10];
+  // A French keyboard: Q stands where others have A, and digits need Shift.
+  await press('KeyA', 'Q', controlAndShift);
+  await dialog().getByPlaceholder('Find action').waitFor();
+  await page.keyboard.press('Escape');
+  await dialog().waitFor({ state: 'detached' });
+  const panel = page.locator('.bottom-slot');
+  await press('Digit3', '"', alt);
+  await panel.getByPlaceholder('Find in files').waitFor();
+  await press('Digit3', '"', alt);
+  await panel.waitFor({ state: 'detached' });
+});
+
+test('Enter waits for the answer to what was typed last', async () => {
+  await page.keyboard.press('Shift');
+  await page.keyboard.press('Shift');
+  await page.keyboard.type('pe');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.press('Backspace');
+  await page.keyboard.type('applic');
+  await page.keyboard.press('Enter');
+  await expect.poll(frontTab).toBe('application.txt');
+
+  await page.keyboard.press('Control+Shift+F');
+  await page.keyboard.type('apple');
+  await dialog().getByText('3 · 2 files').waitFor();
+  await page.keyboard.press('Control+A');
+  await page.keyboard.type('pear');
+  await page.keyboard.press('Enter');
+  await expect.poll(frontTab).toBe('pear.txt');
+});
+
+test('what was found moves to the panel with the row that was chosen', async () => {
+  await page.keyboard.press('Control+Shift+F');
+  await page.keyboard.type('apple');
+  await dialog().getByText('3 · 2 files').waitFor();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Control+Enter');
+  const panel = page.locator('.find');
+  await expect.poll(() => panel.locator('.match.selected .line').innerText()).toBe('2');
+  expect(await panel.locator('.file .fname').allInnerTexts()).toEqual(['apple.txt', 'pear.txt']);
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await expect.poll(frontTab).toBe('pear.txt');
+
+  await panel.getByPlaceholder('File mask').fill('!pear*');
+  await expect.poll(() => panel.locator('.fname').allInnerTexts()).toEqual(['apple.txt']);
+  await panel.getByTitle('Regular expression').click();
+  await panel.getByPlaceholder('Find in files').fill('apple(');
+  await panel.getByText('not a valid expression').waitFor();
+  expect(await panel.getByPlaceholder('Find in files').getAttribute('aria-invalid')).toBe('true');
+});
+
+test('Control+Tab goes back to the tab used before, and further while Control is held', async () => {
+  await page.locator('.new-tab').click();
+  await page.locator('.new-tab').click();
+  await expect.poll(frontTab).toBe('Local 3');
+  await page.keyboard.press('Control+Tab');
+  await expect.poll(frontTab).toBe('Local 2');
+
+  await page.keyboard.down('Control');
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Tab');
+  const [, , third] = await page.locator('.switcher .name').allInnerTexts();
+  expect(await page.locator('.switcher .picked .name').innerText()).toBe(third);
+  await page.keyboard.up('Control');
+  await expect.poll(frontTab).toBe(third);
+});
