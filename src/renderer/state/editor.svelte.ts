@@ -9,8 +9,10 @@ import type { DocumentTab } from '../editor/documents.ts';
 import { openTexts } from '../editor/open-texts.ts';
 import { answered, failureText } from '../failure.ts';
 import { DocumentState, stampTab } from './documents.svelte.ts';
+import { hasItem, removeItemEverywhere, renameItem } from './layout-tree.ts';
 import { AUTO_SAVE_KEY, readStoredAutoSave } from './settings.ts';
 import { writeFlag } from './storage.ts';
+import { inside } from './workspaces-list.ts';
 
 /** How long typing pauses before its text is copied out of the editor, and before the file is written. */
 const MIRROR_DELAY = 300;
@@ -185,6 +187,43 @@ export class EditorState extends DocumentState {
     // Else it could never be closed; without autosave closing asks.
     this.autoSave = false;
     this.flash(`${name}: ${outcome.error || 'could not be saved'}`);
+  }
+
+  /** Writes what was typed into a file, or into the files of a folder, before it moves or goes. */
+  async saveWithin(path: string): Promise<Outcome> {
+    for (const { id } of this.#documentsIn(path)) {
+      const outcome = await this.#write(id);
+      if (!outcome.ok) return outcome;
+    }
+    return { ok: true };
+  }
+
+  /** Closes a file, or the files of a folder, in every pane and writes nothing: they have gone from the disk. */
+  forgetWithin(path: string): void {
+    for (const { id } of this.#documentsIn(path)) {
+      this.removeEverywhere(id);
+      this.#drop(id);
+    }
+    this.persistLayout();
+  }
+
+  /** A file or folder has another path now: its open documents stay where they are, under the new one. */
+  async followMove(from: string, to: string): Promise<void> {
+    await Promise.all(
+      this.#documentsIn(from).map(({ id }) => {
+        const moved = to + id.slice(from.length);
+        for (const [root, { tree }] of this.sections) {
+          if (hasItem(tree, id)) this.amend(root, { tree: renameItem(removeItemEverywhere(tree, moved), id, moved) });
+        }
+        this.#drop(id);
+        return this.ensureTab(moved);
+      }),
+    );
+    this.persistLayout();
+  }
+
+  #documentsIn(path: string): DocumentTab[] {
+    return this.tabs.filter((tab) => inside(tab.id, path));
   }
 
   #drop(id: string): void {
