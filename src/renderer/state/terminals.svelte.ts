@@ -90,10 +90,7 @@ export class TerminalState extends RunState {
   removeTerminal(id: string, how: 'closed' | 'exited' = 'closed'): void {
     this.terminals = this.terminals.filter((terminal) => terminal.id !== id);
     this.forgetPending(id);
-    for (const [root, { tree }] of this.sections) {
-      if (hasItem(tree, id)) this.amend(root, { tree: removeItemEverywhere(tree, id) });
-    }
-    this.repairFocus();
+    this.removeEverywhere(id);
     disposeTerminal(id);
     if (how === 'closed') return this.persistLayout();
     if (this.quitting) return;
