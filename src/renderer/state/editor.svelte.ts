@@ -8,7 +8,8 @@ import type { Outcome } from '../../shared/outcome.ts';
 import type { DocumentTab } from '../editor/documents.ts';
 import { openTexts } from '../editor/open-texts.ts';
 import { answered, failureText } from '../failure.ts';
-import { DocumentState, stampTab } from './documents.svelte.ts';
+import { BlameState } from './blame.svelte.ts';
+import { stampTab } from './documents.svelte.ts';
 import { AUTO_SAVE_KEY, readStoredAutoSave } from './settings.ts';
 import { writeFlag } from './storage.ts';
 
@@ -18,7 +19,7 @@ const AUTO_SAVE_DELAY = 1_000;
 /** A burst of writes costs one look at the repository. */
 const GIT_REFRESH_DELAY = 700;
 
-export class EditorState extends DocumentState {
+export class EditorState extends BlameState {
   autoSave = $state(readStoredAutoSave());
 
   readonly dirtyCount = $derived(this.tabs.filter((tab) => tab.dirty).length);
