@@ -1,8 +1,9 @@
 /** What is built, from which rooms, and where it lies at run time. */
 import { existsSync, readdirSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { svelte } from '@sveltejs/vite-plugin-svelte';
-import { build } from 'vite';
+
+/** Loaded only when something is stale: a start that builds nothing should not wait for the builder. */
+const build = async (config) => (await import('vite')).build(config);
 
 const quiet = { configFile: false, logLevel: 'warn', publicDir: false };
 
@@ -62,8 +63,9 @@ export const targets = {
   },
   page: {
     rooms: ['shared', 'bridge', 'renderer'],
-    build: () =>
-      build({
+    build: async () => {
+      const { svelte } = await import('@sveltejs/vite-plugin-svelte');
+      return build({
         ...quiet,
         root: resolve('src/renderer'),
         publicDir: existsSync('src/renderer/public') ? 'public' : false,
@@ -78,12 +80,14 @@ export const targets = {
           assetsInlineLimit: 0,
           chunkSizeWarningLimit: 8000,
           rolldownOptions: {
-            checks: { pluginTimings: false },
+            // The code editor alone takes longer than it finds usual.
+            checks: { bundlerTimings: false },
             input: readdirSync('src/renderer')
               .filter((name) => name.endsWith('.html'))
               .map((name) => resolve('src/renderer', name)),
           },
         },
-      }),
+      });
+    },
   },
 };

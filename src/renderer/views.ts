@@ -10,6 +10,7 @@ import type { SideView } from './state/docks.svelte.ts';
 import type { BottomView } from './state/sections.ts';
 import TasksView from './tasks/TasksView.svelte';
 import TerminalView from './terminals/TerminalView.svelte';
+import FileTree from './tree/FileTree.svelte';
 import WorkspacesView from './workspaces/WorkspacesView.svelte';
 
 /** The body of a tab: `id` names a document of `app.tabs`, or a shell. */
@@ -27,6 +28,7 @@ export const tabViews: { file?: FileBody } & Partial<Record<Exclude<DocumentKind
 
 /** The bodies of the tool windows; their names and head buttons stand in docks/tool-views.ts. */
 export const sideViews: Partial<Record<SideView, Component>> = {
+  files: FileTree,
   worktrees: WorkspacesView,
   tasks: TasksView,
 };

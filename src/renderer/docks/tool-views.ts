@@ -36,6 +36,7 @@ export function headActions(view: SideView): HeadAction[] {
   switch (view) {
     case 'files':
       return [
+        { icon: 'plus', label: 'New File', run: () => app.beginCreate(false) },
         { icon: 'project', label: 'Select Opened File', run: () => app.revealActiveFile() },
         { icon: 'collapse', label: 'Collapse All', run: () => app.collapseAll() },
       ];

@@ -46,7 +46,8 @@ export function modelFor({ path, content, language }: Pick<DocumentTab, 'path' |
   const open = openTexts.has(path) ? modelOf(path) : null;
   if (open) return open;
   // One that was lent out keeps the text it holds, and belongs to the tab from now on.
-  const model = modelOf(path) ?? makeModel(path, content, language);
+  const adopted = modelOf(path);
+  const model = adopted ?? makeModel(path, content, language);
   lent.delete(path);
   const watch = model.onDidChangeContent(() => app.noteEdit(path));
   openTexts.set(path, {
@@ -59,7 +60,7 @@ export function modelFor({ path, content, language }: Pick<DocumentTab, 'path' |
     },
   });
   markFile(path);
-  if (fileText(model) !== content) app.noteEdit(path);
+  if (adopted && fileText(adopted) !== content) app.noteEdit(path);
   return model;
 }
 
@@ -97,7 +98,10 @@ function giveBack(path: string, entry: { reading: Promise<Model>; holders: numbe
   if (entry.holders > 0 || lent.get(path) !== entry) return;
   lent.delete(path);
   entry.reading.then(
-    (model) => model.dispose(),
+    (model) => {
+      // Somebody may have asked for the same text while it was read.
+      if (!openTexts.has(path) && !lent.has(path)) model.dispose();
+    },
     () => {},
   );
 }

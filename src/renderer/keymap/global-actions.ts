@@ -20,6 +20,13 @@ export type RunnableAction = ActionDefinition & { run: Run };
 const toggleSide = (view: SideView): Run => (sideViews[view] ? () => app.toggleSide(view) : null);
 const toggleBottom = (view: BottomView): Run => (bottomViews[view] ? () => app.toggleBottom(view) : null);
 
+/** The field for the new name stands in the tree, so the tree is shown first. */
+function createInTree(isDirectory: boolean): void {
+  if (!app.workspace) return;
+  app.showSide('files');
+  void app.beginCreate(isDirectory);
+}
+
 const globalHandlers: Record<GlobalActionId, Run> = {
   'search.everywhere': () => app.openPalette('file'),
   'search.goToFile': () => app.openPalette('file'),
@@ -31,8 +38,8 @@ const globalHandlers: Record<GlobalActionId, Run> = {
   'edit.undo': () => app.undo(),
   'file.open': () => app.openFolderDialog(),
   'file.saveAll': () => app.saveActive(),
-  'file.new': null,
-  'file.newFolder': null,
+  'file.new': () => createInTree(false),
+  'file.newFolder': () => createInTree(true),
   'file.close': () => app.closeActiveTab(),
   'file.nextTab': () => app.stepTab(1),
   'file.previousTab': () => app.stepTab(-1),
@@ -81,7 +88,7 @@ const paletteHandlers: Record<PaletteActionId, Run> = {
   'workspace.showTasks': () => app.showSide('tasks'),
   'pane.grid': () => app.applyGrid(2, 2),
   'file.toggleAutoSave': () => app.toggleAutoSave(),
-  'file.paste': null,
+  'file.paste': () => app.pasteFiles(),
   'device.mirror': null,
   'terminal.new': () => app.newTerminal(),
   'terminal.splitRight': () => app.splitTerminal('right'),

@@ -1,4 +1,5 @@
 import type { ContextMenuItem } from '../components/ContextMenu.svelte';
+import { actionShortcut } from '../keymap/keymap.svelte.ts';
 import { app } from '../state/app.ts';
 import { isPinned, itemsBeside, type PaneGroup, type PaneItem } from '../state/layout-tree.ts';
 
@@ -6,7 +7,9 @@ import { isPinned, itemsBeside, type PaneGroup, type PaneItem } from '../state/l
 export function tabMenu(group: PaneGroup, item: PaneItem): ContextMenuItem[] {
   const { id } = item;
   const pinned = isPinned(group, id);
-  const menu: ContextMenuItem[] = [{ label: 'Close', run: () => app.requestCloseItem(group.id, id) }];
+  const menu: ContextMenuItem[] = [
+    { label: 'Close', shortcut: actionShortcut('file.close'), run: () => app.requestCloseItem(group.id, id) },
+  ];
   const closable = (side: 'left' | 'right') => itemsBeside(group, id, side).some((other) => !other.pinned);
 
   if (group.items.length > 1) {
@@ -21,8 +24,13 @@ export function tabMenu(group: PaneGroup, item: PaneItem): ContextMenuItem[] {
   }
   menu.push(
     { label: pinned ? 'Unpin Tab' : 'Pin Tab', separatorBefore: true, run: () => app.togglePin(group.id, id) },
-    { label: 'Split Right', separatorBefore: true, run: () => app.splitPane('right', group.id) },
-    { label: 'Split Down', run: () => app.splitPane('bottom', group.id) },
+    {
+      label: 'Split Right',
+      shortcut: actionShortcut('pane.splitRight'),
+      separatorBefore: true,
+      run: () => app.splitPane('right', group.id),
+    },
+    { label: 'Split Down', shortcut: actionShortcut('pane.splitDown'), run: () => app.splitPane('bottom', group.id) },
   );
   if (app.isSplit) menu.push({ label: 'Close Pane', run: () => app.closePane(group.id) });
 
@@ -37,12 +45,23 @@ export function tabMenu(group: PaneGroup, item: PaneItem): ContextMenuItem[] {
   const path = app.tabs.find((tab) => tab.id === id)?.path;
   if (path === undefined) return menu;
   if (app.rollbackable([path]).length > 0) {
-    menu.push({ label: 'Rollback…', separatorBefore: true, danger: true, run: () => app.rollback([path]) });
+    menu.push({
+      label: 'Rollback…',
+      shortcut: actionShortcut('vcs.rollback'),
+      separatorBefore: true,
+      danger: true,
+      run: () => app.rollback([path]),
+    });
   }
   menu.push(
     { label: 'Copy Path', separatorBefore: true, run: () => app.copyPath(path, false) },
     { label: 'Copy Relative Path', run: () => app.copyPath(path, true) },
-    { label: 'Select in Project', separatorBefore: true, run: () => app.revealActiveFile() },
+    {
+      label: 'Select in Project',
+      shortcut: actionShortcut('window.selectOpenedFile'),
+      separatorBefore: true,
+      run: () => app.revealActiveFile(),
+    },
     {
       label: tarvik.platform === 'darwin' ? 'Reveal in Finder' : 'Show in Explorer',
       run: () => tarvik.files.reveal(path),

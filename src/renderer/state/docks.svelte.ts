@@ -98,6 +98,7 @@ export class DockState extends TabState {
 
   /** Brings what a view says up to date as it is shown. */
   onSideShown(view: SideView): void {
+    if (view === 'files') this.app.treeWanted = true;
     if (view === 'commit') this.app.refreshGitSoon();
     if (view === 'worktrees') {
       void this.app.refreshWorktrees();

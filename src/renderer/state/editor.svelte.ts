@@ -10,8 +10,10 @@ import { openTexts } from '../editor/open-texts.ts';
 import { answered, failureText } from '../failure.ts';
 import { BlameState } from './blame.svelte.ts';
 import { stampTab } from './documents.svelte.ts';
+import { hasItem, removeItemEverywhere, renameItem } from './layout-tree.ts';
 import { AUTO_SAVE_KEY, readStoredAutoSave } from './settings.ts';
 import { writeFlag } from './storage.ts';
+import { inside } from './workspaces-list.ts';
 
 /** How long typing pauses before its text is copied out of the editor, and before the file is written. */
 const MIRROR_DELAY = 300;
@@ -29,8 +31,9 @@ export class EditorState extends BlameState {
   #gitTimer: ReturnType<typeof setTimeout> | null = null;
   /** The last write asked for of each file; two at once could end in the wrong order. */
   readonly #writes = new Map<string, Promise<Outcome>>();
-  /** By file: raised by each write and each look at the disk, so that an answer knows what overtook it. */
-  readonly #turns = new Map<string, { write: number; read: number }>();
+  readonly #turns = new Map<string, Turn>();
+  /** A write of the last save went over somebody else's. */
+  #overwrote = false;
 
   /** Whether something would be lost if the page went away now. */
   get hasUnsaved(): boolean {
@@ -99,14 +102,31 @@ export class EditorState extends BlameState {
     const tab = this.documentOf(id);
     if (!tab || !isUnsaved(tab)) return { ok: true };
     stop(this.#saveTimers, id);
-    const text = tab.content;
     this.#turn(id).write += 1;
+    const text = tab.content;
+    const overwrites = await this.#wouldOverwrite(tab);
     const outcome = await answered(() => tarvik.saveFile(tab.path, text));
-    if (outcome.ok) {
-      tab.baseline = text;
-      tab.dirty = this.#mirrorTimers.has(id) || tab.content !== text;
+    if (!outcome.ok) return outcome;
+    tab.baseline = text;
+    tab.dirty = this.#mirrorTimers.has(id) || tab.content !== text;
+    this.#turn(id).told = null;
+    if (overwrites) {
+      this.#overwrote = true;
+      this.flash(conflictMessage([tab.name]));
     }
     return outcome;
+  }
+
+  /** Whether the file holds a text of somebody else that the developer was not told of; the news may be on its way. */
+  async #wouldOverwrite(tab: DocumentTab): Promise<boolean> {
+    const [stamp] = await tarvik.fileStamps([tab.path]).catch(() => []);
+    if (!stamp?.exists || !isStale(tab, stamp)) return false;
+    const { content, error } = await this.#read(tab.path);
+    return error === undefined && ![tab.baseline, tab.content, this.#turn(tab.id).told].includes(content);
+  }
+
+  #read(path: string): Promise<{ content: string; error?: string }> {
+    return tarvik.readFile(path).catch((error) => ({ content: '', error: failureText(error) }));
   }
 
   async autoSaveFile(id: string): Promise<void> {
@@ -140,8 +160,9 @@ export class EditorState extends BlameState {
     this.flushBuffers();
     const changed = this.tabs.filter(isUnsaved);
     if (changed.length === 0) return;
+    this.#overwrote = false;
     await this.saveAll();
-    if (this.tabs.some(isUnsaved)) return;
+    if (this.#overwrote || this.tabs.some(isUnsaved)) return;
     this.flash(`Saved ${changed.length === 1 ? changed[0]!.name : `${changed.length} files`}`);
   }
 
@@ -164,6 +185,16 @@ export class EditorState extends BlameState {
   }
 
   // Letting go
+
+  /** The files among some tabs, each to be closed in one pane, whose changes nobody would ever save. */
+  lostWith(ids: string[]): string[] {
+    if (this.autoSave) return [];
+    return ids.flatMap((id) => {
+      this.flushBuffer(id);
+      const tab = this.documentOf(id);
+      return tab && isUnsaved(tab) && this.holdersOf(id) === 1 ? tab.name : [];
+    });
+  }
 
   /** Lets go of a document that no pane shows any more. With autosave on, what was typed into it is written first. */
   releaseTab(id: string): void {
@@ -188,6 +219,43 @@ export class EditorState extends BlameState {
     this.flash(`${name}: ${outcome.error || 'could not be saved'}`);
   }
 
+  /** Writes what was typed into a file, or into the files of a folder, before it moves or goes. */
+  async saveWithin(path: string): Promise<Outcome> {
+    for (const { id } of this.#documentsIn(path)) {
+      const outcome = await this.#write(id);
+      if (!outcome.ok) return outcome;
+    }
+    return { ok: true };
+  }
+
+  /** Closes a file, or the files of a folder, in every pane and writes nothing: they have gone from the disk. */
+  forgetWithin(path: string): void {
+    for (const { id } of this.#documentsIn(path)) {
+      this.removeEverywhere(id);
+      this.#drop(id);
+    }
+    this.persistLayout();
+  }
+
+  /** A file or folder has another path now: its open documents stay where they are, under the new one. */
+  async followMove(from: string, to: string): Promise<void> {
+    await Promise.all(
+      this.#documentsIn(from).map(({ id }) => {
+        const moved = to + id.slice(from.length);
+        for (const [root, { tree }] of this.sections) {
+          if (hasItem(tree, id)) this.amend(root, { tree: renameItem(removeItemEverywhere(tree, moved), id, moved) });
+        }
+        this.#drop(id);
+        return this.ensureTab(moved);
+      }),
+    );
+    this.persistLayout();
+  }
+
+  #documentsIn(path: string): DocumentTab[] {
+    return this.tabs.filter((tab) => inside(tab.id, path));
+  }
+
   #drop(id: string): void {
     stop(this.#mirrorTimers, id);
     stop(this.#saveTimers, id);
@@ -198,8 +266,8 @@ export class EditorState extends BlameState {
 
   // From the disk to the editor
 
-  #turn(id: string) {
-    const turn = this.#turns.get(id) ?? { write: 0, read: 0 };
+  #turn(id: string): Turn {
+    const turn = this.#turns.get(id) ?? { write: 0, read: 0, told: null };
     this.#turns.set(id, turn);
     return turn;
   }
@@ -221,9 +289,7 @@ export class EditorState extends BlameState {
           if ((await this.#followDisk(id, found.get(id))) === 'conflict') conflicts.push(this.documentOf(id)!.name);
         }),
     );
-    if (conflicts.length === 0) return;
-    const more = conflicts.length > 3 ? ` and ${conflicts.length - 3} more` : '';
-    this.flash(`Changed on disk, and unsaved here: ${conflicts.slice(0, 3).join(', ')}${more}`);
+    if (conflicts.length > 0) this.flash(conflictMessage(conflicts));
   }
 
   async #followDisk(id: string, stamp: FileStamp | undefined): Promise<'conflict' | void> {
@@ -233,7 +299,7 @@ export class EditorState extends BlameState {
     let file;
     do {
       write = turn.write;
-      file = await tarvik.readFile(id).catch((error) => ({ content: '', error: failureText(error) }));
+      file = await this.#read(id);
       await this.#writes.get(id);
       // A text read around a write of our own may be the one before it.
     } while (write !== turn.write);
@@ -243,7 +309,10 @@ export class EditorState extends BlameState {
     if (!tab || read !== turn.read) return;
     const { content: text, error } = file;
     if (error === undefined && text !== tab.baseline) {
-      if (tab.dirty && text !== tab.content) return 'conflict';
+      if (tab.dirty && text !== tab.content) {
+        turn.told = text;
+        return 'conflict';
+      }
       this.#takeText(tab, text);
     }
     if (stamp) stampTab(tab, stamp);
@@ -269,6 +338,20 @@ export class EditorState extends BlameState {
     await Promise.all(unfolded.map((folder) => this.app.refreshDirectory(folder)));
     await this.reloadOpenFiles(bulk ? null : new Set(paths));
   }
+}
+
+/** What happens between a document and its file, for answers to know what overtook them. */
+type Turn = {
+  /** Raised by each write, and by each look at the disk. */
+  write: number;
+  read: number;
+  /** Somebody else's text that stands on disk against what is typed here, as the developer was told. */
+  told: string | null;
+};
+
+function conflictMessage(names: string[]): string {
+  const more = names.length > 3 ? ` and ${names.length - 3} more` : '';
+  return `Changed on disk, and unsaved here: ${names.slice(0, 3).join(', ')}${more}`;
 }
 
 type Timers = Map<string, ReturnType<typeof setTimeout>>;

@@ -40,6 +40,19 @@ export class GitState extends AgentState {
     this.git ? this.git.staged.length + this.git.unstaged.length + this.git.conflicted.length : 0,
   );
   readonly hasConflicts = $derived((this.git?.conflicted.length ?? 0) > 0);
+  /** By absolute path: what names of files are coloured after. A conflict hides all else, and what is staged the rest. */
+  readonly vcsStatus = $derived(
+    new Map(
+      [...(this.git?.unstaged ?? []), ...(this.git?.staged ?? []), ...(this.git?.conflicted ?? [])].map((change) => [
+        change.absolutePath,
+        change.status,
+      ]),
+    ),
+  );
+  /** The folders on the way from the open one to a file in conflict. */
+  readonly conflictedFolders = $derived(
+    new Set((this.git?.conflicted ?? []).flatMap((change) => this.#foldersAbove(change.absolutePath))),
+  );
   readonly isClean = $derived(this.git !== null && this.changedCount === 0);
   readonly operation = $derived(this.git?.operation);
   readonly hasRemoteBranches = $derived(this.branches.some((branch) => branch.remote));
@@ -51,6 +64,13 @@ export class GitState extends AgentState {
       !this.git.upstream &&
       !this.hasRemoteBranches,
   );
+
+  #foldersAbove(path: string): string[] {
+    const root = this.workspace?.rootPath;
+    if (root === undefined || !path.startsWith(`${root}/`)) return [];
+    const parts = this.relative(path).split('/');
+    return parts.slice(1).map((_, depth) => [root, ...parts.slice(0, depth + 1)].join('/'));
+  }
 
   /** Reads everything afresh; done when what is shown is current, so also when a newer read has taken over. */
   async refreshGit(): Promise<void> {

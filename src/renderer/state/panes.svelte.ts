@@ -13,6 +13,7 @@ import {
   findItem,
   gridLayout,
   groupRects,
+  hasItem,
   insertItem,
   isPinned,
   makeGroup,
@@ -21,6 +22,7 @@ import {
   noteUse,
   pinItem,
   redistribute,
+  removeItemEverywhere,
   resizeSplit,
   setActive,
   splitGroup,
@@ -53,6 +55,14 @@ export class PaneState extends ShellState {
   setLayout(tree: LayoutNode): void {
     this.amend(this.activeRoot, { tree, focusedGroupId: focusIn(tree, this.focusedGroupId) });
     this.persistLayout();
+  }
+
+  /** Takes a tab out of every section, on screen or not, when what it showed is gone. */
+  removeEverywhere(itemId: string): void {
+    for (const [root, { tree }] of this.sections) {
+      if (hasItem(tree, itemId)) this.amend(root, { tree: removeItemEverywhere(tree, itemId) });
+    }
+    this.repairFocus();
   }
 
   /** For changes that reach sections off screen: a shell that ends where nobody looks. */
@@ -255,24 +265,7 @@ export class PaneState extends ShellState {
     if (!name.trim() || directory === null) return;
     const file = `${directory}/${name.trim()}`;
     if (this.app.tabs.some((tab) => tab.id === file)) return this.app.openFile(file, undefined, groupId);
-    const created = await tarvik.files.createFile(file);
-    if (!created.ok) return this.flash(created.error || 'Could not create that file.');
-    this.history.record({
-      label: 'Create file',
-      detail: this.app.relative(file),
-      undo: async () => {
-        const removed = await tarvik.files.trash(file);
-        if (!removed.ok) return { ok: false, error: removed.error || 'Could not remove it.' };
-        this.app.closeTab(file);
-        await this.app.refreshDirectory(directory);
-        void this.app.refreshGit();
-        return { ok: true };
-      },
-    });
-    await this.app.refreshDirectory(directory);
-    this.app.selectedPath = file;
-    await this.app.openFile(file, undefined, groupId);
-    void this.app.refreshGit();
+    await this.app.createAt(directory, name.trim(), false, groupId);
   }
 
   answerCloseQuestion(yes: boolean): void {

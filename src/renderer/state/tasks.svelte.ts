@@ -4,12 +4,12 @@ import type { TaskBatch, TaskRow } from '../../shared/runs.ts';
 import type { BuildProblem } from '../../shared/tasks.ts';
 import { clearConsole, disposeAllConsoles, followConsole, narrateConsole, writeConsole } from '../consoles/consoles.ts';
 import { addProblems, allProblems, resetProblems } from '../editor/build-markers.ts';
-import { TreeState } from './tree.svelte.ts';
+import { FileChangeState } from './file-changes.svelte.ts';
 
 /** The name that a Gradle sync's downloads run under, behind any prefix. */
 const GRADLE_SYNC = /(?:^|[^\w-])gradle-sync(?:-\d+)?$/;
 
-export class TaskState extends TreeState {
+export class TaskState extends FileChangeState {
   /** Raised when the window moves to another folder: an answer about the one left is dropped. */
   workspaceSeq = 0;
 

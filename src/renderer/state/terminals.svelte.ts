@@ -2,7 +2,7 @@
 import type { TerminalSession } from '../../shared/terminals.ts';
 import { disposeTerminal, focusTerminal, setSessionHooks } from '../terminals/sessions.ts';
 import { outOfSight } from './background-pace.ts';
-import { DeviceState } from './devices.svelte.ts';
+import { RunState } from './runs.svelte.ts';
 import { allGroups, hasItem, pruneItems, removeItemEverywhere, renameItem } from './layout-tree.ts';
 import type { RestoredWindow } from './restored-window.ts';
 import type { StoredShell } from './stored-shells.ts';
@@ -23,7 +23,7 @@ export type NewTerminal = {
   background?: boolean;
 };
 
-export class TerminalState extends DeviceState {
+export class TerminalState extends RunState {
   terminals = $state<TerminalSession[]>([]);
   /** By shell: the coding agent that runs in it now. */
   terminalAgents = $state.raw<ReadonlyMap<string, string>>(new Map());
@@ -90,10 +90,7 @@ export class TerminalState extends DeviceState {
   removeTerminal(id: string, how: 'closed' | 'exited' = 'closed'): void {
     this.terminals = this.terminals.filter((terminal) => terminal.id !== id);
     this.forgetPending(id);
-    for (const [root, { tree }] of this.sections) {
-      if (hasItem(tree, id)) this.amend(root, { tree: removeItemEverywhere(tree, id) });
-    }
-    this.repairFocus();
+    this.removeEverywhere(id);
     disposeTerminal(id);
     if (how === 'closed') return this.persistLayout();
     if (this.quitting) return;

@@ -1,38 +1,50 @@
-/** The project tree and the files copied or cut in it. */
+/** The project tree: which folders are unfolded, and which entry is chosen. */
 import type { DirectoryEntry } from '../../shared/files.ts';
+import { folderOf } from '../files/paths.ts';
 import { EditorState } from './editor.svelte.ts';
 import { noteUse } from './layout-tree.ts';
+import { inside } from './workspaces-list.ts';
 
 const RECENT_FILES = 30;
+
+export type TreeRow = DirectoryEntry & { depth: number };
 
 export class TreeState extends EditorState {
   /** A folder is unfolded exactly when its listing is here. */
   expanded = $state.raw<ReadonlyMap<string, DirectoryEntry[]>>(new Map());
-  fileClipboard = $state.raw<{ paths: string[]; cut: boolean } | null>(null);
-  recentFiles = $state<string[]>([]);
   selectedPath = $state<string | null>(null);
+  /** Somebody asked for the tree, and means to go on in it. */
+  treeWanted = $state(false);
+  recentFiles = $state<string[]>([]);
+
+  /** The tree from top to bottom, as it is unfolded. */
+  readonly visibleRows = $derived(rowsOf(this.expanded, this.workspace?.rootPath ?? ''));
+  readonly selectedRow = $derived(this.visibleRows.find((row) => row.path === this.selectedPath) ?? null);
 
   rememberFile(path: string): void {
     this.recentFiles = noteUse(this.recentFiles, path, RECENT_FILES);
   }
 
-  /** Folds every folder but the project's own. */
-  collapseAll(): void {
-    const root = this.workspace?.rootPath;
-    this.expanded = new Map([...this.expanded].filter(([directory]) => directory === root));
-  }
+  // Folders
 
-  /** Shows where the document in front lies in the project. */
-  revealActiveFile(): void {
-    const tab = this.tabs.find((open) => open.id === this.activeTabId);
-    if (!tab) return;
-    this.selectedPath = tab.path;
-    this.showSide('files');
+  isExpanded(directory: string): boolean {
+    return this.expanded.has(directory);
   }
 
   async expandDirectory(directory: string): Promise<void> {
+    const root = this.workspace?.rootPath;
     const entries = await tarvik.listDirectory(directory);
-    this.expanded = new Map(this.expanded).set(directory, entries);
+    if (root === this.workspace?.rootPath) this.expanded = new Map(this.expanded).set(directory, entries);
+  }
+
+  /** Forgets what was unfolded below it too: it comes back with its folders closed. */
+  collapseDirectory(directory: string): void {
+    this.expanded = new Map([...this.expanded].filter(([folder]) => !inside(folder, directory)));
+  }
+
+  async toggleDirectory(directory: string): Promise<void> {
+    if (this.isExpanded(directory)) this.collapseDirectory(directory);
+    else await this.expandDirectory(directory);
   }
 
   /** Reads the listing of a folder again, if it is unfolded. */
@@ -44,11 +56,63 @@ export class TreeState extends EditorState {
     if (this.expanded.has(directory)) this.expanded = new Map(this.expanded).set(directory, entries);
   }
 
-  /** The window leaves its folder. */
-  clearTree(): void {
-    this.expanded = new Map();
-    this.fileClipboard = null;
-    this.recentFiles = [];
-    this.selectedPath = null;
+  /** Folds every folder but the project's own. */
+  collapseAll(): void {
+    const root = this.workspace?.rootPath;
+    this.expanded = new Map([...this.expanded].filter(([directory]) => directory === root));
   }
+
+  // The chosen entry, as the keys move it
+
+  moveSelection(step: number): void {
+    const rows = this.visibleRows;
+    const at = rows.findIndex((row) => row.path === this.selectedPath);
+    const next = at < 0 ? (step > 0 ? 0 : rows.length - 1) : Math.max(0, Math.min(rows.length - 1, at + step));
+    if (rows[next]) this.selectedPath = rows[next].path;
+  }
+
+  async activateSelection(): Promise<void> {
+    if (this.selectedPath === null) return;
+    if (this.selectedRow?.isDirectory) await this.toggleDirectory(this.selectedPath);
+    else await this.openFile(this.selectedPath);
+  }
+
+  async expandSelection(): Promise<void> {
+    const row = this.selectedRow;
+    if (!row?.isDirectory) return;
+    if (this.isExpanded(row.path)) this.moveSelection(1);
+    else await this.expandDirectory(row.path);
+  }
+
+  collapseSelection(): void {
+    if (this.selectedPath === null) return;
+    if (this.isExpanded(this.selectedPath)) return this.collapseDirectory(this.selectedPath);
+    const parent = folderOf(this.selectedPath);
+    if (parent && parent !== this.workspace?.rootPath) this.selectedPath = parent;
+  }
+
+  /** Shows where the file in front lies in the project. */
+  async revealActiveFile(): Promise<void> {
+    const path = this.activeTabId;
+    const root = this.workspace?.rootPath;
+    if (path === null || root === undefined || !path.startsWith(`${root}/`)) return;
+    const folders = this.relative(path).split('/').slice(0, -1);
+    for (let depth = 1; depth <= folders.length; depth++) {
+      await this.expandDirectory([root, ...folders.slice(0, depth)].join('/'));
+    }
+    this.selectedPath = path;
+    this.showSide('files');
+  }
+}
+
+function rowsOf(expanded: ReadonlyMap<string, DirectoryEntry[]>, root: string): TreeRow[] {
+  const rows: TreeRow[] = [];
+  const add = (directory: string, depth: number) => {
+    for (const entry of expanded.get(directory) ?? []) {
+      rows.push({ ...entry, depth });
+      if (entry.isDirectory) add(entry.path, depth + 1);
+    }
+  };
+  add(root, 0);
+  return rows;
 }

@@ -1,0 +1,59 @@
+import { platform } from '../platform.ts';
+import { app } from '../state/app.ts';
+
+const isMac = platform === 'mac';
+
+/** What the keys do while the tree has the keyboard; answers whether this one did something. */
+export function takeTreeKey(event: KeyboardEvent): boolean {
+  // With Alt a key belongs to the window.
+  if (event.altKey) return false;
+  const command = isMac ? event.metaKey : event.ctrlKey;
+  return (command && !event.shiftKey && takeCommand(event.key.toLowerCase())) || takeKey(event, command);
+}
+
+function takeCommand(key: string): boolean {
+  const path = app.selectedPath;
+  if (key === 'v') void app.pasteFiles();
+  else if (path === null) return false;
+  else if (key === 'c') app.copyFiles([path]);
+  else if (key === 'x') app.cutFiles([path]);
+  else if (key === 'd') void app.duplicate(path);
+  else return false;
+  return true;
+}
+
+function takeKey({ key, shiftKey }: KeyboardEvent, command: boolean): boolean {
+  const path = app.selectedPath;
+  switch (key) {
+    case 'ArrowDown':
+    case 'ArrowUp':
+      app.moveSelection(key === 'ArrowDown' ? 1 : -1);
+      return true;
+    case 'ArrowRight':
+      void app.expandSelection();
+      return true;
+    case 'ArrowLeft':
+      app.collapseSelection();
+      return true;
+    case 'Enter':
+    case 'F4':
+      void app.activateSelection();
+      return true;
+    case 'F2':
+    case 'F6':
+      if (path === null || (key === 'F6' && !shiftKey)) return false;
+      app.beginRename(path);
+      return true;
+    case 'Backspace':
+    case 'Delete':
+      if (path === null || (key === 'Backspace' && isMac && !command)) return false;
+      void app.confirmTrash(path, app.selectedRow?.isDirectory ?? false);
+      return true;
+    case 'Escape':
+      // Whatever else Escape closes may close too.
+      app.selectedPath = null;
+      return false;
+    default:
+      return false;
+  }
+}
