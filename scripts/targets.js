@@ -68,7 +68,6 @@ export const targets = {
       return build({
         ...quiet,
         root: resolve('src/renderer'),
-        publicDir: existsSync('src/renderer/public') ? 'public' : false,
         plugins: [svelte({ configFile: false })],
         worker: { format: 'es' },
         build: {
