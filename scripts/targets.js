@@ -68,7 +68,6 @@ export const targets = {
       return build({
         ...quiet,
         root: resolve('src/renderer'),
-        publicDir: existsSync('src/renderer/public') ? 'public' : false,
         plugins: [svelte({ configFile: false })],
         worker: { format: 'es' },
         build: {
@@ -80,7 +79,8 @@ export const targets = {
           assetsInlineLimit: 0,
           chunkSizeWarningLimit: 8000,
           rolldownOptions: {
-            checks: { pluginTimings: false },
+            // The code editor alone takes longer than it finds usual.
+            checks: { bundlerTimings: false },
             input: readdirSync('src/renderer')
               .filter((name) => name.endsWith('.html'))
               .map((name) => resolve('src/renderer', name)),

@@ -210,6 +210,8 @@ export class Desktop extends EventEmitter<Events> {
     this.#browser = browser;
     const window = await BrowserWindow.open(browser, { leave: async () => this.#sockets.main?.leave() });
     this.window = window;
+    // Without a display the page's clipboard is the only one, and nobody is there to allow its use.
+    if (this.clipboard instanceof PageClipboard) await window.allowClipboard(this.#server.origin('ui'));
     // A test wants to know of a crash, a person wants to go on.
     if (!this.#program.unseen) window.revive();
     void window.closed.then(() => {

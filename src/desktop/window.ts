@@ -153,6 +153,11 @@ export class BrowserWindow {
     await this.send('Input.dispatchKeyEvent', { type: 'keyUp' });
   }
 
+  async allowClipboard(origin: string): Promise<void> {
+    const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite'];
+    await this.browser.devtools.send('Browser.grantPermissions', { origin, permissions });
+  }
+
   /** Whether anything outside the page draws a title bar with the window's buttons. */
   async hasFrame(pid: number): Promise<boolean> {
     if (process.platform !== 'linux' || !process.env.DISPLAY) return true;

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -6,7 +7,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startProgram } from './harness.ts';
 
 /** The program on a folder with these files, all open in one pane, the first of them in front. */
-async function editing(files: Record<string, string>) {
+async function editing(files: Record<string, string>, prepare?: (folder: string) => void) {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-editor-')));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const path = (name: string) => join(folder, name);
@@ -14,6 +15,7 @@ async function editing(files: Record<string, string>) {
     mkdirSync(dirname(path(name)), { recursive: true });
     writeFileSync(path(name), text);
   }
+  prepare?.(folder);
   const program = await startProgram();
   const { page } = program;
   await page.locator('.welcome').waitFor();
@@ -31,13 +33,101 @@ async function editing(files: Record<string, string>) {
 }
 
 const unsaved = (page: Page) => page.locator('.tab .unsaved').count();
+const shown = (page: Page) =>
+  page.evaluate(() =>
+    [...document.querySelectorAll('.slot:not(.hidden) .view-line')]
+      .sort((one, other) => one.getBoundingClientRect().top - other.getBoundingClientRect().top)
+      .map((line) => line.textContent!.replaceAll('\u00a0', ' ')),
+  );
+const front = (page: Page, name: string) => page.locator('.tab', { hasText: name }).locator('.select').click();
 
-test('what is typed reaches the disk by itself', async () => {
-  const { page, read } = await editing({ 'a.ts': 'const one = 1;\n' });
-  await page.locator('.view-line').first().click();
+/** Puts the caret at the start of the file in front. */
+async function toStart(page: Page) {
+  await page.locator('.slot:not(.hidden) .view-line').first().click();
   await page.keyboard.press('Control+Home');
-  await page.keyboard.type('// first');
-  expect(await unsaved(page)).toBe(1);
-  await expect.poll(() => read('a.ts'), { timeout: 6_000 }).toBe('// firstconst one = 1;\n');
-  await expect.poll(() => unsaved(page)).toBe(0);
+}
+
+test('a saved file differs from the one before only where somebody typed', async () => {
+  const files = {
+    'lines.ts': 'const one = 1;\n',
+    'windows.txt': '\uFEFFfirst\r\nsecond\r\n',
+    'mixed.txt': 'first\r\nsecond\nthird\r\n',
+    'signs.js': 'const a = "\u2028\u2029\u0085";\n\tlast \n',
+  };
+  const { page, path } = await editing(files);
+  for (const name of Object.keys(files)) {
+    await front(page, name);
+    await expect.poll(() => shown(page)).toContainEqual(expect.stringMatching(/first|const/));
+    await toStart(page);
+    await page.keyboard.type('x');
+    expect(await unsaved(page)).toBe(1);
+    // Saved by itself.
+    await expect.poll(() => unsaved(page), { timeout: 6_000 }).toBe(0);
+  }
+  for (const [name, text] of Object.entries(files)) {
+    const typed = text.startsWith('\uFEFF') ? `\uFEFFx${text.slice(1)}` : `x${text}`;
+    expect(readFileSync(path(name)).equals(Buffer.from(typed)), name).toBe(true);
+  }
+});
+
+test('the editor follows what others write, and keeps what is typed', async () => {
+  const { page, folder, path, read } = await editing({ 'a.txt': 'committed\n', 'b.txt': 'b\n' });
+  const shell = (script: string) => execFileSync('sh', ['-c', script], { cwd: folder });
+  shell('git init -q && git add . && git -c user.name=A -c user.email=a@b.c commit -qm one');
+
+  shell('printf "by printf\\n" > a.txt');
+  await expect.poll(() => shown(page)).toEqual(['by printf', '']);
+  shell('git checkout -q -- a.txt');
+  await expect.poll(() => shown(page)).toEqual(['committed', '']);
+  shell('for word in once twice; do echo "$word" > a.txt; sleep 0.1; done');
+  await expect.poll(() => shown(page)).toEqual(['twice', '']);
+  expect(await unsaved(page)).toBe(0);
+  // Taking a text in is one step that can be taken back.
+  await toStart(page);
+  await page.keyboard.press('Control+z');
+  expect(await shown(page)).toEqual(['once', '']);
+  await expect.poll(() => read('a.txt')).toBe('once\n');
+
+  await page.keyboard.type('mine ');
+  writeFileSync(path('a.txt'), 'theirs\n');
+  await expect
+    .poll(() => page.locator('.statusbar .message').innerText())
+    .toBe('Changed on disk, and unsaved here: a.txt');
+  expect(await shown(page)).toEqual(['mine once', '']);
+});
+
+test('two large files of linked worktrees are both saved when the program quits at once', async () => {
+  const big = 'a line of a large file\n'.repeat(50_000);
+  const { program, page, path, read } = await editing({ 'main/a.txt': big, 'linked/a.txt': big }, (folder) => {
+    const git = (...args: string[]) =>
+      execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.c', ...args], { cwd: join(folder, 'main') });
+    git('init', '-q');
+    git('add', '.');
+    git('commit', '-qm', 'one');
+    rmSync(join(folder, 'linked'), { recursive: true });
+    git('worktree', 'add', '-q', '../linked');
+  });
+  for (const [index, word] of ['here', 'there'].entries()) {
+    await page.locator('.tab .select').nth(index).click();
+    await toStart(page);
+    await page.keyboard.type(word);
+  }
+  await program.quit();
+  expect([read('main/a.txt') === `here${big}`, read('linked/a.txt') === `there${big}`]).toEqual([true, true]);
+  const status = execFileSync('git', ['status', '--short'], { cwd: path('linked') });
+  expect(status.toString()).toBe(' M a.txt\n');
+});
+
+test('a file that cannot be written stays open with what was typed', async () => {
+  const { page, path } = await editing({ 'sub/a.txt': 'a\n', 'b.txt': 'b\n' });
+  rmSync(path('sub'), { recursive: true });
+  await toStart(page);
+  await page.keyboard.type('typed ');
+  await page.keyboard.press('Control+w');
+  const message = page.locator('.statusbar .message');
+  await expect.poll(() => message.innerText()).toMatch(/a\.txt could not be saved: it or its folder does not exist/);
+  await front(page, 'a.txt');
+  await expect.poll(() => shown(page)).toEqual(['typed a', '']);
+  await page.keyboard.press('Control+w');
+  await page.getByText('Close a.txt without saving?').waitFor();
 });

@@ -116,6 +116,17 @@ test('text fields keep their keys', async () => {
   await page.run('unsaved = ""');
 });
 
+test('texts and pictures go over the clipboard of the desktop', async () => {
+  const { clipboard } = desktop;
+  await clipboard.writeText('Grüße,\nzwei Zeilen ');
+  expect(await clipboard.readText()).toBe('Grüße,\nzwei Zeilen ');
+  expect(await clipboard.readImage()).toBeNull();
+  const picture = await page.picture();
+  await clipboard.writeImage(picture);
+  expect(Buffer.from((await clipboard.readImage())!)).toEqual(picture);
+  expect(await clipboard.readText()).toBe('');
+});
+
 test('links leave the page where it is', async () => {
   click(10, 105);
   click(10, 205);

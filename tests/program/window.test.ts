@@ -21,7 +21,7 @@ function ask(port: number, path: string, headers: Record<string, string>): Promi
   });
 }
 
-const connect = (port: number, headers: Record<string, string>) =>
+const connect = (port: number, headers: Record<string, string | undefined>) =>
   new Promise<string>((resolve) => {
     const socket = new WebSocket(`ws://127.0.0.1:${port}/.socket?page=/other`, { headers });
     socket.on('open', () => {
@@ -100,6 +100,51 @@ test('quitting leaves no process, and the next start finds what the page stored'
   await page.goto(address);
   expect(await page.evaluate(() => localStorage.getItem('kept'))).toBe('yes');
   expect(await page.evaluate(() => tarvik.getFavouriteFolders())).toEqual(['/']);
+});
+
+/** Ten seconds of silence. */
+function sound(): Buffer {
+  const [rate, seconds] = [8000, 10];
+  const head = Buffer.alloc(44);
+  head.write('RIFF');
+  head.writeUInt32LE(36 + rate * seconds, 4);
+  head.write('WAVEfmt ', 8);
+  head.writeUInt32LE(16, 16);
+  head.writeUInt16LE(1, 20);
+  head.writeUInt16LE(1, 22);
+  head.writeUInt32LE(rate, 24);
+  head.writeUInt32LE(rate, 28);
+  head.writeUInt16LE(1, 32);
+  head.writeUInt16LE(8, 34);
+  head.write('data', 36);
+  head.writeUInt32LE(rate * seconds, 40);
+  return Buffer.concat([head, Buffer.alloc(rate * seconds, 128)]);
+}
+
+test('a sound plays, and from where one likes', async () => {
+  const { page, home } = await startProgram({
+    prepare({ home }) {
+      mkdirSync(join(home, 'sounds'));
+      writeFileSync(join(home, 'sounds/silence.wav'), sound());
+    },
+  });
+  const heard = await page.evaluate(
+    async (folder) => {
+      await tarvik.openFolder(folder);
+      const { url } = (await tarvik.readFile(`${folder}/silence.wav`)).media as unknown as { url: string };
+      const player = new Audio(url);
+      player.muted = true;
+      const next = (event: string) => new Promise((resolve) => player.addEventListener(event, resolve, { once: true }));
+      await next('loadedmetadata');
+      player.currentTime = 8;
+      await next('seeked');
+      await player.play();
+      await next('timeupdate');
+      return [player.duration, Math.floor(player.currentTime)];
+    },
+    join(home, 'sounds'),
+  );
+  expect(heard).toEqual([10, 8]);
 });
 
 test('pictures of the open folder, as they are and as they were', async () => {

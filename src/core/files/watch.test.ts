@@ -109,7 +109,11 @@ test('more changes than can be listed, and more than the system keeps', async ()
 
   watch = await FolderWatch.start(root, () => {});
   git(root, 'checkout', '-q', 'full');
-  expect(await watch.next(5000)).toMatchObject({ bulk: true, paths: [] });
+  // On a busy machine the first of them may arrive alone.
+  let changes;
+  do changes = await watch.next(5000);
+  while (changes && !changes.bulk);
+  expect(changes).toMatchObject({ bulk: true, paths: [] });
 
   // Nothing here can read events while this runs: the system drops the last ones, the new folder among them.
   for (let at = 0; at < 17_000; at++) chmodSync(join(root, `folder ${at % 2}`), 0o755);

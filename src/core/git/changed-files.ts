@@ -1,5 +1,6 @@
-import type { ChangeStatus, CommitFile } from '../../shared/git.ts';
+import type { CommitFile } from '../../shared/git.ts';
 import { refArgument } from './arguments.ts';
+import { CHANGES } from './change-letters.ts';
 import { NO_REVISION, type Repository } from './repository.ts';
 
 /** `blobs` are the contents on both sides, all zeros where there is none. */
@@ -32,15 +33,6 @@ export async function changedFiles(repository: Repository, hash: string, count: 
   return parse(parts);
 }
 
-const STATUS: Record<string, ChangeStatus> = {
-  A: 'added',
-  C: 'copied',
-  D: 'deleted',
-  M: 'modified',
-  R: 'renamed',
-  T: 'modified',
-};
-
 /** First come all files, then the counts of all. */
 function parse(parts: string[]): ChangedFile[] {
   const files = new Map<string, ChangedFile>();
@@ -51,7 +43,7 @@ function parse(parts: string[]): ChangedFile[] {
       const [, , before, after, letters] = entry.split(' ') as [string, string, string, string, string];
       let path = next();
       if (/^[RC]/.test(letters)) path = next();
-      const status = STATUS[letters[0]!] ?? 'unknown';
+      const status = CHANGES[letters[0]!] ?? 'unknown';
       files.set(path, { path, status, additions: 0, deletions: 0, blobs: [before, after] });
     } else {
       const [additions, deletions, ...name] = entry.split('\t');

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { ChangeStatus, GitChange, GitStatus } from '../../shared/git.ts';
+import { CHANGES } from './change-letters.ts';
 import { checkoutMarks } from './checkout-marks.ts';
 import { operationInProgress } from './operation-in-progress.ts';
 import type { Repository } from './repository.ts';
@@ -45,15 +46,6 @@ export async function readStatus(repository: Repository): Promise<GitStatus> {
 }
 
 const REMOTE_BRANCH = 'refs/remotes/';
-
-const CHANGES: Record<string, ChangeStatus> = {
-  M: 'modified',
-  T: 'modified',
-  A: 'added',
-  D: 'deleted',
-  R: 'renamed',
-  C: 'copied',
-};
 
 const CONFLICTS: Record<string, string> = {
   DD: 'both deleted',

@@ -2,6 +2,7 @@ import { lstat, rmdir } from 'node:fs/promises';
 import { dirname, isAbsolute, join } from 'node:path';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { NativeWorktreeRow } from '../../shared/worktrees.ts';
+import { realPath } from '../files/roots.ts';
 import { BadArgument, branchArgument, refArgument } from '../git/arguments.ts';
 import type { Repository } from '../git/repository.ts';
 import { revParse } from '../git/revisions.ts';
@@ -20,7 +21,8 @@ export async function createWorktree(
   if (typeof rootFolder !== 'string' || !isAbsolute(rootFolder)) throw new BadArgument('Worktrees need a folder.');
   const name = branchArgument(branch);
   const start = startPoint == null || startPoint === '' ? undefined : refArgument(startPoint);
-  const path = join(rootFolder, name);
+  // git lists what it makes under its real path.
+  const path = join(realPath(rootFolder), name);
   // git would fill an empty folder that somebody has made.
   if (await exists(path)) return { ok: false, error: `fatal: '${path}' already exists` };
 

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import type { NativeWorktreeRow } from '../../shared/worktrees.ts';
@@ -66,6 +66,14 @@ test('a worktree is made, listed with what goes on in it, and removed without it
   expect(scratch.git('branch', '--list', 'feat/login')).toContain('feat/login');
   expect(await worktrees.gitWorktreeRows(scratch.root)).toHaveLength(1);
   expect(await worktrees.gitWorktreeDiscard(scratch.root, true)).toEqual(refused(/main working tree/));
+});
+
+test('a worktree is made where a link leads', async () => {
+  const link = join(scratchFolder(), 'link');
+  const real = scratchFolder();
+  symlinkSync(real, link);
+  const { worktree } = await worktrees.gitWorktreeCreate(link, 'topic', true, undefined);
+  expect(worktree?.path).toBe(join(real, 'topic'));
 });
 
 test('a refusal leaves no folder, record or branch', async () => {

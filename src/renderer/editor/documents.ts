@@ -1,5 +1,6 @@
 /** The open documents, whatever their kind, and the ids under which panes and stored layouts name them. */
 import type { FileContent } from '../../shared/files.ts';
+import { nameOf } from '../files/paths.ts';
 
 export type DocumentKind = 'file' | 'media' | 'diff' | 'merge' | 'note' | 'review';
 
@@ -25,15 +26,13 @@ export type DocumentTab = {
 /** A place in a file to show, and how much of it to select; lines and columns from 1. */
 export type Reveal = { line: number; column?: number; length?: number };
 
-export const fileName = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
-
 export function fileTab(file: FileContent): DocumentTab {
   const { path, content, languageId, media, error } = file;
   return {
     id: path,
     kind: media ? 'media' : 'file',
     path,
-    name: fileName(path),
+    name: nameOf(path),
     language: languageId,
     content,
     baseline: content,

@@ -9,6 +9,7 @@ import { DiskForm, plainText } from './disk-form.ts';
 import type { DocumentTab } from './documents.ts';
 import { monaco } from './monaco.ts';
 import { openTexts } from './open-texts.ts';
+import { lendTextsBy } from './other-files.ts';
 
 type Model = editor.ITextModel;
 
@@ -44,8 +45,10 @@ function replaceText(model: Model, content: string): void {
 export function modelFor({ path, content, language }: Pick<DocumentTab, 'path' | 'content' | 'language'>): Model {
   const open = openTexts.has(path) ? modelOf(path) : null;
   if (open) return open;
-  // One that was lent out keeps the text it holds; it belongs to the tab from now on.
-  const model = modelOf(path) ?? makeModel(path, content, language);
+  // One that was lent out keeps the text it holds, and belongs to the tab from now on.
+  const adopted = modelOf(path);
+  const model = adopted ?? makeModel(path, content, language);
+  lent.delete(path);
   const watch = model.onDidChangeContent(() => app.noteEdit(path));
   openTexts.set(path, {
     read: () => fileText(model),
@@ -57,6 +60,63 @@ export function modelFor({ path, content, language }: Pick<DocumentTab, 'path' |
     },
   });
   markFile(path);
-  if (fileText(model) !== content) app.noteEdit(path);
+  if (adopted && fileText(adopted) !== content) app.noteEdit(path);
   return model;
 }
+
+export type ModelReference = { model: Model; dispose(): void };
+
+/** The texts of files that no tab holds, and how many hold each. */
+const lent = new Map<string, { reading: Promise<Model>; holders: number }>();
+
+/** The text of any file, for as long as it is held; fails with one sentence when it cannot be read. */
+export async function borrowModel(path: string): Promise<ModelReference> {
+  const own = lent.has(path) ? null : modelOf(path);
+  if (own) return { model: own, dispose() {} };
+  const entry = lent.get(path) ?? { reading: readModel(path), holders: 0 };
+  lent.set(path, entry);
+  entry.holders += 1;
+  try {
+    const model = await entry.reading;
+    let held = true;
+    return {
+      model,
+      dispose() {
+        if (held) giveBack(path, entry);
+        held = false;
+      },
+    };
+  } catch (error) {
+    giveBack(path, entry);
+    throw error;
+  }
+}
+
+function giveBack(path: string, entry: { reading: Promise<Model>; holders: number }): void {
+  entry.holders -= 1;
+  // A tab may have taken it over.
+  if (entry.holders > 0 || lent.get(path) !== entry) return;
+  lent.delete(path);
+  entry.reading.then(
+    (model) => {
+      // Somebody may have asked for the same text while it was read.
+      if (!openTexts.has(path) && !lent.has(path)) model.dispose();
+    },
+    () => {},
+  );
+}
+
+async function readModel(path: string): Promise<Model> {
+  const { content, languageId, media, error } = await tarvik.readFile(path);
+  if (error !== undefined) throw new Error(error);
+  if (media) throw new Error(`${path} is not text`);
+  return modelOf(path) ?? makeModel(path, content, languageId);
+}
+
+lendTextsBy(async (resource) => {
+  if (resource.scheme === 'file') return borrowModel(resource.path);
+  // It belongs to whoever made it.
+  const model = monaco.editor.getModel(resource);
+  if (!model) throw new Error(`No model for ${resource}`);
+  return { model, dispose() {} };
+});

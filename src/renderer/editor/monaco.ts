@@ -7,8 +7,11 @@ import EditorWorker from 'monaco-editor/editor/editor.worker.js?worker';
 import CssWorker from 'monaco-editor/language/css/css.worker.js?worker';
 import HtmlWorker from 'monaco-editor/language/html/html.worker.js?worker';
 import JsonWorker from 'monaco-editor/language/json/json.worker.js?worker';
+import { StandaloneServices } from 'monaco-editor/editor/standalone/browser/standaloneServices.js';
 import TypeScriptWorker from 'monaco-editor/language/typescript/ts.worker.js?worker';
+import './code.css';
 import { showMarkersIn } from './build-markers.ts';
+import { modelResolver, opener } from './other-files.ts';
 import { editorTheme, themeName } from './theme.ts';
 
 const WORKERS: Record<string, typeof EditorWorker> = {
@@ -24,6 +27,10 @@ const WORKERS: Record<string, typeof EditorWorker> = {
 };
 
 self.MonacoEnvironment = { getWorker: (_, label) => new (WORKERS[label] ?? EditorWorker)({ name: label }) };
+
+// Before anything else of the editor is used.
+StandaloneServices.initialize({ textModelService: modelResolver });
+monaco.editor.registerEditorOpener(opener);
 
 /** All editors of the page change with it. */
 export function setEditorTheme(theme: 'dark' | 'light'): void {

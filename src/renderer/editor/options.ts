@@ -17,7 +17,8 @@ export const EDITOR_OPTIONS: editor.IStandaloneEditorConstructionOptions = {
   glyphMargin: false,
   folding: true,
   renderLineHighlight: 'line',
-  bracketPairColorization: { enabled: false },
+  // A setting of texts, which go by its whole name.
+  ...{ 'bracketPairColorization.enabled': false },
   guides: { indentation: true, bracketPairs: false },
 
   minimap: { enabled: false },

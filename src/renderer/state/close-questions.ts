@@ -40,3 +40,13 @@ export function projectCloseQuestion(project: string, agents: string[]): Questio
       : `${agents.length} ${name ? `${name} agents` : 'agents'} are still working in it. Closing the project stops them and anything they are in the middle of.`;
   return { message: `Close ${project}?`, detail, confirm: confirmFor(agents) };
 }
+
+/** Without autosave, what was typed into a file goes with its last tab. */
+export function unsavedCloseQuestion(names: string[]): Question {
+  const one = names.length === 1;
+  return {
+    message: `Close ${one ? names[0] : `${names.length} files`} without saving?`,
+    detail: `What you changed in ${one ? 'it' : names.join(', ')} since the last save will be lost.`,
+    confirm: 'Close Without Saving',
+  };
+}

@@ -8,7 +8,8 @@ import type { Outcome } from '../../shared/outcome.ts';
 import type { DocumentTab } from '../editor/documents.ts';
 import { openTexts } from '../editor/open-texts.ts';
 import { answered, failureText } from '../failure.ts';
-import { DocumentState, stampTab } from './documents.svelte.ts';
+import { BlameState } from './blame.svelte.ts';
+import { stampTab } from './documents.svelte.ts';
 import { hasItem, removeItemEverywhere, renameItem } from './layout-tree.ts';
 import { AUTO_SAVE_KEY, readStoredAutoSave } from './settings.ts';
 import { writeFlag } from './storage.ts';
@@ -20,7 +21,7 @@ const AUTO_SAVE_DELAY = 1_000;
 /** A burst of writes costs one look at the repository. */
 const GIT_REFRESH_DELAY = 700;
 
-export class EditorState extends DocumentState {
+export class EditorState extends BlameState {
   autoSave = $state(readStoredAutoSave());
 
   readonly dirtyCount = $derived(this.tabs.filter((tab) => tab.dirty).length);
@@ -30,12 +31,13 @@ export class EditorState extends DocumentState {
   #gitTimer: ReturnType<typeof setTimeout> | null = null;
   /** The last write asked for of each file; two at once could end in the wrong order. */
   readonly #writes = new Map<string, Promise<Outcome>>();
-  /** By file: raised by each write and each look at the disk, so that an answer knows what overtook it. */
-  readonly #turns = new Map<string, { write: number; read: number }>();
+  readonly #turns = new Map<string, Turn>();
+  /** A write of the last save went over somebody else's. */
+  #overwrote = false;
 
   /** Whether something would be lost if the page went away now. */
   get hasUnsaved(): boolean {
-    return this.dirtyCount > 0 || this.#writes.size > 0;
+    return this.dirtyCount > 0 || this.#writes.size > 0 || this.unsavedPreview !== null;
   }
 
   isDirty(tab: DocumentTab): boolean {
@@ -100,14 +102,31 @@ export class EditorState extends DocumentState {
     const tab = this.documentOf(id);
     if (!tab || !isUnsaved(tab)) return { ok: true };
     stop(this.#saveTimers, id);
-    const text = tab.content;
     this.#turn(id).write += 1;
+    const text = tab.content;
+    const overwrites = await this.#wouldOverwrite(tab);
     const outcome = await answered(() => tarvik.saveFile(tab.path, text));
-    if (outcome.ok) {
-      tab.baseline = text;
-      tab.dirty = this.#mirrorTimers.has(id) || tab.content !== text;
+    if (!outcome.ok) return outcome;
+    tab.baseline = text;
+    tab.dirty = this.#mirrorTimers.has(id) || tab.content !== text;
+    this.#turn(id).told = null;
+    if (overwrites) {
+      this.#overwrote = true;
+      this.flash(conflictMessage([tab.name]));
     }
     return outcome;
+  }
+
+  /** Whether the file holds a text of somebody else that the developer was not told of; the news may be on its way. */
+  async #wouldOverwrite(tab: DocumentTab): Promise<boolean> {
+    const [stamp] = await tarvik.fileStamps([tab.path]).catch(() => []);
+    if (!stamp?.exists || !isStale(tab, stamp)) return false;
+    const { content, error } = await this.#read(tab.path);
+    return error === undefined && ![tab.baseline, tab.content, this.#turn(tab.id).told].includes(content);
+  }
+
+  #read(path: string): Promise<{ content: string; error?: string }> {
+    return tarvik.readFile(path).catch((error) => ({ content: '', error: failureText(error) }));
   }
 
   async autoSaveFile(id: string): Promise<void> {
@@ -125,7 +144,7 @@ export class EditorState extends DocumentState {
   async saveAll(): Promise<void> {
     this.flushBuffers();
     for (const tab of this.tabs.filter(isUnsaved)) await this.saveTab(tab);
-    await Promise.all(this.#writes.values());
+    await Promise.all([...this.#writes.values(), this.unsavedPreview?.settle()]);
   }
 
   async saveTab({ id }: DocumentTab): Promise<boolean> {
@@ -141,8 +160,9 @@ export class EditorState extends DocumentState {
     this.flushBuffers();
     const changed = this.tabs.filter(isUnsaved);
     if (changed.length === 0) return;
+    this.#overwrote = false;
     await this.saveAll();
-    if (this.tabs.some(isUnsaved)) return;
+    if (this.#overwrote || this.tabs.some(isUnsaved)) return;
     this.flash(`Saved ${changed.length === 1 ? changed[0]!.name : `${changed.length} files`}`);
   }
 
@@ -165,6 +185,16 @@ export class EditorState extends DocumentState {
   }
 
   // Letting go
+
+  /** The files among some tabs, each to be closed in one pane, whose changes nobody would ever save. */
+  lostWith(ids: string[]): string[] {
+    if (this.autoSave) return [];
+    return ids.flatMap((id) => {
+      this.flushBuffer(id);
+      const tab = this.documentOf(id);
+      return tab && isUnsaved(tab) && this.holdersOf(id) === 1 ? tab.name : [];
+    });
+  }
 
   /** Lets go of a document that no pane shows any more. With autosave on, what was typed into it is written first. */
   releaseTab(id: string): void {
@@ -236,8 +266,8 @@ export class EditorState extends DocumentState {
 
   // From the disk to the editor
 
-  #turn(id: string) {
-    const turn = this.#turns.get(id) ?? { write: 0, read: 0 };
+  #turn(id: string): Turn {
+    const turn = this.#turns.get(id) ?? { write: 0, read: 0, told: null };
     this.#turns.set(id, turn);
     return turn;
   }
@@ -259,9 +289,7 @@ export class EditorState extends DocumentState {
           if ((await this.#followDisk(id, found.get(id))) === 'conflict') conflicts.push(this.documentOf(id)!.name);
         }),
     );
-    if (conflicts.length === 0) return;
-    const more = conflicts.length > 3 ? ` and ${conflicts.length - 3} more` : '';
-    this.flash(`Changed on disk, and unsaved here: ${conflicts.slice(0, 3).join(', ')}${more}`);
+    if (conflicts.length > 0) this.flash(conflictMessage(conflicts));
   }
 
   async #followDisk(id: string, stamp: FileStamp | undefined): Promise<'conflict' | void> {
@@ -271,7 +299,7 @@ export class EditorState extends DocumentState {
     let file;
     do {
       write = turn.write;
-      file = await tarvik.readFile(id).catch((error) => ({ content: '', error: failureText(error) }));
+      file = await this.#read(id);
       await this.#writes.get(id);
       // A text read around a write of our own may be the one before it.
     } while (write !== turn.write);
@@ -281,7 +309,10 @@ export class EditorState extends DocumentState {
     if (!tab || read !== turn.read) return;
     const { content: text, error } = file;
     if (error === undefined && text !== tab.baseline) {
-      if (tab.dirty && text !== tab.content) return 'conflict';
+      if (tab.dirty && text !== tab.content) {
+        turn.told = text;
+        return 'conflict';
+      }
       this.#takeText(tab, text);
     }
     if (stamp) stampTab(tab, stamp);
@@ -307,6 +338,20 @@ export class EditorState extends DocumentState {
     await Promise.all(unfolded.map((folder) => this.app.refreshDirectory(folder)));
     await this.reloadOpenFiles(bulk ? null : new Set(paths));
   }
+}
+
+/** What happens between a document and its file, for answers to know what overtook them. */
+type Turn = {
+  /** Raised by each write, and by each look at the disk. */
+  write: number;
+  read: number;
+  /** Somebody else's text that stands on disk against what is typed here, as the developer was told. */
+  told: string | null;
+};
+
+function conflictMessage(names: string[]): string {
+  const more = names.length > 3 ? ` and ${names.length - 3} more` : '';
+  return `Changed on disk, and unsaved here: ${names.slice(0, 3).join(', ')}${more}`;
 }
 
 type Timers = Map<string, ReturnType<typeof setTimeout>>;

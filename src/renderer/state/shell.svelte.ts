@@ -8,7 +8,7 @@
  */
 import type { LinkedPicture, OpenedWorkspace } from '../../shared/folder.ts';
 import type { AppState } from './app-state.svelte.ts';
-import { findItem, hasItem, insertItem, allGroups, findGroup, setActive } from './layout-tree.ts';
+import { findItem, insertItem, allGroups, findGroup, setActive } from './layout-tree.ts';
 import type { LayoutNode, PaneItem } from './layout-tree.ts';
 import { OperationHistory } from './operation-history.svelte.ts';
 import type { RestoredWindow } from './restored-window.ts';
@@ -190,9 +190,14 @@ export class ShellState {
     );
   }
 
+  /** How many panes show it, on screen or not. */
+  holdersOf(itemId: string): number {
+    return [...this.sections.values()].reduce((count, { tree }) => count + findItem(tree, itemId).length, 0);
+  }
+
   /** A document stays open until the last pane that shows it lets go. */
   heldAnywhere(itemId: string): boolean {
-    return [...this.sections.values()].some((section) => hasItem(section.tree, itemId));
+    return this.holdersOf(itemId) > 0;
   }
 
   #frontItem(kind: PaneItem['kind']): string | null {

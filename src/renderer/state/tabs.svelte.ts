@@ -3,7 +3,7 @@
  * `askToClose`; the program's own moves call `closeItem`.
  */
 import { nameOf } from '../files/paths.ts';
-import { agentCloseQuestion } from './close-questions.ts';
+import { agentCloseQuestion, unsavedCloseQuestion } from './close-questions.ts';
 import { findGroup, findItem, itemsBeside, removeItem, type PaneGroup, type PaneItem } from './layout-tree.ts';
 import { PaneState } from './panes.svelte.ts';
 
@@ -16,13 +16,20 @@ export class TabState extends PaneState {
     return this.app.tabs.find((tab) => tab.id === id)?.name ?? (nameOf(id) || id);
   }
 
-  /** Runs a close at once, or after a yes when coding agents work in what it closes. */
+  /** Runs a close at once, or after a yes when it would end working agents or lose what was typed. */
   askToClose(ids: string[], close: () => unknown): void {
     const working = ids.filter((id) => this.app.terminalAgents.has(id));
-    if (working.length === 0) return void close();
+    if (working.length === 0) return this.#askToDiscard(ids, close);
     const agents = working.map((id) => this.app.terminalAgents.get(id)!);
     const place = working.every((id) => this.app.isChatTerminal(id)) ? 'chat' : 'worktree';
-    this.closeQuestion = { question: agentCloseQuestion(agents, place), agents, close };
+    const question = agentCloseQuestion(agents, place);
+    this.closeQuestion = { question, agents, close: () => this.#askToDiscard(ids, close) };
+  }
+
+  #askToDiscard(ids: string[], close: () => unknown): void {
+    const names = this.app.lostWith(ids);
+    if (names.length === 0) return void close();
+    this.closeQuestion = { question: unsavedCloseQuestion(names), agents: [], close };
   }
 
   /** Takes a tab out of one pane. Its shell ends; its document goes when no pane shows it any more. */

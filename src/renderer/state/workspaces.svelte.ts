@@ -212,7 +212,7 @@ export class WorkspaceState extends RemoteState {
     const [listing] = await Promise.allSettled([this.expandDirectory(root), this.loadRecent()]);
     // A folder that cannot be listed still has shells and files to come back to.
     if (listing.status === 'rejected') this.flash(failureText(listing.reason));
-    if (adoption !== this.#adoptions) return;
+    if (adoption !== this.#adoptions || this.activeRoot !== root) return;
     // Not waited for: the tree paints before files are read.
     this.restoring = this.restoreSection().catch(() => {});
     void this.refreshProject();
@@ -495,15 +495,15 @@ export class WorkspaceState extends RemoteState {
     const name = this.#nameOf(path);
     const held = this.heldByWorkspace(path);
 
-    if (path === this.activeWorkspacePath) {
-      for (const entry of closeTargets(this.openWorkspaces, path)) {
-        await this.openInWorkspace(entry);
-        if (path !== this.activeWorkspacePath) break;
-      }
+    const isHere = () => path === this.activeWorkspacePath;
+    for (const entry of closeTargets(this.openWorkspaces, path)) {
+      if (!isHere()) break;
+      await this.openInWorkspace(entry);
     }
-    const toWelcome = path === this.activeWorkspacePath;
-    const there = !toWelcome || (await this.folderExists(this.workspace?.rootPath ?? path));
-    if (toWelcome && there && this.autoSave) await this.saveAll();
+    const there = !isHere() || (await this.folderExists(this.workspace?.rootPath ?? path));
+    if (isHere() && there && this.autoSave) await this.saveAll();
+    // Asked again: another project may have been opened while files were written.
+    const toWelcome = isHere();
 
     this.setOpenWorkspaces(removeWorkspace(this.openWorkspaces, path));
     this.pruneRows();

@@ -57,6 +57,20 @@ describe('several projects', () => {
     expect([app.workspace?.rootPath, app.activeRoot]).toEqual(['/work/quick', '/work/quick']);
   });
 
+  test('a project closed while it opens stays closed', async () => {
+    let list = (_: unknown[]) => {};
+    const listDirectory = () => new Promise<unknown[]>((resolve) => (list = resolve));
+    const create = vi.fn(async () => ({ ok: false, error: 'No shell belongs here.' }));
+    const app = newApp({ openFolder, listDirectory, terminal: { create } });
+    const opening = app.openFolder('/work/a');
+    await vi.waitFor(() => expect(app.workspace).not.toBeNull());
+    await app.closeWorkspace('/work/a');
+    list([]);
+    await opening;
+    await app.restoring;
+    expect([app.activeRoot, create.mock.calls]).toEqual(['', []]);
+  });
+
   test('the next launch opens the folder of the last one, or else the next project that still opens', async () => {
     const before = newApp({ openFolder });
     await before.openFolder('/work/a');

@@ -1,9 +1,8 @@
 import { SearchAddon } from '@xterm/addon-search';
 import type { Terminal } from '@xterm/xterm';
+import type { SearchDirection, SearchOptions } from '../components/FindFields.svelte';
 import { searchDecorations } from './theme.ts';
 
-export type SearchDirection = 'next' | 'previous';
-export type SearchOptions = { caseSensitive: boolean; wholeWord: boolean; regex: boolean };
 /** The match that is marked, from 0, and how many there are; a negative one means more than were counted. */
 export type SearchResult = { index: number; count: number };
 

@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import type { TextSearchOptions, TextSearchResult } from '../../../shared/files.ts';
 import { byPlace } from '../order.ts';
 import { masksFor } from './masks.ts';
@@ -74,7 +75,9 @@ class Findings {
     const ended = new Promise<void>((resolve) => {
       search.once('close', () => resolve());
       search.once('error', (error) => {
-        this.error = `The search could not be started: ${error.message}`;
+        this.error = existsSync(root)
+          ? `The search could not be started: ${error.message}`
+          : `The folder ${root} is gone.`;
         resolve();
       });
     });

@@ -1,0 +1,152 @@
+/**
+ * The window's keymap inside code editors. An editor sees every key first and has many of its own, so the actions
+ * that work there are its bindings too.
+ */
+import type { editor } from 'monaco-editor';
+import {
+  type ActionDefinition,
+  EDITOR_ACTIONS,
+  GLOBAL_ACTIONS,
+  type GlobalActionId,
+  PAUSED_EDITOR_ACTIONS,
+} from '../keymap/actions.ts';
+import { parseChord } from '../keymap/chords.ts';
+import { runGlobalAction } from '../keymap/global-actions.ts';
+import type { KeymapState } from '../keymap/keymap.svelte.ts';
+import type { Platform } from '../platform.ts';
+import { app } from '../state/app.ts';
+import { type FindHandlers, findHandlersOf, setLineTarget } from './editor-commands.ts';
+import { monaco } from './monaco.ts';
+
+const { KeyCode, KeyMod } = monaco;
+
+const NAMED_KEY_CODES: Record<string, number> = {
+  escape: KeyCode.Escape,
+  enter: KeyCode.Enter,
+  space: KeyCode.Space,
+  backspace: KeyCode.Backspace,
+  delete: KeyCode.Delete,
+  tab: KeyCode.Tab,
+  insert: KeyCode.Insert,
+  left: KeyCode.LeftArrow,
+  right: KeyCode.RightArrow,
+  up: KeyCode.UpArrow,
+  down: KeyCode.DownArrow,
+  home: KeyCode.Home,
+  end: KeyCode.End,
+  pageup: KeyCode.PageUp,
+  pagedown: KeyCode.PageDown,
+  backquote: KeyCode.Backquote,
+  slash: KeyCode.Slash,
+  backslash: KeyCode.Backslash,
+  openbracket: KeyCode.BracketLeft,
+  closebracket: KeyCode.BracketRight,
+  comma: KeyCode.Comma,
+  period: KeyCode.Period,
+  minus: KeyCode.Minus,
+  equals: KeyCode.Equal,
+  semicolon: KeyCode.Semicolon,
+  quote: KeyCode.Quote,
+};
+
+/** Tried in this order by an editor of its own accord; the window has its own popups, and no symbols to go to yet. */
+const REMOVED = [
+  'editor.action.quickCommand',
+  'editor.action.quickOutline',
+  'editor.action.gotoLine',
+  'editor.action.showAccessibilityHelp',
+  'editor.action.triggerParameterHints',
+  'editor.action.revealDefinition',
+  'editor.action.peekDefinition',
+  'editor.action.revealDefinitionAside',
+  'editor.action.goToImplementation',
+  'editor.action.peekImplementation',
+  'editor.action.goToReferences',
+  'editor.action.referenceSearch.trigger',
+  'editor.action.goToTypeDefinition',
+  // Its find box is never drawn: these would take the keyboard to where nobody sees it.
+  'actions.find',
+  'editor.action.startFindReplaceAction',
+  'editor.action.nextMatchFindAction',
+  'editor.action.previousMatchFindAction',
+  'editor.action.nextSelectionMatchFindAction',
+  'editor.action.previousSelectionMatchFindAction',
+];
+
+const GLOBAL_IN_EDITOR: GlobalActionId[] = [
+  'file.saveAll',
+  'search.findInPath',
+  'file.close',
+  'search.goToFile',
+  'search.recentFiles',
+  'search.findAction',
+];
+
+const FIND_COMMANDS: Record<string, keyof FindHandlers> = {
+  'editor.find': 'find',
+  'editor.replace': 'replace',
+  'editor.findNext': 'findNext',
+  'editor.findPrevious': 'findPrevious',
+};
+
+const commandId = (actionId: string) => `tarvik.${actionId}`;
+const typingIn = () => monaco.editor.getEditors().find((code) => code.hasTextFocus());
+
+function keyCodeFor(token: string): number | undefined {
+  const number = /^f(\d{1,2})$/.exec(token)?.[1];
+  if (number) return +number >= 1 && +number <= 24 ? KeyCode.F1 + +number - 1 : undefined;
+  if (/^[a-z]$/.test(token)) return KeyCode.KeyA + token.charCodeAt(0) - 'a'.charCodeAt(0);
+  if (/^\d$/.test(token)) return KeyCode.Digit0 + +token;
+  return NAMED_KEY_CODES[token];
+}
+
+/** None for keys that editors do not know. */
+export function chordToKeybinding(chord: string, platform: Platform): number | undefined {
+  const { ctrl, alt, shift, meta, key } = parseChord(chord);
+  const code = keyCodeFor(key);
+  if (code === undefined) return undefined;
+  // "CtrlCmd" is Command on macOS and Control elsewhere; the other of the two is "WinCtrl".
+  const [primary, other] = platform === 'mac' ? [meta, ctrl] : [ctrl, meta];
+  return (
+    (shift ? KeyMod.Shift : 0) |
+    (alt ? KeyMod.Alt : 0) |
+    (primary ? KeyMod.CtrlCmd : 0) |
+    (other ? KeyMod.WinCtrl : 0) |
+    code
+  );
+}
+
+for (const [actionId, handler] of Object.entries(FIND_COMMANDS)) {
+  monaco.editor.addCommand({ id: commandId(actionId), run: () => findHandlersOf(typingIn())?.[handler]() });
+}
+for (const id of GLOBAL_IN_EDITOR) {
+  monaco.editor.addCommand({
+    id: commandId(id),
+    // The popup's preview is an editor too.
+    run: () => (!app.findPopupOpen || id === 'search.findInPath') && runGlobalAction(id),
+  });
+}
+monaco.editor.addCommand({
+  id: commandId('editor.gotoLine'),
+  run() {
+    const code = typingIn();
+    setLineTarget(code);
+    if (code) app.openPalette('line');
+  },
+});
+
+export function keybindingRules(keymap: KeymapState): editor.IKeybindingRule[] {
+  const bind = (action: ActionDefinition, command = commandId(action.id)) =>
+    keymap.chords(action).flatMap((chord) => {
+      const keybinding = chordToKeybinding(chord, keymap.platform);
+      return keybinding === undefined ? [] : [{ keybinding, command }];
+    });
+  return [
+    ...EDITOR_ACTIONS.filter((action) => !PAUSED_EDITOR_ACTIONS.has(action.id)).flatMap((action) =>
+      bind(action, action.editorCommand),
+    ),
+    // The last rule for a key wins.
+    ...GLOBAL_ACTIONS.filter((action) => GLOBAL_IN_EDITOR.includes(action.id)).flatMap((action) => bind(action)),
+    ...REMOVED.map((command) => ({ keybinding: 0, command: `-${command}` })),
+  ];
+}

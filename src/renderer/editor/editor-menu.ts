@@ -1,0 +1,67 @@
+import type { editor } from 'monaco-editor';
+import type { ContextMenuItem } from '../components/ContextMenu.svelte';
+import { actionShortcut } from '../keymap/keymap.svelte.ts';
+import { chordLabel } from '../keymap/chords.ts';
+import { platform } from '../platform.ts';
+import { app } from '../state/app.ts';
+import type { DocumentTab } from './documents.ts';
+
+const SHORT = 24;
+
+/** A piece of code as a label has room for it. */
+function shorten(text: string): string {
+  const line = text.replace(/\s+/g, ' ').trim();
+  return line.length > SHORT ? `${line.slice(0, SHORT)}…` : line;
+}
+
+/** What a right-click in a code editor offers, as things stand now. */
+export function codeMenuItems(
+  code: editor.ICodeEditor | undefined,
+  { readOnly = false, tab = null }: { readOnly?: boolean; tab?: DocumentTab | null } = {},
+): ContextMenuItem[] {
+  const selection = code?.getSelection();
+  const selected = (selection && code?.getModel()?.getValueInRange(selection)) ?? '';
+  const clipboard = (label: string, key: string): ContextMenuItem => ({
+    label,
+    shortcut: chordLabel(platform === 'mac' ? `meta+${key}` : `ctrl+${key}`, platform),
+    run() {
+      code?.focus();
+      code?.trigger('contextmenu', `editor.action.clipboard${label}Action`, null);
+    },
+  });
+
+  const items: ContextMenuItem[] = [];
+  if (selected && !readOnly) items.push(clipboard('Cut', 'x'));
+  if (selected) items.push(clipboard('Copy', 'c'));
+  if (!readOnly) items.push(clipboard('Paste', 'v'));
+  if (tab)
+    items.push({ label: annotateLabel(tab.path), separatorBefore: true, run: () => app.toggleAnnotate(tab.path) });
+  items.push({
+    label: selected ? `Find “${shorten(selected)}” in Files` : 'Find in Files…',
+    shortcut: actionShortcut('search.findInPath'),
+    separatorBefore: true,
+    run: () => app.openFindInFiles(selected),
+  });
+  if (!tab) return items;
+  return [
+    ...items,
+    {
+      label: 'Select in Project',
+      shortcut: actionShortcut('window.selectOpenedFile'),
+      run: () => app.revealActiveFile(),
+    },
+    { label: 'Copy Path', separatorBefore: true, run: () => app.copyPath(tab.path, false) },
+    { label: 'Copy Relative Path', run: () => app.copyPath(tab.path, true) },
+    {
+      label: 'Close Tab',
+      shortcut: actionShortcut('file.close'),
+      separatorBefore: true,
+      run: () => app.closeTab(tab.id),
+    },
+  ];
+}
+
+function annotateLabel(path: string): string {
+  if (app.blameBusy) return 'Annotating…';
+  return app.isAnnotated(path) ? 'Close Annotations' : 'Annotate with Git Blame';
+}

@@ -1,0 +1,36 @@
+/** What the find bar works out about its matches. */
+import type { editor, IPosition, IRange } from 'monaco-editor';
+
+/** What ends a word when whole words are asked for. */
+export const WORD_SEPARATORS = '`~!@#$%^&*()-=+[]{}\\|;:\'",.<>/?';
+
+export type Match = Pick<editor.FindMatch, 'matches'> & { range: IRange };
+
+/** Whether the editor will take it: it reads every expression as one over whole characters. */
+export function isPattern(text: string): boolean {
+  try {
+    new RegExp(text, 'gu');
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** The first match at or after the caret, else the first of all; -1 without any. */
+export function nearestMatch(matches: readonly Match[], caret: IPosition | null): number {
+  if (matches.length === 0) return -1;
+  if (!caret) return 0;
+  const { lineNumber, column } = caret;
+  const after = ({ range }: Match) =>
+    range.startLineNumber > lineNumber || (range.startLineNumber === lineNumber && range.startColumn >= column);
+  return Math.max(matches.findIndex(after), 0);
+}
+
+/** What takes a match's place: "$1" stands for its first group, "$&" for all of it, and "$$" for a dollar sign. */
+export function replacementFor({ matches: groups }: Match, replacement: string): string {
+  if (!groups) return replacement;
+  return replacement.replace(/\$([$&\d])/g, (_, sign: string) => {
+    if (sign === '$') return '$';
+    return groups[sign === '&' ? 0 : Number(sign)] ?? '';
+  });
+}

@@ -1,0 +1,39 @@
+/** What the code editor asks for beside the file it shows: the text of another one, or to show that one instead. */
+import type { editor, IPosition, IRange, Uri } from 'monaco-editor';
+import { app } from '../state/app.ts';
+import type { Reveal } from './documents.ts';
+import type { ModelReference } from './models.ts';
+
+type Lend = (resource: Uri) => Promise<ModelReference>;
+
+let lend: Lend | undefined;
+
+/** Texts are made with the editor, which wants to know where to ask for them before it makes any. */
+export function lendTextsBy(lender: Lend): void {
+  lend = lender;
+}
+
+export const modelResolver = {
+  async createModelReference(resource: Uri) {
+    const { model, dispose } = await lend!(resource);
+    return { object: { textEditorModel: model }, dispose };
+  },
+  canHandleResource: (resource: Uri) => resource.scheme === 'file',
+  /** There are no documents but files; the editor counts on an answer all the same. */
+  registerTextModelContentProvider: () => ({ dispose() {} }),
+};
+
+export function revealOf(place: IRange | IPosition | undefined): Reveal | undefined {
+  if (!place) return undefined;
+  if ('column' in place) return { line: place.lineNumber, column: place.column };
+  const { startLineNumber: line, startColumn: column, endLineNumber, endColumn } = place;
+  return { line, column, length: endLineNumber === line ? endColumn - column : 0 };
+}
+
+export const opener: editor.ICodeEditorOpener = {
+  openCodeEditor(_, resource, place) {
+    if (resource.scheme !== 'file') return false;
+    void app.openFile(resource.path, revealOf(place));
+    return true;
+  },
+};
