@@ -30,3 +30,11 @@ test('a page whose process is killed ends the test, and nothing is left running'
   expect(code).toBe(1);
   await expect.poll(() => started.filter(({ pid }) => isAlive(pid)), { timeout: 2_000 }).toEqual([]);
 });
+
+test('the program passes its own test', async () => {
+  let printed = '';
+  const code = await runSelfTest({ write: (text) => (printed += text) });
+  // What it complains of, not the whole report.
+  expect(/SMOKE FAIL.*?(?=\n\{|$)/s.exec(printed)?.[0]).toBeUndefined();
+  expect(code).toBe(0);
+});
