@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
@@ -8,6 +8,7 @@ const FILES = {
   'src/apple.txt': 'a red apple\nanother apple\n',
   'src/application.txt': 'apply here\n',
   'src/pear.txt': 'a pear beside the apple\n',
+  'src/plum.txt': 'plums at the fence\n',
 };
 
 const program = new TestProgram();
@@ -90,6 +91,31 @@ test('what was found moves to the panel with the row that was chosen', async () 
   await panel.getByPlaceholder('Find in files').fill('apple(');
   await panel.getByText('not a valid expression').waitFor();
   expect(await panel.getByPlaceholder('Find in files').getAttribute('aria-invalid')).toBe('true');
+});
+
+test('a match is edited where it was found, and never over what somebody else wrote', async () => {
+  const file = join(program.options.folder!, 'src/plum.txt');
+  const text = () => readFileSync(file, 'utf8');
+  await page.keyboard.press('Control+Shift+F');
+  await page.keyboard.type('plums');
+  await dialog().getByPlaceholder('File mask').fill('');
+  await dialog().locator('.row', { hasText: 'plums' }).click();
+  const preview = dialog().locator('.preview');
+  await preview.locator('.view-line', { hasText: 'plums' }).click();
+  await page.keyboard.press('Home');
+  await page.keyboard.type('Here: ');
+  await expect.poll(text).toBe('Here: plums at the fence\n');
+
+  await page.keyboard.type('and ');
+  writeFileSync(file, 'an agent was here\n');
+  await preview.getByText('Not saved').waitFor();
+  await dialog().getByPlaceholder('Find in files').press('Control+Enter');
+  expect([text(), await preview.locator('.view-line').first().innerText()]).toEqual([
+    'an agent was here\n',
+    expect.stringContaining('Here:'),
+  ]);
+  await page.keyboard.press('Escape');
+  await dialog().waitFor({ state: 'detached' });
 });
 
 test('Control+Tab goes back to the tab used before, and further while Control is held', async () => {

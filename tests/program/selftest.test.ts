@@ -13,12 +13,6 @@ test('without a folder to work on only the page itself is tested', async () => {
   expect(code).toBe(0);
 });
 
-test('the program passes its own test', async () => {
-  let printed = '';
-  expect(await runSelfTest({ write: (text) => (printed += text) })).toBe(0);
-  expect(printed).toContain('\nSMOKE PASS\n');
-});
-
 test('a page whose process is killed ends the test, and nothing is left running', async () => {
   let printed = '';
   let program = 0;
@@ -35,4 +29,12 @@ test('a page whose process is killed ends the test, and nothing is left running'
   expect(printed).toBe('SMOKE: render\nSMOKE: workspace\nSMOKE FAIL: renderer gone (crashed)\n');
   expect(code).toBe(1);
   await expect.poll(() => started.filter(({ pid }) => isAlive(pid)), { timeout: 2_000 }).toEqual([]);
+});
+
+test('the program passes its own test', async () => {
+  let printed = '';
+  const code = await runSelfTest({ write: (text) => (printed += text) });
+  // What it complains of, not the whole report.
+  expect(/SMOKE FAIL.*?(?=\n\{|$)/s.exec(printed)?.[0]).toBeUndefined();
+  expect(code).toBe(0);
 });

@@ -1,46 +1,80 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { TarvikBridge } from '../../src/shared/channels.ts';
-import type { TaskBatch } from '../../src/shared/runs.ts';
 import { startProgram } from './harness.ts';
 
-declare const tarvik: TarvikBridge;
+const SCRIPTS = {
+  // Leaves a child behind that ignores the polite signal.
+  stubborn: `sh -c 'trap "" TERM; echo "child $$."; while :; do sleep 0.1; done'`,
+  worst: 'node worst.js',
+  check: 'node check.js',
+};
+const FILES = {
+  'package.json': JSON.stringify({ scripts: SCRIPTS }),
+  'lib.rs': 'fn main() {\n    x;\n}\n',
+  'check.js': `console.log('error[E0425]: cannot find value x\\n --> lib.rs:2:5'); process.exitCode = 1;`,
+  'worst.js': `
+    const say = (text) => new Promise((done) => process.stdout.write(text, () => setTimeout(done, 30)));
+    (async () => {
+      await say('a line of the flood\\n'.repeat(50_000));
+      await say('10%\\r'); await say('20%'); await say('\\r100% done\\n');
+      await say('see \\x1b]8;;https://example.org/a'); await say('/b\\x1b\\\\the page\\x1b]8;;\\x1b\\\\ \\x1b[3'); await say('1mnow\\x1b[0m\\n');
+      await say(Buffer.from([0x62, 0xc3])); await say(Buffer.from([0xa4, 0xff, 10]));
+      await say('the end');
+    })();`,
+};
 
-test('a task of the open folder runs, is heard and is stopped through the page', async () => {
+function project(): string {
   const folder = mkdtempSync(join(tmpdir(), 'tarvik-tasks-'));
-  mkdirSync(folder, { recursive: true });
-  writeFileSync(
-    join(folder, 'package.json'),
-    JSON.stringify({ scripts: { build: 'true', serve: 'echo up; sleep 60' } }),
-  );
-  const { page } = await startProgram();
-  const heard = await page.evaluate(async (folder) => {
-    const said: TaskBatch[] = [];
-    tarvik.onTaskBatch((batch) => void said.push(batch));
-    const until = async (done: () => boolean) => {
-      while (!done()) await new Promise((resolve) => setTimeout(resolve, 20));
-    };
-    const text = () => said.flatMap((batch) => batch.output.map((each) => each.chunk)).join('');
-    await tarvik.openFolder(folder);
-    const tasks = await tarvik.getTasks();
-    const [build, serve] = ['npm run build', 'npm run serve'].map((line) =>
-      tasks.find((task) => task.description === line)!,
-    );
-    const started = [
-      await tarvik.runTask(build!.id),
-      await tarvik.runTask(serve!.id),
-      await tarvik.runTask('worktree:x:a'),
-    ];
-    await until(() => /^up$/m.test(text()));
-    await tarvik.cancelTask(serve!.id);
-    await until(() => said.flatMap((batch) => batch.exits).length === 2);
-    return { started, text: text(), exits: said.flatMap((batch) => batch.exits) };
-  }, folder);
-  expect(heard.started).toEqual([{ ok: true }, { ok: true }, { ok: false, error: 'That task no longer exists.' }]);
-  expect(heard.text).toContain('npm run build\n');
-  expect(heard.text).toContain('> true');
-  expect(heard.exits).toContainEqual({ taskId: './node/build', code: 0, cancelled: false });
-  expect(heard.exits).toContainEqual({ taskId: './node/serve', code: null, cancelled: true });
+  for (const [name, text] of Object.entries(FILES)) writeFileSync(join(folder, name), text);
+  return folder;
+}
+
+const isAlive = (pid: number) => {
+  try {
+    return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
+  } catch {
+    return false;
+  }
+};
+
+test('tasks run, are read and searched, and stop with all that they started', async () => {
+  const { page } = await startProgram({ folder: project() });
+  const rows = () =>
+    page
+      .evaluate(() => document.querySelector('.bottom-slot .log .console .xterm-rows')?.textContent ?? '')
+      .then((text) => text.replace(/\s+/g, ' ').trim());
+  const run = (script: string) => page.click(`.task:has(.cmd:text-is("npm run ${script}")) .run`);
+
+  await page.waitForSelector('.stripe');
+  await page.keyboard.press('Control+Shift+A');
+  await page.keyboard.type('Show Tasks');
+  await page.keyboard.press('Enter');
+  await run('stubborn');
+  await expect.poll(rows).toMatch(/child \d+\./);
+  const child = Number(/child (\d+)\./.exec(await rows())![1]);
+  expect(isAlive(child)).toBe(true);
+  await page.hover('.bottom-slot');
+  await page.click('.bottom-slot [title="Stop"]');
+  await expect.poll(rows).toContain('[stopped]');
+  await expect.poll(() => isAlive(child), { timeout: 6_000 }).toBe(false);
+
+  await run('worst');
+  await expect.poll(rows, { timeout: 10_000 }).toContain('the end[exited with code 0]');
+  await page.click('[title="Show only lines containing"]');
+  await page.keyboard.type('100%');
+  await expect.poll(rows).toBe('100% done');
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type('SEE THE PAGE');
+  await expect.poll(rows).toBe('see the page now');
+  await page.keyboard.press('Escape');
+  await page.click('[title^="Find in output"]');
+  await page.keyboard.type('the end');
+  await expect.poll(() => page.textContent('.log-bar')).toContain('1 of 1');
+  await page.keyboard.press('Escape');
+  expect(await page.locator('.log-bar').count()).toBe(0);
+
+  await run('check');
+  await expect.poll(rows).toContain('E0425');
 });

@@ -9,5 +9,6 @@ export type ToMirrorWorker =
 export type FromMirrorWorker =
   | { kind: 'reply'; id: string; data: string }
   | { kind: 'parsed'; id: string; chars: number }
+  | { kind: 'first'; id: string; token: number; screen: TerminalSnapshot }
   | { kind: 'snapshot'; id: string; token: number; snapshot: TerminalSnapshot | null }
   | { kind: 'screen'; id: string; token: number; screen: TerminalScreen };

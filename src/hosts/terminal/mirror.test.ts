@@ -22,11 +22,19 @@ function state(terminal: Terminal) {
   };
 }
 
+const visible = ({ buffer, rows }: Terminal) =>
+  Array.from({ length: rows }, (_, row) => buffer.active.getLine(buffer.active.baseY + row)!.translateToString(true));
+
 const write = (terminal: Terminal, text: string) => new Promise<void>((done) => terminal.write(text, done));
 
 test.each<[string, string, string?]>([
   ['a prompt', 'one\r\ntwo\r\n$ '],
   ['more lines than the screen has', Array.from({ length: 60 }, (_, n) => `line ${n}`).join('\r\n')],
+  [
+    'a full-screen program over many lines',
+    `${'line\r\n'.repeat(99)}\x1b[?1049h\x1b[4;20r\x1b[5;5Hedit`,
+    '\x1b[r\x1b[?1049l$',
+  ],
   ['a scroll region with the cursor in it', '\x1b[2;20r\x1b[5;1Hhere', '\r\n'.repeat(20)],
   ['a region in origin mode', '\x1b[3;9r\x1b[?6h\x1b[2;4H', 'text\x1b[1;1Htop'],
   ['a hidden cursor', '\x1b[?25l'],
@@ -47,9 +55,14 @@ test.each<[string, string, string?]>([
   await write(original, before);
   mirror.write(before);
 
-  const { cols, rows, data } = await mirror.snapshot();
+  const firsts: string[] = [];
+  const { cols, rows, data } = await mirror.snapshot((screen) => firsts.push(screen.data));
   const rebuilt = new Terminal({ cols, rows, scrollback: 5000, cursorStyle: 'bar', allowProposedApi: true });
   useModernWidths(rebuilt);
+  for (const first of firsts) {
+    await write(rebuilt, first);
+    expect(visible(rebuilt)).toEqual(visible(original));
+  }
   await write(rebuilt, data);
   expect(state(rebuilt)).toEqual(state(original));
 
@@ -62,7 +75,7 @@ test('a mirror answers queries until a snapshot and again after a release, each 
   const replies: string[] = [];
   const mirror = new Mirror(80, 24, { ...quiet, reply: (text) => replies.push(text) });
   mirror.write('a\x1b[6n');
-  const snapshot = mirror.snapshot();
+  const snapshot = mirror.snapshot(() => {});
   mirror.write('b\x1b[6n');
   mirror.release();
   mirror.write('c\x1b[6n');
@@ -72,7 +85,7 @@ test('a mirror answers queries until a snapshot and again after a release, each 
 
   mirror.dispose();
   expect(await mirror.screen()).toEqual({ cols: 0, lines: [] });
-  expect(await mirror.snapshot()).toEqual({ cols: 80, rows: 24, data: '' });
+  expect(await mirror.snapshot(() => {})).toEqual({ cols: 80, rows: 24, data: '' });
 });
 
 test('a shell far ahead of its mirror is stopped, and goes on when most is parsed', async () => {

@@ -21,8 +21,11 @@ export type MirrorCallbacks = {
 export interface ScreenMirror {
   write(text: string): void;
   resize(cols: number, rows: number): void;
-  /** From here on the terminal that takes the snapshot answers the program's queries, and this one does not. */
-  snapshot(): Promise<TerminalSnapshot>;
+  /**
+   * From here on the terminal that takes the snapshot answers the program's queries, and this one does not. Where
+   * there is much above the screen, `first` gets what can be seen at once; the snapshot then takes its place.
+   */
+  snapshot(first: (screen: TerminalSnapshot) => void): Promise<TerminalSnapshot>;
   screen(): Promise<TerminalScreen>;
   /** From here on this mirror answers the program's queries again. */
   release(): void;
@@ -77,12 +80,15 @@ export class Mirror implements ScreenMirror {
     if (cols > 0 && rows > 0) void this.#cut(() => !this.#disposed && this.#terminal.resize(cols, rows));
   }
 
-  snapshot(): Promise<TerminalSnapshot> {
+  snapshot(first: (screen: TerminalSnapshot) => void): Promise<TerminalSnapshot> {
     return this.#cut(() => {
-      const { cols, rows } = this.#terminal;
+      const { cols, rows, buffer } = this.#terminal;
       if (this.#disposed) return { cols, rows, data: '' };
       this.answering = false;
-      return { cols, rows, data: this.#serialiser.serialize() + unserialised(this.#terminal, this.#tail) };
+      const rest = unserialised(this.#terminal, this.#tail);
+      const long = buffer.normal.length > 2 * rows;
+      if (long) first({ cols, rows, data: this.#serialiser.serialize({ scrollback: 0 }) + rest });
+      return { cols, rows, data: (long ? RESET : '') + this.#serialiser.serialize() + rest };
     });
   }
 
@@ -115,3 +121,4 @@ export class Mirror implements ScreenMirror {
 }
 
 const TAIL = 4096;
+const RESET = '\x1bc';

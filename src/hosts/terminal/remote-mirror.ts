@@ -2,11 +2,15 @@ import { noScreen, type TerminalScreen, type TerminalSnapshot } from '../../shar
 import type { FromMirrorWorker, ToMirrorWorker } from './mirror-messages.ts';
 import { Mirror, mirrorBacklog, type MirrorCallbacks, type ScreenMirror } from './mirror.ts';
 
+type Wait = {
+  answer: (value: TerminalSnapshot | TerminalScreen | null) => void;
+  first?: (screen: TerminalSnapshot) => void;
+};
+
 /** The host's side of a mirror that parses on a worker thread, or on this one once the worker has died. */
 export class RemoteMirror implements ScreenMirror {
   #backlog;
-  #snapshots = new Map<number, (snapshot: TerminalSnapshot | null) => void>();
-  #screens = new Map<number, (screen: TerminalScreen) => void>();
+  #waits = new Map<number, Wait>();
   #token = 0;
   /** Who answers the program's queries by the last request, so that a replacement goes on the same way. */
   #answering = true;
@@ -39,16 +43,16 @@ export class RemoteMirror implements ScreenMirror {
     else this.tell({ kind: 'resize', id: this.id, cols, rows });
   }
 
-  async snapshot(): Promise<TerminalSnapshot> {
+  async snapshot(first: (screen: TerminalSnapshot) => void): Promise<TerminalSnapshot> {
     this.#answering = false;
-    if (this.#local) return this.#local.snapshot();
-    const snapshot = this.#disposed ? null : await this.#ask('snapshot', this.#snapshots);
+    if (this.#local) return this.#local.snapshot(first);
+    const snapshot = await this.#ask<TerminalSnapshot>('snapshot', first);
     return snapshot ?? { cols: this.cols, rows: this.rows, data: '' };
   }
 
   async screen(): Promise<TerminalScreen> {
     if (this.#local) return this.#local.screen();
-    return this.#disposed ? noScreen() : this.#ask('screen', this.#screens);
+    return (await this.#ask<TerminalScreen>('screen')) ?? noScreen();
   }
 
   release(): void {
@@ -73,13 +77,12 @@ export class RemoteMirror implements ScreenMirror {
       case 'parsed':
         this.#backlog.acknowledged(message.chars);
         break;
-      case 'snapshot':
-        this.#snapshots.get(message.token)?.(message.snapshot);
-        this.#snapshots.delete(message.token);
+      case 'first':
+        this.#waits.get(message.token)?.first?.(message.screen);
         break;
-      case 'screen':
-        this.#screens.get(message.token)?.(message.screen);
-        this.#screens.delete(message.token);
+      default:
+        this.#waits.get(message.token)?.answer(message.kind === 'screen' ? message.screen : message.snapshot);
+        this.#waits.delete(message.token);
     }
   }
 
@@ -90,18 +93,18 @@ export class RemoteMirror implements ScreenMirror {
     if (!this.#disposed) this.#local = new Mirror(this.cols, this.rows, this.callbacks, this.#answering);
   }
 
-  #ask<T>(kind: 'snapshot' | 'screen', waits: Map<number, (answer: T) => void>): Promise<T> {
+  /** Null when there is nobody to answer any more. */
+  #ask<T>(kind: 'snapshot' | 'screen', first?: Wait['first']): Promise<T | null> {
+    if (this.#disposed) return Promise.resolve(null);
     const token = ++this.#token;
     return new Promise((resolve) => {
-      waits.set(token, resolve);
+      this.#waits.set(token, { answer: resolve as Wait['answer'], first });
       this.tell({ kind, id: this.id, token });
     });
   }
 
   #endWaits(): void {
-    for (const answer of this.#snapshots.values()) answer(null);
-    for (const answer of this.#screens.values()) answer(noScreen());
-    this.#snapshots.clear();
-    this.#screens.clear();
+    for (const { answer } of this.#waits.values()) answer(null);
+    this.#waits.clear();
   }
 }

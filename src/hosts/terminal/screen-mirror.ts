@@ -30,7 +30,13 @@ port.on('message', async (message: ToMirrorWorker) => {
       mirror?.resize(message.cols, message.rows);
       break;
     case 'snapshot':
-      tell({ kind: 'snapshot', id, token: message.token, snapshot: (await mirror?.snapshot()) ?? null });
+      tell({
+        kind: 'snapshot',
+        id,
+        token: message.token,
+        snapshot:
+          (await mirror?.snapshot((screen) => tell({ kind: 'first', id, token: message.token, screen }))) ?? null,
+      });
       break;
     case 'screen':
       tell({ kind: 'screen', id, token: message.token, screen: (await mirror?.screen()) ?? noScreen() });

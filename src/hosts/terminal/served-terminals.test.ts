@@ -125,9 +125,10 @@ test('a page that comes and goes during output sees every line once', async () =
   page.say({ kind: 'write', id, data: 'echo said while nobody looks\r' });
   await until(away);
   page.attach(id);
-  await until(async () => (await page.text(id)).includes('e1nd'));
-  const numbers = (await page.text(id)).split('\n').filter((line) => /^\d+$/.test(line));
-  expect(numbers).toEqual(Array.from({ length: 3000 }, (_, n) => String(n + 1)));
+  const numbers = async () => (await page.text(id)).split('\n').filter((line) => /^\d+$/.test(line));
+  // The screen comes first, the lines above it after.
+  await until(async () => (await page.text(id)).includes('e1nd') && (await numbers()).length >= 3000);
+  expect(await numbers()).toEqual(Array.from({ length: 3000 }, (_, n) => String(n + 1)));
 });
 
 test('a program gets one answer to each query, whoever shows it and whichever worker has died', async () => {

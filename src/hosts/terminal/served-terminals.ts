@@ -1,5 +1,5 @@
 import { readAgentScreen } from '../../shared/agent-screen.ts';
-import { noScreen, type FromTerminalHost, type ToTerminalHost } from '../../shared/terminals.ts';
+import { noScreen, type FromTerminalHost, type TerminalSnapshot, type ToTerminalHost } from '../../shared/terminals.ts';
 import type { Line } from '../../shared/wire.ts';
 import { Mirror, type MirrorCallbacks, type ScreenMirror } from './mirror.ts';
 import type { HostToMain, MainToHost } from './protocol.ts';
@@ -164,14 +164,18 @@ export class ServedTerminals {
     shell.attached = true;
     shell.held = [];
     const attempt = ++shell.attaches;
-    shell.attaching = shell.mirror.snapshot().then((snapshot) => {
-      if (shell.attaches !== attempt || !shell.attached) return;
-      this.#tellWindow({ kind: 'snapshot', id, snapshot });
-      const data = shell.held?.join('');
-      shell.held = null;
-      shell.attaching = null;
-      if (data) this.#tellWindow({ kind: 'data', batch: [{ id, data }], quiet: [] });
-    });
+    const wanted = () => shell.attaches === attempt && shell.attached;
+    const show = (snapshot: TerminalSnapshot) => this.#tellWindow({ kind: 'snapshot', id, snapshot });
+    shell.attaching = shell.mirror
+      .snapshot((screen) => wanted() && show(screen))
+      .then((snapshot) => {
+        if (!wanted()) return;
+        show(snapshot);
+        const data = shell.held?.join('');
+        shell.held = null;
+        shell.attaching = null;
+        if (data) this.#tellWindow({ kind: 'data', batch: [{ id, data }], quiet: [] });
+      });
   }
 
   #detach(id: string): void {

@@ -95,6 +95,27 @@ test('a listed task runs from its folder, once at a time, and its log ends with 
   expect(lines.slice(-5)).toEqual(['./gradlew build', './nothing build', 'in app with build fast', '', '[stopped]']);
 });
 
+test('the log holds line for line what a program at its worst prints', async () => {
+  const script = join(folder, 'worst.cjs');
+  writeFileSync(
+    script,
+    `const say = (text) => new Promise((done) => process.stdout.write(text, () => setTimeout(done, 30)));
+    (async () => {
+      await say(Array.from({ length: 60_000 }, (_, at) => 'line ' + at + '\\n').join(''));
+      await say('10%\\r'); await say('20%'); await say('\\r100%\\r'); await say('\\n');
+      await say('see \\x1b]8;;https://exam'); await say('ple.org\\x1b\\\\the page\\x1b]8;;\\x1b\\\\ \\x1b[3'); await say('1mnow\\x1b[0m\\n');
+      await say(Buffer.from([0x62, 0xc3])); await say(Buffer.from([0xa4, 0xff, 10]));
+      await say('no end');
+    })();`,
+  );
+  await stream.run('worktree:worst:a', process.execPath, [script], { matchers: [] });
+  const { lines, last } = logs.tail('worktree:worst:tarvik:run', { count: 9_999 });
+  const flood = Array.from({ length: 4_995 }, (_, at) => `line ${55_005 + at}`);
+  const end = ['100%', 'see the page now', 'bä\ufffd', 'no end', '[exited with code 0]'];
+  expect(lines.map((line) => line.text)).toEqual([...flood, ...end]);
+  expect(last).toBe(60_005);
+});
+
 test('a poll that fails says so once and lets nobody wait for ever', async () => {
   const said = vi.spyOn(console, 'error').mockImplementation(() => {});
   const broken = new TaskStream(

@@ -1,6 +1,6 @@
 /** What the palette lists, and how what was typed shows in it. */
 import type { FileMatch } from '../../shared/files.ts';
-import type { IconName } from '../components/icons.ts';
+import { goToLine } from '../editor/editor-commands.ts';
 import { folderOf, nameOf } from '../files/paths.ts';
 import { allActions } from '../keymap/global-actions.ts';
 import { keymap } from '../keymap/keymap.svelte.ts';
@@ -11,7 +11,6 @@ export type PaletteItem = {
   label: string;
   /** Its file's picture stands before the label. */
   file?: boolean;
-  icon?: IconName;
   detail?: string;
   trailing?: string;
   /** Null: it cannot be chosen yet. */
@@ -57,11 +56,19 @@ export function recentItems(query: string): PaletteItem[] {
 export const foundItems = (matches: readonly FileMatch[]): PaletteItem[] =>
   matches.slice(0, SHOWN).map(({ path, relative }) => fileItem(path, relative));
 
-/** "12", "12:4" or "12, 4"; null for anything else. */
-export function parsePlace(query: string): { line: number; column?: number } | null {
+/** A place in the editor that asked: "12", "12:4" or "12, 4". Anything else is none. */
+export function placeItems(query: string, target: { lineCount: number } | null): PaletteItem[] {
   const place = /^(\d+)(?:\s*[:,]\s*(\d+))?$/.exec(query.trim());
-  if (!place) return null;
-  return { line: Number(place[1]), ...(place[2] !== undefined && { column: Number(place[2]) }) };
+  if (!place) return [];
+  const [line, column] = [place[1], place[2]];
+  return [
+    {
+      id: 'line',
+      label: `Line ${line}${column === undefined ? '' : `, column ${column}`}`,
+      ...(target && { detail: `of ${target.lineCount}` }),
+      run: () => goToLine(Number(line), column === undefined ? undefined : Number(column)),
+    },
+  ];
 }
 
 /** A label in runs: what the query found in it is marked, in one piece or letter by letter. */

@@ -37,7 +37,7 @@ export class EditorState extends BlameState {
 
   /** Whether something would be lost if the page went away now. */
   get hasUnsaved(): boolean {
-    return this.dirtyCount > 0 || this.#writes.size > 0;
+    return this.dirtyCount > 0 || this.#writes.size > 0 || this.unsavedPreview !== null;
   }
 
   isDirty(tab: DocumentTab): boolean {
@@ -144,7 +144,7 @@ export class EditorState extends BlameState {
   async saveAll(): Promise<void> {
     this.flushBuffers();
     for (const tab of this.tabs.filter(isUnsaved)) await this.saveTab(tab);
-    await Promise.all(this.#writes.values());
+    await Promise.all([...this.#writes.values(), this.unsavedPreview?.settle()]);
   }
 
   async saveTab({ id }: DocumentTab): Promise<boolean> {

@@ -1,5 +1,6 @@
 /** The search palette, and Find in Files as its popup, its tool window and the keys share it. */
 import type { TextSearchOptions, TextSearchResult } from '../../shared/files.ts';
+import { answered } from '../failure.ts';
 import { DockState } from './docks.svelte.ts';
 import { FindSearch } from './find-search.svelte.ts';
 
@@ -25,6 +26,8 @@ export class SearchState extends DockState {
   findFocus = $state(0);
   findPopupOpen = $state(false);
   findPopupFocus = $state(0);
+  /** Edited in the popup's preview, and not on disk yet. */
+  unsavedPreview: { settle(): Promise<boolean> } | null = null;
 
   readonly find = new FindSearch((inputs) => tarvik.searchText(inputs));
   readonly findInputs = $derived<TextSearchOptions>({
@@ -96,7 +99,7 @@ export class SearchState extends DockState {
 
   /** Writes a file edited in the preview that no tab holds. */
   async savePreviewedFile(path: string, content: string): Promise<boolean> {
-    const saved = await tarvik.saveFile(path, content);
+    const saved = await answered(() => tarvik.saveFile(path, content));
     if (saved.ok) void this.app.refreshGit();
     else this.flash(saved.error || 'Could not save that file.');
     return saved.ok;
