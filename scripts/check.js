@@ -9,6 +9,7 @@ const run = (command, args) =>
 
 const codes = await Promise.all([
   run('typescript/bin/tsc', ['--build', 'src/tsconfig.json']),
+  run('typescript/bin/tsc', ['--project', 'tests']),
   run('svelte-check/bin/svelte-check', [
     '--tsconfig',
     'src/renderer/tsconfig.json',

@@ -22,6 +22,8 @@ if [ ${#missing[@]} -gt 0 ]; then
   command -v apt-get >/dev/null || fail "Please install: ${missing[*]}"
   echo "Installing ${missing[*]}…"
   as_root apt-get update -qq
+  # Ubuntu has the same browser under another name.
+  apt-cache show chromium >/dev/null 2>&1 || missing=("${missing[@]/#%chromium/chromium-browser}")
   as_root env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq "${missing[@]}" >/dev/null
 fi
 

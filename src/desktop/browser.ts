@@ -1,6 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
 import { accessSync, closeSync, constants, mkdirSync, openSync, readFileSync, rmSync, writeSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { homedir } from 'node:os';
+import { basename, delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { ThemeMode } from '../shared/theme.ts';
 import { Devtools } from './devtools.ts';
@@ -30,7 +32,8 @@ export class Browser {
   #child: ChildProcess;
 
   constructor(options: BrowserOptions) {
-    const { folder, release } = claim(options.folder);
+    const program = findBrowser();
+    const { folder, release } = claim(placeFor(program, options.folder));
     const args = [
       `--app=${options.address}`,
       `--user-data-dir=${folder}`,
@@ -53,7 +56,7 @@ export class Browser {
     // The browser refuses its sandbox to root, and warns about that across the page unless it is told of a test.
     if (process.getuid?.() === 0) args.push('--no-sandbox', '--test-type');
     // A session of its own: an interrupt typed in our terminal must not end the browser before the page has saved.
-    this.#child = spawn(findBrowser(), args, {
+    this.#child = spawn(program, args, {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
       detached: true,
       env: { ...process.env, ...GROUND[options.theme] },
@@ -88,7 +91,7 @@ function findBrowser(): string {
   const candidates =
     process.platform === 'darwin'
       ? MAC_BROWSERS
-      : (process.env.PATH ?? '').split(delimiter).flatMap((folder) => PROGRAMS.map((name) => join(folder, name)));
+      : PROGRAMS.flatMap((name) => (process.env.PATH ?? '').split(delimiter).map((folder) => join(folder, name)));
   for (const path of candidates) {
     try {
       accessSync(path, constants.X_OK);
@@ -98,6 +101,13 @@ function findBrowser(): string {
     }
   }
   throw new Error('Chromium or Google Chrome is needed to open a window, and none was found.');
+}
+
+/** Ubuntu's browser is shut out of the hidden folders of a home; it has one of its own for what it keeps. */
+function placeFor(program: string, folder: string): string {
+  if (!program.startsWith('/snap/')) return folder;
+  const name = createHash('sha256').update(folder).digest('hex').slice(0, 16);
+  return join(homedir(), 'snap', basename(program), 'common', name);
 }
 
 /** Takes the first browser folder that no living program uses: two browsers would become one, and share its end. */

@@ -9,13 +9,7 @@ declare const tarvik: TarvikBridge;
 
 test('a folder opens, is searched, and shows what others do in it', async () => {
   let project = '';
-  const {
-    page,
-    home,
-    profile,
-    process: program,
-    ...running
-  } = await startProgram({
+  const { page, home, profile } = await startProgram({
     prepare({ home }) {
       project = join(home, 'harbor');
       mkdirSync(join(project, 'src'), { recursive: true });

@@ -21,7 +21,7 @@ function ask(port: number, path: string, headers: Record<string, string>): Promi
   });
 }
 
-const connect = (port: number, headers: Record<string, string>) =>
+const connect = (port: number, headers: Record<string, string | undefined>) =>
   new Promise<string>((resolve) => {
     const socket = new WebSocket(`ws://127.0.0.1:${port}/.socket?page=/other`, { headers });
     socket.on('open', () => {
