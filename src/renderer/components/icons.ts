@@ -189,6 +189,8 @@ export const outlines = {
 /** Drawings of our own, on the same grid and with the same stroke. */
 export const drawings = {
   notes: 'M8 3h8a5 5 0 0 1 5 5v8a5 5 0 0 1-5 5H8a5 5 0 0 1-5-5V8a5 5 0 0 1 5-5ZM8 10h8M8 14h5',
+  'window-minimize': 'M6 12h12',
+  'window-maximize': 'M8 6h8a2 2 0 0 1 2 2v8a2 2 0 0 1-2 2H8a2 2 0 0 1-2-2V8a2 2 0 0 1 2-2Z',
   'record-stop': 'M8 5h8a3 3 0 0 1 3 3v8a3 3 0 0 1-3 3H8a3 3 0 0 1-3-3V8a3 3 0 0 1 3-3Z',
   'device-back': 'M16 5 7 12l9 7',
   'device-home': 'M12 4.5a7.5 7.5 0 1 0 0 15a7.5 7.5 0 1 0 0-15Z',

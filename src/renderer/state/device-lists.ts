@@ -45,3 +45,14 @@ export function defaultDevice(devices: readonly DeviceInfo[]): DeviceInfo | unde
     offered.find((device) => device.state === 'online') ?? offered.find((device) => device.startable) ?? offered[0]
   );
 }
+
+/** The lists in which devices are offered; those without a device are left out. */
+export function menuGroups(devices: readonly DeviceInfo[], stateOf: (device: DeviceInfo) => DeviceInfo['state']) {
+  const groupOf = (device: DeviceInfo) => {
+    if (['online', 'booting'].includes(stateOf(device))) return 'Running';
+    return device.physical ? 'Devices' : 'Emulators and simulators';
+  };
+  return ['Running', 'Devices', 'Emulators and simulators']
+    .map((title) => ({ title, devices: devices.filter((device) => groupOf(device) === title) }))
+    .filter((group) => group.devices.length > 0);
+}

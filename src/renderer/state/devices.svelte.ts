@@ -1,5 +1,5 @@
 /** Where the project can run: toolchains, devices with their screens, and build variants. */
-import type { DeviceInfo, VariantInfo } from '../../shared/devices.ts';
+import type { DeviceInfo, EmulatorProfile, VariantInfo } from '../../shared/devices.ts';
 import type { Toolchain } from '../../shared/workspace.ts';
 import { outOfSight } from './background-pace.ts';
 import { defaultDevice, type KnownDevices, listedWithRunning, mergeKnown, mergeRunning } from './device-lists.ts';
@@ -32,6 +32,9 @@ export class DeviceState extends TaskState {
   startingDevices = $state.raw<ReadonlySet<DeviceId>>(new Set());
   deviceErrors = $state.raw<ReadonlyMap<DeviceId, string>>(new Map());
   creatingEmulator = $state(false);
+  /** The kinds of emulator that can be made here. */
+  emulatorProfiles = $state.raw<EmulatorProfile[]>([]);
+  #profiles: Promise<void> | null = null;
   /** Whether an emulator that Tarvik starts is shown in this window. */
   emulatorsInside = $state(!readFlag(EMULATORS_OUTSIDE));
   deviceWatch: ReturnType<typeof setInterval> | null = null;
@@ -80,6 +83,8 @@ export class DeviceState extends TaskState {
   protected watchDeviceLists(): void {
     let reading = false;
     const refresh = async () => {
+      const looking = this.deviceSectionShown || (this.panelVisible && this.bottomView === 'proxy');
+      if (looking && document.visibilityState === 'visible') void this.refreshRunningDevices();
       if (reading || !this.workspace || document.visibilityState !== 'visible' || outOfSight('devices')) return;
       reading = true;
       await this.refreshDevices(true).catch(() => {});
@@ -180,6 +185,14 @@ export class DeviceState extends TaskState {
     this.forgetStarting(deviceId);
     if (stopped.ok) this.watchDevices();
     else this.#keepError(deviceId, stopped.error || 'The device could not be stopped.');
+  }
+
+  /** Asked once; again when that failed. */
+  loadEmulatorProfiles(): Promise<void> {
+    return (this.#profiles ??= tarvik
+      .emulatorProfiles()
+      .then((profiles) => void (this.emulatorProfiles = profiles))
+      .catch(() => void (this.#profiles = null)));
   }
 
   async createEmulator(profile: string, label: string): Promise<void> {
