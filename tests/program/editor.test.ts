@@ -98,7 +98,7 @@ test('the editor follows what others write, and keeps what is typed', async () =
   await page.keyboard.type('mine ');
   writeFileSync(path('a.txt'), 'theirs\n');
   await expect
-    .poll(() => page.locator('.statusbar .message').innerText())
+    .poll(() => page.locator('.statusbar .flash').innerText())
     .toBe('Changed on disk, and unsaved here: a.txt');
   expect(await shown(page)).toEqual(['mine once', '']);
 });
@@ -135,7 +135,7 @@ test('a file that cannot be written stays open with what was typed', async () =>
   await toStart(page);
   await page.keyboard.type('typed ');
   await page.keyboard.press('Control+w');
-  const message = page.locator('.statusbar .message');
+  const message = page.locator('.statusbar .flash');
   await expect.poll(() => message.innerText()).toMatch(/a\.txt could not be saved: it or its folder does not exist/);
   await front(page, 'a.txt');
   await expect.poll(() => shown(page)).toEqual(['typed a', '']);
