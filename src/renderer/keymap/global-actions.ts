@@ -70,9 +70,9 @@ const globalHandlers: Record<GlobalActionId, Run> = {
   'vcs.push': null,
   'vcs.update': () => app.pull(),
   'vcs.rollback': null,
-  'run.run': null,
+  'run.run': () => app.runPrimaryTask(),
   'run.stop': () => app.stopRunningTask(),
-  'run.build': null,
+  'run.build': () => app.runBuildTask(),
   'view.settings': null,
   'help.keymap': () => (app.keymapHelpOpen = true),
 };
