@@ -70,10 +70,10 @@ const globalHandlers: Record<GlobalActionId, Run> = {
   'vcs.push': null,
   'vcs.update': () => app.pull(),
   'vcs.rollback': null,
-  'run.run': null,
+  'run.run': () => app.runPrimaryTask(),
   'run.stop': () => app.stopRunningTask(),
-  'run.build': null,
-  'view.settings': null,
+  'run.build': () => app.runBuildTask(),
+  'view.settings': () => (app.settingsOpen = true),
   'help.keymap': () => (app.keymapHelpOpen = true),
 };
 
