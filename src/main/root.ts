@@ -15,6 +15,7 @@ import { createTasks } from './tasks/tasks.ts';
 import { TerminalHost } from './terminals/terminal-host.ts';
 import { Theme } from './theme/theme.ts';
 import { AndroidCli } from './workspace/android-cli.ts';
+import { DeviceTargets } from './workspace/device-targets.ts';
 import { WorkspaceService } from './workspace/workspace-service.ts';
 import { WorkspaceTasks } from './workspace/workspace-tasks.ts';
 
@@ -32,7 +33,13 @@ export function buildRoot(desktop: Desktop) {
     keepUp: async () => desktop.page?.keepUp(),
   });
   const theme = new Theme(desktop);
-  const workspace = new WorkspaceService(native, { simulatorHelper: SIMULATOR_HELPER, xcrun: '/usr/bin/xcrun' });
+  const applePrograms = {
+    simulatorHelper: SIMULATOR_HELPER,
+    xcrun: '/usr/bin/xcrun',
+    xcodeSelect: '/usr/bin/xcode-select',
+  };
+  const workspace = new WorkspaceService(native, applePrograms);
+  const deviceTargets = new DeviceTargets(workspace, applePrograms);
   const androidCli = new AndroidCli();
 
   const linkedPictures = new LinkedPictures();
@@ -64,6 +71,7 @@ export function buildRoot(desktop: Desktop) {
     folderLists,
     folder,
     workspaceTasks,
+    deviceTargets,
     androidCli,
   };
 }

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { git } from './git.ts';
@@ -100,6 +100,13 @@ describe('rolling back', () => {
     expect(await git.gitRollback([join(scratch.root, lost)])).toEqual(refused(/taken the place/));
     expect(await git.gitDiscard([lost])).toMatchObject({ ok: false });
     expect(scratch.read(mine)).toBe('mine');
+  });
+
+  test('refuses when a link took the name of the folder', async () => {
+    remove('dir');
+    symlinkSync('/elsewhere', join(scratch.root, 'dir'));
+    expect(await git.gitRollback([join(scratch.root, 'dir/b')])).toEqual(refused(/taken the place of dir\./));
+    expect(readlinkSync(join(scratch.root, 'dir'))).toBe('/elsewhere');
   });
 });
 

@@ -36,20 +36,27 @@ function writeFromIndex(repository: Repository, names: string[]): Promise<Outcom
 
 /**
  * Refuses when a file cannot come back without a loss: git deletes a folder that has taken the file's name with all
- * it holds, and a file that has taken the name of its folder.
+ * it holds, and a file or link that has taken the name of a folder above it.
  */
 async function inTheWay(repository: Repository, names: string[]): Promise<Outcome | null> {
-  const found = await Promise.all(
-    names.map(async (name) => {
-      const path = join(repository.root, name);
-      try {
-        return (await lstat(path)).isDirectory() && (await readdir(path)).length > 0;
-      } catch (error) {
-        return (error as NodeJS.ErrnoException).code === 'ENOTDIR';
-      }
-    }),
-  );
-  const blocked = names.find((_, index) => found[index]);
+  const look = (name: string) => lstat(join(repository.root, name)).catch(() => null);
+  const isFilled = async (name: string) =>
+    (await look(name))?.isDirectory() === true &&
+    (await readdir(join(repository.root, name)).catch(() => [])).length > 0;
+  const isReplaced = async (folder: string) => (await look(folder))?.isDirectory() === false;
+
+  const folders = [...new Set(names.flatMap(foldersAbove))];
+  const blocked = (await firstOf(folders, isReplaced)) ?? (await firstOf(names, isFilled));
   if (blocked === undefined) return null;
   return { ok: false, error: `Something else has taken the place of ${blocked}. Move it away first.` };
+}
+
+function foldersAbove(name: string): string[] {
+  const parts = name.split('/').slice(0, -1);
+  return parts.map((_, at) => parts.slice(0, at + 1).join('/'));
+}
+
+async function firstOf(names: string[], test: (name: string) => Promise<boolean>): Promise<string | undefined> {
+  const passed = await Promise.all(names.map(test));
+  return names.find((_, at) => passed[at]);
 }

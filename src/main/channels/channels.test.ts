@@ -33,6 +33,7 @@ test.each<[member: string, sent: unknown[], reached: unknown[] | null]>([
   ['setEmulatorsInside', [1], ['workspace.setEmulatorsInside', false]],
   ['selectVariant', [7], ['workspace.setSelectedVariant', null]],
   ['setFavourite', ['/a', 'false'], ['folderLists.setFavourite', '/a', false]],
+  ['setFavourite', ['a', true], ['folderLists.favourites']],
   ['readFile', ['/a', 'yes'], ['native.readFile', '/a', false]],
   ['files.paste', [['/a'], '/b', true], ['native.paste', ['/a'], '/b', true]],
   ['findFilesNamed', [[3, null, ...NAMES]], ['native.findFilesNamed', [expect.anything()], NAMES.slice(0, 64), 5]],

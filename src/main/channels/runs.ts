@@ -3,9 +3,12 @@ import type { DaemonState } from '../../shared/runs.ts';
 import type { Root } from '../root.ts';
 import { cannotYet, type Handlers, notYet } from './handlers.ts';
 
-export function runHandlers({ tasks, workspaceTasks }: Root): Handlers<typeof runs> {
+export function runHandlers({ tasks, workspace, workspaceTasks }: Root): Handlers<typeof runs> {
   return {
-    runProject: cannotYet('run a project'),
+    async runProject(mode: unknown) {
+      const planned = await workspace.planRun(mode === 'build' ? 'build' : 'run');
+      return 'error' in planned ? { ok: false, error: planned.error } : cannotYet('run a project')();
+    },
     attachAppLog: notYet({ ok: false, reason: 'This version of Tarvik cannot follow an app yet.' }),
     detachAppLog: notYet(undefined),
     runTask: (taskId) => workspaceTasks.run(taskId),

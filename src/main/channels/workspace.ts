@@ -1,6 +1,6 @@
 import { dirname } from 'node:path';
 import type { workspace as declared } from '../../shared/channels/workspace.ts';
-import { isOn } from './arguments.ts';
+import { absolutePath, isOn } from './arguments.ts';
 import type { Handlers } from './handlers.ts';
 import type { Root } from '../root.ts';
 
@@ -27,6 +27,9 @@ export function workspaceHandlers(root: Root): Handlers<typeof declared> {
     getRecentFolders: () => folderLists.recent(),
     forgetFolder: (path) => folderLists.forget(path),
     getFavouriteFolders: () => folderLists.favourites(),
-    setFavourite: (path, on: unknown) => folderLists.setFavourite(path, isOn(on)),
+    setFavourite(path: unknown, on: unknown) {
+      const starred = absolutePath(path);
+      return starred === null ? folderLists.favourites() : folderLists.setFavourite(starred, isOn(on));
+    },
   };
 }

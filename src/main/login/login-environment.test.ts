@@ -58,4 +58,5 @@ test('a shell that hangs is ended with all that it started', async () => {
 test('a program that the profile leaves behind keeps nobody waiting', async () => {
   const printed = await askShell(shell('sleep 3 &'), { PATH: process.env.PATH, GIVEN: 'x' }, 2_500);
   expect(parseLoginEnvironment(printed).get('GIVEN')).toBe('x');
+  expect(await askShell(shell('setsid sleep 3 & exit'), { PATH: process.env.PATH }, 300)).toBe('');
 });

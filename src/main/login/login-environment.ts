@@ -40,9 +40,13 @@ export function askShell(shell: string, environment: Environment, limit = LIMIT)
       resolve(Buffer.concat(chunks).toString());
     };
     const timer = setTimeout(() => {
-      // With everything that its profile started.
-      if (child.pid) process.kill(-child.pid, 'SIGKILL');
       finish();
+      try {
+        // With everything that its profile started.
+        if (child.pid) process.kill(-child.pid, 'SIGKILL');
+      } catch {
+        // It has ended, and only what it left behind holds the pipe.
+      }
     }, limit);
     child.stdout.on('data', (chunk: Buffer) => {
       chunks.push(chunk);

@@ -26,18 +26,25 @@ export class AndroidCli {
   }
 }
 
-async function find(): Promise<{ cli: string; profiles: string[] } | null> {
-  for (const folder of (process.env['PATH'] ?? '').split(delimiter).filter(Boolean)) {
-    const cli = join(folder, 'android');
-    const isProgram = await access(cli, constants.X_OK).then(
-      () => true,
-      () => false,
-    );
-    if (!isProgram) continue;
-    const profiles = await listProfiles(cli);
-    return profiles.length > 0 ? { cli, profiles } : null;
+/** The tool on the PATH, or where its installers put it for people whose PATH does not say so. */
+export async function findAndroidTool(alsoOffPath: boolean): Promise<string | null> {
+  const usual = alsoOffPath ? ['/usr/local/bin', '/opt/homebrew/bin', join(homedir(), '.local/bin')] : [];
+  for (const folder of [...(process.env['PATH'] ?? '').split(delimiter).filter(Boolean), ...usual]) {
+    const tool = join(folder, 'android');
+    if (
+      await access(tool, constants.X_OK)
+        .then(() => true)
+        .catch(() => false)
+    )
+      return tool;
   }
   return null;
+}
+
+async function find(): Promise<{ cli: string; profiles: string[] } | null> {
+  const cli = await findAndroidTool(false);
+  const profiles = cli ? await listProfiles(cli) : [];
+  return cli && profiles.length > 0 ? { cli, profiles } : null;
 }
 
 function listProfiles(cli: string): Promise<string[]> {

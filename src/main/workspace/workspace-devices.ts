@@ -180,6 +180,13 @@ export class WorkspaceDevices {
     };
   }
 
+  /** Null when there is no SDK, or when it cannot be looked for. */
+  androidInstallation(): ReturnType<NativeCore['toolchainInstallation']> {
+    return this.native()
+      .toolchainInstallation('android')
+      .catch(() => null);
+  }
+
   get #showsSimulators(): boolean {
     return this.#showInside && existsSync(this.programs.simulatorHelper);
   }

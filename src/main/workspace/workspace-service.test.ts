@@ -4,7 +4,11 @@ import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { core, type NativeCore } from '../../core/core.ts';
 import { FakeTools } from '../../core/workspace/fake-tools.ts';
+import { createTasks } from '../tasks/tasks.ts';
+import { AndroidCli, createAndroidEmulator } from './android-cli.ts';
+import { DeviceTargets } from './device-targets.ts';
 import { dependencyTasks } from './gradle-sync.ts';
+import { NOT_LISTED } from './workspace-devices.ts';
 import { WorkspaceService } from './workspace-service.ts';
 
 let tools: FakeTools;
@@ -146,6 +150,63 @@ test('a device that cannot be started or stopped says why', async () => {
   native.androidEmulatorLaunch = async () => ({ command: '/no/emulator', args: [], cwd: '/' });
   expect(await service.startDevice('android:avd:Pixel_9', false)).toMatchObject({ ok: false });
   expect((await service.getDevices()).map((device) => device.inside)).toEqual([undefined, undefined]);
+});
+
+test('a device is reached for its screen, its recordings and its traffic, or the reason is told', async () => {
+  await service.open(project({ ...gradle(''), 'App.xcodeproj/project.pbxproj': '' }));
+  tools.connect('R5', { model: 'Pixel_9' });
+  tools.defineEmulator('Off');
+  const simulator = { udid: 'A-1', name: 'iPhone 16', state: 'Booted' };
+  const watch = { hardwareProperties: { udid: 'W', platform: 'watchOS' }, deviceProperties: { name: 'Watch' } };
+  const runtime = 'com.apple.CoreSimulator.SimRuntime.iOS-18-2';
+  tools.write('simulators.json', JSON.stringify({ devices: { [runtime]: [simulator] } }));
+  tools.write('hardware.json', JSON.stringify({ result: { devices: [watch] } }));
+  const helper = join(tools.folder, 'helper');
+  const targets = new DeviceTargets(service, {
+    simulatorHelper: helper,
+    xcodeSelect: join(tools.folder, 'bin/xcode-select'),
+  });
+
+  const phone = { adb: join(tools.env['ANDROID_HOME']!, 'platform-tools/adb'), serial: 'R5', name: 'Pixel 9' };
+  expect(await targets.mirrorTarget('android:R5')).toEqual({ ok: true, target: phone });
+  expect(await targets.mirrorTarget('android:avd:Off')).toEqual({ ok: false, error: 'Off is not running.' });
+  expect(await targets.proxyRoute('android:R5')).toEqual({ kind: 'android', ...phone });
+  expect(await targets.inspectTarget('android:R5')).toEqual({
+    ok: true,
+    value: { kind: 'android', ...phone, cli: join(tools.folder, 'bin/android'), sdk: tools.env['ANDROID_HOME'] },
+  });
+
+  expect(await targets.simulatorTarget('android:R5')).toBeNull();
+  expect(await targets.simulatorTarget('apple:A-1')).toMatchObject({ ok: false });
+  tools.write('helper', '');
+  expect(await targets.simulatorTarget('apple:A-1')).toEqual({
+    ok: true,
+    target: { helper, developerDir: `${tools.folder}/Xcode.app/Contents/Developer`, udid: 'A-1', name: 'iPhone 16' },
+  });
+  expect(await targets.simulatorTarget('apple:W')).toEqual({
+    ok: false,
+    error: 'Only an iPhone or iPad can be shown in Tarvik.',
+  });
+  expect(await targets.proxyRoute('apple:W')).toMatchObject({ kind: 'none', device: 'simulator' });
+  expect(await targets.proxyRoute('apple:gone')).toMatchObject({ name: 'apple:gone', error: NOT_LISTED });
+});
+
+test('an emulator is made by the tool that knows its kinds', async () => {
+  const { stream } = createTasks(() => core, { push: () => {} });
+  stream.pump();
+  const maker = { cli: new AndroidCli(), stream, taskPrefix: '' };
+  expect(await maker.cli.profiles()).toEqual([
+    { id: 'medium_phone', label: 'Medium phone' },
+    { id: 'pixel_tablet', label: 'Pixel tablet' },
+  ]);
+  expect(await createAndroidEmulator(maker, 'phone')).toMatchObject({ ok: false });
+  expect(await createAndroidEmulator(maker, 'medium_phone')).toEqual({ ok: true });
+  expect(tools.calls()).toContain('android emulator create --profile=medium_phone');
+  tools.fail('android', 'no room');
+  expect(await createAndroidEmulator(maker, 'medium_phone')).toMatchObject({
+    error: 'The emulator could not be made. What the android tool said is in the Run console.',
+  });
+  await stream.stop();
 });
 
 test('each Gradle wrapper downloads its dependencies once', () => {

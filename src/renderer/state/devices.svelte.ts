@@ -83,6 +83,8 @@ export class DeviceState extends TaskState {
   protected watchDeviceLists(): void {
     let reading = false;
     const refresh = async () => {
+      const looking = this.deviceSectionShown || (this.panelVisible && this.bottomView === 'proxy');
+      if (looking && document.visibilityState === 'visible') void this.refreshRunningDevices();
       if (reading || !this.workspace || document.visibilityState !== 'visible' || outOfSight('devices')) return;
       reading = true;
       await this.refreshDevices(true).catch(() => {});

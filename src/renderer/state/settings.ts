@@ -1,4 +1,5 @@
 /** The window's small preferences: their keys and how each is read back. Setters live in the store. */
+import type { ThemeMode } from '../../shared/theme.ts';
 import { readChoice, readText } from './storage.ts';
 
 export const AUTO_SAVE_KEY = 'tarvik.autosave';
@@ -13,7 +14,6 @@ export const THEME_KEY = 'tarvik.theme';
 export const TERM_BORDER_DEFAULT = '#3d4046';
 export const TERM_TITLE_DEFAULT = '#a8adb5';
 
-export type ThemeMode = 'system' | 'light' | 'dark';
 export type Skin = 'panels' | 'terminal';
 
 export const readStoredThemeMode = (): ThemeMode => readChoice(THEME_KEY, ['dark', 'light', 'system']);

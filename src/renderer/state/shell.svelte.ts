@@ -7,6 +7,7 @@
  * must happen once at page start is a method that `start()` of `AppState` calls.
  */
 import type { LinkedPicture, OpenedWorkspace } from '../../shared/folder.ts';
+import type { ThemeMode } from '../../shared/theme.ts';
 import type { AppState } from './app-state.svelte.ts';
 import { findItem, insertItem, allGroups, findGroup, setActive } from './layout-tree.ts';
 import type { LayoutNode, PaneItem } from './layout-tree.ts';
@@ -88,7 +89,7 @@ export class ShellState {
     settings.SYSTEM_DARK?.addEventListener('change', (event) => (this.systemDark = event.matches));
   }
 
-  setThemeMode(mode: settings.ThemeMode): void {
+  setThemeMode(mode: ThemeMode): void {
     this.themeMode = mode;
     writeText(settings.THEME_KEY, mode);
   }

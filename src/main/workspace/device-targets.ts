@@ -1,0 +1,128 @@
+/** What other services need to reach one device: its screen, its recordings, its traffic. */
+import { execFile } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import type { Outcome } from '../../shared/outcome.ts';
+import type { RunTarget } from '../../shared/workspace.ts';
+import { findAndroidTool } from './android-cli.ts';
+import { NOT_LISTED, simulatorUdid } from './workspace-devices.ts';
+import type { WorkspaceService } from './workspace-service.ts';
+
+export interface AndroidTarget {
+  adb: string;
+  serial: string;
+  name: string;
+}
+
+export interface SimulatorTarget {
+  udid: string;
+  name: string;
+}
+
+/** For the program that streams the screens of Apple devices. */
+export interface StreamedTarget extends SimulatorTarget {
+  helper: string;
+  /** Empty for real hardware. */
+  developerDir: string;
+  physical?: true;
+}
+
+export type DeviceRoute =
+  | ({ kind: 'android' } & AndroidTarget)
+  | ({ kind: 'simulator' } & SimulatorTarget)
+  | { kind: 'none'; name: string; error: string; device?: 'simulator' };
+
+export type InspectTarget =
+  | ({ kind: 'simulator' } & SimulatorTarget)
+  | ({ kind: 'android'; cli: string | null; sdk: string | null } & AndroidTarget);
+
+type Found<T> = Outcome<{ target: T }>;
+
+const refuse = (error: string) => ({ ok: false, error }) as const;
+const XCODE = '/Applications/Xcode.app/Contents/Developer';
+const NOT_BUILT = 'is not built. Run "npm run build" on a Mac with Xcode installed.';
+
+export class DeviceTargets {
+  constructor(
+    private workspace: Pick<WorkspaceService, 'findDevice' | 'androidInstallation'>,
+    private programs: { simulatorHelper: string; xcodeSelect: string },
+  ) {}
+
+  /** An Android device that is up. */
+  async mirrorTarget(deviceId: string): Promise<Found<AndroidTarget>> {
+    const device = await this.workspace.findDevice(deviceId);
+    if (!device) return refuse(NOT_LISTED);
+    if (device.providerId !== 'android') return refuse('Screen mirroring is for Android devices.');
+    const { name, kind, state, metadata } = device;
+    if (state !== 'online' || !metadata?.serial) {
+      return refuse(
+        kind === 'device' ? `${name} is not connected. Plug it in and unlock it.` : `${name} is not running.`,
+      );
+    }
+    const adb = (await this.workspace.androidInstallation())?.tools['adb'];
+    if (!adb) return refuse('adb was not found. Install the Android SDK platform-tools.');
+    return { ok: true, target: { adb, serial: metadata.serial, name } };
+  }
+
+  /** An Apple device whose screen can be streamed; null for any other. */
+  async simulatorTarget(deviceId: string): Promise<Found<StreamedTarget> | null> {
+    const device = await this.workspace.findDevice(deviceId);
+    if (device?.providerId !== 'apple') return null;
+    const { name, kind, state, metadata } = device;
+    const { simulatorHelper: helper } = this.programs;
+    const target = { helper, udid: simulatorUdid(device), name };
+    if (kind === 'device') {
+      if (metadata?.platform !== 'iOS') return refuse('Only an iPhone or iPad can be shown in Tarvik.');
+      if (!existsSync(helper)) return refuse(`The iPhone helper ${NOT_BUILT}`);
+      return { ok: true, target: { ...target, developerDir: '', physical: true } };
+    }
+    if (state !== 'online') return refuse(`${name} is not running.`);
+    if (!existsSync(helper)) return refuse(`The simulator helper ${NOT_BUILT}`);
+    return { ok: true, target: { ...target, developerDir: await this.#developerDir() } };
+  }
+
+  async recordingTarget(deviceId: string): Promise<Found<AndroidTarget | SimulatorTarget>> {
+    const device = await this.workspace.findDevice(deviceId);
+    return device?.providerId === 'apple' ? simulatorOf(device) : this.mirrorTarget(deviceId);
+  }
+
+  /** For looking at an app's views; the Android tool and SDK are named where there are any. */
+  async inspectTarget(deviceId: string): Promise<Outcome<{ value: InspectTarget }>> {
+    const found = await this.recordingTarget(deviceId);
+    if (!found.ok) return refuse(found.error);
+    const { target } = found;
+    if (!('adb' in target)) return { ok: true, value: { kind: 'simulator', ...target } };
+    const [cli, installation] = await Promise.all([findAndroidTool(true), this.workspace.androidInstallation()]);
+    return { ok: true, value: { kind: 'android', ...target, cli, sdk: installation?.rootPath ?? null } };
+  }
+
+  /** How a device's traffic can be led here. Only what runs on this machine reaches a port that is open here alone. */
+  async proxyRoute(deviceId: string): Promise<DeviceRoute> {
+    const device = await this.workspace.findDevice(deviceId);
+    if (!device) return { kind: 'none', name: deviceId, error: NOT_LISTED };
+    const { name } = device;
+    if (device.providerId === 'apple') {
+      const found: Found<SimulatorTarget> =
+        device.kind === 'device' ? refuse('Proxy works with simulators and Android devices.') : simulatorOf(device);
+      if (found.ok) return { kind: 'simulator', ...found.target };
+      return { kind: 'none', name, error: found.error, device: 'simulator' };
+    }
+    const found = await this.mirrorTarget(deviceId);
+    return found.ok ? { kind: 'android', ...found.target } : { kind: 'none', name, error: found.error };
+  }
+
+  #developerDir(): Promise<string> {
+    return new Promise((resolve) => {
+      execFile(this.programs.xcodeSelect, ['-p'], { timeout: 5_000 }, (error, stdout) =>
+        resolve((!error && stdout.trim()) || XCODE),
+      );
+    });
+  }
+}
+
+function simulatorOf(device: RunTarget): Found<SimulatorTarget> {
+  const { name, kind, state } = device;
+  if (kind === 'device') return refuse(`${name} is an iPhone. Screenshots and recordings are for simulators.`);
+  return state === 'online'
+    ? { ok: true, target: { udid: simulatorUdid(device), name } }
+    : refuse(`${name} is not running.`);
+}
