@@ -23,7 +23,7 @@ if [ ${#missing[@]} -gt 0 ]; then
   echo "Installing ${missing[*]}…"
   as_root apt-get update -qq
   # Ubuntu has the same browser under another name.
-  apt-cache show chromium >/dev/null 2>&1 || missing=("${missing[@]/#%chromium/chromium-browser}")
+  apt-cache show chromium >/dev/null 2>&1 || missing=("${missing[@]/%chromium/chromium-browser}")
   as_root env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq "${missing[@]}" >/dev/null
 fi
 

@@ -40,21 +40,25 @@ export class Browser {
       `--host-resolver-rules=MAP *.${options.domain} 127.0.0.1:${options.port}`,
       `--window-size=${options.size.width},${options.size.height}`,
       '--remote-debugging-pipe',
+      // Without it the browser warns of some of these across the page.
+      '--test-type',
       '--no-first-run',
       '--no-default-browser-check',
       '--disable-sync',
       '--disable-component-update',
       '--password-store=basic',
       // After a key the browser would hold back all messages until the next frame, and what was typed would show late.
-      '--disable-features=DeferRendererTasksAfterInput',
+      '--disable-features=DeferRendererTasksAfterInput,Translate',
+      // Whoever lost power is asked nothing: the page finds its way back by itself.
+      '--hide-crash-restore-bubble',
       // Output of tasks and terminals keeps arriving while nobody looks.
       '--disable-background-timer-throttling',
       '--disable-renderer-backgrounding',
       '--disable-backgrounding-occluded-windows',
     ];
     if (options.headless) args.push('--headless=new');
-    // The browser refuses its sandbox to root, and warns about that across the page unless it is told of a test.
-    if (process.getuid?.() === 0) args.push('--no-sandbox', '--test-type');
+    // The browser refuses its sandbox to root.
+    if (process.getuid?.() === 0) args.push('--no-sandbox');
     // A session of its own: an interrupt typed in our terminal must not end the browser before the page has saved.
     this.#child = spawn(program, args, {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],

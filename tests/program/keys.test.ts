@@ -1,5 +1,5 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { TestProgram } from './harness.ts';
@@ -9,6 +9,8 @@ const FILES = {
   'src/application.txt': 'apply here\n',
   'src/pear.txt': 'a pear beside the apple\n',
   'src/plum.txt': 'plums at the fence\n',
+  'one/twin.txt': '',
+  'two/twin.txt': '',
 };
 
 const program = new TestProgram();
@@ -16,8 +18,10 @@ let page: Page;
 
 beforeAll(async () => {
   const project = join(program.root, 'project');
-  mkdirSync(join(project, 'src'), { recursive: true });
-  for (const [name, text] of Object.entries(FILES)) writeFileSync(join(project, name), text);
+  for (const [name, text] of Object.entries(FILES)) {
+    mkdirSync(dirname(join(project, name)), { recursive: true });
+    writeFileSync(join(project, name), text);
+  }
   program.options.folder = project;
   ({ page } = await program.launch());
   await page.locator('.tab').waitFor();
@@ -132,4 +136,33 @@ test('Control+Tab goes back to the tab used before, and further while Control is
   expect(await page.locator('.switcher .picked .name').innerText()).toBe(third);
   await page.keyboard.up('Control');
   await expect.poll(frontTab).toBe(third);
+});
+
+test('a path that an agent prints opens at its line; one that may mean several files asks which', async () => {
+  const agent = join(program.root, 'claude');
+  writeFileSync(agent, '#!/bin/sh\necho "Look at apple.txt:2 and twin.txt"\nsleep 1000\n');
+  chmodSync(agent, 0o755);
+  await page.locator('.new-tab').click();
+  await page.locator('.xterm-screen:visible').click();
+  await page.keyboard.type(`${agent}\n`);
+  const line = page.locator('.xterm-rows:visible > div', { hasText: 'Look at' }).last();
+  const { x, y, height } = (await line.boundingBox())!;
+  const column = await line.evaluate((row) => row.firstElementChild!.getBoundingClientRect().width / 32);
+  const pointAt = async (place: number) => {
+    await page.mouse.move(x + 300, y + 200);
+    await page.mouse.move(x + column * (place + 0.5), y + height / 2);
+  };
+  // Nothing is a link before the window has noticed the agent.
+  const onLink = () => page.locator('.xterm-cursor-pointer').count();
+  await expect.poll(async () => (await pointAt(28), await onLink()), { timeout: 15_000, interval: 500 }).toBe(1);
+  await dialog().getByRole('button', { name: 'Open' }).nth(1).click();
+  await expect.poll(frontTab).toBe('twin.txt');
+  expect(await page.locator('.tab.active .select').getAttribute('title')).toContain('/two/twin.txt');
+
+  await page.locator('.tab .select', { hasText: 'Local' }).last().click();
+  await expect.poll(async () => (await pointAt(10), await onLink())).toBe(1);
+  await page.mouse.down();
+  await page.mouse.up();
+  await expect.poll(frontTab).toBe('apple.txt');
+  await expect.poll(() => page.locator('.active-line-number:visible').innerText()).toBe('2');
 });

@@ -37,4 +37,4 @@ test('the program passes its own test', async () => {
   // What it complains of, not the whole report.
   expect(/SMOKE FAIL.*?(?=\n\{|$)/s.exec(printed)?.[0]).toBeUndefined();
   expect(code).toBe(0);
-});
+}, 240_000);

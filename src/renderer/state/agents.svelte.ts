@@ -1,7 +1,7 @@
 /** Coding agents in shells, and chats with them. */
-import { TerminalState } from './terminals.svelte.ts';
+import { MentionState } from './mentions.svelte.ts';
 
-export class AgentState extends TerminalState {
+export class AgentState extends MentionState {
   /** The chat in front of the panes. */
   activeChatId = $state<string | null>(null);
   /** The worktrees whose agent is still to be resumed in this launch. */

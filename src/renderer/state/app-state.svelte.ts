@@ -1,7 +1,7 @@
 /**
  * The workbench's one store. Its families, each extending the one before:
- * shell, panes, tabs, docks, search, documents, editor, tree, file changes, tasks, devices, runs, terminals, agents,
- * git, remotes, workspaces.
+ * shell, panes, tabs, docks, search, documents, editor, tree, file changes, tasks, devices, runs, terminals, mentions,
+ * agents, git, remotes, workspaces.
  */
 import { WorkspaceState } from './workspaces.svelte.ts';
 

@@ -3,6 +3,7 @@
  * none: the terminal host keeps its screen, and showing it again begins with that.
  */
 import type { SearchDirection, SearchOptions } from '../components/FindFields.svelte';
+import type { MentionHooks } from './mention-links.ts';
 import { clearSearch, NO_MATCHES, searchIn, type SearchResult } from './search.ts';
 import { ShellTerminal, type ShellHooks } from './shell-terminal.ts';
 import { onTerminalTheme } from './theme.ts';
@@ -12,7 +13,8 @@ const KEEP_LIVE = 4;
 /** What a hidden terminal may still parse before it is given up. */
 const RESTING_BUDGET = 200_000;
 
-type SessionHooks = Omit<ShellHooks, 'find'> & {
+type SessionHooks = Omit<ShellHooks, 'find' | 'mentions'> & {
+  mentions: MentionHooks | null;
   /** The shell's process has ended. */
   onExit(id: string): void;
   /** A shell printed so many characters, on screen or not. */
@@ -25,6 +27,7 @@ let hooks: SessionHooks = {
   agentIn: () => false,
   onPictureLink: () => {},
   onFileLink: () => {},
+  mentions: null,
 };
 
 const sessions = new Map<string, ShellTerminal>();
@@ -124,6 +127,7 @@ const shellHooks: ShellHooks = {
   agentIn: (id) => hooks.agentIn(id),
   onPictureLink: (link) => hooks.onPictureLink(link),
   onFileLink: (path) => hooks.onFileLink(path),
+  mentions: () => hooks.mentions,
   find: (id) => finders.get(id)?.(),
 };
 

@@ -6,6 +6,7 @@ import type { TerminalSnapshot } from '../../shared/terminals.ts';
 import { Feed } from './feed.ts';
 import { linkHandler, type LinkHooks } from './hyperlinks.ts';
 import { attachKeyboard } from './keyboard.ts';
+import { mentionLinks, type MentionHooks } from './mention-links.ts';
 import { pasteInto, pasteText } from './paste.ts';
 import { TERMINAL_FONT_FAMILY, TERMINAL_FONT_SIZE, TERMINAL_LINE_HEIGHT } from './text.ts';
 import { newSearch } from './search.ts';
@@ -31,6 +32,8 @@ export const TERMINAL_OPTIONS: ITerminalOptions = {
 export type ShellHooks = LinkHooks & {
   /** Whether a coding agent runs in the shell. */
   agentIn(id: string): boolean;
+  /** What links to files do; null: there are none. */
+  mentions(): MentionHooks | null;
   /** Opens the shell's find bar. */
   find(id: string): void;
 };
@@ -64,6 +67,7 @@ export class ShellTerminal {
     useModernWidths(terminal);
     terminal.loadAddon(this.search);
     terminal.loadAddon(new WebLinksAddon((_, address) => tarvik.openLink(address)));
+    terminal.registerLinkProvider(mentionLinks(terminal, id, () => hooks.mentions()));
     attachWheel(terminal);
 
     this.place = new TerminalPlace(terminal, () => tarvik.terminal.resize(id, terminal.cols, terminal.rows));

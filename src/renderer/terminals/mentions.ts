@@ -1,0 +1,53 @@
+/** Paths of files in what a coding agent prints, and which files they may mean. */
+export type FileMention = {
+  /** As it stands there, with line and column. */
+  text: string;
+  path: string;
+  /** Where it begins in the text. */
+  index: number;
+  line?: number;
+  column?: number;
+};
+export type MentionTarget = { path: string; relative: string };
+
+const WORD = /([\w.@+~/-]+)(?::(\d+)(?::(\d+))?)?/g;
+const NAMED = /^[\w@+-][\w@+.-]*\.[a-z][a-z\d]{0,9}$/i;
+const WITHOUT_EXTENSION = new Set(
+  (
+    'Makefile Dockerfile Gemfile Podfile Rakefile Procfile Brewfile Vagrantfile Jenkinsfile Cartfile Fastfile ' +
+    'Appfile LICENSE README CODEOWNERS gradlew'
+  ).split(' '),
+);
+
+export function findMentions(text: string): FileMention[] {
+  return [...text.matchAll(WORD)].flatMap(({ index, 1: word, 2: line, 3: column }) => {
+    // What follows a colon is part of an address or of a longer word.
+    if (text[index - 1] === ':') return [];
+    const path = line ? word! : word!.replace(/\.+$/, '');
+    const name = path.slice(path.lastIndexOf('/') + 1);
+    if (path.startsWith('~') || path.includes('//')) return [];
+    if (!WITHOUT_EXTENSION.has(name) && !NAMED.test(name)) return [];
+    const place = { ...(line && { line: Number(line) }), ...(column && { column: Number(column) }) };
+    return [{ text: [path, line, column].filter(Boolean).join(':'), path, index, ...place }];
+  });
+}
+
+function joinPath(base: string, path: string): string {
+  const kept: string[] = [];
+  for (const part of (path.startsWith('/') ? path : `${base}/${path}`).split('/')) {
+    if (part === '..') kept.pop();
+    else if (part && part !== '.') kept.push(part);
+  }
+  return `/${kept.join('/')}`;
+}
+
+/** Where a path leads from the folder of the shell, and from the project's. */
+export function candidatePaths(path: string, folder: string, root: string): string[] {
+  return [...new Set([joinPath(folder, path), joinPath(root, path)])];
+}
+
+/** Of the files with a mention's name, those that lie in the folders it names. */
+export function endingWith<File extends { path: string }>(files: readonly File[], path: string): File[] {
+  const end = path.replace(/^(?:\.{1,2}\/)+/, '');
+  return files.filter((file) => !end.includes('/') || file.path === end || file.path.endsWith(`/${end}`));
+}
