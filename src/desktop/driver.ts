@@ -60,6 +60,12 @@ export class PageDriver {
     await this.window.send('Input.dispatchKeyEvent', { type: 'char', text: character });
   }
 
+  /** Presses and releases the left button there; the second press of a double click says so with `count` 2. */
+  async click(x: number, y: number, count = 1): Promise<void> {
+    for (const type of ['mousePressed', 'mouseReleased'])
+      await this.window.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: count });
+  }
+
   /** What the window shows, as a PNG. */
   async picture(): Promise<Buffer> {
     const { data } = await this.window.send('Page.captureScreenshot', { format: 'png' });

@@ -7,7 +7,10 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startProgram } from './harness.ts';
 
 /** The program on a folder with these files, all open in one pane, the first of them in front. */
-async function editing(files: Record<string, string>, prepare?: (folder: string) => void) {
+async function editing(
+  files: Record<string, string>,
+  { prepare, settings }: { prepare?: (folder: string) => void; settings?: Record<string, string> } = {},
+) {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-editor-')));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const path = (name: string) => join(folder, name);
@@ -22,7 +25,11 @@ async function editing(files: Record<string, string>, prepare?: (folder: string)
   const items = Object.keys(files).map((name) => ({ kind: 'file', id: path(name) }));
   const tree = { type: 'group', id: 'pane', items, activeId: items[0]!.id };
   // As the last launch would have left it.
-  const stored = { 'tarvik.root.last': folder, 'tarvik.layout': { sections: { [folder]: { tree, at: 1 } } } };
+  const stored = {
+    ...settings,
+    'tarvik.root.last': folder,
+    'tarvik.layout': { sections: { [folder]: { tree, at: 1 } } },
+  };
   await page.evaluate((stored) => {
     for (const [key, value] of Object.entries(stored))
       localStorage.setItem(key, typeof value === 'string' ? value : JSON.stringify(value));
@@ -98,7 +105,7 @@ test('the editor follows what others write, and keeps what is typed', async () =
 
 test('two large files of linked worktrees are both saved when the program quits at once', async () => {
   const big = 'a line of a large file\n'.repeat(50_000);
-  const { program, page, path, read } = await editing({ 'main/a.txt': big, 'linked/a.txt': big }, (folder) => {
+  const prepare = (folder: string) => {
     const git = (...args: string[]) =>
       execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.c', ...args], { cwd: join(folder, 'main') });
     git('init', '-q');
@@ -106,7 +113,11 @@ test('two large files of linked worktrees are both saved when the program quits 
     git('commit', '-qm', 'one');
     rmSync(join(folder, 'linked'), { recursive: true });
     git('worktree', 'add', '-q', '../linked');
-  });
+  };
+  const { program, page, path, read } = await editing(
+    { 'main/a.txt': big, 'linked/a.txt': big },
+    { prepare, settings: { 'tarvik.autosave': 'off' } },
+  );
   for (const [index, word] of ['here', 'there'].entries()) {
     await page.locator('.tab .select').nth(index).click();
     await toStart(page);

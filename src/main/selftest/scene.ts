@@ -58,12 +58,12 @@ export async function setScene(hand: Hand, scene: Scene): Promise<void> {
   }
 
   async function openFile() {
-    await wait(() => find('.row'));
-    const first = all('.row').find(isFile);
+    await wait(() => find('.tree-root .row'));
+    const first = all('.tree-root .row').find(isFile);
     let file: HTMLElement | null = null;
     const segments = scene.file ? scene.file.split('/') : [];
     for (const [index, segment] of segments.entries()) {
-      file = await wait(() => all('.row').find((row) => text(find('.name', row)) === segment) ?? null, 20);
+      file = await wait(() => all('.tree-root .row').find((row) => text(find('.name', row)) === segment) ?? null, 20);
       if (!file) break;
       if (index === segments.length - 1) break;
       file.click();

@@ -41,6 +41,11 @@ export class SelfTest {
   readonly focus: Focus;
   readonly folder: string | null;
 
+  /** The window's page, to press keys and the mouse where only a real press counts. */
+  get page(): PageDriver {
+    return this.host.page;
+  }
+
   constructor(
     private host: SelfTestHost,
     private stages: readonly Stage[],

@@ -1,4 +1,6 @@
 import type { Stage } from './selftest.ts';
+import { autosave } from './stages/autosave.ts';
+import { editor } from './stages/editor.ts';
 import { findPopup } from './stages/find-popup.ts';
 import { render } from './stages/render.ts';
 import { searchSpeed } from './stages/search-speed.ts';
@@ -6,4 +8,4 @@ import { search } from './stages/search.ts';
 import { workspace } from './stages/workspace.ts';
 
 /** In the order in which they run, each on the window as the one before left it. */
-export const stages: readonly Stage[] = [render, workspace, search, searchSpeed, findPopup];
+export const stages: readonly Stage[] = [render, workspace, autosave, search, searchSpeed, findPopup, editor];

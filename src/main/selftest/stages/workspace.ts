@@ -35,11 +35,11 @@ export const workspace: Stage = {
           tree.click();
           await sleep(600);
         }
-        const names = () => all('.row .name').map(text);
+        const names = () => all('.tree-root .row .name').map(text);
         const rows = (await until(() => (names().length > 0 ? names() : null), 20, 300)) ?? [];
 
         // Folders start closed, so the first row that cannot be unfolded is a file at the top.
-        const firstFile = all('.row').find((row) => find('.twisty.empty', row));
+        const firstFile = all('.tree-root .row').find((row) => find('.twisty.empty', row));
         const frontTab = () => text(find('.tab.active .name'));
         // The section's own shell may be in front before the click.
         const before = frontTab();

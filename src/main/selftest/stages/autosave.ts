@@ -1,0 +1,85 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Stage } from '../selftest.ts';
+
+interface Opening {
+  [field: string]: unknown;
+  error?: string;
+  ready?: boolean;
+}
+
+const FILE = 'tarvik-smoke-autosave.txt';
+const TYPED = 'autosaved';
+
+/** What is typed into a new file marks its tab at once, is written without a save key, and then the mark goes. */
+export const autosave: Stage = {
+  needs: ['git', 'clean'],
+  async run({ evaluate, problems, page, folder }) {
+    await page.focus();
+    await sleep(600);
+    const opening = await evaluate(
+      'autosave: open a file',
+      async ({ show, until, find, all, text, type }, name): Promise<Opening> => {
+        if (!find('.tree-root')) await show('Project');
+        await until(() => find('.tree-root .row'));
+        find('.tw-action[title="New File"]')?.click();
+        const field = await until(() => find('.tree-root input'));
+        if (!field) {
+          return {
+            error: 'no inline input appeared for New File',
+            diagProject: find('.stripe-button[title="Project"]')?.getAttribute('aria-pressed') ?? 'no button',
+            diagTree: find('.tree-root') !== null,
+            diagRows: all('.tree-root .row').length,
+            diagActions: all('.tw-action').map((action) => action.title),
+            diagDialog: find('.dialog') !== null,
+            diagSelected: text(find('.tree-root .selected')) || null,
+          };
+        }
+        type(field, name);
+        field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
+        const input = await until(() => {
+          const input = find('.pane .slot:not(.hidden) .monaco-editor textarea.inputarea');
+          const front = text(find('.tab.active .name')) === name;
+          return front && input?.offsetParent ? input : null;
+        });
+        if (!input) return { error: 'the editor did not come to the front' };
+        input.focus();
+        return { ready: document.activeElement === input, documentFocused: document.hasFocus() };
+      },
+      FILE,
+    );
+    if (opening.ready === true) {
+      for (const character of TYPED) {
+        await page.type(character);
+        await sleep(30);
+      }
+    }
+    const seen = await evaluate(
+      'autosave: watch the disk',
+      async ({ sleep, until, find, text }, path, typed) => {
+        const drawn = () => text(find('.pane .slot:not(.hidden) .view-lines')).includes(typed);
+        const mark = () => find('.tab .unsaved') !== null;
+        const onDisk = async () => {
+          await sleep(250);
+          return (await tarvik.readFile(path)).content.includes(typed);
+        };
+        const inEditor = (await until(drawn, 8)) !== null;
+        const marked = inEditor && (await until(mark, 4)) !== null;
+        const written = inEditor && (await until(onDisk, 24, 0)) !== null;
+        const cleared = written && (await until(() => !mark(), 12)) !== null;
+        await tarvik.files.trash(path);
+        return { inEditor, marked, written, cleared };
+      },
+      `${folder}/${FILE}`,
+      TYPED,
+    );
+    if (typeof opening.error === 'string') problems.push(opening.error);
+    if (seen.inEditor === true) {
+      problems.unless(seen.marked, 'typing did not mark the tab dirty');
+      problems.unless(seen.written, 'autosave did not write the edit to disk on its own');
+      problems.unless(seen.cleared, 'the tab stayed marked dirty after autosave wrote it');
+    } else if (!problems.skipping) {
+      console.log('SMOKE SKIP: the window never took the keyboard, so autosave was not exercised');
+    }
+    return { ...opening, ...seen };
+  },
+};
