@@ -62,6 +62,11 @@ test('tasks run, are read and searched, and stop with all that they started', as
 
   await run('worst');
   await expect.poll(rows, { timeout: 10_000 }).toContain('the end[exited with code 0]');
+  await page.click('.log .console');
+  await page.keyboard.press('PageUp');
+  await expect.poll(rows).not.toContain('the end');
+  await page.click('[title="Scroll to end"]');
+  await expect.poll(rows).toContain('the end');
   await page.click('[title="Show only lines containing"]');
   await page.keyboard.type('100%');
   await expect.poll(rows).toBe('100% done');
@@ -77,4 +82,12 @@ test('tasks run, are read and searched, and stop with all that they started', as
 
   await run('check');
   await expect.poll(rows).toContain('E0425');
+  for (let time = 0; time < 2; time += 1) {
+    await expect.poll(() => page.locator('[data-build-problems="1 error"]').count()).toBe(1);
+    await run('check');
+  }
+  await page.keyboard.press('Control+Shift+N');
+  await page.keyboard.type('lib.rs');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.locator('.editor-slot .squiggly-error').count()).toBe(1);
 });

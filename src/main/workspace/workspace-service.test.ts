@@ -10,6 +10,7 @@ import { DeviceTargets } from './device-targets.ts';
 import { dependencyTasks } from './gradle-sync.ts';
 import { NOT_LISTED } from './workspace-devices.ts';
 import { WorkspaceService } from './workspace-service.ts';
+import { WorkspaceTasks } from './workspace-tasks.ts';
 
 let tools: FakeTools;
 let native: NativeCore;
@@ -207,6 +208,18 @@ test('an emulator is made by the tool that knows its kinds', async () => {
     error: 'The emulator could not be made. What the android tool said is in the Run console.',
   });
   await stream.stop();
+});
+
+test('a window that moved to another worktree runs none of the first one’s tasks', async () => {
+  await service.open(project({ 'package.json': '{"scripts":{"build":"true"}}' }));
+  const { runner } = createTasks(() => core, { push: () => {} });
+  let prefix = '';
+  const tasks = new WorkspaceTasks(service, runner, () => prefix);
+  const [build] = await tasks.list();
+  prefix = 'worktree:topic:';
+  expect(await tasks.run(build!.id)).toEqual({ ok: false, error: 'That task belongs to another worktree.' });
+  expect((await tasks.list())[0]!.id).toBe(`worktree:topic:${build!.id}`);
+  expect(await tasks.run('worktree:topic:gradle-sync')).toEqual({ ok: false, error: 'That task no longer exists.' });
 });
 
 test('each Gradle wrapper downloads its dependencies once', () => {
