@@ -1,7 +1,6 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { scratchProject } from '../../src/core/workspace/scratch-project.ts';
 import { startProgram } from './harness.ts';
 
 const SCRIPTS = {
@@ -25,12 +24,6 @@ const FILES = {
     })();`,
 };
 
-function project(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'tarvik-tasks-'));
-  for (const [name, text] of Object.entries(FILES)) writeFileSync(join(folder, name), text);
-  return folder;
-}
-
 const isAlive = (pid: number) => {
   try {
     return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
@@ -40,7 +33,7 @@ const isAlive = (pid: number) => {
 };
 
 test('tasks run, are read and searched, and stop with all that they started', async () => {
-  const { page } = await startProgram({ folder: project() });
+  const { page } = await startProgram({ folder: scratchProject(FILES) });
   const rows = () =>
     page
       .evaluate(() => document.querySelector('.bottom-slot .log .console .xterm-rows')?.textContent ?? '')
@@ -62,6 +55,11 @@ test('tasks run, are read and searched, and stop with all that they started', as
 
   await run('worst');
   await expect.poll(rows, { timeout: 10_000 }).toContain('the end[exited with code 0]');
+  await page.click('.log .console');
+  await page.keyboard.press('PageUp');
+  await expect.poll(rows).not.toContain('the end');
+  await page.click('[title="Scroll to end"]');
+  await expect.poll(rows).toContain('the end');
   await page.click('[title="Show only lines containing"]');
   await page.keyboard.type('100%');
   await expect.poll(rows).toBe('100% done');
@@ -77,4 +75,12 @@ test('tasks run, are read and searched, and stop with all that they started', as
 
   await run('check');
   await expect.poll(rows).toContain('E0425');
+  for (let time = 0; time < 2; time += 1) {
+    await expect.poll(() => page.locator('[data-build-problems="1 error"]').count()).toBe(1);
+    await run('check');
+  }
+  await page.keyboard.press('Control+Shift+N');
+  await page.keyboard.type('lib.rs');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => page.locator('.editor-slot .squiggly-error').count()).toBe(1);
 });

@@ -3,9 +3,9 @@ import { readFile, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { GitStatus } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import { Turns } from '../../shared/turns.ts';
 import { checkoutFolder } from './checkout-folder.ts';
 import { GitError, runGit, saidByGit, type GitResult, type GitRun } from './run-git.ts';
-import { Turns } from './turns.ts';
 
 type ReadOptions = {
   input?: string | Uint8Array;

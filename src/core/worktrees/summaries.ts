@@ -1,10 +1,10 @@
 import type { GitStatus } from '../../shared/git.ts';
+import { Turns } from '../../shared/turns.ts';
 import type { WorktreeSummary } from '../../shared/worktrees.ts';
 import { checkoutMarks } from '../git/checkout-marks.ts';
 import { openFolder } from '../git/open-folder.ts';
 import { knownRepository, type Repository } from '../git/repository.ts';
 import { readStatus } from '../git/status.ts';
-import { Turns } from '../git/turns.ts';
 
 /** Nobody tells of edits in a checkout that is listed but not open. */
 const STALE_AFTER = 10_000;

@@ -1,9 +1,9 @@
 import type { Outcome } from '../../shared/outcome.ts';
+import { Turns } from '../../shared/turns.ts';
 import { openFolder } from '../git/open-folder.ts';
 import { refusals } from '../git/refusals.ts';
 import type { Repository } from '../git/repository.ts';
 import { GitError } from '../git/run-git.ts';
-import { Turns } from '../git/turns.ts';
 import { checkWorktree } from './check.ts';
 import { listCheckouts, repositoryOf } from './checkouts.ts';
 import type { WorktreesCore } from './contract.ts';

@@ -2,6 +2,7 @@ import { realpath } from 'node:fs/promises';
 import { basename, isAbsolute } from 'node:path';
 import type { NativeCore } from '../../core/core.ts';
 import type { OpenedWorkspace } from '../../shared/folder.ts';
+import { Turns } from '../../shared/turns.ts';
 import type { WorkspaceService } from '../workspace/workspace-service.ts';
 import { type FolderLists, isFolder } from './folder-lists.ts';
 import type { FolderWatch } from './folder-watch.ts';
@@ -18,7 +19,7 @@ interface Concerned {
 
 /** The one place where a folder is opened, and where everything that depends on it is told. */
 export class FolderOpener {
-  #turn: Promise<unknown> = Promise.resolve();
+  #turns = new Turns();
 
   constructor(private concerned: Concerned) {}
 
@@ -27,9 +28,7 @@ export class FolderOpener {
    * the end, everywhere; one that fails half way leaves the folder open that was.
    */
   open(path: unknown): Promise<OpenedWorkspace | null> {
-    const opening = this.#turn.then(() => this.#open(path));
-    this.#turn = opening.catch(() => {});
-    return opening;
+    return this.#turns.next(() => this.#open(path));
   }
 
   async #open(path: unknown): Promise<OpenedWorkspace | null> {

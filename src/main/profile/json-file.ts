@@ -1,12 +1,13 @@
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { Turns } from '../../shared/turns.ts';
 
 /**
  * One of the small JSON files of the profile. Whoever reads it finds the old content or the new, never half of it,
  * and of two changes made at once neither is lost.
  */
 export class JsonFile<T> {
-  #turn: Promise<unknown> = Promise.resolve();
+  #turns = new Turns();
 
   /** @param check makes the content of what the file holds; it gets undefined for a file that cannot be read */
   constructor(
@@ -15,12 +16,12 @@ export class JsonFile<T> {
   ) {}
 
   read(): Promise<T> {
-    return this.#inTurn(() => this.#read());
+    return this.#turns.next(() => this.#read());
   }
 
   /** Answers the new content; the file is written only when that is not the old one itself. Fails when it cannot be. */
   update(change: (old: T) => T | Promise<T>): Promise<T> {
-    return this.#inTurn(async () => {
+    return this.#turns.next(async () => {
       const old = await this.#read();
       const next = await change(old);
       if (next !== old) await this.#write(next);
@@ -47,11 +48,5 @@ export class JsonFile<T> {
       await rm(unfinished, { force: true }).catch(() => {});
       throw error;
     }
-  }
-
-  #inTurn<R>(job: () => Promise<R>): Promise<R> {
-    const result = this.#turn.then(job);
-    this.#turn = result.catch(() => {});
-    return result;
   }
 }

@@ -33,6 +33,7 @@ export class ConsoleTerminal {
     // Programs that write to a pipe end their lines with a line feed alone.
     convertEol: true,
     disableStdin: true,
+    linkHandler: { activate: (_, address) => tarvik.openLink(address) },
     theme: consoleTheme(),
     minimumContrastRatio: terminalContrast(),
   });
@@ -53,6 +54,7 @@ export class ConsoleTerminal {
 
   constructor() {
     this.#tintSelection();
+    this.#place.host.addEventListener('keydown', (event) => this.#scroll(event));
     useModernWidths(this.terminal);
     this.terminal.loadAddon(this.search);
     this.terminal.loadAddon(new WebLinksAddon((_, address) => tarvik.openLink(address)));
@@ -113,6 +115,13 @@ export class ConsoleTerminal {
     this.#place.leave();
     this.#releaseKeyboard();
     this.terminal.dispose();
+  }
+
+  #scroll(event: KeyboardEvent): void {
+    const pages = { PageUp: -1, PageDown: 1 }[event.key];
+    if (pages === undefined) return;
+    event.preventDefault();
+    this.terminal.scrollPages(pages);
   }
 
   /** A selected cell takes a little of its own ink: a red line is selected in red. */

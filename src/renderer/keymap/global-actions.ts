@@ -73,7 +73,7 @@ const globalHandlers: Record<GlobalActionId, Run> = {
   'run.run': () => app.runPrimaryTask(),
   'run.stop': () => app.stopRunningTask(),
   'run.build': () => app.runBuildTask(),
-  'view.settings': null,
+  'view.settings': () => (app.settingsOpen = true),
   'help.keymap': () => (app.keymapHelpOpen = true),
 };
 
