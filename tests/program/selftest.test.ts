@@ -8,7 +8,9 @@ test('without a folder to work on only the page itself is tested', async () => {
   const env = { TARVIK_SHOT_FOLDER: import.meta.dirname };
   const code = await runSelfTest({ focus: 'none', folder: false, env, write: (text) => (printed += text) });
   const [lines, report] = printed.split(/^(?=\{)/m);
-  expect(lines).toBe('SMOKE: render\nSMOKE: focused on none; other stages were skipped\nSMOKE PASS\n');
+  expect(lines!.replace(/.*\(skipped, not in focus\)\n/g, '')).toBe(
+    'SMOKE: render\nSMOKE: focused on none; other stages were skipped\nSMOKE PASS\n',
+  );
   expect(JSON.parse(report!)).toMatchObject({ mounted: true, uiFont: 'Inter' });
   expect(code).toBe(0);
 });

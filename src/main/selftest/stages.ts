@@ -1,11 +1,30 @@
 import type { Stage } from './selftest.ts';
 import { autosave } from './stages/autosave.ts';
+import { devices } from './stages/devices.ts';
 import { editor } from './stages/editor.ts';
+import { files } from './stages/files.ts';
 import { findPopup } from './stages/find-popup.ts';
 import { render } from './stages/render.ts';
 import { searchSpeed } from './stages/search-speed.ts';
 import { search } from './stages/search.ts';
+import { settings } from './stages/settings.ts';
+import { buildProblems, runTask } from './stages/tasks.ts';
+import { variants } from './stages/variants.ts';
 import { workspace } from './stages/workspace.ts';
 
 /** In the order in which they run, each on the window as the one before left it. */
-export const stages: readonly Stage[] = [render, workspace, autosave, search, searchSpeed, findPopup, editor];
+export const stages: readonly Stage[] = [
+  render,
+  workspace,
+  files,
+  devices,
+  variants,
+  runTask,
+  autosave,
+  search,
+  searchSpeed,
+  findPopup,
+  editor,
+  buildProblems,
+  settings,
+];
