@@ -102,7 +102,8 @@ export class Desktop extends EventEmitter<Events> {
       () => this.#sockets.main,
       () => this.dark,
     );
-    this.clipboard = process.env.DISPLAY ? new XClipboard() : new PageClipboard(() => this.#sockets.main);
+    const hasX = process.platform === 'linux' && process.env.DISPLAY;
+    this.clipboard = hasX ? new XClipboard() : new PageClipboard(() => this.#sockets.main);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void this.quit());
     // A terminal that closes takes our output with it: that is a reason to quit, not to fall over.
     for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
@@ -183,7 +184,7 @@ export class Desktop extends EventEmitter<Events> {
       'ui',
       servePages({ folder, script, policy: main, root: () => ({ ...this.#root, ...this.#facts }) }),
     );
-    // Only the main window's page may show the dialogs, and none of their policy lets them load from elsewhere.
+    // Only the main window's page may show the dialogs.
     const framed = policy({ 'frame-ancestors': ui! });
     this.#server.serve('dialogs', servePages({ folder, script: null, policy: framed, root: () => ({}) }));
   }

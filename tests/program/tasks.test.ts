@@ -1,7 +1,6 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { scratchProject } from '../../src/core/workspace/scratch-project.ts';
 import { startProgram } from './harness.ts';
 
 const SCRIPTS = {
@@ -25,12 +24,6 @@ const FILES = {
     })();`,
 };
 
-function project(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'tarvik-tasks-'));
-  for (const [name, text] of Object.entries(FILES)) writeFileSync(join(folder, name), text);
-  return folder;
-}
-
 const isAlive = (pid: number) => {
   try {
     return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
@@ -40,7 +33,7 @@ const isAlive = (pid: number) => {
 };
 
 test('tasks run, are read and searched, and stop with all that they started', async () => {
-  const { page } = await startProgram({ folder: project() });
+  const { page } = await startProgram({ folder: scratchProject(FILES) });
   const rows = () =>
     page
       .evaluate(() => document.querySelector('.bottom-slot .log .console .xterm-rows')?.textContent ?? '')

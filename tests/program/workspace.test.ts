@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { FakeTools } from '../../src/core/workspace/fake-tools.ts';
+import { scratchProject } from '../../src/core/workspace/scratch-project.ts';
 import { startProgram } from './harness.ts';
 
 const FLAVOURS = (names: string[]) => `
@@ -12,25 +12,17 @@ const FLAVOURS = (names: string[]) => `
     productFlavors { ${names.map((name) => `create("${name}") { }`).join('; ')} }
   }`;
 
-function androidProject(): string {
-  const root = mkdtempSync(join(tmpdir(), 'tarvik-harbor-'));
-  const files = {
-    'settings.gradle.kts': 'include(":app")',
-    'app/build.gradle.kts': FLAVOURS(['free', 'paid']),
-    gradlew: '#!/bin/sh\necho "Task $1 for ${ANDROID_SERIAL:-any device}"\n',
-  };
-  for (const [path, text] of Object.entries(files)) {
-    mkdirSync(dirname(join(root, path)), { recursive: true });
-    writeFileSync(join(root, path), text, { mode: 0o755 });
-  }
-  return root;
-}
+const PROJECT = {
+  'settings.gradle.kts': 'include(":app")',
+  'app/build.gradle.kts': FLAVOURS(['free', 'paid']),
+  gradlew: '#!/bin/sh\necho "Task $1 for ${ANDROID_SERIAL:-any device}"\n',
+};
 
 test('an Android project is known with its variants, tasks and devices, and follows its build files', async () => {
   const tools = new FakeTools();
   onTestFinished(() => tools.remove());
   tools.defineEmulator('Pixel_9');
-  const folder = androidProject();
+  const folder = scratchProject(PROJECT);
   const program = await startProgram({
     folder,
     env: { ...tools.env, PATH: `${join(tools.folder, 'bin')}:${process.env['PATH']}` },

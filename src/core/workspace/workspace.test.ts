@@ -1,8 +1,7 @@
-import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { FakeTools } from './fake-tools.ts';
+import { scratchProject } from './scratch-project.ts';
 import { workspace } from './workspace.ts';
 
 let tools: FakeTools;
@@ -18,17 +17,8 @@ afterEach(() => {
   process.env = { ...before };
 });
 
-function project(files: Record<string, string>): string {
-  const root = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-project-')));
-  for (const [path, text] of Object.entries(files)) {
-    mkdirSync(dirname(join(root, path)), { recursive: true });
-    writeFileSync(join(root, path), text);
-  }
-  return root;
-}
-
 const open = async (files: Record<string, string>) => {
-  const root = project(files);
+  const root = scratchProject(files);
   const projects = await workspace.detectWorkspace(root, 2);
   workspace.setWorkspace(projects);
   return { root, projects };

@@ -1,9 +1,9 @@
-import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { core, type NativeCore } from '../../core/core.ts';
 import { FakeTools } from '../../core/workspace/fake-tools.ts';
+import { scratchProject } from '../../core/workspace/scratch-project.ts';
 import { createTasks } from '../tasks/tasks.ts';
 import { AndroidCli, createAndroidEmulator } from './android-cli.ts';
 import { DeviceTargets } from './device-targets.ts';
@@ -33,22 +33,13 @@ afterEach(async () => {
   process.env = { ...before };
 });
 
-function project(files: Record<string, string>): string {
-  const root = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-service-')));
-  for (const [path, text] of Object.entries(files)) {
-    mkdirSync(dirname(join(root, path)), { recursive: true });
-    writeFileSync(join(root, path), text);
-  }
-  return root;
-}
-
 const gradle = (flavours: string) => ({
   'settings.gradle': "include ':app'",
   'app/build.gradle': `apply plugin: 'com.android.application'\nandroid { flavorDimensions "tier"\nproductFlavors { ${flavours} } }`,
 });
 
 test('a cross-platform app is run through the native project that its variant came from', async () => {
-  const root = project({
+  const root = scratchProject({
     'pubspec.yaml': 'dependencies:\n  flutter:\n    sdk: flutter',
     ...Object.fromEntries(Object.entries(gradle('')).map(([path, text]) => [`android/${path}`, text])),
     'tools/settings.gradle': "include ':app'",
@@ -76,20 +67,20 @@ test('a cross-platform app is run through the native project that its variant ca
 });
 
 test('what is missing for a run is said in one sentence', async () => {
-  await service.open(project({ 'notes.txt': '' }));
+  await service.open(scratchProject({ 'notes.txt': '' }));
   expect(await service.planRun('build')).toEqual({ error: 'Nothing in this workspace is built this way.' });
   tools.connect('R5');
   await service.getRunningDevices();
   service.setSelectedDevice('android:R5');
   expect(await service.planRun()).toEqual({ error: 'This workspace has no Android project to run on that device.' });
-  await service.open(project(gradle('')));
+  await service.open(scratchProject(gradle('')));
   Object.assign(process.env, { ANDROID_HOME: '/nowhere', PATH: '/bin' });
   core.forgetToolchains();
   expect(await service.planRun('build')).toEqual({ error: 'The Android SDK is not installed.' });
 });
 
 test('a sync keeps the chosen variant while it is there, and nothing of a folder that was left', async () => {
-  const root = project(gradle('free { }\npaid { }'));
+  const root = scratchProject(gradle('free { }\npaid { }'));
   await service.open(root);
   let scans = 0;
   native.workspaceVariants = () => ((scans += 1), core.workspaceVariants());
@@ -103,7 +94,7 @@ test('a sync keeps the chosen variant while it is there, and nothing of a folder
   expect(service.getSelectedVariantId()).toBeNull();
 
   const sync = service.sync();
-  const other = project({ 'package.json': '{}' });
+  const other = scratchProject({ 'package.json': '{}' });
   await service.open(other);
   expect(await sync).toEqual({ ok: false, error: 'The folder changed while it was being synced.' });
   expect(service.getProjects().map((each) => each.rootPath)).toEqual([other]);
@@ -113,7 +104,7 @@ test('a sync keeps the chosen variant while it is there, and nothing of a folder
 });
 
 test('an emulator starts inside the window, aims the Android tasks and ends with Tarvik', async () => {
-  await service.open(project(gradle('')));
+  await service.open(scratchProject(gradle('')));
   tools.defineEmulator('Pixel_9', 'hw.gpu.mode = auto\n');
   const [device] = await service.getDevices();
   service.setSelectedDevice(device!.id);
@@ -130,7 +121,7 @@ test('an emulator starts inside the window, aims the Android tasks and ends with
 });
 
 test('a device that cannot be started or stopped says why', async () => {
-  await service.open(project(gradle('')));
+  await service.open(scratchProject(gradle('')));
   tools.defineEmulator('Pixel_9');
   tools.connect('R5', { model: 'Pixel_9' });
   expect(await service.startDevice('android:gone', false)).toEqual({
@@ -154,7 +145,7 @@ test('a device that cannot be started or stopped says why', async () => {
 });
 
 test('a device is reached for its screen, its recordings and its traffic, or the reason is told', async () => {
-  await service.open(project({ ...gradle(''), 'App.xcodeproj/project.pbxproj': '' }));
+  await service.open(scratchProject({ ...gradle(''), 'App.xcodeproj/project.pbxproj': '' }));
   tools.connect('R5', { model: 'Pixel_9' });
   tools.defineEmulator('Off');
   const simulator = { udid: 'A-1', name: 'iPhone 16', state: 'Booted' };
@@ -211,7 +202,7 @@ test('an emulator is made by the tool that knows its kinds', async () => {
 });
 
 test('a window that moved to another worktree runs none of the first one’s tasks', async () => {
-  await service.open(project({ 'package.json': '{"scripts":{"build":"true"}}' }));
+  await service.open(scratchProject({ 'package.json': '{"scripts":{"build":"true"}}' }));
   const { runner } = createTasks(() => core, { push: () => {} });
   let prefix = '';
   const tasks = new WorkspaceTasks(service, runner, () => prefix);
