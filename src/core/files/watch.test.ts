@@ -115,8 +115,12 @@ test('more changes than can be listed, and more than the system keeps', async ()
   while (changes && !changes.bulk);
   expect(changes).toMatchObject({ bulk: true, paths: [] });
 
+  write('.git/info/exclude', 'out/\n');
+  mkdirSync(join(root, 'out'));
+  watch.follow(join(root, 'out'));
   // Nothing here can read events while this runs: the system drops the last ones, the new folder among them.
   for (let at = 0; at < 17_000; at++) chmodSync(join(root, `folder ${at % 2}`), 0o755);
   mkdirSync(join(root, 'late'));
   await reportedSoon('late/file.txt');
+  await reportedSoon('out/file.txt');
 });

@@ -110,6 +110,7 @@ export class FolderWatch {
   async #watchAll(): Promise<void> {
     await this.#watchGit();
     await this.#grow([{ folder: this.root, checkout: this.root }]);
+    for (const folder of this.#followed) this.#tryToWatch(folder);
   }
 
   /** A commit made in a terminal changes nothing but git's own files. */

@@ -58,6 +58,8 @@ export async function setScene(hand: Hand, scene: Scene): Promise<void> {
   }
 
   async function openFile() {
+    // The tree is the way to files, and a new profile does not show it.
+    await bring('Project');
     await wait(() => find('.tree-root .row'));
     const first = all('.tree-root .row').find(isFile);
     let file: HTMLElement | null = null;

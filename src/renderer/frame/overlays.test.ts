@@ -1,0 +1,19 @@
+import '../state/testing.ts';
+import { flushSync, mount, unmount } from 'svelte';
+import { expect, test, vi } from 'vitest';
+import { app } from '../state/app.ts';
+import Overlays from './Overlays.svelte';
+
+test('a search that breaks closes, and opens again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const overlays = mount(Overlays, { target: document.body });
+  app.recentFiles = null as never;
+  app.openPalette('recent');
+  flushSync();
+  expect([app.paletteOpen, app.statusMessage]).toEqual([false, 'Search hit an error and closed. Open it again.']);
+
+  app.recentFiles = [];
+  app.openPalette('recent');
+  await vi.waitFor(() => expect(document.querySelector('input')).not.toBeNull());
+  await unmount(overlays);
+});
