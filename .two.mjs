@@ -1,16 +1,18 @@
 import { drive } from './.drive.mjs';
-import sharp from 'sharp';
-await drive({ 'a.js': 'a\n', 'tall.png': '', 'x.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="100" height="60"><rect width="60" height="60" fill="red"/></svg>' }, async (page, folder) => {
+const big = Array.from({ length: 75000 }, (_, at) => `export const large${at} = (value: number) => value * ${at}; // large\n`).join('');
+await drive({ 'a.ts': big }, async (page) => {
   await page.locator('.view-line').first().waitFor();
-  await page.waitForTimeout(300);
-  await page.locator('.tab', { hasText: 'tall.png' }).locator('.select').click(); await page.waitForTimeout(700); 
-  await page.screenshot({ path: `/tmp/editor/m-1.png` });
-  await page.locator('.media img').click(); await page.waitForTimeout(300);
-  await page.screenshot({ path: `/tmp/editor/m-2.png` });
-  console.log(await page.locator('.fact').allInnerTexts());
-  await page.locator('.tab', { hasText: 'x.svg' }).locator('.select').click();
-  await page.getByText('Open as text').click(); await page.waitForTimeout(600);
-  await page.screenshot({ path: `/tmp/editor/m-3.png` });
-}, async (folder) => {
-  await sharp({ create: { width: 1500, height: 3000, channels: 4, background: { r: 0, g: 100, b: 0, alpha: 0.5 } } }).png().toFile(`${folder}/tall.png`);
+  await page.locator('.view-line').first().click();
+  await page.evaluate(() => { globalThis.gaps = []; let last = performance.now(); requestAnimationFrame(function f(n) { gaps.push(n - last); last = n; requestAnimationFrame(f); }); });
+  const worst = async (l) => { await page.waitForTimeout(500); console.log(l, await page.evaluate(() => gaps.splice(0).sort((a, b) => b - a).slice(0, 5).map(Math.round))); };
+  await worst('start');
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('e'); await worst('type e ' + await page.locator('.find-bar .count').innerText());
+  await page.keyboard.type('x'); await worst('type ex ' + await page.locator('.find-bar .count').innerText());
+  await page.keyboard.press('Enter'); await worst('step');
+  await page.locator('.view-line').nth(3).click(); await worst('click');
+  await page.keyboard.type('h'); await worst('typing with find open');
+  await page.keyboard.press('Control+f'); await page.keyboard.press('Control+a'); await page.keyboard.type('a'); await worst('a');
+  await page.keyboard.press('Escape'); await worst('close');
+  await page.keyboard.type('hello'); await worst('typing');
 });
