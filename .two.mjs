@@ -1,18 +1,21 @@
 import { drive } from './.drive.mjs';
-const big = Array.from({ length: 75000 }, (_, at) => `export const large${at} = (value: number) => value * ${at}; // large\n`).join('');
-await drive({ 'a.ts': big }, async (page) => {
+await drive({ 'a.txt': 'alpha beta\ngamma\n' }, async (page) => {
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await page.locator('.view-line').first().waitFor();
-  await page.locator('.view-line').first().click();
-  await page.evaluate(() => { globalThis.gaps = []; let last = performance.now(); requestAnimationFrame(function f(n) { gaps.push(n - last); last = n; requestAnimationFrame(f); }); });
-  const worst = async (l) => { await page.waitForTimeout(500); console.log(l, await page.evaluate(() => gaps.splice(0).sort((a, b) => b - a).slice(0, 5).map(Math.round))); };
-  await worst('start');
-  await page.keyboard.press('Control+f');
-  await page.keyboard.type('e'); await worst('type e ' + await page.locator('.find-bar .count').innerText());
-  await page.keyboard.type('x'); await worst('type ex ' + await page.locator('.find-bar .count').innerText());
-  await page.keyboard.press('Enter'); await worst('step');
-  await page.locator('.view-line').nth(3).click(); await worst('click');
-  await page.keyboard.type('h'); await worst('typing with find open');
-  await page.keyboard.press('Control+f'); await page.keyboard.press('Control+a'); await page.keyboard.type('a'); await worst('a');
-  await page.keyboard.press('Escape'); await worst('close');
-  await page.keyboard.type('hello'); await worst('typing');
+  const text = () => page.locator('.view-lines').innerText();
+  await page.locator('.view-line').first().dblclick({ position: { x: 10, y: 8 } });
+  await page.waitForTimeout(200);
+  await page.locator('.selected-text').first().click({ button: 'right', force: true });
+  await page.waitForTimeout(300);
+  console.log(await page.locator('.menu .item').allInnerTexts());
+  await page.locator('.menu .item', { hasText: 'Cut' }).click();
+  await page.waitForTimeout(300); console.log(JSON.stringify(await text()));
+  await page.keyboard.press('Control+End');
+  await page.locator('.view-line').nth(1).click({ button: 'right', position: { x: 200, y: 5 } });
+  await page.locator('.menu .item', { hasText: 'Paste' }).click();
+  await page.waitForTimeout(500); console.log(JSON.stringify(await text()));
+  await page.keyboard.type('!'); await page.waitForTimeout(200); console.log(JSON.stringify(await text()));
+  await page.locator('.view-line').nth(1).click({ button: 'right', position: { x: 200, y: 5 } });
+  await page.locator('.menu .item', { hasText: 'Close Tab' }).click();
+  await page.waitForTimeout(300); console.log(await page.locator('.tab').count());
 });
