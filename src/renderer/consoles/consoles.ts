@@ -1,7 +1,7 @@
 /** The page's consoles, one for each checkout that anything ran in, whether a view shows them or not. */
 import type { SearchDirection } from '../components/FindFields.svelte';
 import type { SearchOptions } from '../components/MatchToggles.svelte';
-import { clearSearch, NO_MATCHES, searchIn, type SearchResult } from '../terminals/search.ts';
+import { clearSearch, searchIn, type SearchResult } from '../terminals/search.ts';
 import { onTerminalTheme } from '../terminals/theme.ts';
 import { ConsoleTerminal } from './console-terminal.ts';
 
@@ -51,9 +51,10 @@ export function searchConsole(
   query: string,
   direction: SearchDirection,
   options: SearchOptions,
-): SearchResult {
+  tell: (found: SearchResult) => void,
+): void {
   const console = consoles.get(id);
-  return console ? searchIn(console, query, direction, options) : NO_MATCHES;
+  if (console) searchIn(console, query, direction, options, tell);
 }
 
 export function clearConsoleSearch(id: string): void {

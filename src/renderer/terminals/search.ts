@@ -12,7 +12,16 @@ export const NO_MATCHES: SearchResult = { index: -1, count: 0 };
 /** No more are counted and marked: each mark is an element of its own. */
 const MOST_MATCHES = 500;
 
-export const newSearch = () => new SearchAddon({ highlightLimit: MOST_MATCHES });
+/** Who is told what a search finds: at once, and again whenever more has been printed. */
+const listeners = new WeakMap<SearchAddon, (found: SearchResult) => void>();
+
+export function newSearch(): SearchAddon {
+  const search = new SearchAddon({ highlightLimit: MOST_MATCHES });
+  search.onDidChangeResults(({ resultIndex, resultCount }) =>
+    listeners.get(search)?.({ index: resultIndex, count: resultCount < MOST_MATCHES ? resultCount : -1 }),
+  );
+  return search;
+}
 
 export interface Searchable {
   terminal: Terminal;
@@ -23,6 +32,7 @@ export interface Searchable {
 const SEARCHED = 'searched';
 
 export function clearSearch({ terminal, search }: Searchable): void {
+  listeners.delete(search);
   search.clearDecorations();
   terminal.element?.classList.remove(SEARCHED);
 }
@@ -33,27 +43,21 @@ export function searchIn(
   query: string,
   direction: SearchDirection,
   options: SearchOptions,
-): SearchResult {
+  tell: (found: SearchResult) => void,
+): void {
   const { terminal, search } = searched;
-  if (!query) {
-    clearSearch(searched);
-    return NO_MATCHES;
-  }
+  tell(NO_MATCHES);
+  if (!query) return clearSearch(searched);
   const decorations = searchDecorations();
   terminal.element?.classList.add(SEARCHED);
-  let found = NO_MATCHES;
-  const listening = search.onDidChangeResults(({ resultIndex, resultCount }) => {
-    found = { index: resultIndex, count: resultCount < MOST_MATCHES ? resultCount : -1 };
-  });
+  listeners.set(search, tell);
   try {
     if (direction === 'next') search.findNext(query, { ...options, decorations });
     else search.findPrevious(query, { ...options, decorations });
   } catch {
-    // A pattern that is still being typed may not be one yet.
-    found = NO_MATCHES;
+    // A pattern that is still being typed may not be one yet; nor is it to be tried again with the next output.
+    clearSearch(searched);
   }
-  listening.dispose();
-  return found;
 }
 
 export function matchSummary(query: string, { index, count }: SearchResult): string {

@@ -5,7 +5,7 @@
 import type { SearchDirection } from '../components/FindFields.svelte';
 import type { SearchOptions } from '../components/MatchToggles.svelte';
 import type { MentionHooks } from './mention-links.ts';
-import { clearSearch, NO_MATCHES, searchIn, type SearchResult } from './search.ts';
+import { clearSearch, searchIn, type SearchResult } from './search.ts';
 import { ShellTerminal, type ShellHooks } from './shell-terminal.ts';
 import { onTerminalTheme } from './theme.ts';
 
@@ -93,9 +93,10 @@ export function searchTerminal(
   query: string,
   direction: SearchDirection,
   options: SearchOptions,
-): SearchResult {
+  tell: (found: SearchResult) => void,
+): void {
   const session = sessions.get(id);
-  return session ? searchIn(session, query, direction, options) : NO_MATCHES;
+  if (session) searchIn(session, query, direction, options, tell);
 }
 
 export function clearTerminalSearch(id: string): void {
