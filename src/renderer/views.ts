@@ -6,6 +6,7 @@ import LogView from './consoles/LogView.svelte';
 import type { DocumentKind } from './editor/documents.ts';
 import FileEditor from './editor/FileEditor.svelte';
 import FindPanel from './search/FindPanel.svelte';
+import MediaPreview from './media/MediaPreview.svelte';
 import type { SideView } from './state/docks.svelte.ts';
 import type { BottomView } from './state/sections.ts';
 import TasksView from './tasks/TasksView.svelte';
@@ -23,6 +24,7 @@ export type FileBody = Component<{ id: string | null; groupId: string }>;
 
 export const tabViews: { file?: FileBody } & Partial<Record<Exclude<DocumentKind, 'file'> | 'terminal', TabBody>> = {
   file: FileEditor,
+  media: MediaPreview,
   terminal: TerminalView,
 };
 

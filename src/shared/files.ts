@@ -3,7 +3,7 @@ export type FileContent = {
   path: string;
   content: string;
   languageId: string;
-  media?: { kind: MediaKind; mime: string; size: number; version: string }; // the main process adds path and url
+  media?: { kind: MediaKind; mime: string; size: number; version: string; url?: string }; // url: for the page
   error?: string;
 };
 export type FileStamp = { path: string; exists: boolean; len: number; modifiedMs?: number }; // len 0 when missing

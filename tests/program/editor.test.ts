@@ -98,7 +98,7 @@ test('the editor follows what others write, and keeps what is typed', async () =
   await page.keyboard.type('mine ');
   writeFileSync(path('a.txt'), 'theirs\n');
   await expect
-    .poll(() => page.locator('.statusbar .message').innerText())
+    .poll(() => page.locator('.statusbar .flash').innerText())
     .toBe('Changed on disk, and unsaved here: a.txt');
   expect(await shown(page)).toEqual(['mine once', '']);
 });
@@ -135,10 +135,78 @@ test('a file that cannot be written stays open with what was typed', async () =>
   await toStart(page);
   await page.keyboard.type('typed ');
   await page.keyboard.press('Control+w');
-  const message = page.locator('.statusbar .message');
+  const message = page.locator('.statusbar .flash');
   await expect.poll(() => message.innerText()).toMatch(/a\.txt could not be saved: it or its folder does not exist/);
   await front(page, 'a.txt');
   await expect.poll(() => shown(page)).toEqual(['typed a', '']);
   await page.keyboard.press('Control+w');
   await page.getByText('Close a.txt without saving?').waitFor();
+});
+
+test('the keys of the window work in the editor, and none of its own popups opens', async () => {
+  const { page } = await editing(
+    { 'a.txt': 'one two\none\n'.repeat(10), 'b.txt': 'b\n' },
+    { settings: { 'tarvik.keymap': '{"editor.find":["ctrl+shift+l"]}' } },
+  );
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await toStart(page);
+  const firstLines = () => shown(page).then((lines) => lines.slice(0, 3));
+  await press('Control+d');
+  await expect.poll(firstLines).toEqual(['one two', 'one two', 'one']);
+  await press('Control+y');
+  await expect.poll(firstLines).toEqual(['one two', 'one', 'one two']);
+
+  // Find: the text selected is the question, and only a new key opens the bar.
+  await press('Control+Home', 'Control+f');
+  expect(await page.locator('.find-bar').count()).toBe(0);
+  await press('Control+Shift+ArrowRight', 'Control+Shift+l');
+  const count = page.locator('.find-bar .count');
+  await expect.poll(() => count.innerText()).toBe('2 of 20');
+  await press('Enter', 'Shift+Enter', 'Shift+Enter', 'Shift+Enter');
+  expect(await count.innerText()).toBe('20 of 20');
+  await page.locator('.find-bar .toggle').last().click();
+  await page.locator('.find-bar input').fill('(one) (t)wo');
+  await expect.poll(() => count.innerText()).toBe('1 of 10');
+  await page.locator('.find-bar .disclose').click();
+  await page.getByPlaceholder('Replace').fill('$2-$1');
+  await press('Control+Enter');
+  await expect.poll(firstLines).toEqual(['t-one', 'one', 't-one']);
+  expect(await count.innerText()).toBe('No results');
+  await press('Escape', 'Control+z');
+  await expect.poll(firstLines).toEqual(['one two', 'one', 'one two']);
+
+  await press('F1', 'Control+h', 'Control+F3');
+  expect(await page.locator('.quick-input-widget:visible, .monaco-editor .find-widget:visible').count()).toBe(0);
+  await press('Control+g');
+  await page.locator('.dialog input').fill('7:3');
+  await press('Enter');
+  await expect.poll(() => page.locator('.active-line-number').innerText()).toBe('7');
+  await page.keyboard.type('!');
+  await expect.poll(() => shown(page)).toContain('on!e two');
+  await press('Control+w');
+  await expect.poll(() => shown(page)).toEqual(['b', '']);
+});
+
+test('panes that show one file share its text and its undo, each at its own place', async () => {
+  const lines = Array.from({ length: 200 }, (_, at) => `line ${at}`).join('\n');
+  const { page } = await editing({ 'a.txt': lines, 'b.txt': 'b\n' });
+  await page.getByTitle('Split Right').first().click();
+  const pane = (at: number) => page.locator('[data-pane-group]').nth(at);
+  await pane(1).locator('.view-line', { hasText: 'line 3' }).first().click();
+  await page.keyboard.press('Control+Home');
+  await page.keyboard.type('typed');
+  await expect.poll(() => pane(0).locator('.view-lines').innerText()).toContain('typed');
+  await pane(0).locator('.view-line').first().click();
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => pane(1).locator('.view-lines').innerText()).not.toContain('typed');
+
+  await page.keyboard.press('Control+End');
+  await expect.poll(() => pane(0).locator('.view-lines').innerText()).toContain('199');
+  await pane(0).locator('.tab', { hasText: 'b.txt' }).locator('.select').click();
+  await expect.poll(() => pane(0).locator('.view-lines').innerText()).toContain('b');
+  await pane(0).locator('.tab', { hasText: 'a.txt' }).locator('.select').click();
+  await expect.poll(() => pane(0).locator('.active-line-number').innerText()).toBe('200');
+  expect(await pane(1).locator('.view-lines').innerText()).toContain('line\u00a00');
 });

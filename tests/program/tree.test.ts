@@ -97,9 +97,9 @@ test('a name that was given up stays given up, and one that was left is taken', 
   };
   await rename('notes.md', 'given-up');
   await press('Escape');
-  await page.locator('.toolbar').click();
+  await page.locator('footer.statusbar').click();
   await rename('todo.txt', 'left');
-  await page.locator('.toolbar').click();
+  await page.locator('footer.statusbar').click();
   await expect.poll(() => existsSync(join(folder, 'left.txt'))).toBe(true);
   expect(readdirSync(folder).sort()).toEqual(['left.txt', 'notes.md', 'src']);
 });

@@ -8,6 +8,7 @@ import { render } from './stages/render.ts';
 import { searchSpeed } from './stages/search-speed.ts';
 import { search } from './stages/search.ts';
 import { settings } from './stages/settings.ts';
+import { switcher } from './stages/switcher.ts';
 import { buildProblems, runTask } from './stages/tasks.ts';
 import { variants } from './stages/variants.ts';
 import { workspace } from './stages/workspace.ts';
@@ -25,6 +26,7 @@ export const stages: readonly Stage[] = [
   searchSpeed,
   findPopup,
   editor,
+  switcher,
   buildProblems,
   settings,
 ];

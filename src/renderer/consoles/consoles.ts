@@ -1,5 +1,6 @@
 /** The page's consoles, one for each checkout that anything ran in, whether a view shows them or not. */
-import type { SearchDirection, SearchOptions } from '../components/FindFields.svelte';
+import type { SearchDirection } from '../components/FindFields.svelte';
+import type { SearchOptions } from '../components/MatchToggles.svelte';
 import { clearSearch, NO_MATCHES, searchIn, type SearchResult } from '../terminals/search.ts';
 import { onTerminalTheme } from '../terminals/theme.ts';
 import { ConsoleTerminal } from './console-terminal.ts';

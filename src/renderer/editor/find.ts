@@ -16,14 +16,22 @@ export function isPattern(text: string): boolean {
   }
 }
 
+/** How many matches start before a place; they stand in the order of the text. */
+export function firstFrom(matches: readonly Match[], line: number, column = 1): number {
+  let [from, to] = [0, matches.length];
+  while (from < to) {
+    const middle = (from + to) >> 1;
+    const { startLineNumber, startColumn } = matches[middle]!.range;
+    if (startLineNumber < line || (startLineNumber === line && startColumn < column)) from = middle + 1;
+    else to = middle;
+  }
+  return from;
+}
+
 /** The first match at or after the caret, else the first of all; -1 without any. */
 export function nearestMatch(matches: readonly Match[], caret: IPosition | null): number {
   if (matches.length === 0) return -1;
-  if (!caret) return 0;
-  const { lineNumber, column } = caret;
-  const after = ({ range }: Match) =>
-    range.startLineNumber > lineNumber || (range.startLineNumber === lineNumber && range.startColumn >= column);
-  return Math.max(matches.findIndex(after), 0);
+  return caret ? firstFrom(matches, caret.lineNumber, caret.column) % matches.length : 0;
 }
 
 /** What takes a match's place: "$1" stands for its first group, "$&" for all of it, and "$$" for a dollar sign. */

@@ -3,3 +3,13 @@ export const nameOf = (path: string): string => path.slice(path.lastIndexOf('/')
 
 /** Empty for what lies at the top. */
 export const folderOf = (path: string): string => path.slice(0, Math.max(0, path.lastIndexOf('/')));
+
+/** The same place without detours through "." and "..". */
+export function straight(path: string): string {
+  const parts: string[] = [];
+  for (const part of path.split('/')) {
+    if (part === '..') parts.pop();
+    else if (part && part !== '.') parts.push(part);
+  }
+  return `/${parts.join('/')}`;
+}

@@ -1,10 +1,8 @@
 import type { BranchInfo } from '../../shared/git.ts';
+import { folderOf } from '../files/paths.ts';
 
 /** Branches that share the names before their last "/"; those without any lie in the folder "". */
 export type BranchFolder = { path: string; branches: BranchInfo[] };
-
-const folderOf = (name: string) => name.slice(0, Math.max(0, name.lastIndexOf('/')));
-export const leafOf = (name: string) => name.slice(name.lastIndexOf('/') + 1);
 
 /** One level of folders: "origin/feature" stands beside "origin". Inside, the branches keep their order. */
 export function foldered(branches: readonly BranchInfo[]): BranchFolder[] {

@@ -1,4 +1,5 @@
 /** Changed files arranged for display. Paths are relative to the repository, with "/" between their parts. */
+import { folderOf } from '../files/paths.ts';
 
 export type FolderEntry<T> = {
   kind: 'dir';
@@ -51,8 +52,6 @@ function folderEntry<T>(name: string, inner: Folder<T>, above: string): FolderEn
 function filesOf<T>(place: Folder<T>): T[] {
   return [...place.own, ...[...place.folders.values()].flatMap(filesOf)];
 }
-
-const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')));
 
 /** By folder, then by path; files of the top folder come first. */
 export function sortChanges<T extends { path: string }>(changes: readonly T[]): T[] {

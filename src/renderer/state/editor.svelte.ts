@@ -143,15 +143,13 @@ export class EditorState extends BlameState {
   /** Writes every changed file; done when all that can be is on disk. The window asks for it before it closes. */
   async saveAll(): Promise<void> {
     this.flushBuffers();
-    for (const tab of this.tabs.filter(isUnsaved)) await this.saveTab(tab);
+    const changed = this.tabs.filter(isUnsaved);
+    for (const { id } of changed) {
+      const outcome = await this.#write(id);
+      if (!outcome.ok) this.flash(outcome.error || 'Could not save.');
+    }
+    if (changed.length > 0) void this.app.refreshGit();
     await Promise.all([...this.#writes.values(), this.unsavedPreview?.settle()]);
-  }
-
-  async saveTab({ id }: DocumentTab): Promise<boolean> {
-    const outcome = await this.#write(id);
-    if (outcome.ok) void this.app.refreshGit();
-    else this.flash(outcome.error || 'Could not save.');
-    return outcome.ok;
   }
 
   /** The save key: every changed file, whichever of them is in front. */

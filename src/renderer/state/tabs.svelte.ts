@@ -99,7 +99,10 @@ export class TabState extends PaneState {
 
   /** Opens the list of this root's tabs by their last use, or moves on in it. */
   openSwitcher(backward = false): void {
-    if (this.switcher) return this.moveSwitcher(backward ? -1 : 1);
+    const step = backward ? -1 : 1;
+    if (this.switcher) return this.moveSwitcher(step);
+    // The same keys walk the chats, which have no list of their own.
+    if (this.app.activeChatId !== null) return this.stepTab(step);
     const focusedFirst = this.paneGroups.toSorted(
       (a, b) => Number(b.id === this.focusedGroupId) - Number(a.id === this.focusedGroupId),
     );

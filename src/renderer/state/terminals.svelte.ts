@@ -1,11 +1,13 @@
 /** The shells: those that live, and those of the last launch that are to be started again. */
 import type { TerminalSession } from '../../shared/terminals.ts';
+import { straight } from '../files/paths.ts';
 import { disposeTerminal, focusTerminal, setSessionHooks } from '../terminals/sessions.ts';
 import { outOfSight } from './background-pace.ts';
 import { RunState } from './runs.svelte.ts';
 import { allGroups, hasItem, pruneItems, removeItemEverywhere, renameItem } from './layout-tree.ts';
 import type { RestoredWindow } from './restored-window.ts';
 import type { StoredShell } from './stored-shells.ts';
+import { inside } from './workspaces-list.ts';
 
 /** A survey reads the machine's process table. */
 const TERMINAL_WATCH_MS = 3_000;
@@ -113,7 +115,8 @@ export class TerminalState extends RunState {
   }
 
   openLinkedFile(path: string): void {
-    if (this.workspace && path.startsWith(`${this.workspace.rootPath}/`)) void this.app.openFile(path);
+    const target = straight(path);
+    if (this.workspace && inside(target, this.workspace.rootPath)) void this.app.openFile(target);
     else this.flash('That file is outside the project');
   }
 

@@ -1,4 +1,6 @@
 /** Paths of files in what a coding agent prints, and which files they may mean. */
+import { nameOf } from '../files/paths.ts';
+
 export type FileMention = {
   /** As it stands there, with line and column. */
   text: string;
@@ -24,7 +26,7 @@ export function findMentions(text: string): FileMention[] {
     // What follows a colon is part of an address or of a longer word.
     if (text[index - 1] === ':') return [];
     const path = line ? word! : word!.replace(/\.+$/, '');
-    const name = path.slice(path.lastIndexOf('/') + 1);
+    const name = nameOf(path);
     if (path.startsWith('~') || path.includes('//')) return [];
     if (!WITHOUT_EXTENSION.has(name) && !NAMED.test(name)) return [];
     const place = { ...(line && { line: Number(line) }), ...(column && { column: Number(column) }) };

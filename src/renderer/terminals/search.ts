@@ -1,6 +1,7 @@
 import { SearchAddon } from '@xterm/addon-search';
 import type { Terminal } from '@xterm/xterm';
-import type { SearchDirection, SearchOptions } from '../components/FindFields.svelte';
+import type { SearchDirection } from '../components/FindFields.svelte';
+import type { SearchOptions } from '../components/MatchToggles.svelte';
 import { searchDecorations } from './theme.ts';
 
 /** The match that is marked, from 0, and how many there are; a negative one means more than were counted. */

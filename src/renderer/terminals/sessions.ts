@@ -2,7 +2,8 @@
  * The page's terminals, one for each shell that is on screen or was a moment ago. A shell hidden for longer has
  * none: the terminal host keeps its screen, and showing it again begins with that.
  */
-import type { SearchDirection, SearchOptions } from '../components/FindFields.svelte';
+import type { SearchDirection } from '../components/FindFields.svelte';
+import type { SearchOptions } from '../components/MatchToggles.svelte';
 import type { MentionHooks } from './mention-links.ts';
 import { clearSearch, NO_MATCHES, searchIn, type SearchResult } from './search.ts';
 import { ShellTerminal, type ShellHooks } from './shell-terminal.ts';

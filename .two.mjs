@@ -1,0 +1,21 @@
+import { drive } from './.drive.mjs';
+await drive({ 'a.txt': 'alpha beta\ngamma\n' }, async (page) => {
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.locator('.view-line').first().waitFor();
+  const text = () => page.locator('.view-lines').innerText();
+  await page.locator('.view-line').first().dblclick({ position: { x: 10, y: 8 } });
+  await page.waitForTimeout(200);
+  await page.locator('.selected-text').first().click({ button: 'right', force: true });
+  await page.waitForTimeout(300);
+  console.log(await page.locator('.menu .item').allInnerTexts());
+  await page.locator('.menu .item', { hasText: 'Cut' }).click();
+  await page.waitForTimeout(300); console.log(JSON.stringify(await text()));
+  await page.keyboard.press('Control+End');
+  await page.locator('.view-line').nth(1).click({ button: 'right', position: { x: 200, y: 5 } });
+  await page.locator('.menu .item', { hasText: 'Paste' }).click();
+  await page.waitForTimeout(500); console.log(JSON.stringify(await text()));
+  await page.keyboard.type('!'); await page.waitForTimeout(200); console.log(JSON.stringify(await text()));
+  await page.locator('.view-line').nth(1).click({ button: 'right', position: { x: 200, y: 5 } });
+  await page.locator('.menu .item', { hasText: 'Close Tab' }).click();
+  await page.waitForTimeout(300); console.log(await page.locator('.tab').count());
+});

@@ -1,0 +1,54 @@
+import type { Stage } from '../selftest.ts';
+
+interface Seen {
+  [field: string]: unknown;
+  swTabs: number;
+  swOpen?: boolean;
+  swBack?: boolean;
+}
+
+/** Control and Tab list the recent tabs, and letting go returns to the one before. */
+export const switcher: Stage = {
+  needs: ['folder', 'clean'],
+  async run({ evaluate, problems }) {
+    const seen = await evaluate('switcher and the device button', async (hand): Promise<Seen> => {
+      const { sleep, find, all, text } = hand;
+      const swTabs = all('.tabs .tab').length;
+      if (swTabs < 2) return { swTabs };
+      const front = () => text(find('.tabs .tab.active'));
+      const press = (type: string, init: KeyboardEventInit) =>
+        window.dispatchEvent(new KeyboardEvent(type, { bubbles: true, cancelable: true, ...init }));
+      const control = { key: 'Control', code: 'ControlLeft' };
+
+      const swFirst = front();
+      find('.tabs .tab:not(.active) .select')?.click();
+      await sleep(300);
+      const swSecond = front();
+      press('keydown', { ...control, ctrlKey: true });
+      press('keydown', { key: 'Tab', code: 'Tab', ctrlKey: true });
+      await sleep(200);
+      const picked = find('.switcher .row.picked');
+      const swRows = all('.switcher .row .name').slice(0, 4).map(text);
+      press('keyup', control);
+      await sleep(300);
+      const swAfter = front();
+      const swStillOpen = find('.switcher') !== null;
+      return {
+        swTabs,
+        swFirst,
+        swSecond,
+        swAfter,
+        swOpen: picked !== null,
+        swPicked: picked && text(find('.name', picked)),
+        swRows,
+        swStillOpen,
+        swBack: swSecond !== swFirst && swAfter === swFirst && !swStillOpen,
+      };
+    });
+    problems.unless(
+      !(seen.swTabs >= 2) || (seen.swOpen === true && seen.swBack === true),
+      'Ctrl+Tab did not open the Switcher, or letting go of Ctrl did not go back to the tab before',
+    );
+    return seen;
+  },
+};
