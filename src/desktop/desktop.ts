@@ -67,7 +67,7 @@ export class Desktop extends EventEmitter<Events> {
   #systemIsDark = false;
   #root: Record<string, string>;
   #facts: Record<string, string> = {};
-  #leaving: Promise<void> | null = null;
+  #leaving: Promise<unknown> | null = null;
   #ending: Promise<void> | null = null;
   #exitCode = 0;
 
@@ -209,7 +209,9 @@ export class Desktop extends EventEmitter<Events> {
       theme: this.#theme,
     });
     this.#browser = browser;
-    const window = await BrowserWindow.open(browser, { leave: async () => this.#sockets.main?.leave() });
+    const window = await BrowserWindow.open(browser, {
+      leave: async () => (await this.#sockets.main?.leave()) ?? true,
+    });
     this.window = window;
     // Without a display the page's clipboard is the only one, and nobody is there to allow its use.
     if (this.clipboard instanceof PageClipboard) await window.allowClipboard(this.#server.origin('ui'));
