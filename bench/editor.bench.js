@@ -55,7 +55,8 @@ await page.locator('.view-line', { hasText: 'file0x0' }).waitFor();
 await page.locator('.stripe-button[title="Project"]').click();
 await page.locator('.tree-root .row', { hasText: 'large.ts' }).waitFor();
 await page.evaluate(() => {
-  const frame = () => new Promise(requestAnimationFrame);
+  // Until after a frame, when all that it draws is there.
+  const frame = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
   /** Clicks, and answers how long it took until a text stood in the editor. */
   globalThis.clickUntil = async (element, text) => {
     await frame();

@@ -67,7 +67,7 @@ export class Desktop extends EventEmitter<Events> {
   #systemIsDark = false;
   #root: Record<string, string>;
   #facts: Record<string, string> = {};
-  #leaving: Promise<void> | null = null;
+  #leaving: Promise<unknown> | null = null;
   #ending: Promise<void> | null = null;
   #exitCode = 0;
 
@@ -209,7 +209,9 @@ export class Desktop extends EventEmitter<Events> {
       theme: this.#theme,
     });
     this.#browser = browser;
-    const window = new BrowserWindow(browser, { leave: async () => this.#sockets.main?.leave() });
+    const window = new BrowserWindow(browser, {
+      leave: async () => (await this.#sockets.main?.leave()) ?? true,
+    });
     void window.closed.then(() => {
       this.window = null;
       if (!this.#ending) this.emit('closed');

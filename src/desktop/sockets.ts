@@ -200,11 +200,13 @@ export class SocketPage implements Page {
     this.#waiting.delete(id);
   }
 
-  /** Lets the page save its work, and waits for that as long as anybody should. */
-  async leave(): Promise<void> {
+  /** Lets the page save its work, and waits for that as long as anybody should. False: it could not, and says so. */
+  async leave(): Promise<boolean> {
     let timer: NodeJS.Timeout | undefined;
-    await Promise.race([this.ask('leave'), new Promise((resolve) => (timer = setTimeout(resolve, LEAVE_LIMIT)))]);
+    const late = new Promise((resolve) => (timer = setTimeout(resolve, LEAVE_LIMIT)));
+    const done = await Promise.race([this.ask('leave'), late]);
     clearTimeout(timer);
+    return done !== false;
   }
 
   /** Ends the connection for a reason that the page can tell the person. */

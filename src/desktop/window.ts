@@ -11,8 +11,8 @@ interface Bounds {
 }
 
 interface Keeper {
-  /** Lets the page save; settles in a few seconds at most. */
-  leave(): Promise<void>;
+  /** Lets the page save; settles in a few seconds at most. False: the page would lose something and wants to stay. */
+  leave(): Promise<boolean>;
 }
 
 /** How long a page must have lived to be started again after a crash. */
@@ -136,13 +136,13 @@ export class BrowserWindow {
   }
 
   async close(): Promise<void> {
-    await this.keeper.leave();
+    if (!(await this.keeper.leave())) return;
     this.#saved = true;
     await this.send('Page.close').catch(() => {});
   }
 
   async reload(): Promise<void> {
-    await this.keeper.leave();
+    if (!(await this.keeper.leave())) return;
     this.#saved = true;
     await this.send('Page.reload').catch(() => {});
   }

@@ -3,7 +3,10 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { FakeTools } from '../../src/core/workspace/fake-tools.ts';
 import { scratchProject } from '../../src/core/workspace/scratch-project.ts';
+import type { TarvikBridge } from '../../src/shared/channels.ts';
 import { startProgram } from './harness.ts';
+
+declare const tarvik: TarvikBridge;
 
 const FLAVOURS = (names: string[]) => `
   plugins { id("com.android.application") }
@@ -31,6 +34,9 @@ test('an Android project is known with its variants, tasks and devices, and foll
   const log = () => page.evaluate(() => document.querySelector('.log .console .xterm-rows')?.textContent ?? '');
   const runTask = (line: string) => page.click(`.task:has(.cmd:text-is("${line}")) .run`);
 
+  await page.locator('.device-menu .widget').waitFor();
+  // As a window that shows the screens of devices will ask.
+  await page.evaluate(() => tarvik.setEmulatorsInside(true));
   await page.click('.device-menu .widget');
   await page.click('[title^="Start Pixel 9 without"]');
   await page.keyboard.press('Escape');

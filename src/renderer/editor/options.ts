@@ -33,7 +33,7 @@ export const EDITOR_OPTIONS: editor.IStandaloneEditorConstructionOptions = {
 
   // They are part of the text: taking them out would change a file that nobody edited.
   unusualLineTerminators: 'off',
-  unicodeHighlight: { ambiguousCharacters: false, invisibleCharacters: false },
+  unicodeHighlight: { ambiguousCharacters: false, invisibleCharacters: false, nonBasicASCII: false },
 
   // The window draws its own menu. What the editor lets hang over its edge is not cut off there.
   contextmenu: false,

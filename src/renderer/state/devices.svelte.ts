@@ -17,6 +17,8 @@ const DEVICE_WATCH_MS = 1_500;
 const DEVICE_WATCH_TICKS = 80;
 
 const EMULATORS_OUTSIDE = 'tarvik.emulatorsOutside';
+/** Nothing in this window draws a device's screen yet: an emulator without a window of its own could not be seen. */
+const SHOWS_SCREENS = false;
 const GRADLE_BUILD_FILE =
   /(?:^|[/\\])(?:(?:build|settings)\.gradle(?:\.kts)?|(?:gradle|local|gradle-wrapper)\.properties|[^/\\]*\.versions\.toml)$/;
 
@@ -36,7 +38,7 @@ export class DeviceState extends TaskState {
   emulatorProfiles = $state.raw<EmulatorProfile[]>([]);
   #profiles: Promise<void> | null = null;
   /** Whether an emulator that Tarvik starts is shown in this window. */
-  emulatorsInside = $state(!readFlag(EMULATORS_OUTSIDE));
+  emulatorsInside = $state(SHOWS_SCREENS && !readFlag(EMULATORS_OUTSIDE));
   deviceWatch: ReturnType<typeof setInterval> | null = null;
   #readingRunning: Promise<Set<DeviceId> | null> | null = null;
 
