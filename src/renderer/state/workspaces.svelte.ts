@@ -180,7 +180,7 @@ export class WorkspaceState extends RemoteState {
     for (const root of [...new Set(roots)].slice(0, REOPEN_TRIES)) {
       const opened = await tarvik.openFolder(root).catch(() => null);
       if (this.workspace) return;
-      if (opened) return this.adoptWorkspace(opened);
+      if (opened) return this.adoptWorkspace(opened, false, true);
     }
   }
 

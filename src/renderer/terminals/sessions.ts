@@ -39,14 +39,15 @@ const finders = new Map<string, () => void>();
 let awaited: string | null = null;
 let listening = false;
 
-/** The store says once what is to happen; until then nothing does. */
+/** The store says what is to happen; until then nothing does. */
 export function setSessionHooks(next: Partial<SessionHooks>): void {
   hooks = { ...hooks, ...next };
+  // Also of a shell that is never shown the end must be heard.
+  listen();
 }
 
 /** Shows a shell in a container; answers how to take it out again. */
 export function mountTerminal(id: string, container: HTMLElement): () => void {
-  listen();
   let session = sessions.get(id);
   if (!session) {
     session = new ShellTerminal(id, shellHooks, container);
