@@ -6,7 +6,8 @@ const duties: Record<string, (...args: any[]) => unknown> = {
     const work: Promise<unknown>[] = [];
     const detail: Leave = { waitUntil: (promise) => void work.push(promise) };
     dispatchEvent(new CustomEvent('leave', { detail }));
-    await Promise.allSettled(work);
+    const ends = await Promise.allSettled(work);
+    return ends.every((end) => end.status === 'rejected' || end.value !== false);
   },
   /** Pushes are heard in their order: this answer says that the ones before it have been. */
   hear() {},

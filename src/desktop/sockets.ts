@@ -98,24 +98,22 @@ export class Sockets implements Channels {
     this.#events.opened(page);
   }
 
-  /** Leaves what pages say unheard until then, so that a window can open while the program still gets ready. */
+  /** Lets what pages want of the handlers wait until then, so that a window can open while the program gets ready. */
   holdUntil(ready: Promise<unknown>): void {
     this.#held = [];
     const hear = () => {
       const held = this.#held ?? [];
       this.#held = null;
-      for (const [page, values] of held) this.#receive(page, values);
+      for (const [page, values] of held) if (!page.gone) this.#hear(page, values);
     };
     void ready.then(hear, hear);
   }
 
   #hear(page: SocketPage, values: unknown[]): void {
-    if (this.#held) this.#held.push([page, values]);
-    else this.#receive(page, values);
-  }
-
-  #receive(page: SocketPage, [kind, ...rest]: unknown[]): void {
-    if (kind === 'ask') {
+    const [kind, ...rest] = values;
+    if (this.#held && (kind === 'ask' || kind === 'tell')) {
+      this.#held.push([page, values]);
+    } else if (kind === 'ask') {
       const [id, channel, args] = rest as [number, string, unknown[]];
       void this.#answer(page, id, channel, args);
     } else if (kind === 'tell') {
@@ -202,11 +200,13 @@ export class SocketPage implements Page {
     this.#waiting.delete(id);
   }
 
-  /** Lets the page save its work, and waits for that as long as anybody should. */
-  async leave(): Promise<void> {
+  /** Lets the page save its work, and waits for that as long as anybody should. False: it could not, and says so. */
+  async leave(): Promise<boolean> {
     let timer: NodeJS.Timeout | undefined;
-    await Promise.race([this.ask('leave'), new Promise((resolve) => (timer = setTimeout(resolve, LEAVE_LIMIT)))]);
+    const late = new Promise((resolve) => (timer = setTimeout(resolve, LEAVE_LIMIT)));
+    const done = await Promise.race([this.ask('leave'), late]);
     clearTimeout(timer);
+    return done !== false;
   }
 
   /** Ends the connection for a reason that the page can tell the person. */

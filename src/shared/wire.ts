@@ -27,7 +27,8 @@ export interface Line {
  *
  *     window.addEventListener('leave', (event) => (event as CustomEvent<Leave>).detail.waitUntil(saveAll()));
  *
- * While anything is unsaved the page also cancels its own `beforeunload`; the event follows then too.
+ * While anything is unsaved the page also cancels its own `beforeunload`; the event follows then too. Work that comes
+ * to `false` could not be done: a window that was only to be closed or reloaded stays as it is, and the page asks on.
  */
 export interface Leave {
   waitUntil(work: Promise<unknown>): void;

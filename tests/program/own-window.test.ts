@@ -30,6 +30,7 @@ const SCRIPT = `
   addEventListener('leave', (event) => event.detail.waitUntil((async () => {
     if (unsaved) await tarvik.saveFile('/any', unsaved);
     unsaved = '';
+    return !globalThis.refused;
   })()));`;
 
 const run = (program: string, ...args: string[]) => execFileSync(program, args, { encoding: 'utf8' });
@@ -147,8 +148,17 @@ test('a page brings its work to safety before it is reloaded, and before its win
   expect(saved).toEqual([8e6]);
 
   const closed = new Promise<void>((resolve) => desktop.once('closed', resolve));
+  // Work that could not be saved keeps the window.
+  await page.run('globalThis.refused = true');
+  await type();
+  press('alt+F4');
+  await until(() => expect(saved).toEqual([8e6, 8e6]));
+  await page.run('new Promise((resolve) => setTimeout(resolve, 500))');
+  expect(windows()).toHaveLength(1);
+
+  await page.run('globalThis.refused = false');
   await type();
   press('alt+F4');
   await closed;
-  expect(saved).toEqual([8e6, 8e6]);
+  expect(saved).toEqual([8e6, 8e6, 8e6]);
 });

@@ -9,6 +9,7 @@ import type { DocumentTab } from '../editor/documents.ts';
 import { openTexts } from '../editor/open-texts.ts';
 import { answered, failureText } from '../failure.ts';
 import { BlameState } from './blame.svelte.ts';
+import { unsavedCloseQuestion } from './close-questions.ts';
 import { stampTab } from './documents.svelte.ts';
 import { hasItem, removeItemEverywhere, renameItem } from './layout-tree.ts';
 import { AUTO_SAVE_KEY, readStoredAutoSave } from './settings.ts';
@@ -32,6 +33,8 @@ export class EditorState extends BlameState {
   /** The last write asked for of each file; two at once could end in the wrong order. */
   readonly #writes = new Map<string, Promise<Outcome>>();
   readonly #turns = new Map<string, Turn>();
+  /** The developer lets go of what could not be saved. */
+  #givenUp = false;
   /** A write of the last save went over somebody else's. */
   #overwrote = false;
 
@@ -150,6 +153,19 @@ export class EditorState extends BlameState {
     }
     if (changed.length > 0) void this.app.refreshGit();
     await Promise.all([...this.#writes.values(), this.unsavedPreview?.settle()]);
+  }
+
+  /** Saves everything before the window goes. What cannot be saved goes only after a yes: false until then. */
+  async prepareToLeave(): Promise<boolean> {
+    await this.saveAll();
+    const names = this.tabs.filter(isUnsaved).map((tab) => tab.name);
+    if (names.length === 0 || this.#givenUp) return true;
+    const close = () => {
+      this.#givenUp = true;
+      tarvik.window.close();
+    };
+    this.closeQuestion = { question: unsavedCloseQuestion(names), agents: [], close };
+    return false;
   }
 
   /** The save key: every changed file, whichever of them is in front. */

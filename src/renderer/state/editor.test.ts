@@ -232,6 +232,19 @@ test('the last tab of a changed file takes its text to the disk, or comes back w
   expect([tabs(), app.tabs.length, disk.files.get('/b')!.text]).toEqual([[], 0, 'text']);
 });
 
+test('a window with text that cannot be saved closes only after a yes', async () => {
+  const [a] = await open('/a');
+  a!.type('1');
+  disk.refuses = true;
+  const first = app.prepareToLeave();
+  await later(10);
+  expect([await first, app.closeQuestion?.question.message]).toEqual([false, 'Close a without saving?']);
+  app.answerCloseQuestion(true);
+  const second = app.prepareToLeave();
+  await later(10);
+  expect(await second).toBe(true);
+});
+
 test('a file shown twice is closed once without a question', async () => {
   const [a] = await open('/a');
   app.setAutoSave(false);

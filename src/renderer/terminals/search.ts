@@ -12,16 +12,7 @@ export const NO_MATCHES: SearchResult = { index: -1, count: 0 };
 /** No more are counted and marked: each mark is an element of its own. */
 const MOST_MATCHES = 500;
 
-/** Who is told what a search finds: at once, and again whenever more has been printed. */
-const listeners = new WeakMap<SearchAddon, (found: SearchResult) => void>();
-
-export function newSearch(): SearchAddon {
-  const search = new SearchAddon({ highlightLimit: MOST_MATCHES });
-  search.onDidChangeResults(({ resultIndex, resultCount }) =>
-    listeners.get(search)?.({ index: resultIndex, count: resultCount < MOST_MATCHES ? resultCount : -1 }),
-  );
-  return search;
-}
+export const newSearch = () => new SearchAddon({ highlightLimit: MOST_MATCHES });
 
 export interface Searchable {
   terminal: Terminal;
@@ -32,7 +23,6 @@ export interface Searchable {
 const SEARCHED = 'searched';
 
 export function clearSearch({ terminal, search }: Searchable): void {
-  listeners.delete(search);
   search.clearDecorations();
   terminal.element?.classList.remove(SEARCHED);
 }
@@ -43,21 +33,34 @@ export function searchIn(
   query: string,
   direction: SearchDirection,
   options: SearchOptions,
-  tell: (found: SearchResult) => void,
-): void {
+): SearchResult {
   const { terminal, search } = searched;
-  tell(NO_MATCHES);
-  if (!query) return clearSearch(searched);
+  if (!query) {
+    clearSearch(searched);
+    return NO_MATCHES;
+  }
   const decorations = searchDecorations();
   terminal.element?.classList.add(SEARCHED);
-  listeners.set(search, tell);
+  let found = NO_MATCHES;
+  const stopListening = onFound(searched, (result) => (found = result));
   try {
     if (direction === 'next') search.findNext(query, { ...options, decorations });
     else search.findPrevious(query, { ...options, decorations });
   } catch {
-    // A pattern that is still being typed may not be one yet; nor is it to be tried again with the next output.
+    // A pattern that is still being typed may not be one yet, and is not to be tried again with the next output.
     clearSearch(searched);
+    found = NO_MATCHES;
   }
+  stopListening();
+  return found;
+}
+
+/** Also hears how the last search stands when the terminal has more to show. Answers how to stop. */
+export function onFound({ search }: Searchable, hear: (found: SearchResult) => void): () => void {
+  const listening = search.onDidChangeResults(({ resultIndex, resultCount }) =>
+    hear({ index: resultIndex, count: resultCount < MOST_MATCHES ? resultCount : -1 }),
+  );
+  return () => listening.dispose();
 }
 
 export function matchSummary(query: string, { index, count }: SearchResult): string {

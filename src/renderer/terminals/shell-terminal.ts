@@ -29,6 +29,17 @@ export const TERMINAL_OPTIONS: ITerminalOptions = {
   allowProposedApi: true,
 };
 
+/** Commands of the Edit menu that change nothing; false when there is nothing to do. */
+export function editText(terminal: Terminal, command: string): boolean {
+  if (command === 'selectAll') {
+    terminal.selectAll();
+    return true;
+  }
+  const text = command === 'copy' || command === 'cut' ? terminal.getSelection() : '';
+  if (text) tarvik.clipboard.writeText(text);
+  return text !== '';
+}
+
 export type ShellHooks = LinkHooks & {
   /** Whether a coding agent runs in the shell. */
   agentIn(id: string): boolean;
@@ -120,22 +131,9 @@ export class ShellTerminal {
   }
 
   edit(command: string): boolean {
-    switch (command) {
-      case 'copy':
-      case 'cut': {
-        const text = this.terminal.getSelection();
-        if (text) tarvik.clipboard.writeText(text);
-        return text !== '';
-      }
-      case 'paste':
-        this.paste();
-        return true;
-      case 'selectAll':
-        this.terminal.selectAll();
-        return true;
-      default:
-        return false;
-    }
+    if (command !== 'paste') return editText(this.terminal, command);
+    this.paste();
+    return true;
   }
 
   /** The last thing seen before the tab goes. */
