@@ -88,7 +88,7 @@ test('a file changes its name only with all that was typed into it', async () =>
   refuses = null;
   await app.confirmRename(at('a.txt'), ' c.txt ');
   expect([disk.get(at('c.txt')), disk.has(at('a.txt')), tabs()]).toEqual(['typed', false, [['c.txt'], ['c.txt']]]);
-  await vi.waitFor(() => expect(app.documentOf(at('c.txt'))?.content).toBe('typed'));
+  await expect.poll(() => app.documentOf(at('c.txt'))?.content).toBe('typed');
   refuses = 'rename';
   await app.undo();
   expect(app.history.top?.label).toBe('Rename');
