@@ -85,7 +85,6 @@ export class Desktop extends EventEmitter<Events> {
     this.#server = new Server(program.name, this.#drawsWindows);
     this.#sockets = new Sockets(this.#server, {
       opened: (page) => {
-        if (page === this.#sockets.main) this.#facts = {};
         if (this.#root['data-frame']) void page.ask('frame', this.#root['data-frame']);
         page.post(
           'shortcuts',
@@ -146,6 +145,11 @@ export class Desktop extends EventEmitter<Events> {
     void this.#sockets.main?.ask('title', text);
   }
 
+  /** Data attributes of the root element, for every page that is loaded until they change. */
+  set facts(facts: Record<string, string>) {
+    this.#facts = Object.fromEntries(Object.entries(facts).map(([name, value]) => [`data-${name}`, value]));
+  }
+
   /** Where pages find what `serveMedia` answers; known once `start` has settled. */
   get mediaOrigin(): string {
     return this.#server.origin('media');
@@ -189,12 +193,8 @@ export class Desktop extends EventEmitter<Events> {
     this.#server.serve('dialogs', servePages({ folder, script: null, policy: framed, root: () => ({}) }));
   }
 
-  /**
-   * Opens the main window; without a display it prints the address at which any browser can.
-   * @param facts data attributes of the root element, for the first page alone: a reload does not find them again
-   */
-  async open(facts: Record<string, string> = {}): Promise<void> {
-    this.#facts = Object.fromEntries(Object.entries(facts).map(([name, value]) => [`data-${name}`, value]));
+  /** Opens the main window; without a display it prints the address at which any browser can. */
+  async open(): Promise<void> {
     if (!this.#drawsWindows) {
       console.log(`Open ${this.#server.invitation('ui', { once: false })}`);
       return;
@@ -209,17 +209,18 @@ export class Desktop extends EventEmitter<Events> {
       theme: this.#theme,
     });
     this.#browser = browser;
-    const window = await BrowserWindow.open(browser, {
+    const window = new BrowserWindow(browser, {
       leave: async () => (await this.#sockets.main?.leave()) ?? true,
     });
-    this.window = window;
-    await window.allowClipboard(this.#server.origin('ui'));
-    // A test wants to know of a crash, a person wants to go on.
-    if (!this.#program.unseen) window.revive();
     void window.closed.then(() => {
       this.window = null;
       if (!this.#ending) this.emit('closed');
     });
+    await window.open();
+    this.window = window;
+    await window.allowClipboard(this.#server.origin('ui'));
+    // A test wants to know of a crash, a person wants to go on.
+    if (!this.#program.unseen) window.revive();
     if (!(await window.hasFrame(browser.pid))) {
       this.#root['data-frame'] = 'none';
       await this.#sockets.main?.ask('frame', 'none');
@@ -255,6 +256,11 @@ export class Desktop extends EventEmitter<Events> {
   edit(command: 'cut' | 'copy' | 'paste' | 'selectAll'): void {
     if (this.window) void this.window.edit(command).catch(() => {});
     else void this.#sockets.main?.ask('edit', command);
+  }
+
+  /** Whether anybody has asked to quit. */
+  get quitting(): boolean {
+    return this.#leaving !== null;
   }
 
   /** Asks to quit. The page saves first: nothing that it sends while it closes is sure to arrive. */

@@ -98,24 +98,22 @@ export class Sockets implements Channels {
     this.#events.opened(page);
   }
 
-  /** Leaves what pages say unheard until then, so that a window can open while the program still gets ready. */
+  /** Lets what pages want of the handlers wait until then, so that a window can open while the program gets ready. */
   holdUntil(ready: Promise<unknown>): void {
     this.#held = [];
     const hear = () => {
       const held = this.#held ?? [];
       this.#held = null;
-      for (const [page, values] of held) this.#receive(page, values);
+      for (const [page, values] of held) if (!page.gone) this.#hear(page, values);
     };
     void ready.then(hear, hear);
   }
 
   #hear(page: SocketPage, values: unknown[]): void {
-    if (this.#held) this.#held.push([page, values]);
-    else this.#receive(page, values);
-  }
-
-  #receive(page: SocketPage, [kind, ...rest]: unknown[]): void {
-    if (kind === 'ask') {
+    const [kind, ...rest] = values;
+    if (this.#held && (kind === 'ask' || kind === 'tell')) {
+      this.#held.push([page, values]);
+    } else if (kind === 'ask') {
       const [id, channel, args] = rest as [number, string, unknown[]];
       void this.#answer(page, id, channel, args);
     } else if (kind === 'tell') {

@@ -18,7 +18,7 @@ interface Keeper {
 /** How long a page must have lived to be started again after a crash. */
 const CRASH_PAUSE = 10_000;
 
-/** The main window: a browser window of ours, driven over the debugging pipe. */
+/** The main window: the first one of a browser of ours, driven over the debugging pipe. */
 export class BrowserWindow {
   #session = '';
   #target = '';
@@ -29,16 +29,17 @@ export class BrowserWindow {
   #managed = true;
   /** Without one: where the window was before it grew. */
   #smaller: Bounds | null = null;
+  /** Settles when the window was closed, in whatever way, or lost with its browser. */
   readonly closed: Promise<void>;
 
-  private constructor(
+  constructor(
     private browser: Browser,
     private keeper: Keeper,
   ) {
     const { devtools } = browser;
     this.closed = new Promise((resolve) => {
       devtools.on('Target.targetDestroyed', ({ targetId }) => targetId === this.#target && resolve());
-      void browser.ended.then(resolve);
+      void browser.ended.then(() => this.#target && resolve());
     });
     const here = (listener: (event: any) => void) => (event: any, session?: string) =>
       session === this.#session && (event.frameId === undefined || event.frameId === this.#target) && listener(event);
@@ -70,9 +71,9 @@ export class BrowserWindow {
     });
   }
 
-  /** Resolves once the browser's first window shows the page and can be driven. */
-  static async open(browser: Browser, keeper: Keeper): Promise<BrowserWindow> {
-    const window = new BrowserWindow(browser, keeper);
+  /** Resolves once the window shows the page and can be driven. */
+  async open(): Promise<void> {
+    const { browser } = this;
     const { devtools } = browser;
     const target = new Promise<string>((resolve, reject) => {
       devtools.on(
@@ -82,15 +83,14 @@ export class BrowserWindow {
       void browser.ended.then(() => reject(new Error('The browser ended before it opened a window.')));
     });
     await devtools.send('Target.setDiscoverTargets', { discover: true });
-    window.#target = await target;
-    const attached = await devtools.send('Target.attachToTarget', { targetId: window.#target, flatten: true });
-    window.#session = attached.sessionId;
-    const navigated = new Promise<void>((resolve) => window.on('Page.frameNavigated', () => resolve()));
-    await window.send('Page.enable');
+    this.#target = await target;
+    const attached = await devtools.send('Target.attachToTarget', { targetId: this.#target, flatten: true });
+    this.#session = attached.sessionId;
+    const navigated = new Promise<void>((resolve) => this.on('Page.frameNavigated', () => resolve()));
+    await this.send('Page.enable');
     // A browser shows an empty document first, which looks as complete as any.
-    const { frameTree } = await window.send('Page.getFrameTree');
-    if (!frameTree.frame.url.startsWith('http')) await Promise.race([navigated, browser.ended]);
-    return window;
+    const { frameTree } = await this.send('Page.getFrameTree');
+    if (!frameTree.frame.url.startsWith('http')) await Promise.race([navigated, this.closed]);
   }
 
   /** One command of the browser's debugging protocol, for this window's page. */

@@ -32,6 +32,8 @@ process.on('uncaughtException', (error) => console.error('Tarvik met an error th
 const root = buildRoot(desktop);
 attachQuit(root);
 start(root, process.argv[2]).catch((error) => {
+  // A start that was broken off has not failed.
+  if (desktop.quitting) return;
   console.error('Tarvik failed to start:', error);
   void desktop.exit(1);
 });

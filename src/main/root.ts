@@ -51,7 +51,11 @@ export function buildRoot(desktop: Desktop) {
     workspace,
     watch: folderWatch,
     lists: folderLists,
-    entitle: (title) => (desktop.title = title),
+    entitle(title) {
+      desktop.title = title;
+      // The next page stands where this one does, no longer where the program was started.
+      desktop.facts = {};
+    },
   });
 
   const workspaceTasks = new WorkspaceTasks(workspace, tasks.runner, () => folder.taskPrefix());

@@ -31,7 +31,8 @@ export async function start(root: Root, folder?: string): Promise<void> {
     }),
   );
   await useTestFolder(root);
-  await desktop.open(folder ? { folder } : {});
+  if (folder) desktop.facts = { folder };
+  await desktop.open();
   await environment;
   tasks.stream.pump();
   void proveItself(root);

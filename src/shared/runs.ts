@@ -8,6 +8,9 @@ export type TaskRow = Pick<Task, 'id' | 'name' | 'description' | 'group' | 'prov
 /** What the consoles said since the last batch; output comes before exits. */
 export type TaskBatch = NativeTaskBatch;
 
+/** What ran and was said before a page was there. */
+export type TaskRecall = TaskBatch & { running: string[] };
+
 export type SyncOutcome = Outcome<{ variants: number; syncMs: number; dependencies: string[] }>;
 
 export type AppLogStart = { ok: true; app: string } | { ok: false; reason: string };

@@ -11,6 +11,7 @@ const SCRIPTS = {
 };
 const FILES = {
   'package.json': JSON.stringify({ scripts: SCRIPTS }),
+  '.npmrc': 'update-notifier=false\n',
   'lib.rs': 'fn main() {\n    x;\n}\n',
   'check.js': `console.log('error[E0425]: cannot find value x\\n --> lib.rs:2:5'); process.exitCode = 1;`,
   'worst.js': `
@@ -33,21 +34,30 @@ const isAlive = (pid: number) => {
 };
 
 test('tasks run, are read and searched, and stop with all that they started', async () => {
-  const { page } = await startProgram({ folder: scratchProject(FILES) });
+  const folder = scratchProject(FILES);
+  const { page } = await startProgram({ folder });
   const rows = () =>
     page
       .evaluate(() => document.querySelector('.bottom-slot .log .console .xterm-rows')?.textContent ?? '')
       .then((text) => text.replace(/\s+/g, ' ').trim());
   const run = (script: string) => page.click(`.task:has(.cmd:text-is("npm run ${script}")) .run`);
 
-  await page.waitForSelector('.stripe');
-  await page.keyboard.press('Control+Shift+A');
-  await page.keyboard.type('Show Tasks');
-  await page.keyboard.press('Enter');
+  const command = async (title: string) => {
+    await page.waitForSelector('.stripe');
+    await page.keyboard.press('Control+Shift+A');
+    await page.keyboard.type(title);
+    await page.keyboard.press('Enter');
+  };
+
+  await command('Show Tasks');
   await run('stubborn');
   await expect.poll(rows).toMatch(/child \d+\./);
   const child = Number(/child (\d+)\./.exec(await rows())![1]);
   expect(isAlive(child)).toBe(true);
+  await page.reload();
+  await command('Show Tasks');
+  await page.click('[title="Ledgra"]');
+  await expect.poll(rows).toContain(`child ${child}.`);
   await page.hover('.bottom-slot');
   await page.click('.bottom-slot [title="Stop"]');
   await expect.poll(rows).toContain('[stopped]');
@@ -73,6 +83,11 @@ test('tasks run, are read and searched, and stop with all that they started', as
   await page.keyboard.press('Escape');
   expect(await page.locator('.log-bar').count()).toBe(0);
 
+  await command('Open Folder');
+  const dialogs = page.frameLocator('iframe');
+  await dialogs.getByLabel('Folder', { exact: true }).fill(folder);
+  await dialogs.getByRole('button', { name: 'Open', exact: true }).click();
+  await expect.poll(rows).toBe('');
   await run('check');
   await expect.poll(rows).toContain('E0425');
   for (let time = 0; time < 2; time += 1) {

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -100,6 +100,31 @@ test('quitting leaves no process, and the next start finds what the page stored'
   await page.goto(address);
   expect(await page.evaluate(() => localStorage.getItem('kept'))).toBe('yes');
   expect(await page.evaluate(() => tarvik.getFavouriteFolders())).toEqual(['/']);
+});
+
+test('while the login shell keeps everybody waiting, a page can be reloaded and the program ended', async () => {
+  const program = await startProgram({
+    folder: import.meta.dirname,
+    prepare({ home }) {
+      // Says nothing until it may, and leaves a sign when that takes it four seconds.
+      const wait = 'for i in $(seq 40); do [ -e "$HOME/go" ] && exec /bin/sh "$@"; sleep 0.1; done; touch "$HOME/late"';
+      writeFileSync(join(home, 'shell'), `#!/bin/sh\n${wait}\n`, { mode: 0o755 });
+    },
+    env: { SHELL: './home/shell' },
+  });
+  const { page, home } = program;
+  await page.reload();
+  writeFileSync(join(home, 'go'), '');
+  await vi.waitFor(async () => expect(await page.title()).toMatch(/, Tarvik$/), 10_000);
+  await program.quit();
+
+  rmSync(join(home, 'go'));
+  await page.goto(await program.start());
+  const started = descendantsOf(program.process.pid!);
+  expect(started.map(({ command }) => command).join()).toContain('home/shell');
+  expect(await program.quit()).toBe(0);
+  expect(existsSync(join(home, 'late'))).toBe(false);
+  await vi.waitFor(() => expect(started.filter(({ pid }) => isAlive(pid))).toEqual([]), 2_000);
 });
 
 /** Ten seconds of silence. */

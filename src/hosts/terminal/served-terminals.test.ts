@@ -185,6 +185,8 @@ test('a shell waits for a page that is behind, and for no page that is gone', as
   next.say({ kind: 'screen', id, token: 7 });
   await until(() => next.heard.at(-1)!.kind === 'screen');
   expect(next.heard.at(-1)).toEqual({ kind: 'screen', token: 7, screen: { cols: 0, lines: [] } });
+  next.attach(id);
+  expect(next.heard.at(-1)).toEqual({ kind: 'exit', id, code: -1 });
 });
 
 test('an agent works when it printed lately and its screen says so', async () => {

@@ -73,7 +73,6 @@ export class ServedTerminals {
   }
 
   dispose(): void {
-    clearTimeout(this.#quietTimer ?? undefined);
     this.#service.disposeAll();
     for (const id of [...this.#shells.keys()]) this.#forget(id);
   }
@@ -160,7 +159,9 @@ export class ServedTerminals {
 
   #attach(id: string): void {
     const shell = this.#shells.get(id);
-    if (!shell || shell.attached) return;
+    // The page may have heard of its end before it knew the shell, or while it was loading.
+    if (!shell) return this.#tellWindow({ kind: 'exit', id, code: -1 });
+    if (shell.attached) return;
     shell.attached = true;
     shell.held = [];
     const attempt = ++shell.attaches;

@@ -38,7 +38,8 @@ export function unserialised(terminal: Terminal, tail: string): string {
     if (coreService.isCursorHidden) text += '\x1b[?25l';
 
     // The rest of a sequence that was cut in two would appear as text without its beginning.
-    if (_inputHandler._parser.currentState !== GROUND) text += tail.slice(tail.lastIndexOf('\x1b'));
+    const start = tail.lastIndexOf('\x1b');
+    if (_inputHandler._parser.currentState !== GROUND && start >= 0) text += tail.slice(start);
   } catch {
     // A snapshot without these is still the right text.
   }

@@ -34,20 +34,25 @@ export function askShell(shell: string, environment: Environment, limit = LIMIT)
       stdio: ['ignore', 'pipe', 'ignore'],
       detached: true,
     });
-    const finish = () => {
-      clearTimeout(timer);
-      child.stdout.destroy();
-      resolve(Buffer.concat(chunks).toString());
-    };
-    const timer = setTimeout(() => {
-      finish();
+    const kill = () => {
       try {
         // With everything that its profile started.
         if (child.pid) process.kill(-child.pid, 'SIGKILL');
       } catch {
         // It has ended, and only what it left behind holds the pipe.
       }
+    };
+    const finish = () => {
+      clearTimeout(timer);
+      process.off('exit', kill);
+      child.stdout.destroy();
+      resolve(Buffer.concat(chunks).toString());
+    };
+    const timer = setTimeout(() => {
+      kill();
+      finish();
     }, limit);
+    process.once('exit', kill);
     child.stdout.on('data', (chunk: Buffer) => {
       chunks.push(chunk);
       // A profile may leave programs behind that keep the pipe open: what was asked for is here.

@@ -34,6 +34,7 @@ export class TaskStream {
   #waiting = new Map<string, ((outcome: TaskOutcome) => void)[]>();
   #consoles = new Map<string, string>();
   #collected = new Map<string, string>();
+  #consoleOf = (taskId: string): string => this.#consoles.get(taskId) ?? taskId;
 
   constructor(
     private native: () => NativeCore,
@@ -107,6 +108,11 @@ export class TaskStream {
     return this.native().taskRunningIds();
   }
 
+  /** The same as the page knows them: the steps of a run are one. */
+  shownIds(): string[] {
+    return [...new Set(this.runningIds().map(this.#consoleOf))];
+  }
+
   cancel(taskId: string): void {
     this.native().taskCancel(taskId);
   }
@@ -128,12 +134,11 @@ export class TaskStream {
       // Cut only now and then: each cut copies what is kept.
       this.#collected.set(taskId, all.length > 2 * COLLECT_LIMIT ? all.slice(-COLLECT_LIMIT) : all);
     }
-    const consoleOf = (taskId: string) => this.#consoles.get(taskId) ?? taskId;
     this.sink({
-      output: batch.output.map((said) => ({ ...said, taskId: consoleOf(said.taskId) })),
+      output: batch.output.map((said) => ({ ...said, taskId: this.#consoleOf(said.taskId) })),
       exits: batch.exits.filter((exit) => !this.#consoles.has(exit.taskId)),
-      problems: batch.problems.map((problem) => ({ ...problem, taskId: consoleOf(problem.taskId) })),
-      resets: [...new Set(batch.resets.map(consoleOf))],
+      problems: batch.problems.map((problem) => ({ ...problem, taskId: this.#consoleOf(problem.taskId) })),
+      resets: [...new Set(batch.resets.map(this.#consoleOf))],
     });
     for (const { taskId, code, cancelled } of batch.exits) {
       const output = this.#collected.get(taskId)?.slice(-COLLECT_LIMIT);

@@ -2,6 +2,7 @@ import type { NativeCore } from '../../core/core.ts';
 import { endMarker, worktreeLogOf } from '../../shared/consoles.ts';
 import type { NativeTaskBatch } from '../../shared/tasks.ts';
 import { ConsoleLogs } from './console-logs.ts';
+import { Recap } from './recap.ts';
 import { RunMonitor } from './run-monitor.ts';
 import { TaskRunner } from './task-runner.ts';
 import { TaskStream } from './task-stream.ts';
@@ -11,6 +12,7 @@ export interface Tasks {
   runner: TaskRunner;
   logs: ConsoleLogs;
   monitor: RunMonitor;
+  recap: Recap;
 }
 
 /** What runs for the developer, and everyone who listens to it: the run monitor, the logs and then the page. */
@@ -21,6 +23,7 @@ export function createTasks(
 ): Tasks {
   const logs = new ConsoleLogs();
   const monitor = new RunMonitor();
+  const recap = new Recap();
   const tell = (batch: NativeTaskBatch) => {
     for (const { taskId, chunk } of batch.output) {
       monitor.output(taskId, chunk);
@@ -29,8 +32,9 @@ export function createTasks(
     for (const { taskId, code, cancelled } of batch.exits) {
       logs.write(worktreeLogOf(taskId), endMarker(taskId, code, cancelled));
     }
+    recap.note(batch);
     page.push(batch);
   };
   const stream = new TaskStream(native, tell, launched, page.keepUp);
-  return { stream, runner: new TaskRunner(stream), logs, monitor };
+  return { stream, runner: new TaskRunner(stream), logs, monitor, recap };
 }

@@ -36,9 +36,9 @@ export class TerminalHost {
 
   async create(cwd: string, title?: string): Promise<Outcome<{ session: TerminalSession }>> {
     const answer = await this.#ask({ kind: 'create', cwd, title });
-    if (answer.kind !== 'created') return { ok: false, error: 'The terminal process answered something else.' };
-    if (answer.result.ok) this.#shells.set(answer.result.session.id, answer.result.session);
-    return answer.result;
+    return answer.kind === 'created'
+      ? answer.result
+      : { ok: false, error: 'The terminal process answered something else.' };
   }
 
   list(): TerminalSession[] {
@@ -100,6 +100,10 @@ export class TerminalHost {
     if (message.kind === 'exit') {
       this.#shells.delete(message.id);
       return;
+    }
+    // Before anybody else hears of it: the next message may already be its end.
+    if (message.kind === 'created' && message.result.ok) {
+      this.#shells.set(message.result.session.id, message.result.session);
     }
     this.#waiting.get(message.seq)?.(message);
     this.#waiting.delete(message.seq);

@@ -3,7 +3,7 @@ import { Terminal } from '@xterm/xterm';
 import { useModernWidths } from '../../shared/character-widths.ts';
 import { FlowControl } from '../../shared/flow-control.ts';
 import { attachKeyboard } from '../terminals/keyboard.ts';
-import { TERMINAL_OPTIONS } from '../terminals/shell-terminal.ts';
+import { editText, TERMINAL_OPTIONS } from '../terminals/shell-terminal.ts';
 import { clearSearch, newSearch } from '../terminals/search.ts';
 import { TerminalPlace } from '../terminals/terminal-place.ts';
 import { CONSOLE_SELECTION, consoleTheme, repaint, terminalContrast, terminalTheme } from '../terminals/theme.ts';
@@ -90,18 +90,16 @@ export class ConsoleTerminal {
     return () => this.#place.hide(container);
   }
 
+  get shown(): boolean {
+    return this.#place.seen;
+  }
+
   get focused(): boolean {
     return this.#place.focused;
   }
 
   edit(command: string): boolean {
-    if (command === 'selectAll') this.terminal.selectAll();
-    else if (command === 'copy' || command === 'cut') {
-      const text = this.terminal.getSelection();
-      if (text) tarvik.clipboard.writeText(text);
-      return text !== '';
-    } else return false;
-    return true;
+    return editText(this.terminal, command);
   }
 
   repaint(): void {

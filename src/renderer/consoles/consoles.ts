@@ -1,7 +1,7 @@
 /** The page's consoles, one for each checkout that anything ran in, whether a view shows them or not. */
 import type { SearchDirection } from '../components/FindFields.svelte';
 import type { SearchOptions } from '../components/MatchToggles.svelte';
-import { clearSearch, NO_MATCHES, searchIn, type SearchResult } from '../terminals/search.ts';
+import { clearSearch, NO_MATCHES, onFound, searchIn, type SearchResult } from '../terminals/search.ts';
 import { onTerminalTheme } from '../terminals/theme.ts';
 import { ConsoleTerminal } from './console-terminal.ts';
 
@@ -56,6 +56,11 @@ export function searchConsole(
   return console ? searchIn(console, query, direction, options) : NO_MATCHES;
 }
 
+/** What is found changes with what is printed. */
+export function onConsoleFound(id: string, hear: (found: SearchResult) => void): () => void {
+  return onFound(open(id), hear);
+}
+
 export function clearConsoleSearch(id: string): void {
   const console = consoles.get(id);
   if (console) clearSearch(console);
@@ -66,9 +71,15 @@ export function followConsole(id: string): void {
   consoles.get(id)?.terminal.scrollToBottom();
 }
 
+/** One that is on screen stays there, empty. */
 export function disposeAllConsoles(): void {
-  for (const console of consoles.values()) console.dispose();
-  consoles.clear();
+  for (const [id, console] of consoles) {
+    if (console.shown) console.clear();
+    else {
+      console.dispose();
+      consoles.delete(id);
+    }
+  }
 }
 
 /** A command of the Edit menu for the console that has the keyboard; false when there is none or nothing to do. */

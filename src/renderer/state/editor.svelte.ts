@@ -8,7 +8,7 @@ import type { Outcome } from '../../shared/outcome.ts';
 import type { DocumentTab } from '../editor/documents.ts';
 import { openTexts } from '../editor/open-texts.ts';
 import { answered, failureText } from '../failure.ts';
-import { nameOf } from '../files/paths.ts';
+import { folderOf, nameOf } from '../files/paths.ts';
 import { BlameState } from './blame.svelte.ts';
 import { unsavedCloseQuestion } from './close-questions.ts';
 import { stampTab } from './documents.svelte.ts';
@@ -356,7 +356,7 @@ export class EditorState extends BlameState {
     if (!this.workspace) return;
     this.app.refreshGitSoon();
     this.app.noteBuildFiles(paths, bulk);
-    const changedFolders = new Set(paths.map((path) => path.slice(0, path.lastIndexOf('/'))));
+    const changedFolders = new Set(paths.map(folderOf));
     const unfolded = [...this.app.expanded.keys()].filter((folder) => bulk || changedFolders.has(folder));
     await Promise.all(unfolded.map((folder) => this.app.refreshDirectory(folder)));
     await this.reloadOpenFiles(bulk ? null : new Set(paths));

@@ -82,3 +82,12 @@ test('shells that end because the program quits are there at the next launch', a
   expect(kept()).toEqual(['term-2']);
   vi.useRealTimers();
 });
+
+test('a shell that ends before any was shown loses its tab', () => {
+  let end = (_id: string, _code: number) => {};
+  const onExit = (listener: typeof end) => ((end = listener), () => {});
+  const app = newApp({ terminal: { onExit, activity: async () => [] } }, [{ id: 'term-1', title: 'sh', cwd: ROOT }]);
+  app.start();
+  end('term-1', 0);
+  expect(app.terminals).toEqual([]);
+});

@@ -172,12 +172,15 @@ export class WorkspaceState extends RemoteState {
 
   async reopenFirst(): Promise<void> {
     // The folder that Tarvik was started on, then the one it was left on.
-    const first = [document.documentElement.dataset.folder, readText(LAST_ROOT_KEY)].filter((root) => !!root);
+    const { folder } = document.documentElement.dataset;
+    const first = [folder, readText(LAST_ROOT_KEY)].filter((root) => !!root);
+    // Once it is open no page is told of it again, and this one may be reloaded before it hears so.
+    if (folder) writeText(LAST_ROOT_KEY, folder);
     const roots = [...(first as string[]), ...this.openWorkspaces.map((entry) => entry.path)];
     for (const root of [...new Set(roots)].slice(0, REOPEN_TRIES)) {
       const opened = await tarvik.openFolder(root).catch(() => null);
       if (this.workspace) return;
-      if (opened) return this.adoptWorkspace(opened);
+      if (opened) return this.adoptWorkspace(opened, false, true);
     }
   }
 

@@ -42,9 +42,7 @@ export function searchIn(
   const decorations = searchDecorations();
   terminal.element?.classList.add(SEARCHED);
   let found = NO_MATCHES;
-  const listening = search.onDidChangeResults(({ resultIndex, resultCount }) => {
-    found = { index: resultIndex, count: resultCount < MOST_MATCHES ? resultCount : -1 };
-  });
+  const stopListening = onFound(searched, (result) => (found = result));
   try {
     if (direction === 'next') search.findNext(query, { ...options, decorations });
     else search.findPrevious(query, { ...options, decorations });
@@ -52,8 +50,16 @@ export function searchIn(
     // A pattern that is still being typed may not be one yet.
     found = NO_MATCHES;
   }
-  listening.dispose();
+  stopListening();
   return found;
+}
+
+/** Also hears how the last search stands when the terminal has more to show. Answers how to stop. */
+export function onFound({ search }: Searchable, hear: (found: SearchResult) => void): () => void {
+  const listening = search.onDidChangeResults(({ resultIndex, resultCount }) =>
+    hear({ index: resultIndex, count: resultCount < MOST_MATCHES ? resultCount : -1 }),
+  );
+  return () => listening.dispose();
 }
 
 export function matchSummary(query: string, { index, count }: SearchResult): string {

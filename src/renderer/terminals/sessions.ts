@@ -5,7 +5,7 @@
 import type { SearchDirection } from '../components/FindFields.svelte';
 import type { SearchOptions } from '../components/MatchToggles.svelte';
 import type { MentionHooks } from './mention-links.ts';
-import { clearSearch, NO_MATCHES, searchIn, type SearchResult } from './search.ts';
+import { clearSearch, NO_MATCHES, onFound, searchIn, type SearchResult } from './search.ts';
 import { ShellTerminal, type ShellHooks } from './shell-terminal.ts';
 import { onTerminalTheme } from './theme.ts';
 
@@ -39,14 +39,15 @@ const finders = new Map<string, () => void>();
 let awaited: string | null = null;
 let listening = false;
 
-/** The store says once what is to happen; until then nothing does. */
+/** The store says what is to happen; until then nothing does. */
 export function setSessionHooks(next: Partial<SessionHooks>): void {
   hooks = { ...hooks, ...next };
+  // Also of a shell that is never shown the end must be heard.
+  listen();
 }
 
 /** Shows a shell in a container; answers how to take it out again. */
 export function mountTerminal(id: string, container: HTMLElement): () => void {
-  listen();
   let session = sessions.get(id);
   if (!session) {
     session = new ShellTerminal(id, shellHooks, container);
@@ -96,6 +97,11 @@ export function searchTerminal(
 ): SearchResult {
   const session = sessions.get(id);
   return session ? searchIn(session, query, direction, options) : NO_MATCHES;
+}
+
+export function onTerminalFound(id: string, hear: (found: SearchResult) => void): () => void {
+  const session = sessions.get(id);
+  return session ? onFound(session, hear) : () => {};
 }
 
 export function clearTerminalSearch(id: string): void {

@@ -1,0 +1,30 @@
+import { endMarker } from '../../shared/consoles.ts';
+import type { BuildProblem, NativeTaskBatch } from '../../shared/tasks.ts';
+
+/** About as much as a console of the page keeps. */
+const LONGEST = 1024 * 1024;
+
+/** What a page that was not there yet has missed: the newest output, and what the last builds complained about. */
+export class Recap {
+  #output: NativeTaskBatch['output'] = [];
+  #length = 0;
+  #problems: BuildProblem[] = [];
+
+  note({ output, exits, problems, resets }: NativeTaskBatch): void {
+    const ends = exits.map(({ taskId, code, cancelled }) => {
+      return { taskId, stream: 'system' as const, chunk: endMarker(taskId, code, cancelled) };
+    });
+    for (const said of [...output, ...ends]) {
+      this.#output.push(said);
+      this.#length += said.chunk.length;
+    }
+    while (this.#length > LONGEST) this.#length -= this.#output.shift()!.chunk.length;
+    if (resets.length + problems.length > 0) {
+      this.#problems = [...this.#problems.filter(({ taskId }) => !resets.includes(taskId)), ...problems];
+    }
+  }
+
+  get batch(): NativeTaskBatch {
+    return { output: this.#output, exits: [], problems: this.#problems, resets: [] };
+  }
+}
