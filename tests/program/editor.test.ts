@@ -86,21 +86,28 @@ test('the editor follows what others write, and keeps what is typed', async () =
   await expect.poll(() => shown(page)).toEqual(['by printf', '']);
   shell('git checkout -q -- a.txt');
   await expect.poll(() => shown(page)).toEqual(['committed', '']);
+  // The caret stays on its line.
+  await toStart(page);
+  shell('printf "above\\ncommitted\\n" > a.txt');
+  await expect.poll(() => shown(page)).toEqual(['above', 'committed', '']);
+  expect(await page.locator('.active-line-number').innerText()).toBe('2');
   shell('for word in once twice; do echo "$word" > a.txt; sleep 0.1; done');
   await expect.poll(() => shown(page)).toEqual(['twice', '']);
   expect(await unsaved(page)).toBe(0);
   // Taking a text in is one step that can be taken back.
+  shell('echo again > a.txt');
+  await expect.poll(() => shown(page)).toEqual(['again', '']);
   await toStart(page);
   await page.keyboard.press('Control+z');
-  expect(await shown(page)).toEqual(['once', '']);
-  await expect.poll(() => read('a.txt')).toBe('once\n');
+  expect(await shown(page)).toEqual(['twice', '']);
+  await expect.poll(() => read('a.txt')).toBe('twice\n');
 
   await page.keyboard.type('mine ');
   writeFileSync(path('a.txt'), 'theirs\n');
   await expect
     .poll(() => page.locator('.statusbar .flash').innerText())
     .toBe('Changed on disk, and unsaved here: a.txt');
-  expect(await shown(page)).toEqual(['mine once', '']);
+  expect(await shown(page)).toEqual(['mine twice', '']);
 });
 
 test('two large files of linked worktrees are both saved when the program quits at once', async () => {

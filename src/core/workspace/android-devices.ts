@@ -10,7 +10,7 @@ const ROW = /^(\S+)[ \t]+(device|offline|unauthorized|authorizing|connecting|rec
 
 /** Phones and emulators, as adb and the emulators' own files know them. */
 export class AndroidDevices {
-  /** An emulator does not tell its name while it is busy; by its name it is known before, during and after. */
+  /** An emulator does not tell its name while it is busy: then the one holds that its serial had before. */
   #names = new Map<string, string>();
 
   /** What is connected or runs now. */
@@ -49,10 +49,11 @@ export class AndroidDevices {
   }
 
   async #emulator(adb: string, serial: string, state: string): Promise<RunTarget> {
-    const [name, booted] = await Promise.all([
-      this.#names.get(serial) ?? runTool(adb, ['-s', serial, 'emu', 'avd', 'name'], ADB_LIMIT).then(firstLine),
+    const [told, booted] = await Promise.all([
+      runTool(adb, ['-s', serial, 'emu', 'avd', 'name'], ADB_LIMIT).then(firstLine),
       state === 'device' && isBooted(adb, serial),
     ]);
+    const name = told || this.#names.get(serial);
     if (name) this.#names.set(serial, name);
     return {
       providerId: 'android',

@@ -2,7 +2,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { basename, join, relative, sep } from 'node:path';
 import { PLATFORM_FOLDERS } from '../../shared/providers.ts';
 import type { DetectedProject, ProviderId } from '../../shared/workspace.ts';
-import { runGit } from '../git/run-git.ts';
+import { ignoredIn } from '../files/ignored.ts';
 import { isAppleContainer } from './apple-variants.ts';
 import { androidModules } from './gradle-project.ts';
 
@@ -120,11 +120,9 @@ async function list(path: string): Promise<Folder | null> {
 }
 
 async function withoutIgnored<Entry extends { path: string }>(root: string, entries: Entry[]): Promise<Entry[]> {
-  if (entries.length === 0) return entries;
-  const input = entries.map((entry) => relative(root, entry.path)).join('\0');
-  const answer = await runGit(['check-ignore', '-z', '--stdin'], { cwd: root, input, kind: 'read' }).catch(() => null);
-  const ignored = new Set(answer?.stdout.toString().split('\0'));
-  return entries.filter((entry) => !ignored.has(relative(root, entry.path)));
+  const pathOf = (entry: Entry) => relative(root, entry.path);
+  const ignored = await ignoredIn(root, entries.map(pathOf));
+  return entries.filter((entry) => !ignored?.has(pathOf(entry)));
 }
 
 function projectAt(root: string, path: string, found: { id: ProviderId; markers: string[] }[]): DetectedProject {

@@ -42,6 +42,7 @@ esac`,
   'sdk/emulator/emulator': `
 [ "$1" = -avd ] || { echo "unknown option: $1" >&2; exit 1; }
 file="$state/devices/emulator-5554"
+[ -e "$file" ] && { echo 'Running multiple emulators with the same AVD' >&2; exit 1; }
 echo "device 1 sdk_gphone64 $2" > "$file"
 trap 'rm -f "$file"; exit 0' TERM
 while [ -e "$file" ]; do sleep 0.1; done`,

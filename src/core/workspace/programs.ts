@@ -1,8 +1,11 @@
 import { constants } from 'node:fs';
-import { access } from 'node:fs/promises';
+import { access, stat } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 
+/** A folder of that name can be entered, which looks the same as being allowed to run it. */
 export async function isProgram(path: string): Promise<boolean> {
+  const file = await stat(path).catch(() => null);
+  if (!file?.isFile()) return false;
   return access(path, constants.X_OK).then(
     () => true,
     () => false,

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { Guard } from '../tasks/guard.ts';
 
 export interface ToolResult {
   ok: boolean;
@@ -7,6 +8,8 @@ export interface ToolResult {
   error: string;
 }
 
+/** A tool that hangs would outlive a Tarvik that ends before the tool's limit. */
+const guard = new Guard();
 const LONGEST_OUTPUT = 8 * 1024 * 1024;
 
 /** Runs a command-line tool to its end, or to its limit: then it is ended with all it started, and has failed. */
@@ -15,8 +18,10 @@ export function runTool(command: string, args: string[], limit: number, cwd?: st
     let stdout = '';
     let stderr = '';
     const child = spawn(command, args, { cwd, detached: true, stdio: ['ignore', 'pipe', 'pipe'] });
+    if (child.pid) guard.watch(child.pid);
     const settle = (ok: boolean, reason: string) => {
       clearTimeout(timer);
+      if (child.pid) guard.release(child.pid);
       const said = stderr.trim().split('\n').at(-1);
       resolve({ ok, stdout, error: ok ? '' : said || reason });
     };

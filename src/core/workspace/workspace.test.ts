@@ -145,6 +145,14 @@ test('an emulator is one device, whether it runs or not', async () => {
     state: 'online',
   });
 
+  tools.defineEmulator('Tablet');
+  tools.connect('emulator-5554', { avd: 'Tablet' });
+  const states = (await workspace.workspaceDevices()).slice(2).map(({ id, state }) => [id, state]);
+  expect(states).toEqual([
+    ['avd:Pixel_9', 'offline'],
+    ['avd:Tablet', 'online'],
+  ]);
+
   expect(await workspace.stopEmulator('emulator-5554')).toEqual({ ok: true });
   expect(await workspace.stopEmulator('emulator-5554')).toEqual({
     ok: false,

@@ -214,8 +214,11 @@ export class WorkspaceDevices {
     if (failure) return { ok: false, error: `The emulator could not be started: ${failure.message}.` };
     emulator.unref();
     const pid = emulator.pid!;
-    if (inside) this.#insideEmulators.set(name, { pid, adb: installation?.tools['adb'] ?? null, serial: null });
-    else this.#insideEmulators.delete(name);
+    if (!inside) this.#insideEmulators.delete(name);
+    // Of two starts the second ends by itself, and the first one's emulator is still ours to end.
+    else if (!this.#insideEmulators.has(name)) {
+      this.#insideEmulators.set(name, { pid, adb: installation?.tools['adb'] ?? null, serial: null });
+    }
     emulator.on('exit', () => {
       if (this.#insideEmulators.get(name)?.pid === pid) this.#insideEmulators.delete(name);
     });

@@ -111,6 +111,8 @@ test('an emulator starts inside the window, aims the Android tasks and ends with
   expect(await service.taskEnv({ providerId: 'android' })).toEqual({});
   expect(await service.startDevice(device!.id, true)).toEqual({ ok: true });
   await expect.poll(async () => (await service.getDevices())[0]!.state, { timeout: 5_000 }).toBe('online');
+  // Whoever does not see it start clicks again.
+  await service.startDevice(device!.id, false);
   expect((await service.getDevices())[0]).toMatchObject({ id: device!.id, inside: true, startable: false });
   expect(tools.calls()).toContain('emulator -avd Pixel_9 -no-snapshot-load -no-window -gpu host');
   expect(await service.taskEnv({ providerId: 'android' })).toEqual({ ANDROID_SERIAL: 'emulator-5554' });
