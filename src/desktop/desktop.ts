@@ -218,8 +218,7 @@ export class Desktop extends EventEmitter<Events> {
     });
     await window.open();
     this.window = window;
-    // Without a display the page's clipboard is the only one, and nobody is there to allow its use.
-    if (this.clipboard instanceof PageClipboard) await window.allowClipboard(this.#server.origin('ui'));
+    await window.allowClipboard(this.#server.origin('ui'));
     // A test wants to know of a crash, a person wants to go on.
     if (!this.#program.unseen) window.revive();
     if (!(await window.hasFrame(browser.pid))) {

@@ -153,9 +153,11 @@ export class BrowserWindow {
     await this.send('Input.dispatchKeyEvent', { type: 'keyUp' });
   }
 
+  /** Lets the page read the clipboard without a question of the browser. */
   async allowClipboard(origin: string): Promise<void> {
-    const permissions = ['clipboardReadWrite', 'clipboardSanitizedWrite'];
-    await this.browser.devtools.send('Browser.grantPermissions', { origin, permissions });
+    for (const name of ['clipboard-read', 'clipboard-write']) {
+      await this.browser.devtools.send('Browser.setPermission', { origin, permission: { name }, setting: 'granted' });
+    }
   }
 
   /** Whether anything outside the page draws a title bar with the window's buttons. */

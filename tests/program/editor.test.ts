@@ -84,30 +84,37 @@ test('the editor follows what others write, and keeps what is typed', async () =
     { settings: { 'tarvik.autosave': 'off' } },
   );
   const shell = (script: string) => execFileSync('sh', ['-c', script], { cwd: folder });
+  // In one step: a text that is half written would be one more to go back to.
+  const write = (text: string) => shell(`printf '%s\\n' '${text}' > a.new; mv a.new a.txt`);
   shell('git init -q && git add . && git -c user.name=A -c user.email=a@b.c commit -qm one');
 
   shell('printf "by printf\\n" > a.txt');
   await expect.poll(() => shown(page)).toEqual(['by printf', '']);
   shell('git checkout -q -- a.txt');
   await expect.poll(() => shown(page)).toEqual(['committed', '']);
-  for (const word of ['once', 'twice']) {
-    shell(`echo ${word} > a.new; mv a.new a.txt`);
-    await expect.poll(() => shown(page)).toEqual([word, '']);
-  }
+  // The caret stays on its line.
+  await toStart(page);
+  write('above\ncommitted');
+  await expect.poll(() => shown(page)).toEqual(['above', 'committed', '']);
+  await expect.poll(() => page.locator('.active-line-number').innerText()).toBe('2');
+  for (const word of ['once', 'twice']) write(word);
+  await expect.poll(() => shown(page)).toEqual(['twice', '']);
   expect(await unsaved(page)).toBe(0);
   // Taking a text in is one step that can be taken back.
+  write('again');
+  await expect.poll(() => shown(page)).toEqual(['again', '']);
   await toStart(page);
   await page.keyboard.press('Control+z');
-  await expect.poll(() => shown(page)).toEqual(['once', '']);
+  await expect.poll(() => shown(page)).toEqual(['twice', '']);
   await page.keyboard.press('Control+s');
-  await expect.poll(() => read('a.txt')).toBe('once\n');
+  await expect.poll(() => read('a.txt')).toBe('twice\n');
 
   await page.keyboard.type('mine ');
   writeFileSync(path('a.txt'), 'theirs\n');
   await expect
     .poll(() => page.locator('.statusbar .flash').innerText())
     .toBe('Changed on disk, and unsaved here: a.txt');
-  await expect.poll(() => shown(page)).toEqual(['mine once', '']);
+  await expect.poll(() => shown(page)).toEqual(['mine twice', '']);
 });
 
 test('two large files of linked worktrees are both saved when the program quits at once', async () => {

@@ -125,6 +125,9 @@ test('texts and pictures go over the clipboard of the desktop', async () => {
   await clipboard.writeImage(picture);
   expect(Buffer.from((await clipboard.readImage())!)).toEqual(picture);
   expect(await clipboard.readText()).toBe('');
+  // A menu that pastes must not make the browser ask.
+  const state = 'navigator.permissions.query({ name: "clipboard-read" }).then(({ state }) => state)';
+  expect(await page.run(state)).toBe('granted');
 });
 
 test('links leave the page where it is', async () => {

@@ -5,6 +5,7 @@
 import type { editor } from 'monaco-editor';
 import { app } from '../state/app.ts';
 import { markFile } from './build-markers.ts';
+import { changedLines } from './changed-lines.ts';
 import { DiskForm, plainText } from './disk-form.ts';
 import type { DocumentTab } from './documents.ts';
 import { monaco } from './monaco.ts';
@@ -32,13 +33,30 @@ export function fileText(model: Model): string {
 }
 
 function replaceText(model: Model, content: string): void {
-  const text = plainText(content);
-  if (model.getValue(monaco.editor.EndOfLinePreference.LF, true) !== text) {
+  const edits = changedLines(model.getLinesContent(), plainText(content).split('\n'));
+  if (edits.length > 0) {
+    const shown = monaco.editor.getEditors().filter((code) => code.getModel() === model);
+    const letGo = shown.map(holdInSight);
     model.pushStackElement();
-    model.pushEditOperations(null, [{ range: model.getFullModelRange(), text }], () => null);
+    model.pushEditOperations(null, edits, () => null);
     model.pushStackElement();
+    letGo.forEach((release) => release());
   }
   forms.set(model, new DiskForm(content));
+}
+
+/** Whoever reads on does not lose the line when others come and go above it. */
+function holdInSight(code: editor.ICodeEditor): () => void {
+  const line = code.getVisibleRanges()[0]?.startLineNumber;
+  // At the top it is the new lines that one wants to see.
+  if (line === undefined || code.getScrollTop() === 0) return () => {};
+  const below = code.getScrollTop() - code.getTopForLineNumber(line);
+  const mark = code.createDecorationsCollection([{ range: new monaco.Range(line, 1, line, 1), options: {} }]);
+  return () => {
+    const now = mark.getRange(0)?.startLineNumber ?? line;
+    if (now !== line) code.setScrollTop(code.getTopForLineNumber(now) + below, monaco.editor.ScrollType.Immediate);
+    mark.clear();
+  };
 }
 
 /** The text of an open file, made from its record when no editor has shown it yet. */

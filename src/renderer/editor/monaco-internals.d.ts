@@ -2,3 +2,20 @@
 declare module 'monaco-editor/editor/standalone/browser/standaloneServices.js' {
   export const StandaloneServices: { initialize(services: Record<string, object>): void };
 }
+
+/** Compares two sequences for as long as it is told to go on; what it did not come to counts as one change. */
+declare module 'monaco-editor/base/common/diff/diff.js' {
+  interface Sequence {
+    getElements(): string[];
+  }
+  interface Change {
+    originalStart: number;
+    originalLength: number;
+    modifiedStart: number;
+    modifiedLength: number;
+  }
+  export class LcsDiff {
+    constructor(original: Sequence, modified: Sequence, goOn: () => boolean);
+    ComputeDiff(pretty: boolean): { changes: Change[] };
+  }
+}

@@ -57,6 +57,11 @@ test.each([
   const before = disk;
   expect([await file.settle(), file.refused, app.hasUnsaved]).toEqual([false, true, true]);
   expect([disk, saved, app.statusMessage]).toEqual([before, [], message]);
+  // Nor does it go with the window unasked.
+  expect([await app.prepareToLeave(), app.closeQuestion?.question.message]).toEqual([
+    false,
+    'Close notes.md without saving?',
+  ]);
 });
 
 test('nothing is written twice, nor for a tab that has taken the text over', async () => {

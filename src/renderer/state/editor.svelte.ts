@@ -8,6 +8,7 @@ import type { Outcome } from '../../shared/outcome.ts';
 import type { DocumentTab } from '../editor/documents.ts';
 import { openTexts } from '../editor/open-texts.ts';
 import { answered, failureText } from '../failure.ts';
+import { folderOf, nameOf } from '../files/paths.ts';
 import { BlameState } from './blame.svelte.ts';
 import { unsavedCloseQuestion } from './close-questions.ts';
 import { stampTab } from './documents.svelte.ts';
@@ -159,6 +160,7 @@ export class EditorState extends BlameState {
   async prepareToLeave(): Promise<boolean> {
     await this.saveAll();
     const names = this.tabs.filter(isUnsaved).map((tab) => tab.name);
+    if (this.unsavedPreview) names.push(nameOf(this.unsavedPreview.path));
     if (names.length === 0 || this.#givenUp) return true;
     const close = () => {
       this.#givenUp = true;
@@ -220,14 +222,14 @@ export class EditorState extends BlameState {
 
   async #saveAndRelease({ id, name }: DocumentTab): Promise<void> {
     const outcome = await this.#write(id);
-    // Somebody opened it again meanwhile.
-    if (this.heldAnywhere(id)) return;
+    // Somebody may have opened it again meanwhile, and typed on.
+    const isGone = !this.heldAnywhere(id);
     if (outcome.ok) {
-      this.#drop(id);
+      if (isGone) this.releaseTab(id);
       return this.scheduleGitRefresh();
     }
     // Behind the tab in front: whoever types there goes on typing there.
-    this.placeInSection(this.activeRoot, { kind: 'file', id }, true);
+    if (isGone) this.placeInSection(this.activeRoot, { kind: 'file', id }, true);
     // Else it could never be closed; without autosave closing asks.
     this.autoSave = false;
     this.flash(`${name}: ${outcome.error || 'could not be saved'}`);
@@ -253,17 +255,24 @@ export class EditorState extends BlameState {
 
   /** A file or folder has another path now: its open documents stay where they are, under the new one. */
   async followMove(from: string, to: string): Promise<void> {
-    await Promise.all(
-      this.#documentsIn(from).map(({ id }) => {
-        const moved = to + id.slice(from.length);
-        for (const [root, { tree }] of this.sections) {
-          if (hasItem(tree, id)) this.amend(root, { tree: renameItem(removeItemEverywhere(tree, moved), id, moved) });
-        }
-        this.#drop(id);
-        return this.ensureTab(moved);
-      }),
-    );
+    await Promise.all(this.#documentsIn(from).map((tab) => this.#reopenAs(to + tab.id.slice(from.length), tab)));
     this.persistLayout();
+  }
+
+  async #reopenAs(moved: string, tab: DocumentTab): Promise<void> {
+    for (const [root, { tree }] of this.sections) {
+      if (!hasItem(tree, tab.id)) continue;
+      this.amend(root, { tree: renameItem(removeItemEverywhere(tree, moved), tab.id, moved) });
+    }
+    this.flushBuffer(tab.id);
+    this.#drop(tab.id);
+    await this.ensureTab(moved);
+    const now = this.documentOf(moved);
+    if (!now || !isUnsaved(tab)) return;
+    // Typed while the file was on its way.
+    now.content = tab.content;
+    openTexts.get(moved)?.replace(tab.content);
+    this.noteEdit(moved);
   }
 
   #documentsIn(path: string): DocumentTab[] {
@@ -347,7 +356,7 @@ export class EditorState extends BlameState {
     if (!this.workspace) return;
     this.app.refreshGitSoon();
     this.app.noteBuildFiles(paths, bulk);
-    const changedFolders = new Set(paths.map((path) => path.slice(0, path.lastIndexOf('/'))));
+    const changedFolders = new Set(paths.map(folderOf));
     const unfolded = [...this.app.expanded.keys()].filter((folder) => bulk || changedFolders.has(folder));
     await Promise.all(unfolded.map((folder) => this.app.refreshDirectory(folder)));
     await this.reloadOpenFiles(bulk ? null : new Set(paths));

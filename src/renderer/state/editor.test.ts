@@ -232,6 +232,21 @@ test('the last tab of a changed file takes its text to the disk, or comes back w
   expect([tabs(), app.tabs.length, disk.files.get('/b')!.text]).toEqual([[], 0, 'text']);
 });
 
+test('a file opened again while it is saved for its closed tab loses nothing', async () => {
+  const [a] = await open('/a');
+  disk.writeTakes = [500, 100];
+  a!.type('1');
+  app.closeTab('/a');
+  await later(10);
+  void app.openFile('/a');
+  a!.type('2');
+  app.closeTab('/a');
+  await later(550);
+  disk.refuses = true;
+  await later(100);
+  expect([disk.files.get('/a')!.text, a!.text(), tabs(), dirty()]).toEqual(['text1', 'text12', ['/a'], ['/a']]);
+});
+
 test('a window with text that cannot be saved closes only after a yes', async () => {
   const [a] = await open('/a');
   a!.type('1');

@@ -10,6 +10,7 @@ let disk: Map<string, string>;
 let asked: string[];
 let others: string[];
 let refuses: string | null;
+let meanwhile: () => void;
 let app: AppState;
 
 const noted =
@@ -34,7 +35,7 @@ const bridge = {
   clipboard: { readFilePaths: async () => others },
   files: {
     createFile: noted('create', (path: string) => (disk.set(path, ''), { ok: true })),
-    rename: noted('rename', (from: string, to: string) => (move(from, to), { ok: true })),
+    rename: noted('rename', (from: string, to: string) => (meanwhile(), move(from, to), { ok: true })),
     trash: noted('trash', (path: string) => (disk.delete(path), { ok: true })),
     paste: noted('paste', (paths: string[], folder: string, moves: boolean) => {
       const created = paths.map((path) => `${folder}/${path.split('/').at(-1)}`);
@@ -51,6 +52,10 @@ const tabs = () => app.paneGroups.map(({ items }) => items.map(({ id }) => id.re
 async function typeInto(name: string, text: string) {
   await app.openFile(at(name));
   app.splitPane('right');
+  type(name, text);
+}
+
+function type(name: string, text: string) {
   openTexts.set(at(name), { read: () => text, replace: () => {}, close: () => openTexts.delete(at(name)) });
   app.noteEdit(at(name));
 }
@@ -62,7 +67,7 @@ beforeEach(async () => {
     [at('a.txt'), 'a'],
     [at('b.txt'), 'b'],
   ]);
-  [asked, others, refuses] = [[], [], null];
+  [asked, others, refuses, meanwhile] = [[], [], null, () => {}];
   app = newApp(bridge);
   app.workspace = { rootPath: ROOT, name: 'harbor', projects: [], detectionMs: 0, taskPrefix: '' };
   await app.expandDirectory(ROOT);
@@ -89,6 +94,9 @@ test('a file changes its name only with all that was typed into it', async () =>
   await app.confirmRename(at('a.txt'), ' c.txt ');
   expect([disk.get(at('c.txt')), disk.has(at('a.txt')), tabs()]).toEqual(['typed', false, [['c.txt'], ['c.txt']]]);
   await expect.poll(() => app.documentOf(at('c.txt'))?.content).toBe('typed');
+  meanwhile = () => type('c.txt', 'typed on');
+  await app.confirmRename(at('c.txt'), 'd.txt');
+  await expect.poll(() => app.documentOf(at('d.txt'))).toMatchObject({ content: 'typed on', dirty: true });
   refuses = 'rename';
   await app.undo();
   expect(app.history.top?.label).toBe('Rename');

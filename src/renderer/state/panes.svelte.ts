@@ -3,6 +3,7 @@
  * the trees themselves are values (layout-tree.ts). A change that is to last goes through `setLayout`; a seam on
  * its way writes `layout` and stores once when it is let go.
  */
+import { folderOf } from '../files/paths.ts';
 import type { Question } from './close-questions.ts';
 import {
   allGroups,
@@ -256,7 +257,7 @@ export class PaneState extends ShellState {
       return this.app.terminals.find((terminal) => terminal.id === front.id)?.cwd || root;
     }
     const tab = this.app.tabs.find((open) => open.id === front?.id);
-    return tab?.kind === 'file' ? tab.path.slice(0, tab.path.lastIndexOf('/')) : root;
+    return tab?.kind === 'file' ? folderOf(tab.path) : root;
   }
 
   /** Makes the file on disk at once: everything about a document goes by its path. */

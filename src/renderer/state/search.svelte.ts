@@ -27,7 +27,7 @@ export class SearchState extends DockState {
   findPopupOpen = $state(false);
   findPopupFocus = $state(0);
   /** Edited in the popup's preview, and not on disk yet. */
-  unsavedPreview: { settle(): Promise<boolean> } | null = null;
+  unsavedPreview: { path: string; settle(): Promise<boolean> } | null = null;
 
   readonly find = new FindSearch((inputs) => tarvik.searchText(inputs));
   readonly findInputs = $derived<TextSearchOptions>({
@@ -100,7 +100,7 @@ export class SearchState extends DockState {
   /** Writes a file edited in the preview that no tab holds. */
   async savePreviewedFile(path: string, content: string): Promise<boolean> {
     const saved = await answered(() => tarvik.saveFile(path, content));
-    if (saved.ok) void this.app.refreshGit();
+    if (saved.ok) this.app.scheduleGitRefresh();
     else this.flash(saved.error || 'Could not save that file.');
     return saved.ok;
   }

@@ -121,7 +121,7 @@ export class TabState extends PaneState {
   moveSwitcher(step: number): void {
     if (!this.switcher) return;
     const count = this.switcher.entries.length;
-    this.switcher.index = count === 0 ? 0 : (((this.switcher.index + step) % count) + count) % count;
+    this.switcher.index = (((this.switcher.index + step) % count) + count) % count;
   }
 
   commitSwitcher(index = this.switcher?.index ?? -1): void {

@@ -5,7 +5,7 @@
 import type { SearchDirection } from '../components/FindFields.svelte';
 import type { SearchOptions } from '../components/MatchToggles.svelte';
 import type { MentionHooks } from './mention-links.ts';
-import { clearSearch, NO_MATCHES, searchIn, type SearchResult } from './search.ts';
+import { clearSearch, NO_MATCHES, onFound, searchIn, type SearchResult } from './search.ts';
 import { ShellTerminal, type ShellHooks } from './shell-terminal.ts';
 import { onTerminalTheme } from './theme.ts';
 
@@ -97,6 +97,11 @@ export function searchTerminal(
 ): SearchResult {
   const session = sessions.get(id);
   return session ? searchIn(session, query, direction, options) : NO_MATCHES;
+}
+
+export function onTerminalFound(id: string, hear: (found: SearchResult) => void): () => void {
+  const session = sessions.get(id);
+  return session ? onFound(session, hear) : () => {};
 }
 
 export function clearTerminalSearch(id: string): void {

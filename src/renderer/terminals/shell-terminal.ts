@@ -55,7 +55,7 @@ export class ShellTerminal {
   readonly search = newSearch();
   readonly place: TerminalPlace;
   /** Holds the shell while more is waiting than this terminal can draw. */
-  readonly flow: FlowControl;
+  #flow: FlowControl;
   #feed: Feed;
   #releaseKeyboard: () => void;
 
@@ -98,25 +98,25 @@ export class ShellTerminal {
     terminal.onData(send);
     // Old mouse reports are bytes; beyond column 95 they would no longer be what the program reads as text.
     terminal.onBinary((data) => /^[\0-\x7f]*$/.test(data) && send(data));
-    this.flow = new FlowControl((flowing) => tarvik.terminal.flow(id, flowing));
+    this.#flow = new FlowControl((flowing) => tarvik.terminal.flow(id, flowing));
     this.#feed = new Feed(
       terminal,
       () => this.place.focused,
-      (characters) => this.flow.acknowledged(characters),
+      (characters) => this.#flow.acknowledged(characters),
     );
   }
 
   write(text: string): void {
-    this.flow.wrote(text.length);
+    this.#flow.wrote(text.length);
     this.#feed.write(text);
   }
 
   /** Takes up the screen that the host kept, then the size of the view again. */
   catchUp({ cols, rows, data }: TerminalSnapshot): void {
     this.terminal.resize(cols, rows);
-    this.flow.wrote(data.length);
+    this.#flow.wrote(data.length);
     this.terminal.write(data, () => {
-      this.flow.acknowledged(data.length);
+      this.#flow.acknowledged(data.length);
       this.place.fit();
     });
   }
@@ -138,7 +138,7 @@ export class ShellTerminal {
 
   /** The last thing seen before the tab goes. */
   end(): void {
-    this.flow.reset();
+    this.#flow.reset();
     this.#feed.write('\r\n\x1b[90m[process exited]\x1b[0m\r\n');
   }
 
@@ -157,7 +157,7 @@ export class ShellTerminal {
   /** Also lets the shell go on, which nothing else would do any more. */
   dispose(): void {
     this.place.leave();
-    this.flow.reset();
+    this.#flow.reset();
     this.#feed.dispose();
     this.#releaseKeyboard();
     this.terminal.dispose();
