@@ -1,6 +1,6 @@
 import { useBridge } from '../state/testing.ts';
 import { mount, unmount } from 'svelte';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import AgentsPage from './AgentsPage.svelte';
 
 test('an agent is connected, or the page says why not and shows what is true', async () => {
