@@ -30,6 +30,8 @@ export async function runSelfTest({ focus = '', window = false, folder = true, e
         HOME: home,
         SHELL: '/bin/sh',
         PATH: programs + delimiter + process.env.PATH,
+        // A quiet npm would keep what tasks print from their console.
+        npm_config_loglevel: 'notice',
         TARVIK_USER_DATA: profile,
         TARVIK_SMOKE: '1',
         TARVIK_SMOKE_FOCUS: focus,

@@ -57,6 +57,32 @@ function makeHand() {
     element.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true, button: 2, ...at }));
   }
 
+  const centre = (element: Element) => {
+    const { left, top, width, height } = element.getBoundingClientRect();
+    return { x: left + width / 2, y: top + height / 2 };
+  };
+
+  /** Drags something there in steps that the page can follow. Answers whether it showed where that would land. */
+  async function drag(source: Element, { x, y }: { x: number; y: number }): Promise<boolean> {
+    const from = centre(source);
+    const send = (target: EventTarget, kind: string, share: number) => {
+      const at = { clientX: from.x + (x - from.x) * share, clientY: from.y + (y - from.y) * share };
+      const held = { pointerId: 1, button: 0, buttons: 1, isPrimary: true };
+      target.dispatchEvent(new PointerEvent(kind, { bubbles: true, cancelable: true, ...held, ...at }));
+    };
+    let previewed = false;
+    send(source, 'pointerdown', 0);
+    await sleep(40);
+    for (const share of [0.2, 0.5, 0.8, 1]) {
+      send(window, 'pointermove', share);
+      await sleep(40);
+      previewed ||= find('.drop-preview') !== null;
+    }
+    send(window, 'pointerup', 1);
+    await sleep(320);
+    return previewed;
+  }
+
   /** Brings a tool window to the front. Its button is a toggle: one that is pressed stays as it is. */
   async function show(title: string): Promise<boolean> {
     const button = all('.stripe-button').find((candidate) => candidate.title === title);
@@ -79,6 +105,28 @@ function makeHand() {
     result?.click();
     if (result) await sleep(400);
     return result !== null;
+  }
+
+  /** Makes a file through the project tree. Answers what was there instead when the tree asks for no name. */
+  async function newFile(name: string) {
+    if (!find('.tree-root')) await show('Project');
+    await until(() => find('.tree-root .row'));
+    find('.tw-action[title="New File"]')?.click();
+    const field = await until(() => find('.tree-root input'));
+    if (!field) {
+      return {
+        error: 'no inline input appeared for New File',
+        diagProject: find('.stripe-button[title="Project"]')?.getAttribute('aria-pressed') ?? 'no button',
+        diagTree: find('.tree-root') !== null,
+        diagRows: all('.tree-root .row').length,
+        diagActions: all('.tw-action').map((action) => action.title),
+        diagDialog: find('.dialog') !== null,
+        diagSelected: text(find('.tree-root .selected')) || null,
+      };
+    }
+    type(field, name);
+    press({ code: 'Enter', key: 'Enter' }, field);
+    return null;
   }
 
   /** Moves the window back to the repository's own checkout. */
@@ -115,7 +163,23 @@ function makeHand() {
     return null;
   }
 
-  return { sleep, until, find, all, text, press, type, rightClick, show, action, leaveWorktree, shell };
+  return {
+    sleep,
+    until,
+    find,
+    all,
+    text,
+    press,
+    type,
+    rightClick,
+    centre,
+    drag,
+    show,
+    action,
+    newFile,
+    leaveWorktree,
+    shell,
+  };
 }
 
 export type Hand = ReturnType<typeof makeHand>;

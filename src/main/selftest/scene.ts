@@ -131,23 +131,7 @@ export async function setScene(hand: Hand, scene: Scene): Promise<void> {
     const row = rows[1] ?? rows[0];
     const pane = paneGroup(index);
     if (!row || !pane) return;
-    const middle = (element: Element) => {
-      const { left, top, width, height } = element.getBoundingClientRect();
-      return { x: left + width / 2, y: top + height / 2 };
-    };
-    const [from, to] = [middle(row), middle(pane)];
-    const send = (target: EventTarget, kind: string, share: number) => {
-      const at = { clientX: from.x + (to.x - from.x) * share, clientY: from.y + (to.y - from.y) * share };
-      const held = { pointerId: 1, button: 0, buttons: 1, isPrimary: true };
-      target.dispatchEvent(new PointerEvent(kind, { bubbles: true, cancelable: true, ...held, ...at }));
-    };
-    send(row, 'pointerdown', 0);
-    for (const share of [0.3, 0.7, 1]) {
-      await sleep(40);
-      send(window, 'pointermove', share);
-    }
-    send(window, 'pointerup', 1);
-    await sleep(400);
+    await hand.drag(row, hand.centre(pane));
   }
 
   /** Each popup's steps, and how long its surface takes to settle. */

@@ -10,7 +10,10 @@ const LOAD_LIMIT_MS = 30_000;
 const SETTLING_MS = 1_500;
 
 /** What a stage saw: plain values only, for it comes from the page and goes into the report. */
-export type Seen = Record<string, unknown>;
+type Seen = Record<string, unknown>;
+
+/** Lets each field be read of a script that answers now these and now those: one that gave up early saw little. */
+type AnyOf<S> = S & { [Field in S extends S ? keyof S : never]?: S extends Record<Field, infer Value> ? Value : never };
 
 export interface Stage {
   /**
@@ -40,6 +43,8 @@ export class SelfTest {
   readonly problems = new Problems();
   readonly focus: Focus;
   readonly folder: string | null;
+  /** Where pictures go, when whoever started the run wants any. */
+  readonly shots: string | null;
 
   /** The window's page, to press keys and the mouse where only a real press counts. */
   get page(): PageDriver {
@@ -53,6 +58,7 @@ export class SelfTest {
   ) {
     this.focus = new Focus(host.env.TARVIK_SMOKE_FOCUS);
     this.folder = host.env.TARVIK_SMOKE_FOLDER || null;
+    this.shots = host.env.TARVIK_SMOKE_SHOTS || null;
   }
 
   /**
@@ -63,23 +69,22 @@ export class SelfTest {
     stage: string,
     script: (hand: Hand, ...args: A) => Promise<S>,
     ...args: A
-  ): Promise<S> => {
+  ): Promise<AnyOf<S>> => {
     this.problems.skipping = !this.focus.covers(stage);
     console.log(`SMOKE: ${stage}${this.problems.skipping ? '  (skipped, not in focus)' : ''}`);
-    if (this.problems.skipping) return SKIPPED as S;
+    if (this.problems.skipping) return SKIPPED as AnyOf<S>;
     try {
-      return await this.host.page.run<S>(scriptOf(script, ...args));
+      return await this.host.page.run<AnyOf<S>>(scriptOf(script, ...args));
     } catch (error) {
       throw new Broken(`script error in ${stage}: ${messageOf(error)}`);
     }
   };
 
-  /** Saves what the window shows, when whoever started the run wants pictures. */
+  /** Saves what the window shows, when pictures are wanted. */
   async shot(name: string): Promise<void> {
-    const folder = this.host.env.TARVIK_SMOKE_SHOTS;
-    if (!folder || this.problems.skipping) return;
+    if (!this.shots || this.problems.skipping) return;
     await sleep(250);
-    await writeFile(join(folder, `${name}.png`), await this.host.page.picture());
+    await writeFile(join(this.shots, `${name}.png`), await this.host.page.picture());
     console.log(`SMOKE: screenshot ${name}.png`);
   }
 
@@ -142,13 +147,18 @@ class Problems {
   }
 
   /** Records the sentence unless the condition holds. */
-  unless(condition: boolean, problem: string): void {
+  unless(condition: unknown, problem: string): void {
     if (!condition) this.push(problem);
   }
 
   /** Prints a measurement, or why a stage did nothing. */
   note(text: string): void {
     if (!this.skipping) console.log(`SMOKE: ${text}`);
+  }
+
+  /** Prints why something could not be tested here. */
+  skip(why: string): void {
+    if (!this.skipping) console.log(`SMOKE SKIP: ${why}`);
   }
 }
 

@@ -1,16 +1,23 @@
 import type { Stage } from './selftest.ts';
 import { autosave } from './stages/autosave.ts';
+import { branches } from './stages/branches.ts';
 import { devices } from './stages/devices.ts';
 import { editor } from './stages/editor.ts';
 import { files } from './stages/files.ts';
 import { findPopup } from './stages/find-popup.ts';
+import { flood } from './stages/flood.ts';
+import { layout } from './stages/layout.ts';
+import { lightTour } from './stages/light-tour.ts';
+import { media } from './stages/media.ts';
 import { render } from './stages/render.ts';
 import { searchSpeed } from './stages/search-speed.ts';
 import { search } from './stages/search.ts';
 import { settings } from './stages/settings.ts';
+import { splitting } from './stages/splitting.ts';
 import { switcher } from './stages/switcher.ts';
 import { buildProblems, runTask } from './stages/tasks.ts';
 import { variants } from './stages/variants.ts';
+import { watching } from './stages/watching.ts';
 import { workspace } from './stages/workspace.ts';
 
 /** In the order in which they run, each on the window as the one before left it. */
@@ -21,12 +28,19 @@ export const stages: readonly Stage[] = [
   devices,
   variants,
   runTask,
+  media,
   autosave,
+  watching,
   search,
   searchSpeed,
   findPopup,
   editor,
   switcher,
+  layout,
+  splitting,
+  flood,
   buildProblems,
   settings,
+  branches,
+  lightTour,
 ];

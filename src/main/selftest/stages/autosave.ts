@@ -1,12 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Stage } from '../selftest.ts';
 
-interface Opening {
-  [field: string]: unknown;
-  error?: string;
-  ready?: boolean;
-}
-
 const FILE = 'tarvik-smoke-autosave.txt';
 const TYPED = 'autosaved';
 
@@ -18,24 +12,9 @@ export const autosave: Stage = {
     await sleep(600);
     const opening = await evaluate(
       'autosave: open a file',
-      async ({ show, until, find, all, text, type }, name): Promise<Opening> => {
-        if (!find('.tree-root')) await show('Project');
-        await until(() => find('.tree-root .row'));
-        find('.tw-action[title="New File"]')?.click();
-        const field = await until(() => find('.tree-root input'));
-        if (!field) {
-          return {
-            error: 'no inline input appeared for New File',
-            diagProject: find('.stripe-button[title="Project"]')?.getAttribute('aria-pressed') ?? 'no button',
-            diagTree: find('.tree-root') !== null,
-            diagRows: all('.tree-root .row').length,
-            diagActions: all('.tw-action').map((action) => action.title),
-            diagDialog: find('.dialog') !== null,
-            diagSelected: text(find('.tree-root .selected')) || null,
-          };
-        }
-        type(field, name);
-        field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
+      async ({ until, find, text, newFile }, name) => {
+        const missing = await newFile(name);
+        if (missing) return missing;
         const input = await until(() => {
           const input = find('.pane .slot:not(.hidden) .monaco-editor textarea.inputarea');
           const front = text(find('.tab.active .name')) === name;
@@ -72,13 +51,13 @@ export const autosave: Stage = {
       `${folder}/${FILE}`,
       TYPED,
     );
-    if (typeof opening.error === 'string') problems.push(opening.error);
-    if (seen.inEditor === true) {
+    if (opening.error) problems.push(opening.error);
+    if (seen.inEditor) {
       problems.unless(seen.marked, 'typing did not mark the tab dirty');
       problems.unless(seen.written, 'autosave did not write the edit to disk on its own');
       problems.unless(seen.cleared, 'the tab stayed marked dirty after autosave wrote it');
-    } else if (!problems.skipping) {
-      console.log('SMOKE SKIP: the window never took the keyboard, so autosave was not exercised');
+    } else {
+      problems.skip('the window never took the keyboard, so autosave was not exercised');
     }
     return { ...opening, ...seen };
   },

@@ -1,18 +1,10 @@
 import type { Stage } from '../selftest.ts';
 
-interface Seen {
-  [field: string]: unknown;
-  error?: string;
-  present?: boolean;
-  enumerated?: number;
-  named?: boolean;
-}
-
 /** A device is chosen in the toolbar. A machine without devices has nothing to choose, and passes. */
 export const devices: Stage = {
   needs: ['folder', 'clean'],
   async run({ evaluate, problems }) {
-    const seen = await evaluate('device picker', async ({ sleep, until, find, all, text, show }): Promise<Seen> => {
+    const seen = await evaluate('device picker', async ({ sleep, until, find, all, text, show }) => {
       const widget = await until(() => find('.device-menu .widget'));
       if (!widget) return { present: false, enumerated: (await tarvik.getDevices()).length };
       const labelWas = text(widget);
@@ -28,15 +20,15 @@ export const devices: Stage = {
       await sleep(400);
       return { present: true, deviceCount, labelWas, chose, named };
     });
-    if (typeof seen.error === 'string') problems.push(seen.error);
+    if (seen.error) problems.push(seen.error);
     problems.unless(
       seen.present !== false || !seen.enumerated,
       `${seen.enumerated} devices were enumerated but the picker never appeared`,
     );
     problems.unless(
-      seen.present !== true || seen.named === true,
+      seen.present !== true || seen.named,
       'choosing a device did not change what the toolbar widget names',
     );
-    return { devicePicker: seen };
+    return seen;
   },
 };

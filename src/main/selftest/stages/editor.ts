@@ -1,32 +1,16 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { Stage } from '../selftest.ts';
-
-interface Seen {
-  [field: string]: unknown;
-  editorBack?: boolean;
-  tabsWrap?: boolean;
-  tabsVisible?: boolean;
-  tabCount?: number;
-  tabRowsNarrow?: number;
-  actionsTopRight?: boolean;
-  wordX?: number;
-  wordY?: number;
-  selectedWord?: string;
-  bodyUserSelect?: string;
-  selectionDrawn?: boolean;
-  clipboard?: string;
-}
+import type { SelfTest, Stage } from '../selftest.ts';
 
 const MISSING = 'nothing';
 
 /** Opening a file uncovers the editor; tabs wrap; a double click selects a word, and the menu copies it. */
 export const editor: Stage = {
   needs: ['folder', 'clean'],
-  async run({ evaluate, problems, page }) {
+  async run(test) {
+    const { evaluate, problems } = test;
     const opened = await evaluate(
       'editor: tabs, uncovering, and selection',
       async ({ show, sleep, until, find, all, text }) => {
-        const seen: Seen = {};
         await show('Ledgra');
         await sleep(600);
         // From half the window over the editor to over everything.
@@ -35,35 +19,39 @@ export const editor: Stage = {
         await sleep(300);
         zoom()?.click();
         await sleep(500);
-        seen.editorCoveredFirst = find('.editor-slot') === null;
+        const editorCoveredFirst = find('.editor-slot') === null;
         if (!find('.tree-root')) {
           await show('Project');
           await sleep(400);
         }
         const file = await until(() => all('.tree-root .row').find((row) => text(find('.name', row)) === 'app.js'));
         file?.click();
-        seen.editorBack = (await until(() => find('.editor-slot'), 20)) !== null;
+        const editorBack = (await until(() => find('.editor-slot'), 20)) !== null;
 
         const strip = find('.tabs');
         const bar = strip?.closest<HTMLElement>('[data-pane-tabs]');
-        if (strip) {
-          const tabs = all('.tab', strip);
-          const edge = strip.getBoundingClientRect().right + 1;
-          seen.tabsWrap = getComputedStyle(strip).flexWrap === 'wrap';
-          seen.tabCount = tabs.length;
-          seen.tabsVisible = tabs.length > 0 && tabs.every((tab) => tab.getBoundingClientRect().right <= edge);
-        }
         const actions = bar && find('.pane-actions', bar);
+        const tabs = strip ? all('.tab', strip) : [];
+        const edge = (strip?.getBoundingClientRect().right ?? 0) + 1;
+        const wide = {
+          tabsWrap: strip !== null && getComputedStyle(strip).flexWrap === 'wrap',
+          tabCount: tabs.length,
+          tabsVisible: tabs.length > 0 && tabs.every((tab) => tab.getBoundingClientRect().right <= edge),
+        };
+        let narrow = { tabRowsNarrow: 0, actionsTopRight: false };
         if (strip && bar && actions) {
           // Too little room for a tab and the button of new ones side by side.
           bar.style.width = `${actions.offsetWidth + 80}px`;
           await sleep(50);
           const tops = all('.tab, .new-tab', strip).map((item) => Math.round(item.getBoundingClientRect().top));
           const [outer, inner] = [bar.getBoundingClientRect(), actions.getBoundingClientRect()];
-          seen.tabRowsNarrow = new Set(tops).size;
-          seen.actionsTopRight = Math.abs(inner.top - outer.top) < 1 && Math.abs(outer.right - inner.right) < 1;
+          narrow = {
+            tabRowsNarrow: new Set(tops).size,
+            actionsTopRight: Math.abs(inner.top - outer.top) < 1 && Math.abs(outer.right - inner.right) < 1,
+          };
           bar.style.width = '';
         }
+        const seen = { editorCoveredFirst, editorBack, ...wide, ...narrow };
 
         const line = await until(() => find('.pane .slot:not(.hidden) .view-line'), 20);
         if (!line) return { ...seen, selection: 'no code on screen' };
@@ -71,61 +59,64 @@ export const editor: Stage = {
         const word = tokens.find((token) => /^[A-Za-z_]\w{2,}$/.test(text(token))) ?? tokens[0];
         if (!word) return { ...seen, selection: 'no token to click' };
         const { left, top, width, height } = word.getBoundingClientRect();
-        seen.wordX = Math.round(left + width / 2);
-        seen.wordY = Math.round(top + height / 2);
-        seen.selectedWord = text(word);
-        seen.bodyUserSelect = getComputedStyle(document.body).userSelect;
-        return seen;
+        return {
+          ...seen,
+          wordX: Math.round(left + width / 2),
+          wordY: Math.round(top + height / 2),
+          selectedWord: text(word),
+          bodyUserSelect: getComputedStyle(document.body).userSelect,
+        };
       },
     );
 
-    let seen = opened;
-    if (typeof opened.wordX === 'number' && typeof opened.wordY === 'number') {
-      for (const count of [1, 2]) {
-        await page.click(opened.wordX, opened.wordY, count);
-        await sleep(60);
-      }
-      await evaluate('editor: clear the clipboard first', async () => {
-        tarvik.clipboard.writeText('tarvik-clipboard-empty');
-        return {};
-      });
-      const selected = await evaluate('editor: what the double click selected', async ({ until, find }) => {
-        const drawn = await until(() => find('.pane .slot:not(.hidden) .selected-text'), 16);
-        if (drawn) return { selectionDrawn: true };
-        return { selectionDrawn: false, editorFocused: document.activeElement?.matches('textarea.inputarea') ?? false };
-      });
-      const copied = await evaluate(
-        'editor: and the selection can be copied',
-        async ({ sleep, until, find, all, text, rightClick }) => {
-          rightClick(find('.pane .slot:not(.hidden) .view-lines')!, 40, 10);
-          const copy = () => all('.menu .item').find((item) => text(find('.label', item)) === 'Copy');
-          const item = await until(copy, 20, 200);
-          if (!item) return { copyOffered: false };
-          item.click();
-          await sleep(500);
-          return { copyOffered: true, clipboard: await tarvik.clipboard.readText() };
-        },
-      );
-      seen = { ...opened, ...selected, ...copied };
-    }
+    const { wordX, wordY } = opened;
+    const copied = typeof wordX === 'number' && typeof wordY === 'number' ? await copyWord(test, wordX, wordY) : null;
 
-    const { selectedWord = MISSING, bodyUserSelect = MISSING, clipboard = MISSING, tabRowsNarrow = 0 } = seen;
-    problems.unless(seen.editorBack === true, 'opening a file did not bring the editor back from behind the terminal');
-    problems.unless(seen.tabsWrap === true, 'the tab strip does not wrap, so tabs can still scroll out of sight');
+    const { selectedWord = MISSING, bodyUserSelect = MISSING, tabRowsNarrow } = opened;
+    const clipboard = copied?.clipboard ?? MISSING;
+    problems.unless(opened.editorBack, 'opening a file did not bring the editor back from behind the terminal');
+    problems.unless(opened.tabsWrap, 'the tab strip does not wrap, so tabs can still scroll out of sight');
+    problems.unless(opened.tabsVisible, `a tab was laid out past the edge of the strip (${opened.tabCount} tabs)`);
     problems.unless(
-      seen.tabsVisible === true,
-      `a tab was laid out past the edge of the strip (${seen.tabCount ?? MISSING} tabs)`,
-    );
-    problems.unless(
-      tabRowsNarrow >= 2 && seen.actionsTopRight === true,
+      tabRowsNarrow >= 2 && opened.actionsTopRight,
       `the pane's actions left the top right corner when the tabs wrapped (${tabRowsNarrow} rows)`,
     );
-    if (seen.selectionDrawn !== true)
+    if (!copied?.selectionDrawn)
       problems.push(`double-clicking "${selectedWord}" did not select it (body user-select is ${bodyUserSelect})`);
     else if (clipboard !== selectedWord)
       problems.push(
         `copying the selected word put ${JSON.stringify(clipboard)} on the clipboard, expected ${JSON.stringify(selectedWord)}`,
       );
-    return seen;
+    return { ...opened, ...copied };
   },
 };
+
+/** Double-clicks there as a person does, for the editor hears nothing of a click that a script makes. */
+async function copyWord({ evaluate, page }: SelfTest, x: number, y: number) {
+  for (const count of [1, 2]) {
+    await page.click(x, y, count);
+    await sleep(60);
+  }
+  await evaluate('editor: clear the clipboard first', async () => {
+    tarvik.clipboard.writeText('tarvik-clipboard-empty');
+    return {};
+  });
+  const selected = await evaluate('editor: what the double click selected', async ({ until, find }) => {
+    const drawn = await until(() => find('.pane .slot:not(.hidden) .selected-text'), 16);
+    if (drawn) return { selectionDrawn: true };
+    return { selectionDrawn: false, editorFocused: document.activeElement?.matches('textarea.inputarea') ?? false };
+  });
+  const copied = await evaluate(
+    'editor: and the selection can be copied',
+    async ({ sleep, until, find, all, text, rightClick }) => {
+      rightClick(find('.pane .slot:not(.hidden) .view-lines')!, 40, 10);
+      const copy = () => all('.menu .item').find((item) => text(find('.label', item)) === 'Copy');
+      const item = await until(copy, 20, 200);
+      if (!item) return { copyOffered: false };
+      item.click();
+      await sleep(500);
+      return { copyOffered: true, clipboard: await tarvik.clipboard.readText() };
+    },
+  );
+  return { ...selected, ...copied };
+}

@@ -8,13 +8,6 @@ interface Answer {
   right: boolean;
 }
 
-interface Seen {
-  [field: string]: unknown;
-  popupRounds?: number;
-  popupTrouble?: string[];
-  popupStorm?: Answer | null;
-}
-
 const ROUNDS = 20;
 
 /** The popup answers what is typed, however fast and however often it is opened, and closes in every way. */
@@ -23,7 +16,7 @@ export const findPopup: Stage = {
   async run({ evaluate, problems }) {
     const seen = await evaluate(
       'search: the Find popup under stress',
-      async (hand, rounds): Promise<Seen> => {
+      async (hand, rounds) => {
         const { sleep, until, find, all, text, press, type } = hand;
         const poll = <T>(check: () => T, tries = 100) => until(check, tries, 50);
         const popup = () => find('.dialog[aria-label="Find in Files"]');
@@ -163,16 +156,13 @@ export const findPopup: Stage = {
       seen.popupStorm?.right === true,
       `Find popup: after a typing storm the last query was not answered: ${JSON.stringify(seen.popupStorm)}`,
     );
-    problems.unless(
-      seen.popupEnterClosed === true,
-      'Find popup: Enter on a list still catching up did not go anywhere',
-    );
+    problems.unless(seen.popupEnterClosed, 'Find popup: Enter on a list still catching up did not go anywhere');
     problems.unless(
       seen.popupEnterTab === 'usage-site.rs',
       `Find popup: Enter went to ${seen.popupEnterTab}, not to the match for what was typed`,
     );
     problems.unless(
-      seen.popupScrimRegion === 'no-drag' && seen.popupTopIsScrim === true,
+      seen.popupScrimRegion === 'no-drag' && seen.popupTopIsScrim,
       'Find popup: a press above it, over the toolbar, would drag the window instead of closing it',
     );
     problems.unless(seen.popupFlashed !== true, 'Find popup: it hit an error and had to be closed');

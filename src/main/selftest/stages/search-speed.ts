@@ -12,22 +12,11 @@ interface Variant {
   drawn: number;
 }
 
-interface Seen {
-  [field: string]: unknown;
-  error?: string;
-  variants?: Record<string, Variant>;
-  typingElapsed?: number;
-  typingWorstFrame?: number;
-  firstSelected?: string | null;
-  afterArrowing?: string | null;
-  arrowingDrew?: number;
-}
-
 /** A search that finds more than it can list keeps the window alive, whatever is asked and however it is typed. */
 export const searchSpeed: Stage = {
   needs: ['folder', 'clean'],
   async run({ evaluate, problems }) {
-    const seen = await evaluate('search performance: a wide query and its variants', async (hand): Promise<Seen> => {
+    const seen = await evaluate('search performance: a wide query and its variants', async (hand) => {
       const { sleep, until, find, all, text, press, type } = hand;
       const poll = <T>(check: () => T) => until(check, 80, 125);
       const popupField = () => find('.dialog[aria-label="Find in Files"] .query input');
@@ -113,7 +102,7 @@ export const searchSpeed: Stage = {
       return seen;
     });
 
-    if (typeof seen.error === 'string') {
+    if (seen.error !== undefined) {
       problems.push(seen.error);
       return seen;
     }

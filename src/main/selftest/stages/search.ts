@@ -1,21 +1,10 @@
 import type { Stage } from '../selftest.ts';
 
-interface Seen {
-  [field: string]: unknown;
-  error?: string;
-  matchCount?: number;
-  spreadFiles?: string[];
-  narrowedFiles?: string[];
-  paletteOpened?: boolean;
-  palettePlaceholder?: string | null;
-  paletteTabs?: number;
-}
-
 /** Text is found in the project and opened at its place, and the keys do what the keymap says. */
 export const search: Stage = {
   needs: ['folder', 'clean'],
   async run({ evaluate, problems }) {
-    const seen = await evaluate('search and keymap', async (hand): Promise<Seen> => {
+    const seen = await evaluate('search and keymap', async (hand) => {
       const { sleep, until, find, all, text, press, type } = hand;
       const popup = () => find('.dialog[aria-label="Find in Files"]');
       const enter = { code: 'Enter', key: 'Enter' };
@@ -108,25 +97,25 @@ export const search: Stage = {
     });
 
     const { narrowedFiles = [], matchCount, palettePlaceholder, paletteTabs } = seen;
-    if (typeof seen.error === 'string') problems.push(seen.error);
+    if (seen.error) problems.push(seen.error);
     problems.unless(seen.findTitle === 'Find', 'the Find tool window did not open');
-    problems.unless(seen.findFocused === true, 'the Find field did not take focus');
+    problems.unless(seen.findFocused, 'the Find field did not take focus');
     problems.unless(!(typeof matchCount === 'number' && matchCount < 1), 'content search found nothing');
     problems.unless(seen.matchFile === 'app.js', `content search listed ${seen.matchFile}, expected app.js`);
     problems.unless(seen.openedTab === 'app.js', `clicking a match opened ${seen.openedTab}, expected app.js`);
-    problems.unless(seen.matchSelected === true, 'opening a match did not select it in the editor');
+    problems.unless(seen.matchSelected, 'opening a match did not select it in the editor');
     problems.unless((seen.spreadFiles?.length ?? 0) >= 2, 'a query spanning several file types matched only one');
     problems.unless(
       narrowedFiles.length > 0 && narrowedFiles.every((name) => name.endsWith('.json')),
       `the file mask did not narrow the results: ${JSON.stringify(narrowedFiles)}`,
     );
-    problems.unless(seen.paletteOpened === true, 'double Shift did not open Search Everywhere');
-    problems.unless(seen.paletteClosed === true, 'Escape did not close the palette');
+    problems.unless(seen.paletteOpened, 'double Shift did not open Search Everywhere');
+    problems.unless(seen.paletteClosed, 'Escape did not close the palette');
     problems.unless(
       seen.paletteOpened !== true || (palettePlaceholder === 'Search files by name' && paletteTabs === 0),
       `double Shift should open a file search with no tabs: placeholder ${JSON.stringify(palettePlaceholder)}, tabs ${paletteTabs}`,
     );
-    problems.unless(seen.projectShown === true, 'the Project tool window shortcut does not toggle it');
+    problems.unless(seen.projectShown, 'the Project tool window shortcut does not toggle it');
     problems.unless(seen.darkFrame === 'rgb(9, 10, 11)', `frame is ${seen.darkFrame}, expected the frame tone #090A0B`);
     problems.unless(
       seen.frameAfterChord === seen.darkFrame && seen.editorAfterChord === seen.darkEditor,

@@ -1,30 +1,5 @@
 import type { Stage } from '../selftest.ts';
 
-interface Seen {
-  [field: string]: unknown;
-  error?: string;
-  settingsPages?: string[];
-  skinAfter?: string;
-  switchChecked?: string | null;
-  boxRadius?: string | null;
-  boxStroke?: string | null;
-  uiFace?: string;
-  tabOutline?: string | null;
-  tabFill?: string | null;
-  tabInk?: string | null;
-  rowInk?: string | null;
-  rowBlock?: string | null;
-  pickedStroke?: string | null;
-  skinRestored?: string;
-  radiusRestored?: string | null;
-  beforeRebind?: string;
-  stillCapturing?: boolean;
-  afterRebind?: string;
-  reboundChordRuns?: boolean;
-  resetCleared?: boolean;
-  defaultRestored?: boolean;
-}
-
 const PAGES = 'Appearance,Editor,Keymap,Tools,Agents,About';
 const SURFACE = 'rgb(24, 25, 28)';
 const TITLE = 'rgb(168, 173, 181)';
@@ -34,7 +9,7 @@ const GREEN = 'rgb(101, 185, 120)';
 export const settings: Stage = {
   needs: [],
   async run({ evaluate, problems }) {
-    const seen = await evaluate('settings and rebinding a shortcut', async (hand): Promise<Seen> => {
+    const seen = await evaluate('settings and rebinding a shortcut', async (hand) => {
       const { sleep, find, all, text, type } = hand;
       const until = <T>(check: () => T, tries = 40) => hand.until(check, tries, 100);
       const key = (init: KeyboardEventInit, target: EventTarget = document) =>
@@ -136,9 +111,9 @@ export const settings: Stage = {
       const taken = { reboundChordRuns, resetCleared, defaultRestored: !shortcuts() };
       return { settingsPages, ...worn, ...inks, pickedStroke, ...restored, ...rebinding, ...taken };
     });
-    if (typeof seen.error === 'string') {
+    if (seen.error !== undefined) {
       problems.push(seen.error);
-      return { settings: seen };
+      return seen;
     }
     const check = (condition: boolean, problem: string) => problems.unless(condition, problem);
     check(
@@ -169,11 +144,11 @@ export const settings: Stage = {
     );
     check(seen.tabFill === 'rgba(0, 0, 0, 0)', `the selected tab was filled ${seen.tabFill} rather than outlined`);
     check(seen.tabInk !== SURFACE, 'the selected tab kept the inverted ink that goes with a fill');
-    check(seen.stillCapturing === true, 'the shortcut field took a bare modifier for the binding');
+    check(seen.stillCapturing, 'the shortcut field took a bare modifier for the binding');
     check(seen.afterRebind !== seen.beforeRebind, `the shortcut did not change: still ${seen.beforeRebind}`);
-    check(seen.reboundChordRuns === true, 'the rebound chord was recorded but the window did not dispatch it');
-    check(seen.resetCleared === true, 'resetting the keymap left changes behind');
-    check(seen.defaultRestored === true, 'the rebound chord still ran after the keymap was reset');
-    return { settings: seen };
+    check(seen.reboundChordRuns, 'the rebound chord was recorded but the window did not dispatch it');
+    check(seen.resetCleared, 'resetting the keymap left changes behind');
+    check(seen.defaultRestored, 'the rebound chord still ran after the keymap was reset');
+    return seen;
   },
 };

@@ -1,17 +1,10 @@
 import type { Stage } from '../selftest.ts';
 
-interface Seen {
-  [field: string]: unknown;
-  swTabs: number;
-  swOpen?: boolean;
-  swBack?: boolean;
-}
-
 /** Control and Tab list the recent tabs, and letting go returns to the one before. */
 export const switcher: Stage = {
   needs: ['folder', 'clean'],
   async run({ evaluate, problems }) {
-    const seen = await evaluate('switcher and the device button', async (hand): Promise<Seen> => {
+    const seen = await evaluate('switcher and the device button', async (hand) => {
       const { sleep, find, all, text } = hand;
       const swTabs = all('.tabs .tab').length;
       if (swTabs < 2) return { swTabs };
@@ -46,7 +39,7 @@ export const switcher: Stage = {
       };
     });
     problems.unless(
-      !(seen.swTabs >= 2) || (seen.swOpen === true && seen.swBack === true),
+      !(seen.swTabs >= 2) || (seen.swOpen && seen.swBack),
       'Ctrl+Tab did not open the Switcher, or letting go of Ctrl did not go back to the tab before',
     );
     return seen;

@@ -1,58 +1,39 @@
 import type { Stage } from '../selftest.ts';
 
-interface Ran {
-  [field: string]: unknown;
-  found?: boolean;
-  names?: string[];
-  consoleShown?: boolean;
-  taskConsole?: string | null;
-}
-
 /** A task of the project's tools runs, and its output shows without anybody opening the log. */
 export const runTask: Stage = {
   needs: [],
   async run({ evaluate, problems }) {
-    const seen = await evaluate(
-      'running a task',
-      async ({ sleep, until, find, all, text, show, action }): Promise<Ran> => {
-        await action('Show Tasks');
-        const task = await until(() => all('.task').find((row) => text(find('.cmd', row)) === 'npm run build'), 120);
-        if (!task) return { found: false, names: all('.task .name').map(text) };
-        find('.run', task)?.click();
-        await sleep(400);
-        const output = () => find('.console .xterm-rows')?.textContent?.replaceAll('\u00a0', ' ') ?? null;
-        await until(() => output()?.includes('[exited with code'), 200);
-        const taskConsole = output()?.slice(0, 600) ?? null;
-        const consoleShown = find('.stripe-button[title="Ledgra"]')?.getAttribute('aria-pressed') === 'true';
-        await show('Project');
-        await sleep(300);
-        return { found: true, consoleShown, taskConsole };
-      },
-    );
+    const seen = await evaluate('running a task', async ({ sleep, until, find, all, text, show, action }) => {
+      await action('Show Tasks');
+      const task = await until(() => all('.task').find((row) => text(find('.cmd', row)) === 'npm run build'), 120);
+      if (!task) return { found: false, names: all('.task .name').map(text) };
+      find('.run', task)?.click();
+      await sleep(400);
+      const output = () => find('.console .xterm-rows')?.textContent?.replaceAll('\u00a0', ' ') ?? null;
+      await until(() => output()?.includes('[exited with code'), 200);
+      const taskConsole = output()?.slice(0, 600) ?? null;
+      const consoleShown = find('.stripe-button[title="Ledgra"]')?.getAttribute('aria-pressed') === 'true';
+      await show('Project');
+      await sleep(300);
+      return { found: true, consoleShown, taskConsole };
+    });
     const { taskConsole: output } = seen;
     if (seen.found !== true) {
       problems.push(`the fixture's npm task never reached the task list: ${JSON.stringify(seen.names)}`);
-      return { taskRun: seen };
+      return seen;
     }
-    problems.unless(seen.consoleShown === true, 'running a task did not bring its console to the front');
+    problems.unless(seen.consoleShown, 'running a task did not bring its console to the front');
     if (typeof output !== 'string') {
       problems.push('a task ran and its console stayed empty: no output reached the panel');
-      return { taskRun: seen };
+      return seen;
     }
     problems.unless(output.includes('npm run build'), `the console never said what it was running: ${output}`);
     problems.unless(output.includes('> true'), `the program's own output never reached the panel: ${output}`);
     problems.unless(output.includes('[exited with code 0]'), `the task did not finish cleanly: ${output}`);
-    return { taskRun: seen };
+    return seen;
   },
 };
-
-interface Complained {
-  [field: string]: unknown;
-  error?: string;
-  statusCount?: string | null;
-  squiggle?: boolean;
-  afterSecondRun?: string | null;
-}
 
 /** What a build complains of is counted in the status bar and underlined in its file, once for each run. */
 export const buildProblems: Stage = {
@@ -60,7 +41,7 @@ export const buildProblems: Stage = {
   async run({ evaluate, problems }) {
     const seen = await evaluate(
       'a build that complains, and the mark it leaves',
-      async ({ sleep, until, find, all, text, show, action }): Promise<Complained> => {
+      async ({ sleep, until, find, all, text, show, action }) => {
         await action('Show Tasks');
         const check = () => all('.task').find((row) => text(find('.cmd', row)) === 'npm run check');
         const task = await until(check, 60);
@@ -82,19 +63,19 @@ export const buildProblems: Stage = {
         return { consoleSaw, statusCount, squiggle, overview, afterSecondRun: count() };
       },
     );
-    if (seen.error !== undefined && typeof seen.error === 'string') {
+    if (seen.error !== undefined) {
       problems.push(seen.error);
-      return { matched: seen };
+      return seen;
     }
     problems.unless(
       seen.statusCount === '1 error',
       `the build's diagnostic did not reach the status bar: ${seen.statusCount}`,
     );
-    problems.unless(seen.squiggle === true, 'the build marked nothing in the editor');
+    problems.unless(seen.squiggle, 'the build marked nothing in the editor');
     problems.unless(
       seen.afterSecondRun === '1 error',
       `running the build again did not supersede its last diagnostics: ${seen.afterSecondRun}`,
     );
-    return { matched: seen };
+    return seen;
   },
 };

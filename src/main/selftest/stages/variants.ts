@@ -1,15 +1,5 @@
 import type { Stage } from '../selftest.ts';
 
-interface Seen {
-  [field: string]: unknown;
-  error?: string;
-  present?: boolean;
-  enumerated?: number;
-  names?: string[];
-  named?: boolean;
-  task?: string | null;
-}
-
 const VARIANTS = ['freeDebug', 'freeRelease', 'paidDebug', 'paidRelease'];
 const CHOSEN = 'paidRelease';
 
@@ -19,7 +9,7 @@ export const variants: Stage = {
   async run({ evaluate, problems }) {
     const seen = await evaluate(
       'build variants',
-      async ({ sleep, until, find, all, text, show, action }, wanted): Promise<Seen> => {
+      async ({ sleep, until, find, all, text, show, action }, wanted) => {
         const widget = await until(() => find('.variant-menu .widget'));
         if (!widget) return { present: false, enumerated: (await tarvik.getVariants()).length };
         widget.click();
@@ -46,19 +36,19 @@ export const variants: Stage = {
       },
       CHOSEN,
     );
-    if (typeof seen.error === 'string') problems.push(seen.error);
+    if (seen.error) problems.push(seen.error);
     problems.unless(
       seen.present !== false,
       `the fixture declares build variants but the picker never appeared (${seen.enumerated} enumerated)`,
     );
-    if (seen.present === true) {
+    if (seen.present) {
       problems.unless(
         VARIANTS.every((name) => seen.names?.includes(name)),
         `the variant picker did not offer the fixture's flavours: ${JSON.stringify(seen.names)}`,
       );
-      problems.unless(seen.named === true, 'choosing a variant did not change what the toolbar widget names');
+      problems.unless(seen.named, 'choosing a variant did not change what the toolbar widget names');
       problems.unless(typeof seen.task === 'string', 'the chosen variant did not reach the task list');
     }
-    return { variantPicker: seen };
+    return seen;
   },
 };

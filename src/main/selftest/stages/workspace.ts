@@ -1,23 +1,5 @@
 import type { Stage } from '../selftest.ts';
 
-interface Seen {
-  [field: string]: unknown;
-  error?: string;
-  treeRows?: number;
-  editorMounted?: boolean;
-  editorTextLength?: number;
-  editorFont?: string | null;
-  saveRoundTrip?: string;
-  frameBg?: string;
-  toolWindowBg?: string;
-  toolWindowRadius?: string;
-  toolWindowEdge?: string;
-  editorSlotBg?: string;
-  editorSlotRadius?: string;
-  paneEdge?: string;
-  slotBorderWidth?: string;
-}
-
 /** Opens the folder from the welcome screen and its first file, writes to it and puts it back, and looks at the surfaces. */
 export const workspace: Stage = {
   needs: ['folder', 'clean'],
@@ -25,7 +7,7 @@ export const workspace: Stage = {
     const { evaluate, problems, folder } = test;
     const seen = await evaluate(
       'workspace',
-      async ({ sleep, until, find, all, text }, folder): Promise<Seen> => {
+      async ({ sleep, until, find, all, text }, folder) => {
         const project = find('.project-row');
         if (!project) return { error: 'no recent project row rendered' };
         project.click();
@@ -103,9 +85,9 @@ export const workspace: Stage = {
     await test.shot('workspace');
 
     const { toolWindowBg, editorSlotBg, toolWindowEdge, paneEdge, saveRoundTrip } = seen;
-    if (typeof seen.error === 'string') problems.push(seen.error);
+    if (seen.error) problems.push(seen.error);
     problems.unless(seen.treeRows !== 0, 'the file tree rendered no entries');
-    problems.unless(seen.editorMounted === true, 'the code editor did not mount');
+    problems.unless(seen.editorMounted, 'the code editor did not mount');
     problems.unless((seen.editorTextLength ?? 0) >= 1, 'the editor rendered no text');
     if ('editorFont' in seen && seen.editorFont !== 'JetBrains Mono')
       problems.push(`editor font is "${seen.editorFont}", expected JetBrains Mono`);
