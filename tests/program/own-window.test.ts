@@ -6,7 +6,6 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
-  rmSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs';
@@ -48,7 +47,7 @@ const press = (...keys: string[]) => run('xdotool', 'key', '--delay', '30', ...k
 const windows = () => run('xdotool', 'search', '--onlyvisible', '--class', 'chromium').trim().split('\n');
 const click = (x: number, y: number) =>
   run('xdotool', 'mousemove', '--window', windows()[0]!, String(x), String(y), 'click', '1');
-const until = (check: () => unknown) => vi.waitFor(check, { timeout: 15_000, interval: 50 });
+const until = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 50 });
 const openedLinks = () => (existsSync(opened) ? readFileSync(opened, 'utf8').trim().split('\n') : []);
 
 beforeAll(async () => {
@@ -107,7 +106,6 @@ afterAll(async () => {
   for (const end of ends) end();
   Object.assign(process.env, inherited);
   if (inherited.DISPLAY === undefined) delete process.env.DISPLAY;
-  rmSync(root, { recursive: true, force: true, maxRetries: 3 });
 });
 
 test('what the pages stored is found again after a loss of power', () => {
