@@ -7,18 +7,30 @@ import { CLOSED_BY_ANOTHER, LINE_PATH, SOCKET_PATH, type Shortcut, type Wire } f
 
 type Listener = (...values: any[]) => void;
 
-/** Listeners by channel. One that leaves or joins during a push does not disturb it. */
+/**
+ * Listeners by channel. One that leaves or joins during a push does not disturb it. What comes before a channel has
+ * ever had a listener waits for the first: the connection stands before the page's own scripts run.
+ */
 class Listeners {
   #lists = new Map<string, Set<{ run: Listener }>>();
+  #early = new Map<string, unknown[][]>();
 
   add(channel: string, run: Listener): () => void {
     const entry = { run };
     const list = this.#lists.get(channel) ?? new Set();
     this.#lists.set(channel, list.add(entry));
+    const early = this.#early.get(channel);
+    this.#early.delete(channel);
+    // Ahead of the next push, but not before the caller has its answer.
+    if (early) queueMicrotask(() => early.forEach((values) => this.call(channel, values)));
     return () => void list.delete(entry);
   }
 
   call(channel: string, values: unknown[]): void {
+    if (!this.#lists.has(channel)) {
+      this.#early.set(channel, [...(this.#early.get(channel) ?? []), values]);
+      return;
+    }
     for (const { run } of [...(this.#lists.get(channel) ?? [])]) {
       try {
         run(...values);

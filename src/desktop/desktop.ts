@@ -39,6 +39,8 @@ interface Events {
   quit: [QuitRequest];
   /** The last window was closed. */
   closed: [];
+  /** A page has begun to listen; what is pushed now is the first it hears. */
+  opened: [Page];
   /** A page was closed, left or reloaded: what was done for it alone has nobody left to look at it. */
   gone: [Page];
   /** Dark colours have come into or out of use. */
@@ -90,6 +92,7 @@ export class Desktop extends EventEmitter<Events> {
           'shortcuts',
           this.#shortcuts.map(({ keys, native, edits }) => ({ keys, native, edits })),
         );
+        this.emit('opened', page);
       },
       gone: (page) => this.emit('gone', page),
       chosen: (index) => this.#shortcuts[index]?.click?.(),

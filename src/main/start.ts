@@ -1,4 +1,5 @@
 import { edit } from '../shared/channels/app.ts';
+import { runs } from '../shared/channels/runs.ts';
 import { registerChannels } from './channels/channels.ts';
 import { applyLoginEnvironment } from './login/login-environment.ts';
 import { serveMedia } from './media/media-server.ts';
@@ -16,6 +17,9 @@ export async function start(root: Root, folder?: string): Promise<void> {
   const { desktop, native, push, tasks, theme, linkedPictures } = root;
   await theme.restore();
   registerChannels(desktop.channels, root);
+  desktop.on('opened', (page) => {
+    if (page === desktop.page) push(runs.onTaskBatch, { ...tasks.recap.batch, running: tasks.stream.shownIds() });
+  });
   desktop.menus = applicationMenu(desktop, (command) => push(edit.onCommand, command));
   // Whatever a page has us start shall find the tools that a terminal would. The window need not wait for that.
   const environment = applyLoginEnvironment().then(() => applyGradlePolicy());

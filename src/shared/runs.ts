@@ -6,10 +6,10 @@ import type { Task } from './workspace.ts';
 export type TaskRow = Pick<Task, 'id' | 'name' | 'description' | 'group' | 'providerId' | 'cwd'>;
 
 /** What the consoles said since the last batch; output comes before exits. */
-export type TaskBatch = NativeTaskBatch;
-
-/** What ran and was said before a page was there. */
-export type TaskRecall = TaskBatch & { running: string[] };
+export type TaskBatch = NativeTaskBatch & {
+  /** All that runs: told to a page that has just opened, with what was said before it was there. */
+  running?: string[];
+};
 
 export type SyncOutcome = Outcome<{ variants: number; syncMs: number; dependencies: string[] }>;
 

@@ -27,7 +27,7 @@ test('Control+C in a shell interrupts the program that runs there', async () => 
   await page.locator('.xterm-screen', { hasText: /[$#]/ }).click();
   await page.keyboard.type('sleep 1234\n');
   const sleeps = () => descendantsOf(program.pid!).filter(({ command }) => command === 'sleep 1234').length;
-  await expect.poll(sleeps, { timeout: 10_000 }).toBe(1);
+  await expect.poll(sleeps).toBe(1);
   await page.keyboard.press('Control+C');
   await expect.poll(sleeps).toBe(0);
 });

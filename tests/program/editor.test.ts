@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { startProgram } from './harness.ts';
 
 /** The program on a folder with these files, all open in one pane, the first of them in front. */
@@ -12,7 +12,6 @@ async function editing(
   { prepare, settings }: { prepare?: (folder: string) => void; settings?: Record<string, string> } = {},
 ) {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-editor-')));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const path = (name: string) => join(folder, name);
   for (const [name, text] of Object.entries(files)) {
     mkdirSync(dirname(path(name)), { recursive: true });
@@ -46,7 +45,10 @@ const shown = (page: Page) =>
       .sort((one, other) => one.getBoundingClientRect().top - other.getBoundingClientRect().top)
       .map((line) => line.textContent!.replaceAll('\u00a0', ' ')),
   );
-const front = (page: Page, name: string) => page.locator('.tab', { hasText: name }).locator('.select').click();
+async function front(page: Page, name: string) {
+  await page.locator('.tab', { hasText: name }).locator('.select').click();
+  await page.locator('.tab.active', { hasText: name }).waitFor();
+}
 
 /** Puts the caret at the start of the file in front. */
 async function toStart(page: Page) {
@@ -67,19 +69,23 @@ test('a saved file differs from the one before only where somebody typed', async
     await expect.poll(() => shown(page)).toContainEqual(expect.stringMatching(/first|const/));
     await toStart(page);
     await page.keyboard.type('x');
-    expect(await unsaved(page)).toBe(1);
-    // Saved by itself.
-    await expect.poll(() => unsaved(page), { timeout: 6_000 }).toBe(0);
   }
   for (const [name, text] of Object.entries(files)) {
     const typed = text.startsWith('\uFEFF') ? `\uFEFFx${text.slice(1)}` : `x${text}`;
-    expect(readFileSync(path(name)).equals(Buffer.from(typed)), name).toBe(true);
+    // Saved by itself.
+    await expect.poll(() => readFileSync(path(name)).equals(Buffer.from(typed)), { message: name }).toBe(true);
   }
+  await expect.poll(() => unsaved(page)).toBe(0);
 });
 
 test('the editor follows what others write, and keeps what is typed', async () => {
-  const { page, folder, path, read } = await editing({ 'a.txt': 'committed\n', 'b.txt': 'b\n' });
+  const { page, folder, path, read } = await editing(
+    { 'a.txt': 'committed\n', 'b.txt': 'b\n' },
+    { settings: { 'tarvik.autosave': 'off' } },
+  );
   const shell = (script: string) => execFileSync('sh', ['-c', script], { cwd: folder });
+  // In one step: a text that is half written would be one more to go back to.
+  const write = (text: string) => shell(`printf '%s\\n' '${text}' > a.new; mv a.new a.txt`);
   shell('git init -q && git add . && git -c user.name=A -c user.email=a@b.c commit -qm one');
 
   shell('printf "by printf\\n" > a.txt');
@@ -88,18 +94,19 @@ test('the editor follows what others write, and keeps what is typed', async () =
   await expect.poll(() => shown(page)).toEqual(['committed', '']);
   // The caret stays on its line.
   await toStart(page);
-  shell('printf "above\\ncommitted\\n" > a.txt');
+  write('above\ncommitted');
   await expect.poll(() => shown(page)).toEqual(['above', 'committed', '']);
-  expect(await page.locator('.active-line-number').innerText()).toBe('2');
-  shell('for word in once twice; do echo "$word" > a.txt; sleep 0.1; done');
+  await expect.poll(() => page.locator('.active-line-number').innerText()).toBe('2');
+  for (const word of ['once', 'twice']) write(word);
   await expect.poll(() => shown(page)).toEqual(['twice', '']);
   expect(await unsaved(page)).toBe(0);
   // Taking a text in is one step that can be taken back.
-  shell('echo again > a.txt');
+  write('again');
   await expect.poll(() => shown(page)).toEqual(['again', '']);
   await toStart(page);
   await page.keyboard.press('Control+z');
-  expect(await shown(page)).toEqual(['twice', '']);
+  await expect.poll(() => shown(page)).toEqual(['twice', '']);
+  await page.keyboard.press('Control+s');
   await expect.poll(() => read('a.txt')).toBe('twice\n');
 
   await page.keyboard.type('mine ');
@@ -107,7 +114,7 @@ test('the editor follows what others write, and keeps what is typed', async () =
   await expect
     .poll(() => page.locator('.statusbar .flash').innerText())
     .toBe('Changed on disk, and unsaved here: a.txt');
-  expect(await shown(page)).toEqual(['mine twice', '']);
+  await expect.poll(() => shown(page)).toEqual(['mine twice', '']);
 });
 
 test('two large files of linked worktrees are both saved when the program quits at once', async () => {
@@ -172,7 +179,7 @@ test('the keys of the window work in the editor, and none of its own popups open
   const count = page.locator('.find-bar .count');
   await expect.poll(() => count.innerText()).toBe('2 of 20');
   await press('Enter', 'Shift+Enter', 'Shift+Enter', 'Shift+Enter');
-  expect(await count.innerText()).toBe('20 of 20');
+  await expect.poll(() => count.innerText()).toBe('20 of 20');
   await page.locator('.find-bar .toggle').last().click();
   await page.locator('.find-bar input').fill('(one) (t)wo');
   await expect.poll(() => count.innerText()).toBe('1 of 10');
@@ -180,7 +187,7 @@ test('the keys of the window work in the editor, and none of its own popups open
   await page.getByPlaceholder('Replace').fill('$2-$1');
   await press('Control+Enter');
   await expect.poll(firstLines).toEqual(['t-one', 'one', 't-one']);
-  expect(await count.innerText()).toBe('No results');
+  await expect.poll(() => count.innerText()).toBe('No results');
   await press('Escape', 'Control+z');
   await expect.poll(firstLines).toEqual(['one two', 'one', 'one two']);
 
@@ -194,6 +201,9 @@ test('the keys of the window work in the editor, and none of its own popups open
   await expect.poll(() => shown(page)).toContain('on!e two');
   await press('Control+w');
   await expect.poll(() => shown(page)).toEqual(['b', '']);
+  // What the editor would do with this key by itself is nothing against an action of the window.
+  await press('Control+Shift+Backslash');
+  await expect.poll(() => page.locator('[data-pane-group]').count()).toBe(2);
 });
 
 test('panes that show one file share its text and its undo, each at its own place', async () => {

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
 import { createServer, type AddressInfo, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -22,7 +22,6 @@ function commit(folder: string, file: string): void {
 /** A project with a remote, and somebody else's clone of it. */
 function makeProject() {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-project-')));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const project = join(folder, 'harbor');
   mkdirSync(project);
   git(folder, 'init', '--quiet', '--bare', '--initial-branch=main', 'remote.git');
@@ -41,7 +40,7 @@ test('the branch button follows the checkout, switches branches and reaches the 
   const widget = page.locator('.branch-widget .widget');
   const report = page.locator('.remote');
   const shown = async () => (await widget.textContent())!.trim().replace(/\s+/g, ' ');
-  const shows = (text: string) => expect.poll(shown, { timeout: 10_000 }).toBe(text);
+  const shows = (text: string) => expect.poll(shown).toBe(text);
   const remote = async (command: string) => {
     await widget.click();
     await page.locator('.menu-actions').getByText(command).click();

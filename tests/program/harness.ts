@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
@@ -72,6 +72,7 @@ export class TestProgram {
       args: ['--no-sandbox', '--disable-features=DeferRendererTasksAfterInput'],
     });
     this.context ??= await this.#browser.newContext({ viewport: { width: 1280, height: 820 } });
+    this.context.setDefaultTimeout(60_000);
     const page = await this.context.newPage();
     await page.goto(address);
     return page;
@@ -89,11 +90,10 @@ export class TestProgram {
   async end(): Promise<void> {
     await this.#browser?.close();
     if (this.process) {
-      const timer = setTimeout(() => this.process.kill('SIGKILL'), 15_000);
+      const timer = setTimeout(() => this.process.kill('SIGKILL'), 60_000);
       await this.quit();
       clearTimeout(timer);
     }
-    rmSync(this.root, { recursive: true, force: true, maxRetries: 3 });
   }
 }
 

@@ -101,8 +101,10 @@ test('a match is edited where it was found, and never over what somebody else wr
   const file = join(program.options.folder!, 'src/plum.txt');
   const text = () => readFileSync(file, 'utf8');
   await page.keyboard.press('Control+Shift+F');
-  await page.keyboard.type('plums');
   await dialog().getByPlaceholder('File mask').fill('');
+  await dialog().getByPlaceholder('Find in files').fill('plums');
+  // A newer answer would close the preview of an older one.
+  await dialog().getByText('1 · 1 file').waitFor();
   await dialog().locator('.row', { hasText: 'plums' }).click();
   const preview = dialog().locator('.preview');
   await preview.locator('.view-line', { hasText: 'plums' }).click();
@@ -154,7 +156,7 @@ test('a path that an agent prints opens at its line; one that may mean several f
   };
   // Nothing is a link before the window has noticed the agent.
   const onLink = () => page.locator('.xterm-cursor-pointer').count();
-  await expect.poll(async () => (await pointAt(28), await onLink()), { timeout: 15_000, interval: 500 }).toBe(1);
+  await expect.poll(async () => (await pointAt(28), await onLink()), { interval: 500 }).toBe(1);
   await dialog().getByRole('button', { name: 'Open' }).nth(1).click();
   await expect.poll(frontTab).toBe('twin.txt');
   expect(await page.locator('.tab.active .select').getAttribute('title')).toContain('/two/twin.txt');

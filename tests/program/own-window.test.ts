@@ -1,5 +1,5 @@
 import { execFileSync, spawn } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -38,7 +38,7 @@ const press = (...keys: string[]) => run('xdotool', 'key', '--delay', '30', ...k
 const windows = () => run('xdotool', 'search', '--onlyvisible', '--class', 'chromium').trim().split('\n');
 const click = (x: number, y: number) =>
   run('xdotool', 'mousemove', '--window', windows()[0]!, String(x), String(y), 'click', '1');
-const until = (check: () => unknown) => vi.waitFor(check, { timeout: 15_000, interval: 50 });
+const until = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 50 });
 const openedLinks = () => (existsSync(opened) ? readFileSync(opened, 'utf8').trim().split('\n') : []);
 
 beforeAll(async () => {
@@ -93,7 +93,6 @@ afterAll(async () => {
   for (const end of ends) end();
   Object.assign(process.env, inherited);
   if (inherited.DISPLAY === undefined) delete process.env.DISPLAY;
-  rmSync(root, { recursive: true, force: true, maxRetries: 3 });
 });
 
 test('a browser keeps its habits to itself', async () => {

@@ -1,11 +1,11 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { startProgram } from './harness.ts';
 
-const until = <Value>(check: () => Promise<Value>) => vi.waitFor(check, { timeout: 20_000, interval: 50 });
+const until = <Value>(check: () => Promise<Value>) => vi.waitFor(check, { timeout: 60_000, interval: 50 });
 
 /** Where the panes and docks stand, to the pixel, and the tabs in them. */
 async function arrangement(page: Page) {
@@ -32,7 +32,6 @@ const drag = async (page: Page, seam: string, by: number) => {
 
 test('a reload and a restart bring back the window as it was left, a reload with the same shells', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'tarvik-restart-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
   const program = await startProgram({ folder });
   const { page } = program;
   await until(async () => expect(await page.locator('.xterm-rows').innerText()).toMatch(/[#$]/));

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { runSelfTest } from '../../scripts/selftest/run.js';
-import { descendantsOf, isAlive, type Process } from './processes.ts';
+import { isRunning } from '../../src/core/tasks/is-running.ts';
+import { descendantsOf, type Process } from './processes.ts';
 
 test('without a folder to work on only the page itself is tested', async () => {
   let printed = '';
@@ -30,7 +31,7 @@ test('a page whose process is killed ends the test, and nothing is left running'
   });
   expect(printed).toBe('SMOKE: render\nSMOKE: workspace\nSMOKE FAIL: renderer gone (crashed)\n');
   expect(code).toBe(1);
-  await expect.poll(() => started.filter(({ pid }) => isAlive(pid)), { timeout: 2_000 }).toEqual([]);
+  await expect.poll(() => started.filter(({ pid }) => isRunning(pid))).toEqual([]);
 });
 
 test('the program passes its own test', async () => {

@@ -1,5 +1,5 @@
-import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { isRunning } from '../../src/core/tasks/is-running.ts';
 import { scratchProject } from '../../src/core/workspace/scratch-project.ts';
 import { startProgram } from './harness.ts';
 
@@ -25,14 +25,6 @@ const FILES = {
     })();`,
 };
 
-const isAlive = (pid: number) => {
-  try {
-    return !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
-  } catch {
-    return false;
-  }
-};
-
 test('tasks run, are read and searched, and stop with all that they started', async () => {
   const folder = scratchProject(FILES);
   const { page } = await startProgram({ folder });
@@ -53,7 +45,7 @@ test('tasks run, are read and searched, and stop with all that they started', as
   await run('stubborn');
   await expect.poll(rows).toMatch(/child \d+\./);
   const child = Number(/child (\d+)\./.exec(await rows())![1]);
-  expect(isAlive(child)).toBe(true);
+  expect(isRunning(child)).toBe(true);
   await page.reload();
   await command('Show Tasks');
   await page.click('[title="Ledgra"]');
@@ -61,10 +53,10 @@ test('tasks run, are read and searched, and stop with all that they started', as
   await page.hover('.bottom-slot');
   await page.click('.bottom-slot [title="Stop"]');
   await expect.poll(rows).toContain('[stopped]');
-  await expect.poll(() => isAlive(child), { timeout: 6_000 }).toBe(false);
+  await expect.poll(() => isRunning(child)).toBe(false);
 
   await run('worst');
-  await expect.poll(rows, { timeout: 10_000 }).toContain('the end[exited with code 0]');
+  await expect.poll(rows).toContain('the end[exited with code 0]');
   await page.click('.log .console');
   await page.keyboard.press('PageUp');
   await expect.poll(rows).not.toContain('the end');
@@ -77,6 +69,8 @@ test('tasks run, are read and searched, and stop with all that they started', as
   await page.keyboard.type('SEE THE PAGE');
   await expect.poll(rows).toBe('see the page now');
   await page.keyboard.press('Escape');
+  // All lines are there again, and it goes on with the newest.
+  await expect.poll(rows).toContain('the end');
   await page.click('[title^="Find in output"]');
   await page.keyboard.type('the end');
   await expect.poll(() => page.textContent('.log-bar')).toContain('1 of 1');

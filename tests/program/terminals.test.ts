@@ -35,7 +35,7 @@ const rows = (page: Page, pane = 0) =>
     pane,
   );
 const shows = (page: Page, text: string, pane = 0) =>
-  expect.poll(async () => (await rows(page, pane)).join('\n'), { timeout: 15_000 }).toContain(text);
+  expect.poll(async () => (await rows(page, pane)).join('\n')).toContain(text);
 
 const run = async (page: Page, line: string, answer: string) => {
   await page.keyboard.type(`${line}\n`);

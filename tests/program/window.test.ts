@@ -2,11 +2,12 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { WebSocket } from 'ws';
+import { isRunning } from '../../src/core/tasks/is-running.ts';
 import type { TarvikBridge } from '../../src/shared/channels.ts';
 import { startProgram } from './harness.ts';
-import { descendantsOf, isAlive } from './processes.ts';
+import { descendantsOf } from './processes.ts';
 
 declare const tarvik: TarvikBridge;
 
@@ -90,7 +91,7 @@ test('quitting leaves no process, and the next start finds what the page stored'
   const old = /http:\S+/.exec(program.output)![0];
   expect(await program.quit()).toBe(0);
   // A shell hears of it when its terminal has gone.
-  await vi.waitFor(() => expect(started.filter(({ pid }) => isAlive(pid))).toEqual([]), 2_000);
+  await expect.poll(() => started.filter(({ pid }) => isRunning(pid))).toEqual([]);
   await page.getByText('has ended').waitFor();
 
   program.output = '';
@@ -115,7 +116,7 @@ test('while the login shell keeps everybody waiting, a page can be reloaded and 
   const { page, home } = program;
   await page.reload();
   writeFileSync(join(home, 'go'), '');
-  await vi.waitFor(async () => expect(await page.title()).toMatch(/, Tarvik$/), 10_000);
+  await expect.poll(() => page.title()).toMatch(/, Tarvik$/);
   await program.quit();
 
   rmSync(join(home, 'go'));
@@ -124,7 +125,7 @@ test('while the login shell keeps everybody waiting, a page can be reloaded and 
   expect(started.map(({ command }) => command).join()).toContain('home/shell');
   expect(await program.quit()).toBe(0);
   expect(existsSync(join(home, 'late'))).toBe(false);
-  await vi.waitFor(() => expect(started.filter(({ pid }) => isAlive(pid))).toEqual([]), 2_000);
+  await expect.poll(() => started.filter(({ pid }) => isRunning(pid))).toEqual([]);
 });
 
 /** Ten seconds of silence. */

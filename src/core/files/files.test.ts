@@ -9,7 +9,6 @@ import {
   readFileSync,
   readdirSync,
   realpathSync,
-  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
@@ -31,7 +30,6 @@ beforeEach(() => {
   writeFileSync(at('notes.txt'), 'notes');
   writeFileSync(join(base, 'outside.txt'), 'outside');
   files.setRoots([root]);
-  return () => rmSync(base, { recursive: true });
 });
 
 test('only what really lies in the open folder is allowed', () => {

@@ -14,10 +14,7 @@ beforeEach(() => {
   root = join(base, 'project');
   mkdirSync(root);
 });
-afterEach(() => {
-  watch?.stop();
-  rmSync(base, { recursive: true, force: true });
-});
+afterEach(() => watch?.stop());
 
 const git = (folder: string, ...args: string[]) =>
   execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@example.org', ...args], { cwd: folder, stdio: 'pipe' });
@@ -26,20 +23,22 @@ const write = (path: string, text = 'text') => writeFileSync(join(root, path), t
 /** Waits until all of these were reported, and answers everything reported so far. */
 async function reported(...paths: string[]): Promise<string[]> {
   const all = new Set<string>();
-  const missing = () => paths.filter((path) => !all.has(join(root, path)));
-  for (let calls = 0; missing().length > 0 && calls < 20; calls++)
+  const missing = async () => {
     for (const path of (await watch!.next(500))?.paths ?? []) all.add(path);
-  expect(missing()).toEqual([]);
+    return paths.filter((path) => !all.has(join(root, path)));
+  };
+  await expect.poll(missing).toEqual([]);
   return [...all];
 }
 
 /** Writes to a file until that is reported: it may take a moment until its folder is watched. */
 async function reportedSoon(path: string): Promise<void> {
-  for (let tries = 0, seen = false; !seen; tries++) {
-    expect(tries).toBeLessThan(50);
-    write(path, String(tries));
-    seen = (await watch!.next(200))?.paths.includes(join(root, path)) ?? false;
-  }
+  let tries = 0;
+  const seen = async () => {
+    write(path, String(tries++));
+    return (await watch!.next(200))?.paths.includes(join(root, path)) ?? false;
+  };
+  await expect.poll(seen).toBe(true);
 }
 
 test('files in folders that were just made, moved in or renamed', async () => {
@@ -111,7 +110,7 @@ test('more changes than can be listed, and more than the system keeps', async ()
   git(root, 'checkout', '-q', 'full');
   // On a busy machine the first of them may arrive alone.
   let changes;
-  do changes = await watch.next(5000);
+  do changes = await watch.next(60_000);
   while (changes && !changes.bulk);
   expect(changes).toMatchObject({ bulk: true, paths: [] });
 

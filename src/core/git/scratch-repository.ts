@@ -1,9 +1,9 @@
-/** Real repositories for tests: each in a folder of its own, gone when the file's tests have ended. */
+/** Real repositories for tests, each in a folder of its own. */
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { afterAll, expect } from 'vitest';
+import { expect } from 'vitest';
 
 // Whoever runs the tests has settings of their own; none may decide how a test ends.
 Object.assign(process.env, {
@@ -41,7 +41,6 @@ export class Scratch {
 }
 
 const all = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-git-')));
-afterAll(() => rmSync(all, { recursive: true, force: true }));
 
 export function scratchFolder(): string {
   return mkdtempSync(join(all, 'test-'));

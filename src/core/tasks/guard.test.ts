@@ -5,14 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import ts from 'typescript';
 import { expect, test } from 'vitest';
-
-const isAlive = (pid: number) => {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-};
+import { isRunning } from './is-running.ts';
 
 test('a crash leaves nothing of the watched groups, and touches no other', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'tarvik-guard-'));
@@ -26,7 +19,7 @@ test('a crash leaves nothing of the watched groups, and touches no other', async
     import { Guard } from './guard.mjs';
     const guard = new Guard();
     const start = (script) => spawn('sh', ['-c', script], { detached: true, stdio: 'ignore' }).pid;
-    const [polite, free, stubborn] = [start('sleep 60'), start('sleep 9'), start('trap "" TERM; sleep 60; sleep 60')];
+    const [polite, free, stubborn] = [start('sleep 60'), start('sleep 600'), start('trap "" TERM; sleep 60; sleep 60')];
     for (const pid of [polite, free, stubborn]) guard.watch(pid);
     guard.release(free);
     setTimeout(() => console.log(polite, free, stubborn), 200);
@@ -36,10 +29,10 @@ test('a crash leaves nothing of the watched groups, and touches no other', async
   const [polite, free, stubborn] = String((await once(tarvik.stdout, 'data'))[0])
     .split(' ')
     .map(Number) as [number, number, number];
-  expect([polite, free, stubborn].map(isAlive)).toEqual([true, true, true]);
+  expect([polite, free, stubborn].map(isRunning)).toEqual([true, true, true]);
   tarvik.kill('SIGKILL');
-  await expect.poll(() => isAlive(polite), { timeout: 5_000 }).toBe(false);
-  await expect.poll(() => isAlive(stubborn), { timeout: 8_000 }).toBe(false);
-  expect(isAlive(free)).toBe(true);
+  await expect.poll(() => isRunning(polite)).toBe(false);
+  await expect.poll(() => isRunning(stubborn)).toBe(false);
+  expect(isRunning(free)).toBe(true);
   process.kill(-free, 'SIGKILL');
 });

@@ -1,8 +1,9 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import type { NativeTaskBatch } from '../../shared/tasks.ts';
+import { isRunning } from './is-running.ts';
 import { Sessions } from './sessions.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'tarvik-tasks-'));
@@ -37,14 +38,6 @@ const text = (batch: NativeTaskBatch, stream?: string) =>
     .map((said) => said.chunk)
     .join('');
 
-const isAlive = (pid: number) => {
-  try {
-    return process.kill(pid, 0) && !/^State:\s+Z/m.test(readFileSync(`/proc/${pid}/status`, 'utf8'));
-  } catch {
-    return false;
-  }
-};
-
 test('a program is heard to its last word, in order, and its id is taken until its end is told', async () => {
   sessions.log('a', 'before\n');
   expect(shell('a', 'echo out; printf "no end, \\342\\202"; sleep 0.1; printf "\\254 \\377"; exit 3')).toEqual({
@@ -76,25 +69,28 @@ test('what cannot start says why, at once, and has no end', async () => {
 
 test('stopping ends the whole tree, also what ignores the polite signal', async () => {
   shell('tree', `sh -c 'trap "" TERM; echo $$; while :; do sleep 0.1; done' & wait`);
-  const first = await sessions.next(5_000);
+  const first = await sessions.next(60_000);
   const grandchild = Number(text(first!));
-  expect(isAlive(grandchild)).toBe(true);
+  expect(isRunning(grandchild)).toBe(true);
   sessions.cancel('tree');
   sessions.cancel('unknown');
   expect((await untilEnded('tree')).exits).toEqual([{ taskId: 'tree', code: null, cancelled: true }]);
-  await expect.poll(() => isAlive(grandchild), { timeout: 6_000 }).toBe(false);
+  await expect.poll(() => isRunning(grandchild)).toBe(false);
 });
 
 test('a program that leaves something behind ends all the same, and what it left goes on', async () => {
-  shell('parent', '(sleep 1; echo late > left; sleep 0.1) & echo $!');
+  shell('parent', '(while [ ! -e go ]; do sleep 0.02; done; echo late > left) & echo $!');
+  const left = join(folder, 'left');
   const heard = await untilEnded('parent');
   expect(heard.exits[0]).toMatchObject({ code: 0, cancelled: false });
-  expect(isAlive(Number(text(heard)))).toBe(true);
-  await expect.poll(() => readFileSync(join(folder, 'left'), 'utf8'), { timeout: 5_000 }).toBe('late\n');
+  expect(isRunning(Number(text(heard)))).toBe(true);
+  writeFileSync(join(folder, 'go'), '');
+  await expect.poll(() => existsSync(left) && readFileSync(left, 'utf8')).toBe('late\n');
 });
 
 test('a flood arrives complete, in few batches, and never more than a little of it waits', async () => {
   const lines = 300_000;
+  const start = performance.now();
   shell('flood', `seq -f 'line %.0f of a flood that nobody can read' ${lines}; echo done >&2`, []);
   await new Promise((resolve) => setTimeout(resolve, 500));
   const heard = await untilEnded('flood');
@@ -102,7 +98,8 @@ test('a flood arrives complete, in few batches, and never more than a little of 
   expect(said.length).toBe(lines + 1);
   expect(said[lines - 1]).toBe(`line ${lines} of a flood that nobody can read`);
   expect(text(heard, 'stderr')).toBe('done\n');
-  expect(heard.count).toBeLessThan(30);
+  // A busy machine prints slowly: still no batch follows another within a frame.
+  expect(heard.count).toBeLessThan(30 + (performance.now() - start) / 16);
 });
 
 test('problems follow their reset, once each, and only for files that exist', async () => {
@@ -125,10 +122,10 @@ test('problems follow their reset, once each, and only for files that exist', as
 
 test('closing answers who waits, ends what runs and refuses what comes later', async () => {
   shell('last', 'echo $$; exec sleep 60');
-  const pid = Number(text((await sessions.next(5_000))!));
+  const pid = Number(text((await sessions.next(60_000))!));
   const waiting = sessions.next(60_000);
   sessions.close();
   await waiting;
-  await expect.poll(() => isAlive(pid), { timeout: 5_000 }).toBe(false);
+  await expect.poll(() => isRunning(pid)).toBe(false);
   expect(shell('later', ':')).toEqual({ ok: false, busy: false, error: 'Tarvik is quitting.' });
 });

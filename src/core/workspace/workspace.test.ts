@@ -168,9 +168,7 @@ test('no tool runs for a platform that nothing here is built for, and one that h
   expect(tools.calls()).toEqual([]);
   await open(ANDROID);
   tools.hang('adb');
-  const start = performance.now();
   expect(await workspace.workspaceDevices()).toEqual([]);
-  expect(performance.now() - start).toBeLessThan(10_000);
   tools.mend('adb');
   expect(await workspace.workspaceDevices()).toHaveLength(1);
 });

@@ -39,7 +39,6 @@ afterEach(async () => {
   host.dispose();
   await Promise.all(workers.map((worker) => worker.terminate()));
   vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true });
 });
 
 /** What a page does with the line, on terminals without a screen. */
@@ -101,8 +100,7 @@ async function shell(): Promise<string> {
   return (answer as HostToMain & { kind: 'created' }).result.session!.id;
 }
 
-const until = (check: () => unknown) =>
-  vi.waitFor(async () => expect(await check()).toBeTruthy(), { timeout: 15_000, interval: 20 });
+const until = (check: () => unknown) => expect.poll(check, { interval: 20 }).toBeTruthy();
 
 test('a page that comes and goes during output sees every line once', async () => {
   const id = await shell();
@@ -135,7 +133,7 @@ test('a program gets one answer to each query, whoever shows it and whichever wo
   vi.stubEnv('SHELL', '/bin/bash');
   const id = await shell();
   const page = new Page();
-  const ask = 'ask() { printf "\\e[6n"; IFS= read -rsd R -t 5 a; IFS= read -rsn 9 -t 0.2 b; echo "<${a#*[}|$b>"; }';
+  const ask = 'ask() { printf "\\e[6n"; IFS= read -rsd R -t 60 a; IFS= read -rsn 9 -t 0.2 b; echo "<${a#*[}|$b>"; }';
   page.say({ kind: 'write', id, data: `PS1=; ${ask}; clear\r` });
   const answers = async () => {
     const token = page.heard.length + 1_000;

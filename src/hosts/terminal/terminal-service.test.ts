@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -13,10 +13,7 @@ beforeEach(() => {
   vi.stubEnv('SHELL', '/bin/sh');
   vi.stubEnv('HOME', folder);
 });
-afterEach(() => {
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true });
-});
+afterEach(() => void vi.unstubAllEnvs());
 
 /** A service on real shells with what they printed so far and how they ended. */
 function realShells() {
@@ -31,13 +28,13 @@ function realShells() {
     if (!created.ok) throw new Error(created.error);
     return created.session;
   };
-  const until = (id: string, text: string | RegExp) => vi.waitFor(() => expect(printed.get(id)).toMatch(text), 10_000);
+  const until = (id: string, text: string | RegExp) => expect.poll(() => printed.get(id)).toMatch(text);
   return { service, exits, start, until };
 }
 
 test('shells run in their folder, say what runs in them, and end', async () => {
   const { service, exits, start, until } = realShells();
-  writeFileSync(join(folder, 'claude'), 'setTimeout(() => {}, 60_000); console.log("ready");');
+  writeFileSync(join(folder, 'claude'), 'setTimeout(() => {}, 600_000); console.log("ready");');
   const plain = start();
   const agent = start(' Build ');
   expect([plain, agent]).toEqual([
@@ -59,11 +56,11 @@ test('shells run in their folder, say what runs in them, and end', async () => {
   // Whoever is behind still gets the last of it.
   service.flow(plain.id, false);
   service.write(plain.id, 'printf last; exit 3\r');
-  await vi.waitFor(() => expect(exits).toEqual([[plain.id, 3]]), 10_000);
+  await expect.poll(() => exits).toEqual([[plain.id, 3]]);
   await until(plain.id, /last$/);
   service.flow(agent.id, false);
   service.kill(agent.id);
-  await vi.waitFor(() => expect(exits.map(([id]) => id)).toEqual([plain.id, agent.id]), 10_000);
+  await expect.poll(() => exits.map(([id]) => id)).toEqual([plain.id, agent.id]);
 });
 
 test('a long text for a program that does not read holds up no other shell and arrives whole', async () => {

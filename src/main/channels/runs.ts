@@ -13,7 +13,6 @@ export function runHandlers({ tasks, workspace, workspaceTasks }: Root): Handler
     detachAppLog: notYet(undefined),
     runTask: (taskId) => workspaceTasks.run(taskId),
     cancelTask: (taskId) => tasks.runner.cancel(taskId),
-    recallTasks: () => ({ ...tasks.recap.batch, running: tasks.stream.shownIds() }),
   };
 }
 

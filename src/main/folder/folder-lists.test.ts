@@ -15,7 +15,6 @@ beforeEach(() => {
   folders = Array.from({ length: 12 }, (_, at) => join(base, `folder ${at}`));
   for (const folder of folders) mkdirSync(folder);
   lists = new FolderLists(join(base, 'profile'));
-  return () => rmSync(base, { recursive: true, force: true });
 });
 
 test('the last ten folders, without those that are gone', async () => {

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
@@ -38,10 +38,7 @@ beforeEach(() => {
   );
   lists = new FolderLists(at('profile'));
   opener = new FolderOpener({ native: () => native, workspace, watch, lists, entitle: (text) => (title = text) });
-  return async () => {
-    await watch.stop();
-    rmSync(base, { recursive: true });
-  };
+  return () => watch.stop();
 });
 
 test('what a folder is called, belongs to and is remembered as', async () => {

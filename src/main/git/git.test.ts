@@ -107,7 +107,7 @@ test('a commit runs in its console, one at a time, and answers what its hooks sa
 
   rmSync(join(scratch.root, 'go'));
   const stopped = run('stopped', true);
-  await tasks.logs.waitForLine('tarvik:run', { count: 1, filter: 'checking' }, 5_000);
+  await tasks.logs.waitForLine('tarvik:run', { count: 1, filter: 'checking' }, 60_000);
   tasks.stream.cancel('tarvik:commit');
   expect(await stopped).toEqual(refused(/^The commit was stopped\./));
   expect(scratch.git('log', '-1', '--format=%s')).toBe('amended');

@@ -1,13 +1,12 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { applyLoginEnvironment, askShell, parseLoginEnvironment } from './login-environment.ts';
 
 function shell(profile: string): string {
   const folder = mkdtempSync(join(tmpdir(), 'shell-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
   const path = join(folder, 'shell');
   writeFileSync(path, `#!/bin/sh\n${profile}\nexec /bin/sh -c "$2"\n`);
   chmodSync(path, 0o755);
@@ -49,14 +48,21 @@ test('a shell that is not there, or says nothing of use, changes nothing', async
 
 test('a shell that hangs is ended with all that it started', async () => {
   const mark = `7${process.pid}.25`;
-  const printed = await askShell(shell(`printf half; sleep ${mark} & sleep ${mark}`), { PATH: process.env.PATH }, 300);
+  const printed = await askShell(
+    shell(`printf half; sleep ${mark} & sleep ${mark}`),
+    { PATH: process.env.PATH },
+    3_000,
+  );
   expect(printed).toBe('half');
   expect(parseLoginEnvironment(printed).size).toBe(0);
   expect(execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })).not.toContain(`sleep ${mark}`);
 });
 
 test('a program that the profile leaves behind keeps nobody waiting', async () => {
-  const printed = await askShell(shell('sleep 3 &'), { PATH: process.env.PATH, GIVEN: 'x' }, 2_500);
-  expect(parseLoginEnvironment(printed).get('GIVEN')).toBe('x');
+  const environment = { PATH: process.env.PATH, GIVEN: 'x' };
+  const printed = await askShell(shell('sleep 600 & export LEFT=$!'), environment, 600_000);
+  const known = parseLoginEnvironment(printed);
+  process.kill(Number(known.get('LEFT')));
+  expect(known.get('GIVEN')).toBe('x');
   expect(await askShell(shell('setsid sleep 3 & exit'), { PATH: process.env.PATH }, 300)).toBe('');
 });

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -37,10 +37,7 @@ beforeAll(async () => {
   writeFileSync(join(folder, 'empty.png'), '');
   writeFileSync(join(folder, 'notes.txt'), 'no picture');
 });
-afterAll(() => {
-  server.close();
-  rmSync(folder, { recursive: true });
-});
+afterAll(() => void server.close());
 
 const get = async (address: string, range?: string, method = 'GET') => {
   const answer = await fetch(address, { method, headers: range ? { range } : {} });

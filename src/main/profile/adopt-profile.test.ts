@@ -1,12 +1,11 @@
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { adoptProfile } from './adopt-profile.ts';
 
 test('an old profile is moved once, and used where it lies beside a new one', () => {
   const data = mkdtempSync(join(tmpdir(), 'data-'));
-  onTestFinished(() => rmSync(data, { recursive: true }));
   const current = join(data, 'Tarvik');
   const previous = join(data, '@tarvik', 'desktop');
   expect(adoptProfile(data, current)).toBe(current);

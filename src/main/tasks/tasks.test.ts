@@ -88,7 +88,7 @@ test('a listed task runs from its folder, once at a time, and its log ends with 
     ok: false,
     error: expect.stringMatching(/nothing does not exist\.$/),
   });
-  expect(await logs.waitForLine('tarvik:run', { count: 1, filter: 'in app' }, 5_000)).toBe(true);
+  expect(await logs.waitForLine('tarvik:run', { count: 1, filter: 'in app' }, 60_000)).toBe(true);
   runner.cancel(task.id);
   await stream.wait(task.id);
   const lines = logs.tail('tarvik:run', { count: 99 }).lines.map((line) => line.text);

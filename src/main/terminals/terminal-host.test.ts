@@ -1,7 +1,7 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { TerminalHost } from './terminal-host.ts';
 
 /** Starts a shell for every request but the one for "/crash", and says in its title which host it is. */
@@ -18,7 +18,6 @@ process.on('message', ({ message: { kind, seq, cwd } }) => {
 
 test('a host that dies answers whoever waits, tells of its shells, and is followed by another', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'tarvik-owner-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
   const script = join(folder, 'host.cjs');
   writeFileSync(script, HOST);
   const lost: string[] = [];

@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { Desktop } from '../../desktop/desktop.ts';
 import { Theme } from './theme.ts';
 
@@ -26,7 +26,6 @@ class Window extends EventEmitter {
 
 test('the window opens on the ground of the stored theme, and follows the system where that is the choice', async () => {
   const profile = mkdtempSync(join(tmpdir(), 'theme-'));
-  onTestFinished(() => rmSync(profile, { recursive: true }));
   const file = join(profile, 'theme.json');
   const open = async (systemIsDark = false) => {
     const desktop = new Window(profile, systemIsDark);

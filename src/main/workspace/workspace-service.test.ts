@@ -110,7 +110,7 @@ test('an emulator starts inside the window, aims the Android tasks and ends with
   service.setSelectedDevice(device!.id);
   expect(await service.taskEnv({ providerId: 'android' })).toEqual({});
   expect(await service.startDevice(device!.id, true)).toEqual({ ok: true });
-  await expect.poll(async () => (await service.getDevices())[0]!.state, { timeout: 5_000 }).toBe('online');
+  await expect.poll(async () => (await service.getDevices())[0]!.state).toBe('online');
   // Whoever does not see it start clicks again.
   await service.startDevice(device!.id, false);
   expect((await service.getDevices())[0]).toMatchObject({ id: device!.id, inside: true, startable: false });

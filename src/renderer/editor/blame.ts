@@ -32,7 +32,7 @@ export function blameEntries(lines: readonly BlameLine[], blankUncommitted = fal
   });
 }
 
-export function dateOf(seconds: number): string {
+function dateOf(seconds: number): string {
   if (seconds <= 0) return ' '.repeat(DATE_WIDTH);
   const date = new Date(seconds * 1000);
   const two = (part: number) => String(part).padStart(2, '0');

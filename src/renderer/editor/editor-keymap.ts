@@ -101,7 +101,7 @@ function keyCodeFor(token: string): number | undefined {
 }
 
 /** None for keys that editors do not know. */
-export function chordToKeybinding(chord: string, platform: Platform): number | undefined {
+function chordToKeybinding(chord: string, platform: Platform): number | undefined {
   const { ctrl, alt, shift, meta, key } = parseChord(chord);
   const code = keyCodeFor(key);
   if (code === undefined) return undefined;
@@ -136,16 +136,17 @@ monaco.editor.addCommand({
 });
 
 export function keybindingRules(keymap: KeymapState): editor.IKeybindingRule[] {
-  const bind = (action: ActionDefinition, command = commandId(action.id)) =>
+  const bind = (action: ActionDefinition, command: string | null = commandId(action.id)) =>
     keymap.chords(action).flatMap((chord) => {
       const keybinding = chordToKeybinding(chord, keymap.platform);
       return keybinding === undefined ? [] : [{ keybinding, command }];
     });
   return [
+    // The last rule for a key wins. The editor has uses of its own for many keys of the window; only its undo stays.
+    ...GLOBAL_ACTIONS.filter((action) => action.id !== 'edit.undo').flatMap((action) => bind(action, null)),
     ...EDITOR_ACTIONS.filter((action) => !PAUSED_EDITOR_ACTIONS.has(action.id)).flatMap((action) =>
       bind(action, action.editorCommand),
     ),
-    // The last rule for a key wins.
     ...GLOBAL_ACTIONS.filter((action) => GLOBAL_IN_EDITOR.includes(action.id)).flatMap((action) => bind(action)),
     ...REMOVED.map((command) => ({ keybinding: 0, command: `-${command}` })),
   ];

@@ -23,7 +23,7 @@ export const modelResolver = {
   registerTextModelContentProvider: () => ({ dispose() {} }),
 };
 
-export function revealOf(place: IRange | IPosition | undefined): Reveal | undefined {
+function revealOf(place: IRange | IPosition | undefined): Reveal | undefined {
   if (!place) return undefined;
   if ('column' in place) return { line: place.lineNumber, column: place.column };
   const { startLineNumber: line, startColumn: column, endLineNumber, endColumn } = place;

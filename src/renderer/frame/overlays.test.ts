@@ -14,6 +14,6 @@ test('a search that breaks closes, and opens again', async () => {
 
   app.recentFiles = [];
   app.openPalette('recent');
-  await vi.waitFor(() => expect(document.querySelector('input')).not.toBeNull());
+  await expect.poll(() => document.querySelector('input')).not.toBeNull();
   await unmount(overlays);
 });

@@ -101,7 +101,7 @@ const WIN_MODIFIERS: Record<Modifier, string> = { ctrl: 'Ctrl', alt: 'Alt', shif
 const MODIFIER_KEYS = new Set(['Shift', 'Control', 'Alt', 'Meta', 'AltGraph']);
 
 /** The name of the key that was pressed. Keys that only some layouts have go by what they print. */
-export function keyToken({ code, key }: Pick<KeyPress, 'code' | 'key'>): string {
+function keyToken({ code, key }: Pick<KeyPress, 'code' | 'key'>): string {
   const plain = /^(?:Key([A-Z])|(?:Digit|Numpad)(\d)|(F\d{1,2}))$/.exec(code);
   if (plain) return (plain[1] ?? plain[2] ?? plain[3])!.toLowerCase();
   return NAMED_KEYS[code] ?? key.toLowerCase();
@@ -121,7 +121,7 @@ export function parseChord(text: string): ParsedChord {
   return chord;
 }
 
-export function formatChord(chord: ParsedChord): string {
+function formatChord(chord: ParsedChord): string {
   return [...MODIFIERS.filter((modifier) => chord[modifier]), chord.key].join('+');
 }
 
@@ -137,7 +137,7 @@ export function chordFromEvent(event: KeyPress): string | null {
   return formatChord({ ctrl, alt, shift, meta, key: keyToken(event) });
 }
 
-export function chordMatches(chord: ParsedChord, event: KeyPress): boolean {
+function chordMatches(chord: ParsedChord, event: KeyPress): boolean {
   return (
     chord.ctrl === event.ctrlKey &&
     chord.alt === event.altKey &&
@@ -147,7 +147,7 @@ export function chordMatches(chord: ParsedChord, event: KeyPress): boolean {
   );
 }
 
-export function keyLabel(token: string, platform: Platform): string {
+function keyLabel(token: string, platform: Platform): string {
   return (platform === 'mac' ? MAC_GLYPHS : WIN_NAMES)[token] ?? token.toUpperCase();
 }
 

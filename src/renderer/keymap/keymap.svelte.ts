@@ -17,7 +17,7 @@ import { canonicalChord, chordsFor, conflicts, isRebound, shortcutLabel, type Ke
 const KEYMAP_KEY = 'tarvik.keymap';
 
 const EDITOR = EDITOR_ACTIONS.filter((action) => !PAUSED_EDITOR_ACTIONS.has(action.id));
-export const REBINDABLE: readonly ActionDefinition[] = [...GLOBAL_ACTIONS, ...EDITOR];
+const REBINDABLE: readonly ActionDefinition[] = [...GLOBAL_ACTIONS, ...EDITOR];
 export const ALL_ACTIONS: readonly ActionDefinition[] = [...REBINDABLE, ...TREE_ACTIONS, ...TERMINAL_ACTIONS];
 
 const FIXED_CATEGORIES = new Set([...TREE_ACTIONS, ...TERMINAL_ACTIONS].map((action) => action.category));

@@ -92,7 +92,7 @@ export function startDrag(event: PointerEvent, payload: DragPayload): void {
 }
 
 /** The place under the pointer, told by the marks that every pane carries. */
-export function hitTest(x: number, y: number): DropSpot | null {
+function hitTest(x: number, y: number): DropSpot | null {
   const under = document.elementFromPoint(x, y);
   const pane = under?.closest<HTMLElement>('[data-pane-group]');
   const groupId = pane?.dataset.paneGroup;
@@ -107,7 +107,7 @@ export function hitTest(x: number, y: number): DropSpot | null {
 const ROW_MARGIN = 4;
 
 /** Before which tab of a strip the pointer stands; in a strip of several rows, in the row it points at. */
-export function tabIndexAt(strip: HTMLElement, x: number, y: number): number {
+function tabIndexAt(strip: HTMLElement, x: number, y: number): number {
   const tabs = [...strip.querySelectorAll<HTMLElement>('[data-tab-index]')];
   const before = tabs.find((tab) => {
     const { left, width, top, bottom } = tab.getBoundingClientRect();

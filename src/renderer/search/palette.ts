@@ -20,7 +20,7 @@ export type PaletteItem = {
 /** Rows that are drawn at most. */
 export const SHOWN = 40;
 
-export function fileItem(path: string, relative = app.relative(path)): PaletteItem {
+function fileItem(path: string, relative = app.relative(path)): PaletteItem {
   const folder = folderOf(relative);
   return {
     id: `file.${path}`,

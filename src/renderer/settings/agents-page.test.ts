@@ -1,6 +1,6 @@
 import { useBridge } from '../state/testing.ts';
 import { mount, unmount } from 'svelte';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import AgentsPage from './AgentsPage.svelte';
 
 test('an agent is connected, or the page says why not and shows what is true', async () => {
@@ -26,13 +26,13 @@ test('an agent is connected, or the page says why not and shows what is true', a
   const button = () => document.querySelector<HTMLButtonElement>('.agent button')!;
   const failure = () => document.querySelector('[role="alert"]')?.textContent?.trim();
 
-  await vi.waitFor(() => expect(rows()).toEqual(['The claude Not connected Connect', 'The codex Not installed']));
+  await expect.poll(() => rows()).toEqual(['The claude Not connected Connect', 'The codex Not installed']);
   button().click();
-  await vi.waitFor(() => expect(failure()).toBe(refusal));
+  await expect.poll(() => failure()).toBe(refusal);
   refusal = null;
-  await vi.waitFor(() => expect(button().disabled).toBe(false));
+  await expect.poll(() => button().disabled).toBe(false);
   button().click();
-  await vi.waitFor(() => expect(rows()[0]).toBe('The claude Connected Disconnect'));
+  await expect.poll(() => rows()[0]).toBe('The claude Connected Disconnect');
   expect([failure(), asked]).toEqual([
     undefined,
     [

@@ -3,7 +3,6 @@
  * shell, panes, tabs, docks, search, documents, editor, tree, file changes, tasks, devices, runs, terminals, mentions,
  * agents, git, remotes, workspaces.
  */
-import { hearTasks } from '../consoles/hear-tasks.ts';
 import { WorkspaceState } from './workspaces.svelte.ts';
 
 export class AppState extends WorkspaceState {
@@ -15,7 +14,7 @@ export class AppState extends WorkspaceState {
       this.followTabUse();
     });
     this.watchDeviceLists();
-    void hearTasks(this);
+    tarvik.onTaskBatch((batch) => this.applyTaskBatch(batch));
     tarvik.onFilesChanged((changes) => void this.applyDiskChanges(changes));
     tarvik.terminal.onQuitting(() => (this.quitting = true));
   }

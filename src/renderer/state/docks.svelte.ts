@@ -12,17 +12,17 @@ export type RightView = 'files' | 'commit' | 'history' | 'notes';
 export type SideView = LeftView | RightView;
 export type PanelZoom = 'split' | 'center' | 'full';
 
-export const LEFT_VIEWS: readonly SideView[] = ['worktrees', 'tasks', 'pulls'] satisfies LeftView[];
+const LEFT_VIEWS: readonly SideView[] = ['worktrees', 'tasks', 'pulls'] satisfies LeftView[];
 
-export function isLeftView(view: SideView): view is LeftView {
+function isLeftView(view: SideView): view is LeftView {
   return LEFT_VIEWS.includes(view);
 }
 
-export function dockOf(view: SideView): DockSide {
+function dockOf(view: SideView): DockSide {
   return isLeftView(view) ? 'left' : 'right';
 }
 
-export function defaultDockWidth(side: DockSide): number {
+function defaultDockWidth(side: DockSide): number {
   return side === 'left' ? LEFT_WIDTH_DEFAULT : RIGHT_WIDTH_DEFAULT;
 }
 
@@ -49,10 +49,6 @@ export class DockState extends TabState {
   isSideOpen(view: SideView): boolean {
     const side = dockOf(view);
     return this.dockVisible(side) && this.dockView(side) === view;
-  }
-
-  dockWidth(side: DockSide): number {
-    return side === 'left' ? this.leftWidth : this.rightWidth;
   }
 
   setDockWidth(side: DockSide, width: number): void {

@@ -93,10 +93,10 @@ test('a file changes its name only with all that was typed into it', async () =>
   refuses = null;
   await app.confirmRename(at('a.txt'), ' c.txt ');
   expect([disk.get(at('c.txt')), disk.has(at('a.txt')), tabs()]).toEqual(['typed', false, [['c.txt'], ['c.txt']]]);
-  await vi.waitFor(() => expect(app.documentOf(at('c.txt'))?.content).toBe('typed'));
+  await expect.poll(() => app.documentOf(at('c.txt'))?.content).toBe('typed');
   meanwhile = () => type('c.txt', 'typed on');
   await app.confirmRename(at('c.txt'), 'd.txt');
-  await vi.waitFor(() => expect(app.documentOf(at('d.txt'))).toMatchObject({ content: 'typed on', dirty: true }));
+  await expect.poll(() => app.documentOf(at('d.txt'))).toMatchObject({ content: 'typed on', dirty: true });
   refuses = 'rename';
   await app.undo();
   expect(app.history.top?.label).toBe('Rename');

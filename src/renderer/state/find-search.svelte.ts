@@ -3,7 +3,7 @@ import { nothingFound, type TextSearchOptions, type TextSearchResult } from '../
 /** A search that answers within this time (ms) never shows as one: the results before it stay on screen. */
 const SLOW_MS = 200;
 
-export const findKey = ({ query, caseSensitive, wholeWord, regex, fileMask }: TextSearchOptions): string =>
+const findKey = ({ query, caseSensitive, wholeWord, regex, fileMask }: TextSearchOptions): string =>
   JSON.stringify([query, caseSensitive, wholeWord, regex, fileMask]);
 
 /**

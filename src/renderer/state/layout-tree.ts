@@ -82,7 +82,7 @@ export function allGroups(tree: LayoutNode): PaneGroup[] {
   return tree.type === 'group' ? [tree] : tree.children.flatMap(allGroups);
 }
 
-export function countGroups(tree: LayoutNode): number {
+function countGroups(tree: LayoutNode): number {
   return allGroups(tree).length;
 }
 
@@ -195,11 +195,7 @@ export function previewRect(edge: Edge): { left: number; top: number; width: num
 // Changes
 
 /** Replaces one node; a child that becomes nothing leaves its space to its siblings. Not normalised. */
-export function replaceNode(
-  tree: LayoutNode,
-  id: string,
-  change: (node: LayoutNode) => LayoutNode | null,
-): LayoutNode | null {
+function replaceNode(tree: LayoutNode, id: string, change: (node: LayoutNode) => LayoutNode | null): LayoutNode | null {
   if (tree.id === id) return change(tree);
   if (tree.type === 'group') return tree;
   const next = tree.children.map((child) => replaceNode(child, id, change));
@@ -214,7 +210,7 @@ export function replaceNode(
 }
 
 /** No split with one child, and no split inside another of the same direction. */
-export function normalizeNode(node: LayoutNode): LayoutNode | null {
+function normalizeNode(node: LayoutNode): LayoutNode | null {
   if (node.type === 'group') return node;
   const kept = node.children.flatMap((child, index) => {
     const next = normalizeNode(child);
@@ -347,8 +343,8 @@ export function moveItem(
   item: PaneItem,
 ): LayoutNode {
   const from = findGroup(tree, source.groupId);
-  // A tab without a place to go stays where it is.
-  if (!from || !findGroup(tree, spot.groupId)) return tree;
+  // A tab without a place to go stays where it is, and one that has closed meanwhile does not come back.
+  if (!from?.items.some((held) => held.id === source.itemId) || !findGroup(tree, spot.groupId)) return tree;
   if (spot.groupId === from.id) {
     if (spot.edge === 'center') return reorderItem(tree, from.id, source.itemId, spot.index);
     if (from.items.length <= 1) return tree;

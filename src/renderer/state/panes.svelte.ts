@@ -84,7 +84,8 @@ export class PaneState extends ShellState {
   }
 
   selectItem(groupId: string, itemId: string): void {
-    if (!findGroup(this.layout, groupId)) return;
+    // It may have closed since it was offered.
+    if (!findItem(this.layout, itemId).some(({ group }) => group.id === groupId)) return;
     this.focusedGroupId = groupId;
     this.setLayout(setActive(this.layout, groupId, itemId));
     if (this.isTerminal(itemId)) this.app.focusTerminal(itemId);

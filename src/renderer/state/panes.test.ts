@@ -96,6 +96,8 @@ test('a drop takes the tab there, and the focus with it', () => {
   // Open in an earlier pane already: that one has the focus.
   expect([short(), app.focusedGroupId]).toEqual(['>b | >a c | >b', 'l']);
   drop('c', 'r', 'gone', 'center');
+  // Closed while it was in the air.
+  drop('d', 'r', 'l', 'center');
   expect(short()).toBe('>b | >a c | >b');
 });
 
@@ -135,4 +137,9 @@ test('the switcher offers tabs by their last use, and goes round', () => {
   expect([short(), app.switcher]).toEqual(['>a b | >c', null]);
   app.stepTab(-1);
   expect(short()).toBe('a >b | >c');
+  // A shell may end while its row is picked.
+  app.openSwitcher(true);
+  app.closeItem('l', 'a');
+  app.commitSwitcher();
+  expect(short()).toBe('>b | >c');
 });

@@ -80,7 +80,8 @@ export class TaskState extends FileChangeState {
   }
 
   /** Takes what the programs said since the last batch. However much it is, the store changes once. */
-  applyTaskBatch({ output, exits, problems, resets }: TaskBatch): void {
+  applyTaskBatch({ output, exits, problems, resets, running }: TaskBatch): void {
+    if (running) this.runningTaskIds = running;
     if (resets.length > 0 || problems.length > 0) {
       resetProblems(resets);
       addProblems(problems);

@@ -42,7 +42,7 @@ describe('several projects', () => {
     expect([app.closeQuestion, app.openWorkspaces.length]).toEqual([null, 1]);
     await app.closeWorkspace('/work/a');
     app.answerCloseQuestion(true);
-    await vi.waitFor(() => expect(app.workspace).toBeNull());
+    await expect.poll(() => app.workspace).toBeNull();
   });
 
   test('of two folders opened quickly the last one asked for wins', async () => {
@@ -50,7 +50,7 @@ describe('several projects', () => {
     let saved = () => {};
     app.saveAll = vi.fn(async () => {}).mockImplementationOnce(() => new Promise((resolve) => (saved = resolve)));
     const first = app.openFolder('/work/slow');
-    await vi.waitFor(() => expect(app.saveAll).toHaveBeenCalled());
+    await expect.poll(() => app.saveAll).toHaveBeenCalled();
     await app.openFolder('/work/quick');
     saved();
     await first;
@@ -63,7 +63,7 @@ describe('several projects', () => {
     const create = vi.fn(async () => ({ ok: false, error: 'No shell belongs here.' }));
     const app = newApp({ openFolder, listDirectory, terminal: { create } });
     const opening = app.openFolder('/work/a');
-    await vi.waitFor(() => expect(app.workspace).not.toBeNull());
+    await expect.poll(() => app.workspace).not.toBeNull();
     await app.closeWorkspace('/work/a');
     list([]);
     await opening;

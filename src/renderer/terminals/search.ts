@@ -47,7 +47,8 @@ export function searchIn(
     if (direction === 'next') search.findNext(query, { ...options, decorations });
     else search.findPrevious(query, { ...options, decorations });
   } catch {
-    // A pattern that is still being typed may not be one yet.
+    // A pattern that is still being typed may not be one yet, and is not to be tried again with the next output.
+    clearSearch(searched);
     found = NO_MATCHES;
   }
   stopListening();

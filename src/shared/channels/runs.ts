@@ -1,5 +1,5 @@
 import type { Outcome } from '../outcome.ts';
-import type { AppLogStart, DaemonState, TaskBatch, TaskRecall } from '../runs.ts';
+import type { AppLogStart, DaemonState, TaskBatch } from '../runs.ts';
 import { event, message, request } from './kinds.ts';
 
 export const runs = {
@@ -10,7 +10,6 @@ export const runs = {
   detachAppLog: message<() => void>('appLog:detach'),
   runTask: request<(taskId: string) => Outcome>('task:run'),
   cancelTask: request<(taskId: string) => void>('task:cancel'),
-  recallTasks: request<() => TaskRecall>('task:recall'),
   onTaskBatch: event<(batch: TaskBatch) => void>('task:batch'),
 };
 

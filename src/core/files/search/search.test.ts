@@ -15,7 +15,6 @@ const write = (path: string, content: string | Uint8Array = '') => {
 beforeEach(() => {
   root = realpathSync(mkdtempSync(join(tmpdir(), 'search-')));
   execFileSync('git', ['init', '-q'], { cwd: root });
-  return () => rmSync(root, { recursive: true });
 });
 
 const defaults = { query: '', caseSensitive: false, wholeWord: false, regex: false, fileMask: '' };

@@ -46,7 +46,9 @@ export class TextSearch {
         await found.read(root, search);
       }
     }
-    return found.result(performance.now() - started);
+    // What an interrupted search found by then looks like an answer, and is none.
+    const answer = question === this.#questions ? found : new Findings();
+    return answer.result(performance.now() - started);
   }
 }
 
