@@ -265,8 +265,10 @@ export class DeviceState extends TaskState {
     }
   }
 
+  /** The menu has closed by now: the status bar says it at once, and the device's row until the next try. */
   #keepError(deviceId: DeviceId, error: string): void {
     this.deviceErrors = new Map(this.deviceErrors).set(deviceId, error);
+    this.flash(error);
   }
 
   // Variants and the build files they come from
