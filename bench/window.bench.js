@@ -134,3 +134,4 @@ report('first byte of 200 ranges of a 2 GB video, 95th percentile', percentile(t
 });
 report('memory grown meanwhile', grown, 'MB');
 await close();
+screen.kill();

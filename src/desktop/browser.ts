@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { accessSync, closeSync, constants, mkdirSync, openSync, readFileSync, rmSync, writeSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { accessSync, constants, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { homedir, uptime } from 'node:os';
 import { basename, delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { ThemeMode } from '../shared/theme.ts';
@@ -122,22 +122,23 @@ function claim(folder: string): { folder: string; release: () => void } {
     const lock = join(mine, 'owner');
     for (let attempt = 0; attempt < 2; attempt++) {
       try {
-        const file = openSync(lock, 'wx');
-        writeSync(file, String(process.pid));
-        closeSync(file);
+        writeFileSync(lock, String(process.pid), { flag: 'wx' });
         return { folder: mine, release: () => rmSync(lock, { force: true }) };
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-        if (isAlive(Number(readFileSync(lock, 'utf8')))) break;
+        if (isHeld(lock)) break;
         rmSync(lock, { force: true });
       }
     }
   }
 }
 
-function isAlive(pid: number): boolean {
+/** Whether the program that wrote its number there still runs. */
+function isHeld(lock: string): boolean {
   try {
-    return pid > 0 && process.kill(pid, 0);
+    // After a loss of power another program may bear that number.
+    const isOfThisStart = statSync(lock).mtimeMs > Date.now() - uptime() * 1000;
+    return isOfThisStart && process.kill(Number(readFileSync(lock, 'utf8')), 0);
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === 'EPERM';
   }

@@ -48,6 +48,7 @@ interface Events {
 }
 
 const SIZE = { width: 1280, height: 820 };
+const SAME_SIGNAL = 500;
 /** What a link may open outside the program. */
 const OPENABLE = ['http:', 'https:', 'mailto:'];
 
@@ -106,7 +107,14 @@ export class Desktop extends EventEmitter<Events> {
     );
     const hasX = process.platform === 'linux' && process.env.DISPLAY;
     this.clipboard = hasX ? new XClipboard() : new PageClipboard(() => this.#sockets.main);
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void this.quit());
+    let last = 0;
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+      process.on(signal, () => {
+        // A terminal and the program in between pass on the same interrupt: that is nobody's second request.
+        if (Date.now() - last > SAME_SIGNAL) void this.quit();
+        last = Date.now();
+      });
+    }
     // A terminal that closes takes our output with it: that is a reason to quit, not to fall over.
     for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
   }

@@ -5,7 +5,7 @@ import type { AddressInfo, Socket } from 'node:net';
 export type Answer = (request: IncomingMessage, response: ServerResponse, url: URL) => void | Promise<void>;
 export type Upgrade = (request: IncomingMessage, socket: Socket, head: Buffer, url: URL) => void;
 
-export const KEY_PARAMETER = 'key';
+const KEY_PARAMETER = 'key';
 
 /**
  * The one server of the program, on the loopback address. Other users and other programs of this machine can reach
@@ -103,6 +103,8 @@ export class Server {
   }
 
   #upgrade(request: IncomingMessage, socket: Socket, head: Buffer): void {
+    // Whoever asked may be gone before he is answered.
+    socket.on('error', () => socket.destroy());
     const url = this.#url(request);
     const accept = url && this.#upgrades.get(`${this.#name(url)} ${url.pathname}`);
     // A socket is open to pages of any origin, whatever the browser's other rules say: the origin must be its own.

@@ -113,12 +113,6 @@ export class BrowserWindow {
     });
   }
 
-  /** Brings the window before the person, also when it was minimised. */
-  async show(): Promise<void> {
-    if ((await this.#bounds()).windowState === 'minimized') await this.#become('normal');
-    await this.send('Page.bringToFront');
-  }
-
   minimize(): Promise<void> {
     return this.#become('minimized');
   }

@@ -1,5 +1,14 @@
 import { execFileSync, spawn } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -68,6 +77,10 @@ beforeAll(async () => {
     policy: () => ({ 'default-src': "'self'", 'style-src': "'unsafe-inline'" }),
   });
   desktop.folders.profile = join(root, 'profile');
+  // As a loss of power leaves it, and then another program got the number.
+  mkdirSync(join(root, 'profile/browser'), { recursive: true });
+  writeFileSync(join(root, 'profile/browser/owner'), String(process.pid));
+  utimesSync(join(root, 'profile/browser/owner'), 0, 0);
   desktop.menus = [{ label: 'View', items: [{ role: 'reload' }] }];
   desktop.channels.listen('terminal:connect', () => {});
   desktop.channels.handle('files:save', (_page, _path, content) => {
@@ -93,6 +106,10 @@ afterAll(async () => {
   for (const end of ends) end();
   Object.assign(process.env, inherited);
   if (inherited.DISPLAY === undefined) delete process.env.DISPLAY;
+});
+
+test('what the pages stored is found again after a loss of power', () => {
+  expect(readdirSync(join(root, 'profile'))).not.toContain('browser-2');
 });
 
 test('a browser keeps its habits to itself', async () => {
