@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto';
 import { EventEmitter } from 'node:events';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
@@ -186,7 +187,9 @@ export class Desktop extends EventEmitter<Events> {
     // The browser keeps what a page stores under its address, port included: the next start needs the same one.
     const file = join(this.folders.profile, 'port');
     const remembered = read(file);
-    await this.#server.listen(this.#drawsWindows ? 0 : Number(remembered) || 0);
+    // Below the ports that systems give to any connection: there it is still free at the next start.
+    const lasting = Number(remembered) || randomInt(20_000, 32_768);
+    await this.#server.listen(this.#drawsWindows ? 0 : lasting);
     if (!this.#drawsWindows && !remembered) writeFileSync(file, String(this.#server.port));
     const { pages: folder, script } = this.#program;
     const [ui, media, dialogs] = ['ui', 'media', 'dialogs'].map((host) => this.#server.origin(host));
