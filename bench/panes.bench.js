@@ -2,7 +2,7 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { percentile, report } from './figures.js';
-import { openProgram } from './program.js';
+import { loadedAll, openProgram } from './program.js';
 
 const { page, root, end } = await openProgram();
 const project = join(root, 'harbor');
@@ -26,6 +26,7 @@ await page.evaluate(async (project) => {
 await loaded;
 await page.waitForFunction(() => document.querySelectorAll('.xterm-screen').length === 16);
 if ((await page.locator('.tab').count()) !== 160) throw new Error('Not every shell has its tab.');
+await loadedAll(page);
 
 const browser = page.context().browser();
 

@@ -49,3 +49,12 @@ export async function openProgram({ folder, shell = '/bin/sh', preload } = {}) {
     },
   };
 }
+
+/** Waits until the page has loaded what it leaves for a quiet moment: else that would count as part of what is measured. */
+export const loadedAll = (page) =>
+  page.evaluate(async () => {
+    const isThere = () => performance.getEntriesByType('resource').some(({ name }) => name.includes('/CodeEditor'));
+    while (!isThere()) await new Promise((next) => setTimeout(next, 100));
+    await new Promise((next) => setTimeout(next, 1_000));
+    await new Promise(requestIdleCallback);
+  });

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { percentile, report, timed } from './figures.js';
-import { openProgram } from './program.js';
+import { loadedAll, openProgram } from './program.js';
 
 const LINES = 1_000_000;
 const LINE = 'one line of a flood: eighty characters with its end, which is what people print';
@@ -68,6 +68,7 @@ await page.evaluate(() => {
   };
   requestAnimationFrame(frame);
 });
+await loadedAll(page);
 
 const before = memory();
 let most = before;
