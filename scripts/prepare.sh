@@ -29,6 +29,7 @@ fi
 
 if ! cmp -s package-lock.json node_modules/.installed; then
   echo 'Installing packages…'
-  npm ci --silent
+  # Once more, and aloud: a connection may fail for a moment.
+  npm ci --silent || npm ci
   cp package-lock.json node_modules/.installed
 fi

@@ -111,13 +111,20 @@ test('a project, its panes and a shell by keyboard alone', async () => {
   await page.keyboard.press('ArrowRight');
   await expect.poll(() => seam.getAttribute('aria-valuenow')).toBe(String(before + 16));
 
-  await reach('Close Pane');
+  // In and out of a shell, which keeps most keys for itself.
+  const inShell = () => page.evaluate(() => document.activeElement?.closest('.terminal') !== null);
+  await page.keyboard.press('Control+Alt+Shift+ArrowLeft');
+  expect(await inShell()).toBe(true);
+  await page.keyboard.press('Control+Alt+Shift+ArrowRight');
+  expect(await page.locator(':focus').textContent()).toContain('New Terminal');
   await page.keyboard.press('Enter');
+  await eventually(page, [['Local 1'], ['Local 2']]);
+  await expect.poll(inShell).toBe(true);
+
+  // The keyboard goes on in the pane that is left.
+  await page.keyboard.press('Control+Shift+W');
   await eventually(page, [['Local 1']]);
-  await reach('New Terminal');
-  await page.keyboard.press('Enter');
-  await eventually(page, [['Local 1', 'Local 2']]);
-  await expect.poll(() => page.evaluate(() => document.activeElement?.closest('.terminal') !== null)).toBe(true);
+  await expect.poll(inShell).toBe(true);
   await page.keyboard.type('echo typed-$((6*7))\n');
   await expect.poll(() => page.locator('.xterm-rows').textContent()).toContain('typed-42');
 });

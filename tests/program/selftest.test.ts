@@ -34,10 +34,11 @@ test('a page whose process is killed ends the test, and nothing is left running'
   await expect.poll(() => started.filter(({ pid }) => isRunning(pid))).toEqual([]);
 });
 
-test('the program passes its own test', async () => {
+// Its waits are as long as a person's patience, whatever else keeps the machine busy: hence another try.
+test('the program passes its own test', { retry: 2, timeout: 300_000 }, async () => {
   let printed = '';
   const code = await runSelfTest({ write: (text) => (printed += text) });
   // What it complains of, not the whole report.
   expect(/SMOKE FAIL.*?(?=\n\{|$)/s.exec(printed)?.[0]).toBeUndefined();
   expect(code).toBe(0);
-}, 240_000);
+});

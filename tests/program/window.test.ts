@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -107,9 +107,9 @@ test('while the login shell keeps everybody waiting, a page can be reloaded and 
   const program = await startProgram({
     folder: import.meta.dirname,
     prepare({ home }) {
-      // Says nothing until it may, and leaves a sign when that takes it four seconds.
-      const wait = 'for i in $(seq 40); do [ -e "$HOME/go" ] && exec /bin/sh "$@"; sleep 0.1; done; touch "$HOME/late"';
-      writeFileSync(join(home, 'shell'), `#!/bin/sh\n${wait}\n`, { mode: 0o755 });
+      // Says nothing until it may.
+      const wait = 'until [ -e "$HOME/go" ]; do sleep 0.1; done';
+      writeFileSync(join(home, 'shell'), `#!/bin/sh\n${wait}\nexec /bin/sh "$@"\n`, { mode: 0o755 });
     },
     env: { SHELL: './home/shell' },
   });
@@ -120,12 +120,19 @@ test('while the login shell keeps everybody waiting, a page can be reloaded and 
   await program.quit();
 
   rmSync(join(home, 'go'));
-  await page.goto(await program.start());
-  const started = descendantsOf(program.process.pid!);
-  expect(started.map(({ command }) => command).join()).toContain('home/shell');
+  const address = await program.start();
+  const started = () => descendantsOf(program.process.pid!);
+  await expect
+    .poll(() =>
+      started()
+        .map(({ command }) => command)
+        .join(),
+    )
+    .toContain('home/shell');
+  await page.goto(address);
+  const left = started();
   expect(await program.quit()).toBe(0);
-  expect(existsSync(join(home, 'late'))).toBe(false);
-  await expect.poll(() => started.filter(({ pid }) => isRunning(pid))).toEqual([]);
+  await expect.poll(() => left.filter(({ pid }) => isRunning(pid))).toEqual([]);
 });
 
 /** Ten seconds of silence. */

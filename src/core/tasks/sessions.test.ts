@@ -38,6 +38,13 @@ const text = (batch: NativeTaskBatch, stream?: string) =>
     .map((said) => said.chunk)
     .join('');
 
+/** The number that a program says first; its reset may come alone. */
+async function saidNumber(): Promise<number> {
+  let said = '';
+  while (!said.endsWith('\n')) said += text((await sessions.next(60_000))!);
+  return Number(said);
+}
+
 test('a program is heard to its last word, in order, and its id is taken until its end is told', async () => {
   sessions.log('a', 'before\n');
   expect(shell('a', 'echo out; printf "no end, \\342\\202"; sleep 0.1; printf "\\254 \\377"; exit 3')).toEqual({
@@ -69,8 +76,7 @@ test('what cannot start says why, at once, and has no end', async () => {
 
 test('stopping ends the whole tree, also what ignores the polite signal', async () => {
   shell('tree', `sh -c 'trap "" TERM; echo $$; while :; do sleep 0.1; done' & wait`);
-  const first = await sessions.next(60_000);
-  const grandchild = Number(text(first!));
+  const grandchild = await saidNumber();
   expect(isRunning(grandchild)).toBe(true);
   sessions.cancel('tree');
   sessions.cancel('unknown');
@@ -122,7 +128,7 @@ test('problems follow their reset, once each, and only for files that exist', as
 
 test('closing answers who waits, ends what runs and refuses what comes later', async () => {
   shell('last', 'echo $$; exec sleep 60');
-  const pid = Number(text((await sessions.next(60_000))!));
+  const pid = await saidNumber();
   const waiting = sessions.next(60_000);
   sessions.close();
   await waiting;

@@ -21,14 +21,21 @@ interface Key {
  * to `evaluate` does: such a function sees its arguments and the page, and nothing of the file it stands in.
  */
 function makeHand() {
-  const sleep = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
+  const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
+
+  /** At least so long: on a busy machine until the page has nothing left to do and the main process has answered. */
+  async function sleep(ms: number): Promise<void> {
+    await pause(ms);
+    await tarvik.about();
+    await new Promise<void>((resolve) => requestIdleCallback(() => resolve(), { timeout: 2_000 }));
+  }
 
   /** The first truthy answer; null after so many tries. */
   async function until<T>(check: () => T | Promise<T>, tries = 40, ms = 250): Promise<NonNullable<T> | null> {
     for (let attempt = 0; attempt < tries; attempt++) {
       const found = await check();
       if (found) return found;
-      await sleep(ms);
+      await pause(ms);
     }
     return null;
   }

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { NativeCore } from '../../core/core.ts';
 import type { DeviceInfo } from '../../shared/devices.ts';
 import type { Outcome } from '../../shared/outcome.ts';
@@ -14,6 +15,8 @@ import { endsQuietly } from './ends-quietly.ts';
 export const NOT_LISTED = 'That device is no longer listed.';
 /** How old a listing may be when an Android task needs the address of the chosen device. */
 const FRESH_MS = 5_000;
+/** An emulator that cannot run, for want of virtualisation or of its system image, ends within this time. */
+const EARLY_END_MS = 1_000;
 
 /** An emulator without a window of its own: Tarvik must end it, for nobody else can. */
 interface InsideEmulator {
@@ -219,10 +222,15 @@ export class WorkspaceDevices {
     else if (!this.#insideEmulators.has(name)) {
       this.#insideEmulators.set(name, { pid, adb: installation?.tools['adb'] ?? null, serial: null });
     }
-    emulator.on('exit', () => {
+    const ended = new Promise<void>((resolve) => emulator.once('exit', () => resolve()));
+    void ended.then(() => {
       if (this.#insideEmulators.get(name)?.pid === pid) this.#insideEmulators.delete(name);
     });
-    return { ok: true };
+    // What it prints is not kept: it may run for days, and outlive Tarvik.
+    const failed = await Promise.race([ended.then(() => true), sleep(EARLY_END_MS, false, { ref: false })]);
+    return failed
+      ? { ok: false, error: `The emulator ended at once. It says why in a terminal: emulator -avd ${name}` }
+      : { ok: true };
   }
 }
 

@@ -141,6 +141,10 @@ test('a device that cannot be started or stopped says why', async () => {
     ok: false,
     error: 'That emulator is not running.',
   });
+  tools.fail('emulator', 'PANIC: Cannot find AVD system path.');
+  expect(await service.startDevice('android:avd:Pixel_9', false)).toMatchObject({
+    error: expect.stringContaining('The emulator ended at once.'),
+  });
   native.androidEmulatorLaunch = async () => ({ command: '/no/emulator', args: [], cwd: '/' });
   expect(await service.startDevice('android:avd:Pixel_9', false)).toMatchObject({ ok: false });
   expect((await service.getDevices()).map((device) => device.inside)).toEqual([undefined, undefined]);

@@ -8,17 +8,25 @@ export function showOnTop(node: HTMLElement): void {
   node.showPopover();
 }
 
+/** Remembers who has the keyboard. Call the answer when a layer has gone: it gives back what went with it. */
+export function keepKeyboard(): () => void {
+  const before = document.activeElement;
+  return () => {
+    const lost = !document.activeElement || document.activeElement === document.body;
+    if (lost && before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
+  };
+}
+
 const open: HTMLDialogElement[] = [];
 
 /** Attach to a `dialog`: everything else is out of reach while it is shown, and gets the focus back after it. */
 export function showModal(node: HTMLDialogElement): () => void {
-  const before = document.activeElement;
+  const giveBack = keepKeyboard();
   node.showModal();
   open.push(node);
   return () => {
     open.splice(open.indexOf(node), 1);
-    const lost = !document.activeElement || document.activeElement === document.body;
-    if (lost && before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
+    giveBack();
   };
 }
 

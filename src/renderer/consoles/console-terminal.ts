@@ -3,6 +3,7 @@ import { Terminal } from '@xterm/xterm';
 import { useModernWidths } from '../../shared/character-widths.ts';
 import { FlowControl } from '../../shared/flow-control.ts';
 import { attachKeyboard } from '../terminals/keyboard.ts';
+import { openTerminal } from '../terminals/open-terminal.ts';
 import { editText, TERMINAL_OPTIONS } from '../terminals/shell-terminal.ts';
 import { clearSearch, newSearch } from '../terminals/search.ts';
 import { TerminalPlace } from '../terminals/terminal-place.ts';
@@ -79,7 +80,7 @@ export class ConsoleTerminal {
   show(container: HTMLElement): () => void {
     this.#place.show(container);
     if (!this.terminal.element) {
-      this.terminal.open(this.#place.host);
+      openTerminal(this.terminal, this.#place.host);
       this.#releaseKeyboard = attachKeyboard(this.terminal, {
         copy: (text) => tarvik.clipboard.writeText(text),
         paste: () => {},

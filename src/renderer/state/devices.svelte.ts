@@ -1,6 +1,7 @@
 /** Where the project can run: toolchains, devices with their screens, and build variants. */
 import type { DeviceInfo, EmulatorProfile, VariantInfo } from '../../shared/devices.ts';
 import type { Toolchain } from '../../shared/workspace.ts';
+import { answered } from '../failure.ts';
 import { outOfSight } from './background-pace.ts';
 import { defaultDevice, type KnownDevices, listedWithRunning, mergeKnown, mergeRunning } from './device-lists.ts';
 import { DEVICE_CHOICE, readChoices, VARIANT_CHOICE, writeChoice } from './folder-choices.ts';
@@ -175,7 +176,7 @@ export class DeviceState extends TaskState {
     this.selectDevice(deviceId);
     this.clearDeviceError(deviceId);
     this.startingDevices = new Set(this.startingDevices).add(deviceId);
-    const started = await tarvik.startDevice(deviceId, cold);
+    const started = await answered(() => tarvik.startDevice(deviceId, cold));
     if (started.ok) return this.watchDevices();
     this.forgetStarting(deviceId);
     this.#keepError(deviceId, started.error || 'The device could not be started.');
@@ -183,7 +184,7 @@ export class DeviceState extends TaskState {
 
   async stopDevice(deviceId: DeviceId): Promise<void> {
     this.clearDeviceError(deviceId);
-    const stopped = await tarvik.stopDevice(deviceId);
+    const stopped = await answered(() => tarvik.stopDevice(deviceId));
     this.forgetStarting(deviceId);
     if (stopped.ok) this.watchDevices();
     else this.#keepError(deviceId, stopped.error || 'The device could not be stopped.');
@@ -264,8 +265,10 @@ export class DeviceState extends TaskState {
     }
   }
 
+  /** The menu has closed by now: the status bar says it at once, and the device's row until the next try. */
   #keepError(deviceId: DeviceId, error: string): void {
     this.deviceErrors = new Map(this.deviceErrors).set(deviceId, error);
+    this.flash(error);
   }
 
   // Variants and the build files they come from

@@ -35,6 +35,8 @@ export class DockState extends TabState {
   /** What a full panel hid, to be given back. */
   docksBeforeZoom = { left: true, right: true };
   lastToolArea = $state<DockSide | 'bottom'>('left');
+  /** Somebody asked for this view, and means to go on in it: it takes the keyboard. */
+  wantedView = $state<SideView | null>(null);
 
   dockView(side: DockSide): SideView {
     return side === 'left' ? this.leftView : this.rightView;
@@ -89,12 +91,12 @@ export class DockState extends TabState {
     this.#leaveFullPanel(side);
     this.setDockView(view);
     this.setDockVisible(side, true);
+    this.wantedView = view;
     this.onSideShown(view);
   }
 
   /** Brings what a view says up to date as it is shown. */
   onSideShown(view: SideView): void {
-    if (view === 'files') this.app.treeWanted = true;
     if (view === 'commit') this.app.refreshGitSoon();
     if (view === 'worktrees') {
       void this.app.refreshWorktrees();

@@ -4,6 +4,7 @@
  * its way writes `layout` and stores once when it is let go.
  */
 import { folderOf } from '../files/paths.ts';
+import { enterPane } from '../panes/enter-pane.ts';
 import type { Question } from './close-questions.ts';
 import {
   allGroups,
@@ -149,7 +150,9 @@ export class PaneState extends ShellState {
 
   focusPane(direction: Direction): void {
     const neighbour = neighbourGroup(this.layout, this.focusedGroupId, direction);
-    if (neighbour) this.focusedGroupId = neighbour;
+    if (!neighbour) return;
+    this.focusedGroupId = neighbour;
+    enterPane(neighbour);
   }
 
   togglePin(groupId: string, itemId: string): void {

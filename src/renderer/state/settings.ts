@@ -3,9 +3,6 @@ import type { ThemeMode } from '../../shared/theme.ts';
 import { readChoice, readText } from './storage.ts';
 
 export const AUTO_SAVE_KEY = 'tarvik.autosave';
-export const USAGE_SHOW_KEY = 'tarvik.usage.show';
-export const USAGE_DETAIL_KEY = 'tarvik.usage.detail';
-export const STOP_DAEMONS_KEY = 'tarvik.daemons.stopOnQuit';
 export const SKIN_KEY = 'tarvik.skin';
 export const TERM_BORDER_KEY = 'tarvik.skin.border';
 export const TERM_TITLE_KEY = 'tarvik.skin.title';
@@ -19,8 +16,6 @@ export type Skin = 'panels' | 'terminal';
 export const readStoredThemeMode = (): ThemeMode => readChoice(THEME_KEY, ['dark', 'light', 'system']);
 export const readStoredSkin = (): Skin => readChoice(SKIN_KEY, ['panels', 'terminal']);
 export const readStoredAutoSave = (): boolean => readText(AUTO_SAVE_KEY) !== 'off';
-export const readStoredUsageShow = () => readChoice(USAGE_SHOW_KEY, ['used', 'left']);
-export const readStoredUsageDetail = () => readChoice(USAGE_DETAIL_KEY, ['detailed', 'compact']);
 
 export function readStoredColor(key: string, fallback: string): string {
   const stored = readText(key);

@@ -13,8 +13,6 @@ export class TreeState extends EditorState {
   /** A folder is unfolded exactly when its listing is here. */
   expanded = $state.raw<ReadonlyMap<string, DirectoryEntry[]>>(new Map());
   selectedPath = $state<string | null>(null);
-  /** Somebody asked for the tree, and means to go on in it. */
-  treeWanted = $state(false);
   recentFiles = $state<string[]>([]);
 
   /** The tree from top to bottom, as it is unfolded. */

@@ -35,6 +35,7 @@ test.each<[string, object | null, object | null]>([
   ['ctrl+shift+A', null, null],
   ['ctrl+c', null, null],
   ['ctrl+shift+Tab', { do: 'leaveToWindow' }, { do: 'leaveToWindow' }],
+  ['ctrl+alt+shift+ArrowLeft', { do: 'leaveToWindow' }, { do: 'leaveToWindow' }],
   ['shift+Enter', send('\x1b\r'), send('\x1b\r')],
   ['alt+Enter', send('\x1b\r'), send('\x1b\r')],
   ['alt+shift+Enter', null, null],

@@ -43,6 +43,8 @@ export function keyAction(event: Key, platform: Platform, fullScreen: boolean): 
   const { key, ctrlKey, altKey, shiftKey, metaKey } = event;
   const mac = platform === 'mac';
   if (key === 'Tab' && ctrlKey && !altKey && !metaKey) return { do: 'leaveToWindow' };
+  // The keys that lead from pane to pane: whoever comes in by them must get out again.
+  if (key.startsWith('Arrow') && ctrlKey && altKey && shiftKey) return { do: 'leaveToWindow' };
 
   const primary = mac ? metaKey && !ctrlKey && !altKey && !shiftKey : ctrlKey && shiftKey && !altKey;
   if (primary) {

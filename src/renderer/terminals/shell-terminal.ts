@@ -7,6 +7,7 @@ import { Feed } from './feed.ts';
 import { linkHandler, type LinkHooks } from './hyperlinks.ts';
 import { attachKeyboard } from './keyboard.ts';
 import { mentionLinks, type MentionHooks } from './mention-links.ts';
+import { openTerminal } from './open-terminal.ts';
 import { pasteInto, pasteText } from './paste.ts';
 import { TERMINAL_FONT_FAMILY, TERMINAL_FONT_SIZE, TERMINAL_LINE_HEIGHT } from './text.ts';
 import { newSearch } from './search.ts';
@@ -84,7 +85,7 @@ export class ShellTerminal {
     this.place = new TerminalPlace(terminal, () => tarvik.terminal.resize(id, terminal.cols, terminal.rows));
     const { host } = this.place;
     container.append(host);
-    terminal.open(host);
+    openTerminal(terminal, host);
 
     const send = (data: string) => tarvik.terminal.write(id, data);
     this.#releaseKeyboard = attachKeyboard(terminal, {

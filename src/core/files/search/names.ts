@@ -14,6 +14,8 @@ export class Names {
   #names: number[] = [];
   /** The letters that each path holds, one bit for each: most paths are passed over with one look. */
   #letters: number[] = [];
+  /** What was asked last, and every path that answers it: with more letters none can answer that did not before. */
+  #last: { query: string; paths: number[] | null } = { query: '', paths: null };
 
   private constructor(readonly root: string) {}
 
@@ -66,19 +68,25 @@ export class Names {
       best.length = Math.min(best.length, limit);
       if (best.length === limit) floor = best.at(-1)!.worth;
     };
+    const among = lower.startsWith(this.#last.query) ? this.#last.paths : null;
+    const answering: number[] = [];
     let turn = performance.now();
-    for (let at = 0; at < this.#paths.length; at++) {
-      if ((at & 1023) === 0 && performance.now() - turn > TURN) {
+    for (let step = 0; step < (among ?? this.#paths).length; step++) {
+      const at = among ? among[step]! : step;
+      if ((step & 1023) === 0 && performance.now() - turn > TURN) {
         await nextTurn();
         turn = performance.now();
       }
       if ((this.#letters[at]! & letters) !== letters) continue;
       const worth = rank(this.#paths[at]!, this.#lower[at]!, this.#names[at]!, lower);
-      if (worth <= 0 || worth < floor) continue;
+      if (worth <= 0) continue;
+      answering.push(at);
+      if (worth < floor) continue;
       best.push({ at, worth });
       if (best.length > limit * 8) keep();
     }
     keep();
+    this.#last = { query: lower, paths: answering };
     return best.map(({ at, worth }) => ({ match: this.#match(at), worth }));
   }
 
