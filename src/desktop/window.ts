@@ -86,11 +86,14 @@ export class BrowserWindow {
     this.#target = await target;
     const attached = await devtools.send('Target.attachToTarget', { targetId: this.#target, flatten: true });
     this.#session = attached.sessionId;
+    // Until the page is there the browser would get the keys alone, and "Ctrl+W" closes its window.
+    await this.send('Input.setIgnoreInputEvents', { ignore: true });
     const navigated = new Promise<void>((resolve) => this.on('Page.frameNavigated', () => resolve()));
     await this.send('Page.enable');
     // A browser shows an empty document first, which looks as complete as any.
     const { frameTree } = await this.send('Page.getFrameTree');
     if (!frameTree.frame.url.startsWith('http')) await Promise.race([navigated, this.closed]);
+    void this.#takeInput();
   }
 
   /** One command of the browser's debugging protocol, for this window's page. */
@@ -168,6 +171,13 @@ export class BrowserWindow {
       return /EXTENTS.* = .*[1-9]/.test(facts);
     }
     return false;
+  }
+
+  async #takeInput(): Promise<void> {
+    const parsed =
+      "document.readyState === 'loading' && new Promise((done) => addEventListener('DOMContentLoaded', done))";
+    await this.send('Runtime.evaluate', { expression: parsed, awaitPromise: true }).catch(() => {});
+    await this.send('Input.setIgnoreInputEvents', { ignore: false }).catch(() => {});
   }
 
   /** The page has work that is not safe yet: it saves first, then the browser may go on. */

@@ -38,6 +38,8 @@ export async function start(root: Root, folder?: string): Promise<void> {
   if (folder) desktop.facts = { folder };
   await desktop.open();
   await environment;
+  // Whoever quits this early has had everything stopped, and nothing would stop it again.
+  if (desktop.quitting) return;
   tasks.stream.pump();
   void proveItself(root);
 }
