@@ -201,6 +201,10 @@ test('the keys of the window work in the editor, and none of its own popups open
   await expect.poll(() => shown(page)).toContain('on!e two');
   await press('Control+w');
   await expect.poll(() => shown(page)).toEqual(['b', '']);
+  // A click on the tab in front means its text.
+  await front(page, 'b.txt');
+  await page.keyboard.type('!');
+  await expect.poll(() => shown(page)).toEqual(['!b', '']);
   // What the editor would do with this key by itself is nothing against an action of the window.
   await press('Control+Shift+Backslash');
   await expect.poll(() => page.locator('[data-pane-group]').count()).toBe(2);
