@@ -10,7 +10,7 @@ node -e 'const [a, b] = process.versions.node.split(".").map(Number); process.ex
   fail "Tarvik needs Node.js 20.19 or newer; this is $(node --version)."
 
 # Each program with the package that brings it. `test` asks for a screen and a keyboard of its own too.
-programs=(git:git xclip:xclip xprop:x11-utils ${TEST_PROGRAMS:-})
+programs=(git:git ps:procps xclip:xclip xprop:x11-utils ${TEST_PROGRAMS:-})
 missing=()
 if [ "$(uname)" = Linux ]; then
   for program in "${programs[@]}"; do
@@ -21,10 +21,10 @@ fi
 if [ ${#missing[@]} -gt 0 ]; then
   command -v apt-get >/dev/null || fail "Please install: ${missing[*]}"
   echo "Installing ${missing[*]}…"
-  as_root apt-get update -qq
+  as_root apt-get -o Acquire::Retries=3 update -qq
   # Ubuntu has the same browser under another name.
   apt-cache show chromium >/dev/null 2>&1 || missing=("${missing[@]/%chromium/chromium-browser}")
-  as_root env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq "${missing[@]}" >/dev/null
+  as_root env DEBIAN_FRONTEND=noninteractive apt-get -o Acquire::Retries=3 install -y -qq "${missing[@]}" >/dev/null
 fi
 
 if ! cmp -s package-lock.json node_modules/.installed; then
