@@ -58,8 +58,7 @@ test('shortcuts go by the place of their keys, whatever the layout prints there'
 });
 
 test('Enter waits for the answer to what was typed last', async () => {
-  await page.keyboard.press('Shift');
-  await page.keyboard.press('Shift');
+  await page.keyboard.press('Control+Shift+N');
   await page.keyboard.type('pe');
   await page.keyboard.press('Backspace');
   await page.keyboard.press('Backspace');
