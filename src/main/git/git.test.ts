@@ -98,16 +98,20 @@ test('a commit runs in its console, one at a time, and answers what its hooks sa
   chmodSync(hook, 0o755);
   expect(await run('refused')).toEqual({ ok: false, error: 'no\nnot yet' });
   writeFileSync(hook, '#!/bin/sh\necho checking\nwhile [ ! -e go ]; do sleep 0.02; done\n');
+  const hookRuns = (after: number) =>
+    tasks.logs.waitForLine('tarvik:run', { count: 1, filter: 'checking', after }, 60_000);
   const first = run('-m "quotes" $(and more)');
   expect(await run('second')).toEqual({ ok: false, error: 'A commit is already running.' });
+  await hookRuns(0);
   scratch.write('go', '');
   expect(await first).toEqual({ ok: true, output: expect.stringMatching(/^checking\n[^]*1 file changed/) });
   expect(await run('amended', true)).toMatchObject({ ok: true });
   expect(scratch.git('log', '--format=%s').split('\n')).toEqual(['amended', 'first']);
 
   rmSync(join(scratch.root, 'go'));
+  const { last } = tasks.logs.tail('tarvik:run', { count: 0 });
   const stopped = run('stopped', true);
-  await tasks.logs.waitForLine('tarvik:run', { count: 1, filter: 'checking' }, 60_000);
+  await hookRuns(last);
   tasks.stream.cancel('tarvik:commit');
   expect(await stopped).toEqual(refused(/^The commit was stopped\./));
   expect(scratch.git('log', '-1', '--format=%s')).toBe('amended');
