@@ -13,6 +13,7 @@ import {
 } from '../shared/dialogs.ts';
 import { lineOver } from '../shared/line.ts';
 import type { Line } from '../shared/wire.ts';
+import { Turns } from '../shared/turns.ts';
 import type { Server } from './server.ts';
 import type { SocketPage } from './sockets.ts';
 
@@ -24,7 +25,7 @@ export class Dialogs {
   #line: Promise<Line> | null = null;
   #opened: (line: Line) => void = () => {};
   /** One dialog at a time; the next waits until the one before is answered. */
-  #last: Promise<unknown> = Promise.resolve();
+  #turns = new Turns();
 
   constructor(
     private server: Server,
@@ -53,9 +54,7 @@ export class Dialogs {
   }
 
   #show(question: Question): Promise<number | string[] | null> {
-    const shown = this.#last.then(() => this.#ask(question));
-    this.#last = shown.catch(() => {});
-    return shown;
+    return this.#turns.next(() => this.#ask(question));
   }
 
   async #ask(question: Question): Promise<number | string[] | null> {
