@@ -12,7 +12,7 @@ export default defineConfig({
         test: {
           name: 'node',
           environment: 'node',
-          include: ['src/{shared,core,desktop,main,hosts}/**/*.test.ts'],
+          include: ['src/{shared,core,desktop,main,hosts,selftest}/**/*.test.ts'],
           ...patient,
         },
       },

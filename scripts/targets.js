@@ -40,7 +40,7 @@ export const targets = {
     build: () => node('resources/native', 'cjs', { index: 'src/core/core.ts' }),
   },
   main: {
-    rooms: ['shared', 'desktop', 'main', 'hosts'],
+    rooms: ['shared', 'desktop', 'main', 'hosts', 'selftest'],
     build: () =>
       node('out/main', 'es', {
         main: 'src/main/main.ts',

@@ -1,9 +1,7 @@
-import { letGo } from './quit.ts';
 import type { Root } from './root.ts';
 
 /** Tests the program or draws one of its screens when the environment asks for it; both end the program. */
-export async function proveItself(root: Root): Promise<void> {
-  const { desktop } = root;
+export async function proveItself({ desktop, endings }: Root): Promise<void> {
   const { env } = process;
   const tests = env.TARVIK_SMOKE === '1';
   const picture = env.TARVIK_SHOT;
@@ -12,7 +10,7 @@ export async function proveItself(root: Root): Promise<void> {
   const { PageDriver } = await import('../desktop/driver.ts');
   const page = new PageDriver(desktop.window);
   if (picture !== undefined) {
-    const { takeScreenshot } = await import('./selftest/screenshot.ts');
+    const { takeScreenshot } = await import('../selftest/screenshot.ts');
     const drawn = takeScreenshot(page, picture, env).then(
       () => 0,
       (error) => {
@@ -23,11 +21,11 @@ export async function proveItself(root: Root): Promise<void> {
     // With both, the test decides when the program ends, and how.
     if (!tests) {
       const code = await drawn;
-      await letGo(root);
+      await endings.endAll();
       return desktop.exit(code);
     }
   }
-  const { SelfTest } = await import('./selftest/selftest.ts');
-  const { stages } = await import('./selftest/stages.ts');
-  await desktop.exit(await new SelfTest({ page, env, settle: () => letGo(root) }, stages).run());
+  const { SelfTest } = await import('../selftest/selftest.ts');
+  const { stages } = await import('../selftest/stages.ts');
+  await desktop.exit(await new SelfTest({ page, env, settle: () => endings.endAll() }, stages).run());
 }

@@ -2,6 +2,7 @@ import type { Desktop } from '../desktop/desktop.ts';
 import { documents } from '../shared/channels/files.ts';
 import { runs } from '../shared/channels/runs.ts';
 import type { Push } from './channels/handlers.ts';
+import { Endings } from './endings.ts';
 import { FolderLists } from './folder/folder-lists.ts';
 import { FolderWatch } from './folder/folder-watch.ts';
 import { FolderOpener } from './folder/open-folder.ts';
@@ -21,17 +22,21 @@ import { WorkspaceTasks } from './workspace/workspace-tasks.ts';
 
 /**
  * Builds every service of the main process, each once and after those it is given. What a service needs of the
- * others comes through its constructor; nothing runs before `start`.
+ * others comes through its constructor; nothing runs before `start`. Whatever outlives a call says how it ends.
  */
 export function buildRoot(desktop: Desktop) {
   const push: Push = (event, ...payload) => desktop.page?.send(event.channel, ...payload);
+  const endings = new Endings();
+  const own = endings.own.bind(endings);
   const questions = new PageQuestions(() => desktop.page);
   const terminals = new TerminalHost(hostScript('terminal-host'), (id) => push(terminalLine.lost, { id, code: -1 }));
+  own('the terminals', () => terminals.disposeAll());
 
   const tasks = createTasks(native, {
     push: (batch) => push(runs.onTaskBatch, batch),
     keepUp: async () => desktop.page?.keepUp(),
   });
+  own('the tasks', () => (tasks.runner.disposeAll(), tasks.stream.stop()), 4_000);
   const theme = new Theme(desktop);
   const applePrograms = {
     simulatorHelper: SIMULATOR_HELPER,
@@ -39,12 +44,14 @@ export function buildRoot(desktop: Desktop) {
     xcodeSelect: '/usr/bin/xcode-select',
   };
   const workspace = new WorkspaceService(native, applePrograms);
+  own('the emulators', () => workspace.stopInsideEmulators(), 3_000);
   const deviceTargets = new DeviceTargets(workspace, applePrograms);
   const androidCli = new AndroidCli();
 
   const linkedPictures = new LinkedPictures();
   const media = new MediaAddresses(() => desktop.mediaOrigin);
   const folderWatch = new FolderWatch(native, (changes) => push(documents.onFilesChanged, changes));
+  own('the folder watch', () => folderWatch.stop(), 4_000);
   const folderLists = new FolderLists(desktop.folders.profile);
   const folder = new FolderOpener({
     native,
@@ -64,6 +71,7 @@ export function buildRoot(desktop: Desktop) {
     desktop,
     native,
     push,
+    endings,
     questions,
     terminals,
     tasks,

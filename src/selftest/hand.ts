@@ -1,4 +1,4 @@
-import type { TarvikBridge } from '../../shared/channels.ts';
+import type { TarvikBridge } from '../shared/channels.ts';
 
 /** The page's own, for the functions that run there. */
 declare global {

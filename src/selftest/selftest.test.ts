@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { PageDriver } from '../../desktop/driver.ts';
+import type { PageDriver } from '../desktop/driver.ts';
 import { areasOf, Focus } from './focus.ts';
 import { SelfTest, type Stage } from './selftest.ts';
 

@@ -1,6 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { PageDriver } from '../../desktop/driver.ts';
+import type { PageDriver } from '../desktop/driver.ts';
 import { scriptOf } from './hand.ts';
 import { type Scene, setScene } from './scene.ts';
 

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { PageDriver } from '../../desktop/driver.ts';
+import type { PageDriver } from '../desktop/driver.ts';
 import { Focus } from './focus.ts';
 import { type Hand, scriptOf } from './hand.ts';
 

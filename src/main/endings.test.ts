@@ -1,0 +1,20 @@
+import { expect, test, vi } from 'vitest';
+import { Endings } from './endings.ts';
+
+test('what was started ends newest first, once, and neither a failure nor a hanging end holds up the rest', async () => {
+  const complaint = vi.spyOn(console, 'error').mockImplementation(() => {});
+  const endings = new Endings();
+  const ended: string[] = [];
+  endings.own('the oldest', () => void ended.push('oldest'));
+  endings.own('a broken one', () => {
+    throw new Error('gone already');
+  });
+  endings.own('a hanging one', () => (ended.push('hanging'), new Promise(() => {})), 1);
+  endings.own('the newest', async () => void ended.push('newest'));
+
+  await Promise.all([endings.endAll(), endings.endAll()]);
+
+  expect(ended).toEqual(['newest', 'hanging', 'oldest']);
+  expect(complaint).toHaveBeenCalledExactlyOnceWith('Tarvik could not stop a broken one:', expect.any(Error));
+  complaint.mockRestore();
+});
