@@ -1,13 +1,55 @@
 import { execFile } from 'node:child_process';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 
 export type ProcessRow = { pid: number; parent: number; command: string };
 
-/** Every process of the machine with its whole command line; none when the table cannot be read. */
-export function processTree(): Promise<ProcessRow[] | null> {
+/** Linux tells the children of a process; elsewhere only the whole table has them. */
+const TELLS_CHILDREN = existsSync(`/proc/${process.pid}/task/${process.pid}/children`);
+
+/**
+ * The processes below `roots`, each with its whole command line; none when they cannot be read. May answer with more
+ * than was asked for: `processesUnder` finds those of one root.
+ */
+export async function processTree(roots: readonly number[]): Promise<ProcessRow[] | null> {
+  if (TELLS_CHILDREN) return below(roots);
   return new Promise((resolve) => {
     const limits = { timeout: 2_000, maxBuffer: 8 * 1024 * 1024 };
     execFile('ps', ['-axo', 'pid=,ppid=,command='], limits, (error, text) => resolve(error ? null : parseTable(text)));
   });
+}
+
+function below(roots: readonly number[]): ProcessRow[] {
+  const rows: ProcessRow[] = [];
+  const seen = new Set(roots);
+  for (const parent of seen) {
+    for (const pid of childrenOf(parent)) {
+      if (seen.has(pid)) continue;
+      seen.add(pid);
+      rows.push({ pid, parent, command: read(`/proc/${pid}/cmdline`).replace(/\0$/, '').replaceAll('\0', ' ') });
+    }
+  }
+  return rows;
+}
+
+/** Each thread knows only the children that it started itself. */
+function childrenOf(pid: number): number[] {
+  try {
+    const threads = readdirSync(`/proc/${pid}/task`);
+    return threads.flatMap((thread) =>
+      read(`/proc/${pid}/task/${thread}/children`).split(' ').filter(Boolean).map(Number),
+    );
+  } catch {
+    return [];
+  }
+}
+
+/** Whoever ended meanwhile has nothing to say any more. */
+function read(path: string): string {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch {
+    return '';
+  }
 }
 
 export function parseTable(text: string): ProcessRow[] {

@@ -92,9 +92,9 @@ export class TerminalService {
     this.#take();
   }
 
-  /** What runs in every shell, from one reading of the process table. */
+  /** What runs in every shell, from one reading of the processes below them. */
   async activity(): Promise<TerminalActivity[]> {
-    const table = await this.readProcesses();
+    const table = await this.readProcesses([...this.#shells.values()].map(({ pid }) => pid));
     return [...this.#shells].map(([id, shell]) => {
       const command = quietly(() => shell.foreground()) ?? '';
       let agent = agentInCommand(command);
