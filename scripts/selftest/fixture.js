@@ -106,8 +106,15 @@ export function makeProfile(folder) {
   });
 }
 
-/** Programs that play coding agents: they run until their shell ends. */
-export function makePrograms(folder) {
-  write(folder, { claude: '#!/bin/sh\nexec cat > /dev/null\n' });
-  chmodSync(join(folder, 'claude'), 0o755);
+/** Programs that play coding agents, found by the shells of a home; `agents/claude.js` tells how they are driven. */
+export function makePrograms(folder, home) {
+  for (const name of ['claude', 'codex']) {
+    const script = join(import.meta.dirname, 'agents', `${name}.js`);
+    write(folder, { [name]: `#!/bin/sh\nexec ${quote(process.execPath)} ${quote(script)} "$@"\n` });
+    chmodSync(join(folder, name), 0o755);
+  }
+  // A login shell begins with the search path of the system.
+  write(home, { '.profile': `PATH=${quote(folder)}:"$PATH"\n` });
 }
+
+const quote = (word) => `'${word.replaceAll("'", "'\\''")}'`;

@@ -1,6 +1,6 @@
 /** Runs the program's self-test on a folder, a home and a profile of its own, and leaves nothing behind. */
 import { spawn } from 'node:child_process';
-import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join, resolve } from 'node:path';
 import { makeProfile, makePrograms, makeRepository } from './fixture.js';
@@ -17,9 +17,8 @@ export async function runSelfTest({ focus = '', window = false, folder = true, e
   const root = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-selftest-')));
   const [home, profile, programs, fixture] = ['home', 'profile', 'bin', 'fixture'].map((name) => join(root, name));
   try {
-    mkdirSync(home);
     makeProfile(profile);
-    makePrograms(programs);
+    makePrograms(programs, home);
     if (folder) makeRepository(fixture);
     const { DISPLAY, WAYLAND_DISPLAY, ...inherited } = process.env;
     const child = spawn(process.execPath, ['--enable-source-maps', MAIN], {
@@ -33,7 +32,10 @@ export async function runSelfTest({ focus = '', window = false, folder = true, e
         // A quiet npm would keep what tasks print from their console.
         npm_config_loglevel: 'notice',
         TARVIK_USER_DATA: profile,
+        CLAUDE_CONFIG_DIR: join(home, '.claude'),
         TARVIK_SMOKE: '1',
+        TARVIK_SMOKE_AGENT_BIN: programs,
+        TARVIK_SMOKE_CHAT_AGENT: join(programs, 'claude'),
         TARVIK_SMOKE_FOCUS: focus,
         ...(folder ? { TARVIK_SMOKE_FOLDER: fixture, TARVIK_SMOKE_GIT: '1' } : {}),
         ...env,

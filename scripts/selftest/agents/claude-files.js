@@ -1,0 +1,98 @@
+/** The files that Claude Code keeps: a record for each running process, transcripts, and those of subagents. */
+import { randomUUID } from 'node:crypto';
+import { appendFileSync, mkdirSync, readFileSync, rmSync, watch, writeFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+
+const MODEL = 'claude-opus-4-6';
+
+export class ClaudeFiles {
+  home = process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude');
+  cwd = process.cwd();
+  startedAt = Date.now();
+  #record = join(this.home, 'sessions', `${process.pid}.json`);
+  #used = 12_000;
+
+  constructor(args) {
+    const resumed = args.indexOf('--resume');
+    this.session = (resumed >= 0 && args[resumed + 1]) || randomUUID();
+    mkdirSync(this.home, { recursive: true });
+  }
+
+  get faults() {
+    try {
+      return JSON.parse(readFileSync(join(this.home, 'play.json'), 'utf8'));
+    } catch {
+      return {};
+    }
+  }
+
+  hear(what) {
+    appendFileSync(join(this.home, 'heard.jsonl'), JSON.stringify({ pid: process.pid, ...what }) + '\n');
+  }
+
+  /** From here on a conversation runs in this process. */
+  begin() {
+    mkdirSync(join(this.home, 'sessions'), { recursive: true });
+    this.#writeRecord();
+    watch(this.home, (_, name) => name === 'move' && this.#move());
+  }
+
+  end() {
+    rmSync(this.#record, { force: true });
+  }
+
+  #writeRecord() {
+    const { cwd, session: sessionId, startedAt } = this;
+    writeFileSync(this.#record, JSON.stringify({ pid: process.pid, sessionId, cwd, startedAt, updatedAt: Date.now() }));
+  }
+
+  #move() {
+    let orders = '';
+    try {
+      orders = readFileSync(join(this.home, 'move'), 'utf8');
+    } catch {
+      // It has been taken away again.
+    }
+    const [from, to] = orders.split('\n');
+    if (from !== process.cwd() || !to) return;
+    this.cwd = to;
+    this.#writeRecord();
+  }
+
+  get #conversation() {
+    const folder = join(this.home, 'projects', process.cwd().replace(/[^a-z0-9]/gi, '-'));
+    mkdirSync(folder, { recursive: true });
+    return join(folder, this.session);
+  }
+
+  note(prompt, answer) {
+    const common = { sessionId: this.session, cwd: process.cwd(), entrypoint: 'cli', isSidechain: false };
+    this.#used += 1_000;
+    const usage = { input_tokens: 10, cache_read_input_tokens: this.#used, output_tokens: 90 };
+    const lines = [
+      { ...common, type: 'user', message: { role: 'user', content: prompt } },
+      {
+        ...common,
+        type: 'assistant',
+        message: { role: 'assistant', model: MODEL, content: [{ type: 'text', text: answer }], usage },
+      },
+      { type: 'last-prompt', lastPrompt: prompt, sessionId: this.session },
+    ];
+    appendFileSync(`${this.#conversation}.jsonl`, lines.map((line) => JSON.stringify(line) + '\n').join(''));
+  }
+
+  noteSubagent({ id, type, description, parent, finished }) {
+    const folder = join(this.#conversation, 'subagents');
+    mkdirSync(folder, { recursive: true });
+    const meta = {
+      agentType: type,
+      description,
+      ...(parent && { parentAgentId: parent }),
+      ...(finished && { finished }),
+    };
+    writeFileSync(join(folder, `agent-${id}.meta.json`), JSON.stringify(meta));
+    const line = { type: 'user', isSidechain: true, message: { role: 'user', content: description } };
+    appendFileSync(join(folder, `agent-${id}.jsonl`), JSON.stringify(line) + '\n');
+  }
+}

@@ -1,0 +1,32 @@
+/**
+ * Plays Claude Code for tests: a real program in a real pseudo-terminal, with the real one's files.
+ *
+ * `makePrograms(folder, home)` (../fixture.js) puts it on the PATH. A test drives it as a person does, by typing:
+ *
+ *     ask Run this command? Yes / No     a numbered question, answered with the arrow keys and Enter
+ *     pick Which one? First / Second     one without numbers
+ *     work 5                             is busy for five seconds
+ *     delegate reviewer: Check the file  starts a subagent; `delegate reviewer > helper: …` one below it
+ *     finish                             ends all subagents
+ *     anything else                      is answered at once
+ *
+ * What it should do wrong stands in "play.json" in its home (CLAUDE_CONFIG_DIR, else ~/.claude), read at each start:
+ * `trust: true` asks about the folder before it takes anything, `lostEnters: 1` takes no notice of so many Enters,
+ * `interrupts: 100` asks something so many milliseconds after the first text typed, `stuck: true` keeps its pointer
+ * where it is, `slow: 800` draws nothing for so long.
+ *
+ * It notes every call, every byte typed, every message it took and every choice in "heard.jsonl" there. A file "move"
+ * with two lines, the folder it was started in and another one, takes it to the second.
+ */
+import { ClaudeFiles } from './claude-files.js';
+import { play } from './screen.js';
+
+/** Other ways to be called: by the argument that tells them, what then plays the part with all arguments. */
+const roles = {};
+
+const args = process.argv.slice(2);
+const files = new ClaudeFiles(args);
+files.hear({ args, cwd: process.cwd() });
+const role = args.find((arg) => arg in roles);
+if (role) await roles[role](args, files);
+else play(files, { spinner: '✻', bullet: '⏺', pointer: '❯' });
