@@ -51,8 +51,9 @@ export function shellsOver(wire: Wire): Shells {
   wire.listenForLines(TERMINAL_LINE, (next) => {
     line?.close();
     next.receive = (message) => receive(message as FromTerminalHost);
-    // Their answers would have come from the host behind the old line.
-    for (const token of [...screens.keys()]) answer(token, noScreen());
+    // Their answers would have come from the host behind the old line. Questions that still wait for a line go on.
+    const unasked = new Set(waiting.map((message) => (message.kind === 'screen' ? message.token : null)));
+    for (const token of [...screens.keys()]) if (!unasked.has(token)) answer(token, noScreen());
     // A host that starts anew gets what is said until then: the first shell in it is shown before its line is there.
     next.closed = () => {
       if (line === next) line = null;

@@ -29,8 +29,15 @@ export class XClipboard implements Clipboard {
     return this.#write('UTF8_STRING', Buffer.from(text));
   }
 
-  readImage(): Promise<Uint8Array | null> {
-    return this.read('image/png');
+  async readImage(): Promise<Uint8Array | null> {
+    const formats = await this.formats();
+    const format = ['image/png', 'image/jpeg', 'image/webp', 'image/tiff', 'image/gif'].find((name) =>
+      formats.includes(name),
+    );
+    const picture = format === undefined ? null : await this.#output(format);
+    if (!picture || format === 'image/png') return picture;
+    const { default: sharp } = await import('sharp');
+    return sharp(picture).autoOrient().png().toBuffer();
   }
 
   writeImage(png: Uint8Array): Promise<void> {

@@ -88,6 +88,8 @@ export function imageHandlers({ desktop, linkedPictures, media }: Root): Handler
       // Other programs read pictures from the clipboard as PNG alone.
       const { default: sharp } = await import('sharp');
       const png = await sharp(path)
+        // A camera notes how it was held instead of turning the picture.
+        .autoOrient()
         .png()
         .toBuffer()
         .catch(() => null);

@@ -34,7 +34,6 @@ two" SHLVL=7
     JAVA_HOME: '/opt/a=b c',
     MULTI: 'one\ntwo',
     EMPTY: 'filled',
-    DISABLE_AUTO_UPDATE: 'true',
   });
 });
 

@@ -8,6 +8,8 @@ const LIMIT = 5_000;
 /** What belongs to the one shell that was asked, not to the person. */
 const SHELLS_OWN = new Set([
   ...['_', 'PWD', 'OLDPWD', 'SHLVL', 'SHELL_SESSION_ID', 'TERM_SESSION_ID'],
+  // Ours, for the question: anywhere else it would keep a shell framework from ever updating itself.
+  'DISABLE_AUTO_UPDATE',
   ...['TERM_PROGRAM', 'TERM_PROGRAM_VERSION', 'COLUMNS', 'LINES', 'PS1', 'PROMPT'],
 ]);
 

@@ -15,7 +15,7 @@ test.each<[string, string[], string[]]>([
   ['colours', ['\x1b[1;31mred\x1b[0m \x1b(', 'Bend\x1bM\n'], ['red end']],
   ['a hyperlink in two halves', ['a \x1b]8;;https://x', '/y\x1b', '\\link\x1b]8;;\x07 b\n'], ['a link b']],
   ['a colour in three', ['\x1b', '[3', '1mred'], ['red']],
-  ['an escape that never ends', ['\x1b]one\ntwo\n'], ['\x1b]one', 'two']],
+  ['an escape that never ends', ['a\x1b]one\ntwo\x1b[3\nthree\n'], ['a', 'two', 'three']],
   ['a long line', [`${'x'.repeat(2_500)}\n`], [`${'x'.repeat(2_000)}…`]],
   ['empty lines', ['a\n\n', '', '\n'], ['a', '', '']],
 ])('%s', (_, chunks, lines) => expect(linesOf(chunks)).toEqual(lines));

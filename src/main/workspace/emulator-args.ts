@@ -1,6 +1,6 @@
 /** What an emulator's own settings say about its renderer. */
 export function avdGpuMode(config: string): string | null {
-  return /^\s*hw\.gpu\.mode\s*=\s*(.*)$/m.exec(config)?.[1]?.trim() ?? null;
+  return /^\s*hw\.gpu\.mode\s*=\s*(.*)$/m.exec(config)?.[1]?.trim() || null;
 }
 
 /** Adds to an emulator's arguments what is not said there already. */
