@@ -28,3 +28,10 @@ export function agentInCommand(command: string): Agent | null {
   const words = command.trim().split(/\s+/, 2);
   return AGENTS.find((agent) => words.some((word) => runs(word, agent))) ?? null;
 }
+
+/** The agent that a stored setting means, which may be an old command line; an empty one means none. */
+export function normaliseAgentId(stored: string): string {
+  const text = stored.trim();
+  if (text === '' || agentById(text)) return text;
+  return agentInCommand(text)?.id ?? 'claude';
+}

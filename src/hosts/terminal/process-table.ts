@@ -52,6 +52,16 @@ function read(path: string): string {
   }
 }
 
+/** One that has ended stays on record until its parent has taken note. */
+export function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+  return !/^State:\s+Z/m.test(read(`/proc/${pid}/status`));
+}
+
 export function parseTable(text: string): ProcessRow[] {
   const rows: ProcessRow[] = [];
   for (const [, pid, parent, command] of text.matchAll(/^\s*(\d+)[^\S\n]+(\d+)[^\S\n]+(.*)$/gm))

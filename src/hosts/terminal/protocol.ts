@@ -6,6 +6,7 @@ export type MainToHost =
   | { kind: 'create'; seq: number; cwd: string; title?: string }
   | { kind: 'activity'; seq: number }
   | { kind: 'working'; seq: number; ids: string[] }
+  | { kind: 'end'; seq: number; ids: string[] }
   | { kind: 'kill'; id: string }
   | { kind: 'dispose' };
 
@@ -13,4 +14,5 @@ export type HostToMain =
   | { kind: 'created'; seq: number; result: Created }
   | { kind: 'activity'; seq: number; result: TerminalActivity[] }
   | { kind: 'working'; seq: number; result: boolean }
+  | { kind: 'ended'; seq: number }
   | { kind: 'exit'; id: string; code: number };

@@ -63,6 +63,10 @@ export class ServedTerminals {
         this.tellMain({ kind: 'working', seq: message.seq, result });
         break;
       }
+      case 'end':
+        await this.#service.end(message.ids).catch(() => {});
+        this.tellMain({ kind: 'ended', seq: message.seq });
+        break;
       case 'kill':
         this.#service.kill(message.id);
         this.#forget(message.id);

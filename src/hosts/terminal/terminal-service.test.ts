@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -62,6 +62,22 @@ test('shells run in their folder, say what runs in them, and end', async () => {
   service.kill(agent.id);
   await expect.poll(() => exits.map(([id]) => id)).toEqual([plain.id, agent.id]);
 });
+
+test('shells that are ended take along what runs in them, also what ignores it', async () => {
+  const { service, exits, start, until } = realShells();
+  const shell = start();
+  service.write(
+    shell.id,
+    'trap "" HUP TERM; (trap "" HUP TERM; while :; do sleep 0.1; echo more >> log; done) & echo r$((1))n $!\r',
+  );
+  await until(shell.id, /r1n \d+/);
+  await service.end([shell.id, 'term-99']);
+  const written = () => readFileSync(join(folder, 'log'), 'utf8').length;
+  const before = written();
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(written()).toBe(before);
+  await expect.poll(() => exits).toHaveLength(1);
+}, 10_000);
 
 test('a long text for a program that does not read holds up no other shell and arrives whole', async () => {
   const { service, start, until } = realShells();

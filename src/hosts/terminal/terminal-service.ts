@@ -1,7 +1,8 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { agentInCommand } from '../../shared/agents.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { TerminalActivity, TerminalSession } from '../../shared/terminals.ts';
-import { processesUnder, processTree } from './process-table.ts';
+import { isRunning, processesUnder, processTree } from './process-table.ts';
 import { startPseudoTerminal, type PseudoTerminal } from './pseudo-terminal.ts';
 
 export type Output = { id: string; data: string };
@@ -11,6 +12,9 @@ export type Created = Outcome<{ session: TerminalSession }>;
 export const FIRST_SIZE = { cols: 80, rows: 24 };
 const COALESCE_MS = 4;
 const COALESCE_MAX = 64 * 1024;
+/** How long (ms) programs have to end when their shell does; and how often we look. */
+const GRACE_MS = 3_000;
+const LOOK_MS = 50;
 
 /** Every shell of the workbench: starts and ends them, and hands on what they print in few, large pieces. */
 export class TerminalService {
@@ -85,6 +89,21 @@ export class TerminalService {
     quietly(() => shell.resume());
     quietly(() => shell.kill());
     this.#forget(id);
+  }
+
+  /** Ends shells with everything that runs in them, and waits until none of it is left. */
+  async end(ids: readonly string[]): Promise<void> {
+    const shells = ids.flatMap((id) => this.#shells.get(id) ?? []);
+    const table = (await this.readProcesses(shells.map(({ pid }) => pid))) ?? [];
+    let left = shells.flatMap(({ pid }) => [pid, ...processesUnder(table, pid).map((process) => process.pid)]);
+    for (const shell of shells) {
+      quietly(() => shell.resume());
+      quietly(() => shell.kill());
+    }
+    for (const until = Date.now() + GRACE_MS; (left = left.filter(isRunning)).length > 0; await sleep(LOOK_MS)) {
+      // One that a shell has left running, or that ignores its end.
+      if (Date.now() > until) left.forEach((pid) => quietly(() => process.kill(pid, 'SIGKILL')));
+    }
   }
 
   disposeAll(): void {

@@ -8,6 +8,8 @@ import { Turns } from '../../shared/turns.ts';
  */
 export class JsonFile<T> {
   #turns = new Turns();
+  /** The file is there, but cannot be made out: somebody may still want what is in it. */
+  #unreadable = false;
 
   /** @param check makes the content of what the file holds; it gets undefined for a file that cannot be read */
   constructor(
@@ -30,11 +32,14 @@ export class JsonFile<T> {
   }
 
   async #read(): Promise<T> {
+    let found: unknown;
+    this.#unreadable = false;
     try {
-      return this.check(JSON.parse(await readFile(this.path, 'utf8')));
-    } catch {
-      return this.check(undefined);
+      found = JSON.parse(await readFile(this.path, 'utf8'));
+    } catch (error) {
+      this.#unreadable = (error as NodeJS.ErrnoException).code !== 'ENOENT';
     }
+    return this.check(found);
   }
 
   async #write(content: T): Promise<void> {
@@ -43,6 +48,7 @@ export class JsonFile<T> {
     try {
       await mkdir(dirname(this.path), { recursive: true });
       await writeFile(unfinished, JSON.stringify(content, null, 2), { flush: true });
+      if (this.#unreadable) await rename(this.path, `${this.path}.unreadable-${Date.now()}`);
       await rename(unfinished, this.path);
     } catch (error) {
       await rm(unfinished, { force: true }).catch(() => {});

@@ -58,6 +58,11 @@ export class TerminalHost {
     return answer.kind === 'working' && answer.result === true;
   }
 
+  /** Ends shells with everything that runs in them, and waits until none of it is left. */
+  async end(ids: readonly string[]): Promise<void> {
+    if (this.#host && ids.length) await this.#ask({ kind: 'end', ids: [...ids] });
+  }
+
   kill(id: string): void {
     this.#shells.delete(id);
     this.#tell({ kind: 'kill', id });
