@@ -75,8 +75,8 @@ const median = async (job) => {
 const beside = async (what, ours, ...plain) =>
   report(what, await median(ours), 'ms', { tool: 'git', value: await median(() => git(process.cwd(), ...plain)) });
 
-await core.gitOpen(tree);
-await beside('status there', () => core.gitStatus(), '-C', tree, 'status', '--porcelain');
+const large = await core.gitOpen(tree);
+await beside('status there', () => large.gitStatus(), '-C', tree, 'status', '--porcelain');
 
 const COMMITS = 100_000;
 const BRANCHES = 2_000;
@@ -99,9 +99,9 @@ const upstreams = Array.from(
 const remote = '[remote "origin"]\n\turl = .\n\tfetch = +refs/heads/*:refs/remotes/origin/*\n';
 appendFileSync(join(history, '.git/config'), remote + upstreams.join(''));
 
-await core.gitOpen(history);
-const first = await timed(() => core.gitBranches());
+const long = await core.gitOpen(history);
+const first = await timed(() => long.gitBranches());
 report(`${BRANCHES.toLocaleString('en')} branches, the first time`, first, 'ms');
-await beside(`${BRANCHES.toLocaleString('en')} branches`, () => core.gitBranches(), '-C', history, 'branch', '-avv');
-await beside('200 commits of 100,000', () => core.gitLog(200), '-C', history, 'log', '-200');
-await beside('500 of every branch', () => core.gitLogGraph(500), '-C', history, 'log', '-500', '--all', '--date-order');
+await beside(`${BRANCHES.toLocaleString('en')} branches`, () => long.gitBranches(), '-C', history, 'branch', '-avv');
+await beside('200 commits of 100,000', () => long.gitLog(200), '-C', history, 'log', '-200');
+await beside('500 of every branch', () => long.gitLogGraph(500), '-C', history, 'log', '-500', '--all', '--date-order');

@@ -115,7 +115,7 @@ export function connect(): Wire {
   post(['dark', dark.matches]);
 
   return {
-    request: (channel, args) =>
+    request: (channel, args, folder) =>
       new Promise((resolve, reject) => {
         if (socket.readyState > WebSocket.OPEN) {
           reject(new Error(`Error invoking remote method '${channel}': Error: The connection has ended.`));
@@ -123,7 +123,7 @@ export function connect(): Wire {
         }
         const id = ++lastId;
         waiting.set(id, { channel, resolve, reject });
-        post(['ask', id, channel, args]);
+        post(['ask', id, channel, args, folder]);
       }),
     tell: (channel, args) => post(['tell', channel, args]),
     listen: (channel, receive) => pushes.add(channel, receive),

@@ -1,15 +1,31 @@
 import type { FilesCore } from './files/contract.ts';
 import { files } from './files/files.ts';
-import type { GitCore } from './git/contract.ts';
-import { git } from './git/git.ts';
+import type { GitOperations } from './git/contract.ts';
+import { gitIn } from './git/git.ts';
+import { OpenFolder } from './git/open-folder.ts';
 import type { TasksCore } from './tasks/contract.ts';
 import { tasks } from './tasks/tasks.ts';
 import type { WorkspaceCore } from './workspace/contract.ts';
 import { workspace } from './workspace/workspace.ts';
-import type { WorktreesCore } from './worktrees/contract.ts';
-import { worktrees } from './worktrees/worktrees.ts';
+import type { WorktreeOperations, WorktreesCore } from './worktrees/contract.ts';
+import { worktrees, worktreesOf } from './worktrees/worktrees.ts';
+
+/** An opened folder, for git. It stays what it is, whatever is opened after it. */
+export interface GitCheckout extends GitOperations, WorktreeOperations {}
 
 /** All that the core does, as one flat list of operations. */
-export interface NativeCore extends FilesCore, GitCore, WorktreesCore, TasksCore, WorkspaceCore {}
+export interface NativeCore extends FilesCore, WorktreesCore, TasksCore, WorkspaceCore {
+  /** Without a folder, an object that finds nothing. */
+  gitOpen(folder: string | null): Promise<GitCheckout>;
+}
 
-export const core: NativeCore = { ...files, ...git, ...worktrees, ...tasks, ...workspace };
+export const core: NativeCore = {
+  ...files,
+  ...worktrees,
+  ...tasks,
+  ...workspace,
+  async gitOpen(folder) {
+    const opened = await OpenFolder.open(folder);
+    return { ...gitIn(opened), ...worktreesOf(opened) };
+  },
+};

@@ -22,10 +22,16 @@ export interface Page {
   introduce(host: Host, channel: string, ...payload: unknown[]): void;
 }
 
+/** Who asks, and about which folder; unchecked, as all that comes from a page. */
+export interface Asker {
+  readonly page: Page;
+  readonly folder?: unknown;
+}
+
 /** Where the main process answers its pages. Each name is taken once. */
 export interface Channels {
   /** A request: what the handler answers, or fails with, goes back to the page. */
-  handle(channel: string, answer: (page: Page, ...args: unknown[]) => unknown): void;
+  handle(channel: string, answer: (asker: Asker, ...args: unknown[]) => unknown): void;
   /** A one-way message. */
-  listen(channel: string, receive: (page: Page, ...args: unknown[]) => void): void;
+  listen(channel: string, receive: (asker: Asker, ...args: unknown[]) => void): void;
 }

@@ -4,11 +4,11 @@ import type { Socket } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { pack, Unpacker } from '../shared/packing.ts';
 import { CLOSED_BY_ANOTHER, LINE_PATH, SOCKET_PATH } from '../shared/wire.ts';
-import type { Channels, Page } from './channels.ts';
+import type { Asker, Channels, Page } from './channels.ts';
 import type { Host } from './host.ts';
 import type { Server } from './server.ts';
 
-type Handler = { kind: 'request' | 'message'; run: (page: Page, ...args: unknown[]) => unknown };
+type Handler = { kind: 'request' | 'message'; run: (asker: Asker, ...args: unknown[]) => unknown };
 
 interface PageEvents {
   /** A page has begun to talk; what it says is heard after this. */
@@ -114,11 +114,11 @@ export class Sockets implements Channels {
     if (this.#held && (kind === 'ask' || kind === 'tell')) {
       this.#held.push([page, values]);
     } else if (kind === 'ask') {
-      const [id, channel, args] = rest as [number, string, unknown[]];
-      void this.#answer(page, id, channel, args);
+      const [id, channel, args, folder] = rest as [number, string, unknown[], unknown];
+      void this.#answer({ page, folder }, id, channel, args);
     } else if (kind === 'tell') {
       const [channel, args] = rest as [string, unknown[]];
-      void this.#run('message', page, channel, args).catch((error) => console.error(`"${channel}" failed:`, error));
+      void this.#run('message', { page }, channel, args).catch((error) => console.error(`"${channel}" failed:`, error));
     } else if (kind === 'done') {
       const [id, value] = rest as [number, unknown];
       page.done(id, value);
@@ -131,19 +131,20 @@ export class Sockets implements Channels {
     }
   }
 
-  async #answer(page: SocketPage, id: number, channel: string, args: unknown[]): Promise<void> {
+  async #answer(asker: Asker & { page: SocketPage }, id: number, channel: string, args: unknown[]): Promise<void> {
+    const { page } = asker;
     try {
-      page.post('answer', id, await this.#run('request', page, channel, args));
+      page.post('answer', id, await this.#run('request', asker, channel, args));
     } catch (error) {
       page.post('fail', id, String(error));
     }
   }
 
   /** Runs the handler at once, so that what a page sends is begun in the order it was sent. */
-  async #run(kind: Handler['kind'], page: Page, channel: string, args: unknown[]): Promise<unknown> {
+  async #run(kind: Handler['kind'], asker: Asker, channel: string, args: unknown[]): Promise<unknown> {
     const handler = this.#handlers.get(channel);
     if (handler?.kind !== kind) throw new Error(`No handler registered for '${channel}'`);
-    return handler.run(page, ...args);
+    return handler.run(asker, ...args);
   }
 }
 

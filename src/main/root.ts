@@ -6,6 +6,7 @@ import { Endings } from './endings.ts';
 import { FolderLists } from './folder/folder-lists.ts';
 import { FolderWatch } from './folder/folder-watch.ts';
 import { FolderOpener } from './folder/open-folder.ts';
+import { OpenedFolders } from './folder/opened-folders.ts';
 import { terminalLine } from '../shared/channels/terminals.ts';
 import { LinkedPictures } from './media/linked-pictures.ts';
 import { MediaAddresses } from './media/media-addresses.ts';
@@ -53,8 +54,10 @@ export function buildRoot(desktop: Desktop) {
   const folderWatch = new FolderWatch(native, (changes) => push(documents.onFilesChanged, changes));
   own('the folder watch', () => folderWatch.stop(), 4_000);
   const folderLists = new FolderLists(desktop.folders.profile);
+  const folders = new OpenedFolders(native);
   const folder = new FolderOpener({
     native,
+    folders,
     workspace,
     watch: folderWatch,
     lists: folderLists,
@@ -82,6 +85,7 @@ export function buildRoot(desktop: Desktop) {
     folderWatch,
     folderLists,
     folder,
+    folders,
     workspaceTasks,
     deviceTargets,
     androidCli,

@@ -1,9 +1,9 @@
 import { edit } from '../shared/channels/app.ts';
 import { runs } from '../shared/channels/runs.ts';
+import { forgetRepository } from '../shared/git-config.ts';
 import { registerChannels } from './channels/channels.ts';
 import { applyLoginEnvironment } from './login/login-environment.ts';
 import { serveMedia } from './media/media-server.ts';
-import { readRevision } from './media/revisions.ts';
 import { applicationMenu } from './menu/application-menu.ts';
 import { proveItself } from './proof.ts';
 import type { Root } from './root.ts';
@@ -14,7 +14,7 @@ import { applyGradlePolicy } from './tasks/gradle-policy.ts';
  * @param folder opened in the window, instead of the one of the last time
  */
 export async function start(root: Root, folder?: string): Promise<void> {
-  const { desktop, native, push, tasks, theme, linkedPictures } = root;
+  const { desktop, folders, native, push, tasks, theme, linkedPictures } = root;
   await theme.restore();
   registerChannels(desktop.channels, root);
   desktop.on('opened', (page) => {
@@ -22,16 +22,16 @@ export async function start(root: Root, folder?: string): Promise<void> {
   });
   desktop.menus = applicationMenu(desktop, (command) => push(edit.onCommand, command));
   // Whatever a page has us start shall find the tools that a terminal would. The window need not wait for that.
-  const environment = applyLoginEnvironment().then(() => applyGradlePolicy());
+  const environment = applyLoginEnvironment().then(() => {
+    forgetRepository(process.env);
+    applyGradlePolicy();
+  });
   await desktop.start(environment);
   desktop.serveMedia(
     serveMedia({
       isAllowed: (path) => native().isAllowed(path) || linkedPictures.has(path),
       mimeOf: (path) => native().mediaFor(path)?.mime ?? null,
-      async readRevision(path, revision) {
-        const repository = native().gitRoot();
-        return repository === null ? null : readRevision(repository, path, revision);
-      },
+      readRevision: async (path, revision) => (await folders.git()).gitStoredFile(path, revision),
     }),
   );
   await useTestFolder(root);

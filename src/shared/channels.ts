@@ -49,6 +49,8 @@ export const behindTheObject = { agentReplies, terminalLine };
 
 /** The page's one way to the rest of the program, its global `tarvik`. */
 export type TarvikBridge = PageSide<typeof channels> & {
+  /** The same, but what is asked is asked about this folder, which need not be open any more. */
+  at(folder: string): TarvikBridge;
   /** The operating system's name as Node.js gives it; "darwin" is macOS. */
   readonly platform: string;
 };

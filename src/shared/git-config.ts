@@ -5,6 +5,35 @@
 type Variables = Record<string, string | undefined>;
 export type ConfigPair = [key: string, value: string];
 
+/** Variables of a git command that started us (a hook, an alias): they would aim every run at its repository. */
+const FOREIGN = [
+  'GIT_DIR',
+  'GIT_WORK_TREE',
+  'GIT_INDEX_FILE',
+  'GIT_COMMON_DIR',
+  'GIT_PREFIX',
+  'GIT_OBJECT_DIRECTORY',
+  'GIT_ALTERNATE_OBJECT_DIRECTORIES',
+  'GIT_IMPLICIT_WORK_TREE',
+  'GIT_INTERNAL_SUPER_PREFIX',
+  'GIT_NAMESPACE',
+  'GIT_GRAFT_FILE',
+  'GIT_SHALLOW_FILE',
+  'GIT_REPLACE_REF_BASE',
+  'GIT_NO_REPLACE_OBJECTS',
+  'GIT_LITERAL_PATHSPECS',
+  'GIT_GLOB_PATHSPECS',
+  'GIT_NOGLOB_PATHSPECS',
+  'GIT_ICASE_PATHSPECS',
+  'GIT_CONFIG',
+];
+
+/** Frees an environment from the repository that somebody else's git command works in. */
+export function forgetRepository<V extends Variables>(environment: V): V {
+  for (const name of FOREIGN) delete environment[name];
+  return environment;
+}
+
 export function configPairs(environment: Variables): ConfigPair[] {
   const pairs: ConfigPair[] = [];
   const count = Number(environment['GIT_CONFIG_COUNT'] ?? 0);

@@ -3,8 +3,8 @@
  * were sent: absent ones stay absent, byte arrays stay byte arrays.
  */
 export interface Wire {
-  /** Asks and waits; a handler's failure rejects with "Error invoking remote method '<channel>': Error: <message>". */
-  request(channel: string, args: unknown[]): Promise<unknown>;
+  /** Asks and waits, about the open folder or the one named; a handler's failure rejects with "Error invoking remote method '<channel>': Error: <message>". */
+  request(channel: string, args: unknown[], folder?: string): Promise<unknown>;
   /** Tells and forgets. Messages and requests of one page arrive in the order they were made. */
   tell(channel: string, args: unknown[]): void;
   /** Receives what the main process pushes; answers how to stop. */

@@ -3,8 +3,9 @@ import { constants } from 'node:fs';
 import { chmod, cp, lstat, mkdir, open, rename as move, rm } from 'node:fs/promises';
 import { basename, dirname, extname, isAbsolute, join, resolve } from 'node:path';
 import type { Outcome } from '../../shared/outcome.ts';
+import { inside } from '../../shared/paths.ts';
 import { failure, NO_PATH, OUTSIDE } from './failure.ts';
-import { isInside, realPath, type Roots } from './roots.ts';
+import { realPath, type Roots } from './roots.ts';
 
 /** Links stay links, and what exists stays as it is. */
 const COPY = {
@@ -91,7 +92,7 @@ export async function paste(
 
 async function pasteOne(source: string, folder: string, moving: boolean, created: string[]): Promise<string | null> {
   const isFolder = (await lstat(source)).isDirectory();
-  if (isFolder && isInside(realPath(folder), realPath(source)))
+  if (isFolder && inside(realPath(folder), realPath(source)))
     return `${basename(source)} cannot be pasted into itself.`;
   if (moving && realPath(dirname(source)) === realPath(folder)) {
     created.push(source);

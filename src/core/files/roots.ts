@@ -1,5 +1,6 @@
 import { lstatSync, readlinkSync, realpathSync } from 'node:fs';
-import { dirname, isAbsolute, resolve, sep } from 'node:path';
+import { dirname, isAbsolute, resolve } from 'node:path';
+import { inside } from '../../shared/paths.ts';
 
 /** A chain of links longer than this leads nowhere. */
 const MAX_LINKS = 40;
@@ -26,10 +27,6 @@ export function realPath(path: string, links = MAX_LINKS): string {
   return here;
 }
 
-export function isInside(path: string, folder: string): boolean {
-  return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
-}
-
 /** The folders that are open: what changes the disk stays below them. */
 export class Roots {
   #roots: string[] = [];
@@ -43,7 +40,7 @@ export class Roots {
     if (typeof path !== 'string' || !isAbsolute(path) || this.#roots.length === 0) return false;
     try {
       const real = realPath(path);
-      return this.#roots.some((root) => isInside(real, root));
+      return this.#roots.some((root) => inside(real, root));
     } catch {
       return false;
     }

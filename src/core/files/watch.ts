@@ -3,11 +3,11 @@ import { lstat, readdir } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { DiskChanges } from '../../shared/files.ts';
+import { inside } from '../../shared/paths.ts';
 import { knownRepository } from '../git/repository.ts';
 import { ChangeQueue } from './change-queue.ts';
 import { isTemporary } from './documents.ts';
 import { ignoredIn } from './ignored.ts';
-import { isInside } from './roots.ts';
 
 /** Several writes of one file within this time (ms) are one change. */
 const GATHERING = 50;
@@ -69,7 +69,7 @@ export class FolderWatch {
 
   /** Watches a folder that somebody sees, also when git ignores it. */
   follow(folder: string): void {
-    if (!isInside(folder, this.root) || this.#watchers.has(folder) || this.#isGit(folder)) return;
+    if (!inside(folder, this.root) || this.#watchers.has(folder) || this.#isGit(folder)) return;
     this.#followed.add(folder);
     this.#tryToWatch(folder);
   }
@@ -163,10 +163,10 @@ export class FolderWatch {
 
   #isGit(path: string): boolean {
     if (!this.#git) return false;
-    if (isInside(path, this.#git.own)) return true;
+    if (inside(path, this.#git.own)) return true;
     // Checkouts may lie inside the folder of the repository that they share.
     const { shared } = this.#git;
-    return isInside(path, shared) && !(isInside(this.root, shared) && isInside(path, this.root));
+    return inside(path, shared) && !(inside(this.root, shared) && inside(path, this.root));
   }
 
   #isStore(path: string): boolean {
@@ -254,16 +254,16 @@ export class FolderWatch {
   #checkoutOf(folder: string): string {
     if (this.#isGit(folder)) return folder;
     let checkout = dirname(folder);
-    while (checkout !== this.root && isInside(checkout, this.root) && !existsSync(join(checkout, '.git')))
+    while (checkout !== this.root && inside(checkout, this.root) && !existsSync(join(checkout, '.git')))
       checkout = dirname(checkout);
     return checkout;
   }
 
   /** Git's files may lie elsewhere; for those who listen they are all in the folder's own ".git". */
   #belowRoot(path: string): string {
-    if (isInside(path, this.root) || !this.#git) return path;
+    if (inside(path, this.root) || !this.#git) return path;
     const { own, shared } = this.#git;
-    return join(this.root, '.git', relative(isInside(path, own) ? own : shared, path));
+    return join(this.root, '.git', relative(inside(path, own) ? own : shared, path));
   }
 }
 

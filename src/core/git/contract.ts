@@ -1,13 +1,13 @@
 import type { BlameLine, BranchInfo, CommitDetail, GitStatus, LogCommit, StashEntry } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 
-export interface GitCore {
-  gitOpen(folder: string): Promise<void>;
-  gitRoot(): string | null; // sync; top folder of the open CHECKOUT (linked worktree: its own)
-  gitInit(folder: string): Promise<string | null>; // the new root; null = no repository made
+/** All that git does in one opened folder: in the checkout that holds it. */
+export interface GitOperations {
+  gitRoot(): string | null; // sync; top folder of the CHECKOUT (linked worktree: its own)
+  gitInit(): Promise<string | null>; // in the folder itself; the new root; null = no repository made
 
   // reads
-  gitStatus(): Promise<GitStatus | null>; // null: no folder opened yet
+  gitStatus(): Promise<GitStatus | null>; // null: no folder
   gitBranches(): Promise<BranchInfo[]>;
   gitLastCommitMessage(): Promise<string>; // HEAD's whole message, "" without commits
   gitRevParse(ref: string): Promise<string | null>; // full hash; null: unborn HEAD, "<root>~1", unknown
@@ -20,6 +20,8 @@ export interface GitCore {
   gitBlame(absolutePath: string): Promise<BlameLine[]>; // []: untracked, binary, outside
   gitBlameText(path: string, revision: string | null, contents: string | null): Promise<BlameLine[]>;
   gitShowFile(path: string, revision: '' | 'HEAD'): Promise<string | null>; // '' = index; null = not there
+  gitStoredFile(absolutePath: string, revision: string): Promise<Uint8Array | null>; // its bytes; '' = index
+  gitHasFile(absolutePath: string, revision: string): Promise<boolean>;
   gitFileAtCommit(hash: string, path: string): Promise<{ before: string; after: string }>; // "" where missing
   gitConflictStages(path: string): Promise<{ base: string | null; ours: string | null; theirs: string | null }>;
   gitStashList(): Promise<StashEntry[]>; // newest first

@@ -14,11 +14,30 @@ async function storedText(repository: Repository, name: string): Promise<string 
   throw new GitError(text);
 }
 
+/** A file's bytes at a revision, or in the index (''); null when there is none. */
+export async function storedFile(
+  repository: Repository,
+  absolutePath: string,
+  revision: string,
+): Promise<Uint8Array | null> {
+  const result = await repository.run(['cat-file', 'blob', nameAt(repository, absolutePath, revision)], {
+    kind: 'read',
+  });
+  return result.code === 0 ? result.stdout : null;
+}
+
+export async function hasFile(repository: Repository, absolutePath: string, revision: string): Promise<boolean> {
+  return repository.test(['cat-file', '-e', nameAt(repository, absolutePath, revision)]);
+}
+
+/** Without the stage, a file named "1:a" in the index would be read as another stage of "a". */
+function nameAt(repository: Repository, path: string, revision: string): string {
+  return `${revision === '' ? ':0' : refArgument(revision)}:${pathArgument(repository.root, path)}`;
+}
+
 /** A file as the index ('') or the last commit holds it. */
 export async function showFile(repository: Repository, path: string, revision: '' | 'HEAD'): Promise<string | null> {
-  const name = pathArgument(repository.root, path);
-  // Without the stage, a file named "1:a" would be read as another stage of "a".
-  return storedText(repository, revision === 'HEAD' ? `HEAD:${name}` : `:0:${name}`);
+  return storedText(repository, nameAt(repository, path, revision));
 }
 
 /** Both sides of a file's change in a commit, under its old name before a rename. */

@@ -6,14 +6,14 @@ import { listBranches } from './branches.ts';
 import { checkout } from './checkout.ts';
 import { commitDetail } from './commit-detail.ts';
 import { abortOperation, continueOperation, end } from './continue-or-abort.ts';
-import type { GitCore } from './contract.ts';
+import type { GitOperations } from './contract.ts';
 import { fetch } from './fetch.ts';
-import { conflictStages, fileAtCommit, showFile } from './file-versions.ts';
+import { conflictStages, fileAtCommit, hasFile, showFile, storedFile } from './file-versions.ts';
 import { initRepository } from './init.ts';
 import { logGraph } from './log-graph.ts';
 import { firstPush, log } from './log.ts';
 import { merge } from './merge.ts';
-import { openFolder } from './open-folder.ts';
+import type { OpenFolder } from './open-folder.ts';
 import { cherryPick, revert } from './pick.ts';
 import { pull } from './pull.ts';
 import { push } from './push.ts';
@@ -30,98 +30,103 @@ import { stash, stashApply, stashDrop, stashList, stashPop } from './stash.ts';
 import { NO_REPOSITORY, readStatus } from './status.ts';
 import { unstage } from './unstage.ts';
 
-/** A question about the open checkout; `nothing` answers it where there is none, or nothing of that name. */
-function reads<Arguments extends unknown[], Answer>(
-  nothing: Answer,
-  operation: (repository: Repository, ...args: Arguments) => Promise<Answer>,
-) {
-  return async (...args: Arguments): Promise<Answer> => {
-    if (!openFolder.repository) return nothing;
-    try {
-      return await operation(openFolder.repository, ...args);
-    } catch (error) {
-      if (error instanceof BadArgument) return nothing;
-      throw error;
-    }
-  };
-}
-
 type Operation<Arguments extends unknown[], Result> = (
   repository: Repository,
   ...args: Arguments
 ) => Promise<Outcome<Result>>;
 
-/** An operation on the open checkout. It keeps the one it started with when another folder is opened meanwhile. */
-function acts<Arguments extends unknown[], Result>(operation: Operation<Arguments, Result>) {
-  return async (...args: Arguments): Promise<Outcome<Result>> => {
-    const { repository } = openFolder;
-    if (!repository) return { ok: false, error: 'This folder is not a git repository.' } as Outcome<Result>;
-    return refusals(() => operation(repository, ...args));
+export function gitIn(opened: OpenFolder): GitOperations {
+  /** A question; `nothing` answers it where there is no repository, or nothing of that name. */
+  function reads<Arguments extends unknown[], Answer>(
+    nothing: Answer,
+    operation: (repository: Repository, ...args: Arguments) => Promise<Answer>,
+  ) {
+    return async (...args: Arguments): Promise<Answer> => {
+      if (!opened.repository) return nothing;
+      try {
+        return await operation(opened.repository, ...args);
+      } catch (error) {
+        if (error instanceof BadArgument) return nothing;
+        throw error;
+      }
+    };
+  }
+
+  /** An operation whose refusal is an answer. */
+  function acts<Arguments extends unknown[], Result>(operation: Operation<Arguments, Result>) {
+    return async (...args: Arguments): Promise<Outcome<Result>> => {
+      const { repository } = opened;
+      if (!repository) return { ok: false, error: 'This folder is not a git repository.' } as Outcome<Result>;
+      return refusals(() => operation(repository, ...args));
+    };
+  }
+
+  /** One that changes files or the index, and therefore waits for those before it. */
+  function changes<Arguments extends unknown[], Result>(operation: Operation<Arguments, Result>) {
+    return acts<Arguments, Result>((repository, ...args) =>
+      repository.turns.next(() => operation(repository, ...args)),
+    );
+  }
+
+  return {
+    gitRoot: () => opened.repository?.root ?? null,
+    gitInit: () => initRepository(opened),
+
+    gitStatus: async () => {
+      if (opened.folder === null) return null;
+      const repository = await opened.current();
+      return repository ? readStatus(repository) : NO_REPOSITORY;
+    },
+    gitBranches: reads([], listBranches),
+    gitLastCommitMessage: reads('', lastCommitMessage),
+    gitRevParse: reads(null, revParse),
+    gitMergeBase: reads(null, mergeBase),
+    gitSubjects: reads([], subjects),
+    gitLog: reads([], log),
+    gitFirstPush: reads([], firstPush),
+    gitLogGraph: reads([], logGraph),
+    gitCommitDetail: reads(null, commitDetail),
+    gitBlame: reads([], blame),
+    gitBlameText: reads([], blameText),
+    gitShowFile: reads(null, showFile),
+    gitStoredFile: reads(null, storedFile),
+    gitHasFile: reads(false, hasFile),
+    gitFileAtCommit: reads({ before: '', after: '' }, fileAtCommit),
+    gitConflictStages: reads({ base: null, ours: null, theirs: null }, conflictStages),
+    gitStashList: reads([], stashList),
+
+    gitStage: changes(stage),
+    gitUnstage: changes(unstage),
+    gitDiscard: changes(discard),
+    gitRollback: changes(rollback),
+    gitStageContent: changes(stageContent),
+    gitStash: changes(stash),
+    gitStashPop: changes(stashPop),
+    gitStashApply: changes(stashApply),
+    gitStashDrop: changes(stashDrop),
+
+    gitCheckout: changes(checkout),
+    gitCreateBranch: changes(createBranch),
+    gitDeleteBranch: changes(deleteBranch),
+    gitRenameBranch: changes(renameBranch),
+    gitMerge: changes(merge),
+    gitRebase: changes(rebase),
+    gitRebaseOnto: changes(rebaseOnto),
+    gitRebaseInteractive: changes(rebaseInteractive),
+    gitCherryPick: changes(cherryPick),
+    gitRevert: changes(revert),
+    gitReset: changes(reset),
+    gitSquash: changes(squash),
+    gitContinueOperation: changes(continueOperation),
+    gitAbortOperation: changes(abortOperation),
+    gitRebaseSkip: changes(end('rebase', '--skip')),
+    gitMergeAbort: changes(end('merge', '--abort')),
+    gitRebaseAbort: changes(end('rebase', '--abort')),
+    gitRebaseContinue: changes(end('rebase', '--continue')),
+
+    // Neither touches a file or the index, and both can wait long for a network: no one stands behind them.
+    gitFetch: acts(fetch),
+    gitPush: acts(push),
+    gitPull: changes(pull),
   };
 }
-
-/** One that changes files or the index, and therefore waits for those before it. */
-function changes<Arguments extends unknown[], Result>(operation: Operation<Arguments, Result>) {
-  return acts<Arguments, Result>((repository, ...args) => repository.turns.next(() => operation(repository, ...args)));
-}
-
-export const git = {
-  gitOpen: (folder) => openFolder.open(folder),
-  gitRoot: () => openFolder.repository?.root ?? null,
-  gitInit: initRepository,
-
-  gitStatus: async () => {
-    if (openFolder.folder === null) return null;
-    const repository = await openFolder.current();
-    return repository ? readStatus(repository) : NO_REPOSITORY;
-  },
-  gitBranches: reads([], listBranches),
-  gitLastCommitMessage: reads('', lastCommitMessage),
-  gitRevParse: reads(null, revParse),
-  gitMergeBase: reads(null, mergeBase),
-  gitSubjects: reads([], subjects),
-  gitLog: reads([], log),
-  gitFirstPush: reads([], firstPush),
-  gitLogGraph: reads([], logGraph),
-  gitCommitDetail: reads(null, commitDetail),
-  gitBlame: reads([], blame),
-  gitBlameText: reads([], blameText),
-  gitShowFile: reads(null, showFile),
-  gitFileAtCommit: reads({ before: '', after: '' }, fileAtCommit),
-  gitConflictStages: reads({ base: null, ours: null, theirs: null }, conflictStages),
-  gitStashList: reads([], stashList),
-
-  gitStage: changes(stage),
-  gitUnstage: changes(unstage),
-  gitDiscard: changes(discard),
-  gitRollback: changes(rollback),
-  gitStageContent: changes(stageContent),
-  gitStash: changes(stash),
-  gitStashPop: changes(stashPop),
-  gitStashApply: changes(stashApply),
-  gitStashDrop: changes(stashDrop),
-
-  gitCheckout: changes(checkout),
-  gitCreateBranch: changes(createBranch),
-  gitDeleteBranch: changes(deleteBranch),
-  gitRenameBranch: changes(renameBranch),
-  gitMerge: changes(merge),
-  gitRebase: changes(rebase),
-  gitRebaseOnto: changes(rebaseOnto),
-  gitRebaseInteractive: changes(rebaseInteractive),
-  gitCherryPick: changes(cherryPick),
-  gitRevert: changes(revert),
-  gitReset: changes(reset),
-  gitSquash: changes(squash),
-  gitContinueOperation: changes(continueOperation),
-  gitAbortOperation: changes(abortOperation),
-  gitRebaseSkip: changes(end('rebase', '--skip')),
-  gitMergeAbort: changes(end('merge', '--abort')),
-  gitRebaseAbort: changes(end('rebase', '--abort')),
-  gitRebaseContinue: changes(end('rebase', '--continue')),
-
-  // Neither touches a file or the index, and both can wait long for a network: no one stands behind them.
-  gitFetch: acts(fetch),
-  gitPush: acts(push),
-  gitPull: changes(pull),
-} satisfies GitCore;

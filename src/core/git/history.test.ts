@@ -1,12 +1,14 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { git } from './git.ts';
+import { core, type GitCheckout } from '../core.ts';
 import { childrenFirst } from './log-graph.ts';
 import { refused, scratchRepository } from './scratch-repository.ts';
 
+let git: GitCheckout;
+
 test('logs, ranges and the graph', async () => {
   const scratch = scratchRepository();
-  await git.gitOpen(scratch.root);
+  git = await core.gitOpen(scratch.root);
   for (const empty of [git.gitLog(5), git.gitLogGraph(5), git.gitFirstPush(5), git.gitSubjects('main..main')])
     expect(await empty).toEqual([]);
   expect([await git.gitRevParse('HEAD'), await git.gitLastCommitMessage()]).toEqual([null, '']);
@@ -75,7 +77,7 @@ test('a commit tells its files, and both versions of each', async () => {
   scratch.git('mv', 'old', 'new');
   scratch.git('rm', '--quiet', 'gone');
   const second = scratch.commit('second\n\nbody\n', { new: `${text}more\n`, 'tab\there': 'one\n', empty: '' });
-  await git.gitOpen(scratch.root);
+  git = await core.gitOpen(scratch.root);
 
   const detail = (await git.gitCommitDetail(second.slice(0, 8)))!;
   expect(detail).toMatchObject({
@@ -110,7 +112,7 @@ test('a commit tells its files, and both versions of each', async () => {
 test('stored versions are exact, and missing ones are not empty ones', async () => {
   const scratch = scratchRepository();
   scratch.git('config', 'core.autocrlf', 'true');
-  await git.gitOpen(scratch.root);
+  git = await core.gitOpen(scratch.root);
   expect(await git.gitShowFile('a', 'HEAD')).toBeNull();
   scratch.commit('first', { empty: '', '1:a': '\ufeffone\ntwo' });
   expect(await git.gitShowFile('empty', '')).toBe('');
@@ -133,7 +135,7 @@ test('blame names who wrote a line, and nobody for what is no text of this repos
   const first = scratch.commit('first', { a: 'one\n\ttwo\n', picture: Buffer.from([0, 10, 0, 10]) });
   scratch.write('a', 'one\nnew\n\ttwo\n');
   scratch.write('untracked', 'x');
-  await git.gitOpen(scratch.root);
+  git = await core.gitOpen(scratch.root);
   const committed = { uncommitted: false, author: 'Ada', summary: 'first', shortHash: first.slice(0, 7) };
   const lines = [
     { line: 1, ...committed },

@@ -1,9 +1,10 @@
 import { chmodSync, existsSync, mkdirSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
-import { git } from './git.ts';
+import { core, type GitCheckout } from '../core.ts';
 import { refused, type Scratch, scratchRepository } from './scratch-repository.ts';
 
+let git: GitCheckout;
 let scratch: Scratch;
 const remove = (path: string) => rmSync(join(scratch.root, path), { recursive: true });
 const status = () => scratch.git('status', '--porcelain', '--untracked-files=all').split('\n');
@@ -11,7 +12,7 @@ const status = () => scratch.git('status', '--porcelain', '--untracked-files=all
 beforeEach(async () => {
   scratch = scratchRepository();
   scratch.commit('first', { a: 'a\n', 'dir/b': 'b\n', gone: 'gone\n', old: 'a long line\n'.repeat(9) });
-  await git.gitOpen(scratch.root);
+  git = await core.gitOpen(scratch.root);
 });
 
 describe('staging', () => {
@@ -58,7 +59,7 @@ describe('staging', () => {
   test('works before the first commit', async () => {
     scratch = scratchRepository();
     scratch.write('a', 'new');
-    await git.gitOpen(scratch.root);
+    git = await core.gitOpen(scratch.root);
     await git.gitStage(['a']);
     expect(status()).toEqual(['A  a']);
     await git.gitUnstage(['a']);

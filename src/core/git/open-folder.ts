@@ -1,29 +1,21 @@
 import { findRepository, type Repository } from './repository.ts';
 
-/** The folder that is open, and the checkout that holds it. */
-class OpenFolder {
-  folder: string | null = null;
+/** A folder that was opened, or none, and the checkout that holds it. */
+export class OpenFolder {
   repository: Repository | null = null;
-  #openings = 0;
 
-  /** The last folder asked for wins, however long an earlier one takes. */
-  async open(folder: string): Promise<void> {
-    const opening = ++this.#openings;
+  private constructor(readonly folder: string | null) {}
+
+  static async open(folder: string | null): Promise<OpenFolder> {
+    const opened = new OpenFolder(folder);
     // A machine without git still opens folders; reading the status will say what is missing.
-    const found = await findRepository(folder).catch(() => null);
-    if (opening !== this.#openings) return;
-    this.folder = folder;
-    this.repository = found;
+    if (folder !== null) opened.repository = await findRepository(folder).catch(() => null);
+    return opened;
   }
 
   /** Looks again where there was no repository, or where ".git" has gone: both happen in a terminal. */
   async current(): Promise<Repository | null> {
-    if (this.folder === null || this.repository?.exists) return this.repository;
-    const opening = this.#openings;
-    const found = await findRepository(this.folder);
-    if (opening === this.#openings) this.repository = found;
-    return found;
+    if (this.folder !== null && !this.repository?.exists) this.repository = await findRepository(this.folder);
+    return this.repository;
   }
 }
-
-export const openFolder = new OpenFolder();

@@ -4,9 +4,10 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { configVariables } from '../../shared/git-config.ts';
-import { git } from './git.ts';
+import { core, type GitCheckout } from '../core.ts';
 import { refused, Scratch, scratchFolder } from './scratch-repository.ts';
 
+let git: GitCheckout;
 let remote: Scratch;
 let work: Scratch;
 let elsewhere: Scratch;
@@ -22,7 +23,7 @@ beforeEach(async () => {
   work.commit('first', { a: 'a' });
   work.git('push', '--quiet', '--set-upstream', 'origin', 'main');
   folder.git('clone', '--quiet', 'remote.git', 'elsewhere');
-  await git.gitOpen(work.root);
+  git = await core.gitOpen(work.root);
 });
 
 const pushedElsewhere = (subject: string, files = {}) => {

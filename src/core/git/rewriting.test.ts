@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 import type { GitOperation } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
-import { git } from './git.ts';
+import { core, type GitCheckout } from '../core.ts';
 import { refused, Scratch, scratchFolder, scratchRepository } from './scratch-repository.ts';
 
 /** main: base, a, d. topic changes a as well; side changes b, which main has left alone. */
@@ -51,6 +51,7 @@ type Expected =
   /** The branch's subjects, and the files that differ from before: null for one that went. */
   | { log: string[]; files: Record<string, string | null> };
 
+let git: GitCheckout;
 let template: Scratch;
 let hashes: Hashes;
 beforeAll(() => {
@@ -119,7 +120,7 @@ describe('rewriting keeps every branch and every byte it was not asked to change
     const scratch = new Scratch(join(scratchFolder(), 'project'));
     cpSync(template.root, scratch.root, { recursive: true });
     trees[tree](scratch);
-    await git.gitOpen(scratch.root);
+    git = await core.gitOpen(scratch.root);
     const before = everything(scratch);
     const staged = scratch.git('diff', '--cached');
 
@@ -152,7 +153,7 @@ describe('rewriting keeps every branch and every byte it was not asked to change
 test('a stopped operation goes on once its conflicts are resolved, and a rebase can leave a commit out', async () => {
   const scratch = scratchRepository();
   history(scratch);
-  await git.gitOpen(scratch.root);
+  git = await core.gitOpen(scratch.root);
   await git.gitMerge('topic');
   scratch.write('a', 'both');
   expect(await git.gitContinueOperation()).toEqual(refused(/unmerged/));

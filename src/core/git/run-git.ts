@@ -1,7 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { stripVTControlCharacters } from 'node:util';
-import { configPairs, configVariables, SAFE_CONFIG } from '../../shared/git-config.ts';
+import { configPairs, configVariables, forgetRepository, SAFE_CONFIG } from '../../shared/git-config.ts';
 
 /** git said no, or could not be asked. The message is git's own text where there is one. */
 export class GitError extends Error {}
@@ -25,35 +25,10 @@ export interface GitResult {
 
 const READ_LIMIT = 30_000;
 
-/** Variables of a git command that started us (a hook, an alias): they would aim every run at its repository. */
-const FOREIGN = [
-  'GIT_DIR',
-  'GIT_WORK_TREE',
-  'GIT_INDEX_FILE',
-  'GIT_COMMON_DIR',
-  'GIT_PREFIX',
-  'GIT_OBJECT_DIRECTORY',
-  'GIT_ALTERNATE_OBJECT_DIRECTORIES',
-  'GIT_IMPLICIT_WORK_TREE',
-  'GIT_INTERNAL_SUPER_PREFIX',
-  'GIT_NAMESPACE',
-  'GIT_GRAFT_FILE',
-  'GIT_SHALLOW_FILE',
-  'GIT_REPLACE_REF_BASE',
-  'GIT_NO_REPLACE_OBJECTS',
-  'GIT_LITERAL_PATHSPECS',
-  'GIT_GLOB_PATHSPECS',
-  'GIT_NOGLOB_PATHSPECS',
-  'GIT_ICASE_PATHSPECS',
-  'GIT_CONFIG',
-  'LANGUAGE',
-];
-
 function environment(own: Record<string, string> = {}): NodeJS.ProcessEnv {
-  const inherited = { ...process.env };
-  for (const name of FOREIGN) delete inherited[name];
+  const { LANGUAGE: _, ...inherited } = process.env;
   return {
-    ...inherited,
+    ...forgetRepository(inherited),
     LC_ALL: 'C.UTF-8',
     GIT_TERMINAL_PROMPT: '0',
     GIT_EDITOR: 'true',

@@ -2,8 +2,10 @@ import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { GitChange } from '../../shared/git.ts';
-import { git } from './git.ts';
+import { core, type GitCheckout } from '../core.ts';
 import { refused, Scratch, scratchFolder, scratchRepository } from './scratch-repository.ts';
+
+let git: GitCheckout;
 
 const short = (changes: GitChange[]) =>
   changes.map(({ path, status, originalPath, conflictKind }) =>
@@ -22,7 +24,7 @@ test('every kind of change is listed where it belongs, under its plain name', as
   scratch.write('folder/deep/new.txt', 'x');
   rmSync(join(scratch.root, 'gone.txt'));
 
-  await git.gitOpen(join(scratch.root, 'dir'));
+  git = await core.gitOpen(join(scratch.root, 'dir'));
   const status = (await git.gitStatus())!;
   expect(git.gitRoot()).toBe(scratch.root);
   expect(status).toMatchObject({ isRepository: true, root: scratch.root, branch: 'main', detached: false });
@@ -50,7 +52,7 @@ test('a stopped rebase says so, with its conflicts', async () => {
   scratch.git('switch', '--quiet', 'topic');
   expect(() => scratch.git('rebase', 'main')).toThrow();
 
-  await git.gitOpen(scratch.root);
+  git = await core.gitOpen(scratch.root);
   const status = (await git.gitStatus())!;
   expect(status).toMatchObject({ operation: 'rebase', detached: true });
   expect(status.branch).toBe(scratch.git('rev-parse', '--short=7', 'HEAD'));
@@ -69,7 +71,7 @@ test('an upstream counts only while it is on a remote and there', async () => {
   const work = new Scratch(join(folder, 'work'));
   work.git('symbolic-ref', 'HEAD', 'refs/heads/main');
   work.commit('first');
-  await git.gitOpen(work.root);
+  git = await core.gitOpen(work.root);
   // Cloned empty: the settings name an upstream that nobody has made yet.
   expect(await git.gitStatus()).not.toHaveProperty('upstream');
 
@@ -92,7 +94,7 @@ test('a repository made, removed or broken in a terminal is noticed', async () =
   const folder = join(outer.root, 'inner');
   mkdirSync(folder);
   const inner = scratchRepository(folder);
-  await git.gitOpen(folder);
+  git = await core.gitOpen(folder);
   expect(await git.gitBranches()).toEqual([
     { name: 'main', remote: false, current: true, ahead: 0, behind: 0, unborn: true },
   ]);
@@ -105,7 +107,7 @@ test('a repository made, removed or broken in a terminal is noticed', async () =
   expect(git.gitRoot()).toBeNull();
   expect(await git.gitCheckout('main')).toEqual({ ok: false, error: 'This folder is not a git repository.' });
 
-  expect(await git.gitInit(folder)).toBe(folder);
+  expect(await git.gitInit()).toBe(folder);
   expect(await git.gitStatus()).toMatchObject({ isRepository: true, root: folder });
   inner.commit('first', { a: 'a' });
   inner.write('.git/index', 'broken');
@@ -117,7 +119,7 @@ test('branches are switched, and git decides when not', async () => {
   scratch.commit('first', { 'a.txt': 'main' });
   scratch.git('switch', '--quiet', '--create', 'topic');
   scratch.commit('second', { 'a.txt': 'topic', topic: 'a file named as the branch' });
-  await git.gitOpen(scratch.root);
+  git = await core.gitOpen(scratch.root);
 
   expect(await git.gitCheckout('main')).toMatchObject({ ok: true });
   expect(await git.gitCheckout('-')).toMatchObject({ ok: true });
@@ -136,13 +138,13 @@ test('neither a missing git nor the variables of another one lead astray', async
   try {
     // As a hook would hand them on that starts Tarvik.
     Object.assign(process.env, { GIT_DIR: '/nowhere', GIT_INDEX_FILE: '/nowhere/index', GIT_LITERAL_PATHSPECS: '1' });
-    await git.gitOpen(scratch.root);
+    git = await core.gitOpen(scratch.root);
     expect(await git.gitStatus()).toMatchObject({ root: scratch.root, staged: [] });
 
     process.env['PATH'] = '/nowhere';
     await expect(git.gitStatus()).rejects.toThrow('git could not be started: it is not installed');
     expect(await git.gitStage(['a'])).toEqual(refused(/not installed/));
-    await git.gitOpen(scratch.root);
+    git = await core.gitOpen(scratch.root);
     expect(git.gitRoot()).toBeNull();
     process.env['PATH'] = before['PATH'];
     expect(await git.gitStatus()).toMatchObject({ root: scratch.root });

@@ -1,12 +1,10 @@
 import type { NativeWorktreeCheck, NativeWorktreeRow } from '../../shared/worktrees.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 
-export interface WorktreesCore {
-  gitWorktrees(): Promise<{ path: string; main: boolean }[]>; // of the open repository
-  gitWorktreeRows(openRoot: string): Promise<NativeWorktreeRow[]>; // main checkout first
-  gitWorktreeRowsFor(roots: string[], openRoot: string): Promise<NativeWorktreeRow[][]>; // one list per root, same order; up to 16
-  gitWorktreeCheck(path: string): Promise<NativeWorktreeCheck>; // in the open repository
-  gitWorktreeCheckIn(repositoryCheckout: string, path: string): Promise<NativeWorktreeCheck>;
+/** What an opened folder's repository does with its worktrees. */
+export interface WorktreeOperations {
+  gitWorktrees(): Promise<{ path: string; main: boolean }[]>;
+  gitWorktreeCheck(path: string): Promise<NativeWorktreeCheck>;
   gitWorktreeCreate(
     rootFolder: string,
     branch: string,
@@ -14,8 +12,14 @@ export interface WorktreesCore {
     startPoint?: string,
   ): Promise<Outcome<{ worktree: NativeWorktreeRow }>>;
   gitWorktreeDiscard(path: string, force: boolean): Promise<Outcome>;
-  gitWorktreeDiscardIn(repositoryCheckout: string, path: string, force: boolean): Promise<Outcome>;
   gitWorktreePrune(): Promise<Outcome>;
+}
+
+export interface WorktreesCore {
+  gitWorktreeRows(openRoot: string): Promise<NativeWorktreeRow[]>; // main checkout first
+  gitWorktreeRowsFor(roots: string[], openRoot: string): Promise<NativeWorktreeRow[][]>; // one list per root, same order; up to 16
+  gitWorktreeCheckIn(repositoryCheckout: string, path: string): Promise<NativeWorktreeCheck>;
+  gitWorktreeDiscardIn(repositoryCheckout: string, path: string, force: boolean): Promise<Outcome>;
   gitWorktreeDefaultRoot(repositoryRoot: string): string; // sync
   gitWorktreeTaskPrefix(path: string): string; // sync; of the checkout that holds the path
 }

@@ -1,4 +1,5 @@
-import { basename, sep } from 'node:path';
+import { basename } from 'node:path';
+import { inside } from '../../shared/paths.ts';
 import type { NativeWorktreeRow } from '../../shared/worktrees.ts';
 import { listCheckouts, repositoryOf, type Checkout } from './checkouts.ts';
 import { summaryOf } from './summaries.ts';
@@ -9,7 +10,7 @@ export async function worktreeRows(root: string, openRoot: string): Promise<Nati
   const repository = await repositoryOf(root);
   if (!repository) return [];
   const checkouts = await listCheckouts(repository);
-  const holding = checkouts.filter(({ path }) => openRoot === path || openRoot.startsWith(path + sep));
+  const holding = checkouts.filter(({ path }) => inside(openRoot, path));
   // A worktree may lie inside the repository's own checkout: the innermost one holds the folder.
   const active = holding.sort((a, b) => b.path.length - a.path.length)[0];
   return Promise.all(checkouts.map((checkout) => rowOf(checkout, checkout === active)));
@@ -17,7 +18,7 @@ export async function worktreeRows(root: string, openRoot: string): Promise<Nati
 
 export async function rowOf(checkout: Checkout, active: boolean): Promise<NativeWorktreeRow> {
   const { detachedAt: _, ...row } = checkout;
-  const summary = checkout.prunable ? undefined : await summaryOf(checkout.path);
+  const summary = checkout.prunable ? undefined : await summaryOf(checkout.path, active);
   return {
     ...row,
     name: checkout.branch ?? basename(checkout.path),

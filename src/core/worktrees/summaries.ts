@@ -2,7 +2,6 @@ import type { GitStatus } from '../../shared/git.ts';
 import { Turns } from '../../shared/turns.ts';
 import type { WorktreeSummary } from '../../shared/worktrees.ts';
 import { checkoutMarks } from '../git/checkout-marks.ts';
-import { openFolder } from '../git/open-folder.ts';
 import { knownRepository, type Repository } from '../git/repository.ts';
 import { readStatus } from '../git/status.ts';
 
@@ -19,21 +18,21 @@ const unreadable = new Map<string, number>();
  * What stands out in a checkout. The first answer is waited for; later ones come from the status read last, whoever
  * read it, while a newer one is fetched behind them where it could have changed.
  */
-export async function summaryOf(path: string): Promise<WorktreeSummary | undefined> {
+export async function summaryOf(path: string, open: boolean): Promise<WorktreeSummary | undefined> {
   const failedAt = unreadable.get(path);
   if (failedAt !== undefined && Date.now() - failedAt < STALE_AFTER) return undefined;
   const repository = await knownRepository(path).catch(() => null);
   if (repository?.root !== path) return undefined;
 
   if (!repository.lastStatus) await refresh(repository);
-  else if (await isStale(repository)) void refresh(repository);
+  else if (await isStale(repository, open)) void refresh(repository);
   return repository.lastStatus ? summarise(repository.lastStatus.status) : undefined;
 }
 
-async function isStale(repository: Repository): Promise<boolean> {
+async function isStale(repository: Repository, open: boolean): Promise<boolean> {
   const { status, marks, readAt } = repository.lastStatus!;
   // The open checkout is watched, and its status read after every change.
-  const aged = repository !== openFolder.repository && Date.now() - readAt > STALE_AFTER;
+  const aged = !open && Date.now() - readAt > STALE_AFTER;
   return aged || (await checkoutMarks(repository, status)) !== marks;
 }
 

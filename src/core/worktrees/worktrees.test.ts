@@ -2,10 +2,11 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, wr
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import type { NativeWorktreeRow } from '../../shared/worktrees.ts';
-import { git } from '../git/git.ts';
+import { core, type GitCheckout } from '../core.ts';
 import { refused, Scratch, scratchFolder, scratchRepository } from '../git/scratch-repository.ts';
 import { worktrees } from './worktrees.ts';
 
+let git: GitCheckout;
 let scratch: Scratch;
 let root: string;
 
@@ -13,11 +14,11 @@ beforeEach(async () => {
   scratch = scratchRepository();
   scratch.commit('first', { a: 'a' });
   root = worktrees.gitWorktreeDefaultRoot(scratch.root);
-  await git.gitOpen(scratch.root);
+  git = await core.gitOpen(scratch.root);
 });
 
 async function create(branch: string, startPoint?: string): Promise<NativeWorktreeRow> {
-  const outcome = await worktrees.gitWorktreeCreate(root, branch, true, startPoint);
+  const outcome = await git.gitWorktreeCreate(root, branch, true, startPoint);
   if (!outcome.ok) throw new Error(outcome.error);
   return outcome.worktree;
 }
@@ -45,11 +46,11 @@ test('a worktree is made, listed with what goes on in it, and removed without it
     { path: scratch.root, name: 'main', main: true, active: false, taskPrefix: '', summary: { changed: 0 } },
     { path, active: true },
   ]);
-  expect(await worktrees.gitWorktrees()).toEqual([
+  expect(await git.gitWorktrees()).toEqual([
     { path: scratch.root, main: true },
     { path, main: false },
   ]);
-  expect(await worktrees.gitWorktreeCheck(path)).toEqual({
+  expect(await git.gitWorktreeCheck(path)).toEqual({
     path,
     branch: 'feat/login',
     unmergedCommits: 0,
@@ -58,21 +59,21 @@ test('a worktree is made, listed with what goes on in it, and removed without it
     safe: false,
   });
 
-  expect(await worktrees.gitWorktreeDiscard(path, false)).toEqual(refused(/modified or untracked/));
+  expect(await git.gitWorktreeDiscard(path, false)).toEqual(refused(/modified or untracked/));
   expect(inside.read('a')).toBe('and changed again');
   inside.git('worktree', 'lock', path);
-  expect(await worktrees.gitWorktreeDiscard(path, true)).toEqual({ ok: true });
+  expect(await git.gitWorktreeDiscard(path, true)).toEqual({ ok: true });
   expect(existsSync(join(root, 'feat'))).toBe(false);
   expect(scratch.git('branch', '--list', 'feat/login')).toContain('feat/login');
   expect(await worktrees.gitWorktreeRows(scratch.root)).toHaveLength(1);
-  expect(await worktrees.gitWorktreeDiscard(scratch.root, true)).toEqual(refused(/main working tree/));
+  expect(await git.gitWorktreeDiscard(scratch.root, true)).toEqual(refused(/main working tree/));
 });
 
 test('a worktree is made where a link leads', async () => {
   const link = join(scratchFolder(), 'link');
   const real = scratchFolder();
   symlinkSync(real, link);
-  const { worktree } = await worktrees.gitWorktreeCreate(link, 'topic', true, undefined);
+  const { worktree } = await git.gitWorktreeCreate(link, 'topic', true, undefined);
   expect(worktree?.path).toBe(join(real, 'topic'));
 });
 
@@ -93,11 +94,11 @@ test('a refusal leaves no folder, record or branch', async () => {
     ['../../out', true, undefined, /not a valid branch name/],
   ];
   for (const [branch, make, startPoint, why] of cases)
-    expect(await worktrees.gitWorktreeCreate(root, branch, make, startPoint), branch).toEqual(refused(why));
+    expect(await git.gitWorktreeCreate(root, branch, make, startPoint), branch).toEqual(refused(why));
   mkdirSync(join(scratch.root, '.git/hooks'), { recursive: true });
   writeFileSync(hook, '#!/bin/sh\necho no thanks >&2\nexit 1\n');
   chmodSync(hook, 0o755);
-  expect(await worktrees.gitWorktreeCreate(root, 'hooked', true, undefined)).toEqual(refused(/no thanks/));
+  expect(await git.gitWorktreeCreate(root, 'hooked', true, undefined)).toEqual(refused(/no thanks/));
   expect(scratch.git('for-each-ref')).toBe(before);
   expect(scratch.git('worktree', 'list').split('\n')).toHaveLength(1);
   expect(existsSync(join(root, 'deep')) || existsSync(join(root, 'hooked'))).toBe(false);
@@ -110,15 +111,15 @@ test('what removing would lose: commits on no other branch and no remote, and no
   inside.commit('two');
   expect(await worktrees.gitWorktreeCheckIn(scratch.root, path)).toMatchObject({ unmergedCommits: 2, safe: false });
   scratch.git('branch', 'copy', 'topic~1');
-  expect(await worktrees.gitWorktreeCheck(path)).toMatchObject({ unmergedCommits: 1, safe: false });
+  expect(await git.gitWorktreeCheck(path)).toMatchObject({ unmergedCommits: 1, safe: false });
   inside.git('switch', '--quiet', '--detach');
-  expect(await worktrees.gitWorktreeCheck(path)).toMatchObject({ unmergedCommits: 0, changed: 0, safe: true });
+  expect(await git.gitWorktreeCheck(path)).toMatchObject({ unmergedCommits: 0, changed: 0, safe: true });
 
   rmSync(path, { recursive: true });
   expect((await worktrees.gitWorktreeRows(scratch.root))[1]).toMatchObject({ path, name: 'topic', prunable: true });
-  expect(await worktrees.gitWorktreeCheck(path)).toMatchObject({ changed: 0, safe: true });
-  expect(await worktrees.gitWorktreeDiscard(path, false)).toEqual({ ok: true });
-  expect(await worktrees.gitWorktrees()).toHaveLength(1);
+  expect(await git.gitWorktreeCheck(path)).toMatchObject({ changed: 0, safe: true });
+  expect(await git.gitWorktreeDiscard(path, false)).toEqual({ ok: true });
+  expect(await git.gitWorktrees()).toHaveLength(1);
 });
 
 test('listing again starts no git until something has changed', async () => {
@@ -168,7 +169,7 @@ test('the checkouts of a bare repository have no main one among them', async () 
   folder.git('clone', '--quiet', '--bare', scratch.root, 'bare.git');
   new Scratch(join(folder.root, 'bare.git')).git('worktree', 'add', '--quiet', '../tree', 'main');
   const tree = join(folder.root, 'tree');
-  await git.gitOpen(tree);
-  expect(await worktrees.gitWorktrees()).toEqual([{ path: tree, main: false }]);
+  git = await core.gitOpen(tree);
+  expect(await git.gitWorktrees()).toEqual([{ path: tree, main: false }]);
   expect(await worktrees.gitWorktreeRowsFor([join(folder.root, 'bare.git')], tree)).toMatchObject([[{ path: tree }]]);
 });

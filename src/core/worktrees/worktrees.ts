@@ -1,12 +1,12 @@
 import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
-import { openFolder } from '../git/open-folder.ts';
+import type { OpenFolder } from '../git/open-folder.ts';
 import { refusals } from '../git/refusals.ts';
 import type { Repository } from '../git/repository.ts';
 import { GitError } from '../git/run-git.ts';
 import { checkWorktree } from './check.ts';
 import { listCheckouts, repositoryOf } from './checkouts.ts';
-import type { WorktreesCore } from './contract.ts';
+import type { WorktreeOperations, WorktreesCore } from './contract.ts';
 import { createWorktree } from './create.ts';
 import { defaultRoot } from './default-root.ts';
 import { discardWorktree } from './discard.ts';
@@ -32,24 +32,29 @@ async function check(repository: Repository | null, path: string) {
   return checkWorktree(repository, path);
 }
 
+export function worktreesOf(opened: OpenFolder): WorktreeOperations {
+  return {
+    gitWorktrees: async () => {
+      if (!opened.repository) return [];
+      return (await listCheckouts(opened.repository)).map(({ path, main }) => ({ path, main }));
+    },
+    gitWorktreeCheck: (path) => check(opened.repository, path),
+    gitWorktreeCreate: (rootFolder, branch, create, startPoint) =>
+      change(opened.repository, (repository) => createWorktree(repository, rootFolder, branch, create, startPoint)),
+    gitWorktreeDiscard: (path, force) =>
+      change(opened.repository, (repository) => discardWorktree(repository, path, force)),
+    gitWorktreePrune: () => change(opened.repository, (repository) => repository.change(['worktree', 'prune'])),
+  };
+}
+
 export const worktrees = {
-  gitWorktrees: async () => {
-    if (!openFolder.repository) return [];
-    return (await listCheckouts(openFolder.repository)).map(({ path, main }) => ({ path, main }));
-  },
   gitWorktreeRows: (openRoot) => worktreeRows(openRoot, openRoot),
   gitWorktreeRowsFor: (roots, openRoot) =>
     // One project that cannot be read does not cost the others their lists.
     Promise.all(roots.map((root) => worktreeRows(root, openRoot).catch(() => []))),
-  gitWorktreeCheck: (path) => check(openFolder.repository, path),
   gitWorktreeCheckIn: async (checkout, path) => check(await repositoryOf(checkout), path),
-  gitWorktreeCreate: (rootFolder, branch, create, startPoint) =>
-    change(openFolder.repository, (repository) => createWorktree(repository, rootFolder, branch, create, startPoint)),
-  gitWorktreeDiscard: (path, force) =>
-    change(openFolder.repository, (repository) => discardWorktree(repository, path, force)),
   gitWorktreeDiscardIn: async (checkout, path, force) =>
     change(await repositoryOf(checkout), (repository) => discardWorktree(repository, path, force)),
-  gitWorktreePrune: () => change(openFolder.repository, (repository) => repository.change(['worktree', 'prune'])),
   gitWorktreeDefaultRoot: defaultRoot,
   gitWorktreeTaskPrefix: taskPrefix,
 } satisfies WorktreesCore;

@@ -17,13 +17,28 @@ test('every channel is there once, and the object reaches them all', () => {
 
   const members = [...declarationsOf(channels)].map(([member]) => member);
   const object = tarvikOver(wire, 'linux');
-  expect(functionsOf(object).sort()).toEqual(members.sort());
-  expect([...functionsOf(object), 'platform']).toHaveLength(276);
+  expect(functionsOf(object).sort()).toEqual([...members, 'at'].sort());
+  expect([...members, 'platform']).toHaveLength(276);
 
   const sendable = [...declarationsOf({ ...channels, ...behindTheObject })].flatMap(([, entry]) =>
     entry.kind === 'request' || entry.kind === 'message' ? [entry.channel] : [],
   );
   expect(sendable.sort()).toEqual([...handlers.keys(), ...receivers.keys()].sort());
+});
+
+test('what is asked at a folder says so, beside its arguments', async () => {
+  const { channels: registry, wire } = memoryPair();
+  const asked: unknown[][] = [];
+  registry.handle('git:checkout', ({ folder }, ...args) => void asked.push([folder, ...args]));
+  const object = tarvikOver(wire, 'linux');
+  await object.git.checkout('main');
+  await object.at('/a').at('/b').git.checkout('main');
+  await object.at('/a').git.checkout('main');
+  expect(asked).toEqual([
+    [undefined, 'main'],
+    ['/b', 'main'],
+    ['/a', 'main'],
+  ]);
 });
 
 const NAMES = Array.from({ length: 100 }, (_, index) => `${index}.ts`);
@@ -44,7 +59,7 @@ test.each<[member: string, sent: unknown[], reached: unknown[] | null]>([
 ])('%s takes %j for what it is worth', async (member, sent, reached) => {
   const calls: unknown[][] = [];
   const handler = member.split('.').reduce<any>((group, name) => group[name], handlersOver(recorder(calls)));
-  await handler(...sent);
+  await handler.apply({}, sent);
   expect(calls[0] ?? null).toEqual(reached);
 });
 

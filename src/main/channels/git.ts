@@ -1,3 +1,5 @@
+import type { GitCheckout } from '../../core/core.ts';
+import type { Asker } from '../../desktop/channels.ts';
 import type { git } from '../../shared/channels/git.ts';
 import { commit } from '../git/commit.ts';
 import { GitDocuments } from '../git/documents.ts';
@@ -7,66 +9,90 @@ import type { Root } from '../root.ts';
 import { isOn, textOf } from './arguments.ts';
 import type { Handlers } from './handlers.ts';
 
-export function gitHandlers({ desktop, native, workspace, folder, tasks, media }: Root): Handlers<typeof git> {
-  const documents = new GitDocuments(native);
+export function gitHandlers({ desktop, folders, native, tasks, media }: Root): Handlers<typeof git> {
+  const gitOf = (asker: Asker) => folders.git(asker.folder);
+  const documentsOf = async (asker: Asker) => new GitDocuments(native(), await gitOf(asker));
+  /** Leaves the request to git in the folder it is about. */
+  const pass = <Name extends keyof GitCheckout>(operation: Name) =>
+    function (this: Asker, ...args: Parameters<GitCheckout[Name]>) {
+      const run = (git: GitCheckout) => (git[operation] as (...args: unknown[]) => unknown)(...args);
+      return gitOf(this).then(run) as ReturnType<GitCheckout[Name]>;
+    };
   return {
-    status: () => native().gitStatus(),
-    init: async () => {
-      if (!workspace.rootPath) return { ok: false, error: 'No folder is open.' };
-      const root = await native().gitInit(workspace.rootPath);
+    status: pass('gitStatus'),
+    async init() {
+      if (folders.isOpen(this.folder) && folders.isOpen(null)) return { ok: false, error: 'No folder is open.' };
+      const root = await (await gitOf(this)).gitInit();
       return root ? { ok: true } : { ok: false, error: 'Could not create a repository here.' };
     },
-    stage: (paths) => native().gitStage(paths),
-    unstage: (paths) => native().gitUnstage(paths),
-    discard: (paths) => native().gitDiscard(paths),
-    rollback: (paths) => native().gitRollback(paths),
+    stage: pass('gitStage'),
+    unstage: pass('gitUnstage'),
+    discard: pass('gitDiscard'),
+    rollback: pass('gitRollback'),
     confirmRollback: async (summary, count) =>
       // The self-test has nobody to answer.
       process.env['TARVIK_SMOKE'] === '1' || (await desktop.dialogs.message(rollbackQuestion(summary, count))) === 0,
-    diff: (filePath, staged) => documents.diff(filePath, Boolean(staged)),
-    commit: (message: unknown, amend: unknown) =>
-      commit(native(), tasks.stream, folder.taskPrefix(), textOf(message) ?? '', isOn(amend)),
-    lastCommitMessage: () => native().gitLastCommitMessage(),
-    branches: () => native().gitBranches(),
-    checkout: (ref) => native().gitCheckout(ref),
-    createBranch: (name, checkout, startPoint) => native().gitCreateBranch(name, checkout, startPoint),
-    deleteBranch: (name, force) => native().gitDeleteBranch(name, force),
-    renameBranch: (from, to) => native().gitRenameBranch(from, to),
-    merge: (ref) => native().gitMerge(ref),
-    mergeAbort: () => native().gitMergeAbort(),
-    rebase: (ref) => native().gitRebase(ref),
-    rebaseAbort: () => native().gitRebaseAbort(),
-    rebaseContinue: () => native().gitRebaseContinue(),
-    cherryPick: (hash) => native().gitCherryPick(hash),
-    revert: (hash) => native().gitRevert(hash),
-    rebaseOnto: (newBase, upstream, branch) => native().gitRebaseOnto(newBase, upstream, branch),
-    rebaseInteractive: (base, todo) => native().gitRebaseInteractive(base, todo),
-    rebaseSkip: () => native().gitRebaseSkip(),
-    abortOperation: () => native().gitAbortOperation(),
-    continueOperation: () => native().gitContinueOperation(),
-    reset: (mode, ref) => native().gitReset(mode, ref),
-    squash: (baseRef, message) => native().gitSquash(baseRef, message),
-    mergeBase: (a, b) => native().gitMergeBase(a, b),
-    revParse: (ref) => native().gitRevParse(ref),
-    subjects: (range) => native().gitSubjects(range),
-    blame: (filePath) => native().gitBlame(filePath),
-    blameText: (filePath, revision, contents) => native().gitBlameText(filePath, revision, contents),
-    stageContent: (filePath, content, expected) => native().gitStageContent(filePath, content, expected),
-    fetch: () => native().gitFetch(),
-    pull: () => native().gitPull(),
-    push: (setUpstream, branch, force: unknown) => native().gitPush(setUpstream, branch, undefined, isOn(force)),
-    stash: (message) => native().gitStash(message),
-    stashPop: () => native().gitStashPop(),
-    stashApply: (index) => native().gitStashApply(index),
-    stashDrop: (index) => native().gitStashDrop(index),
-    stashList: () => native().gitStashList(),
-    log: (limit, ref) => native().gitLog(limit, ref),
-    firstPush: (limit) => native().gitFirstPush(limit),
-    logGraph: (limit, ref) => native().gitLogGraph(limit, ref),
-    commitDetail: (hash) => native().gitCommitDetail(hash),
-    commitFileDiff: (hash, filePath) => documents.commitFileDiff(hash, filePath),
-    mediaDiff: (filePath, source) => mediaDiff(native(), media, filePath, source),
-    conflict: (filePath) => documents.conflict(filePath),
-    resolveConflict: (filePath, content) => documents.resolve(filePath, content),
+    async diff(filePath, staged) {
+      return (await documentsOf(this)).diff(filePath, Boolean(staged));
+    },
+    async commit(message: unknown, amend: unknown) {
+      return commit(native(), await gitOf(this), tasks.stream, textOf(message) ?? '', isOn(amend));
+    },
+    lastCommitMessage: pass('gitLastCommitMessage'),
+    branches: pass('gitBranches'),
+    checkout: pass('gitCheckout'),
+    createBranch: pass('gitCreateBranch'),
+    deleteBranch: pass('gitDeleteBranch'),
+    renameBranch: pass('gitRenameBranch'),
+    merge: pass('gitMerge'),
+    mergeAbort: pass('gitMergeAbort'),
+    rebase: pass('gitRebase'),
+    rebaseAbort: pass('gitRebaseAbort'),
+    rebaseContinue: pass('gitRebaseContinue'),
+    cherryPick: pass('gitCherryPick'),
+    revert: pass('gitRevert'),
+    rebaseOnto: pass('gitRebaseOnto'),
+    rebaseInteractive: pass('gitRebaseInteractive'),
+    rebaseSkip: pass('gitRebaseSkip'),
+    abortOperation: pass('gitAbortOperation'),
+    continueOperation: pass('gitContinueOperation'),
+    reset: pass('gitReset'),
+    squash: pass('gitSquash'),
+    mergeBase: pass('gitMergeBase'),
+    revParse: pass('gitRevParse'),
+    subjects: pass('gitSubjects'),
+    blame: pass('gitBlame'),
+    blameText: pass('gitBlameText'),
+    stageContent: pass('gitStageContent'),
+    async fetch() {
+      return (await gitOf(this)).gitFetch();
+    },
+    async pull() {
+      return (await gitOf(this)).gitPull();
+    },
+    async push(setUpstream, branch, force: unknown) {
+      return (await gitOf(this)).gitPush(setUpstream, branch, undefined, isOn(force));
+    },
+    stash: pass('gitStash'),
+    stashPop: pass('gitStashPop'),
+    stashApply: pass('gitStashApply'),
+    stashDrop: pass('gitStashDrop'),
+    stashList: pass('gitStashList'),
+    log: pass('gitLog'),
+    firstPush: pass('gitFirstPush'),
+    logGraph: pass('gitLogGraph'),
+    commitDetail: pass('gitCommitDetail'),
+    async commitFileDiff(hash, filePath) {
+      return (await documentsOf(this)).commitFileDiff(hash, filePath);
+    },
+    async mediaDiff(filePath, source) {
+      return mediaDiff(native(), await gitOf(this), media, filePath, source);
+    },
+    async conflict(filePath) {
+      return (await documentsOf(this)).conflict(filePath);
+    },
+    async resolveConflict(filePath, content) {
+      return (await documentsOf(this)).resolve(filePath, content);
+    },
   };
 }

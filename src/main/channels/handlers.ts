@@ -1,4 +1,4 @@
-import type { Channels, Page } from '../../desktop/channels.ts';
+import type { Asker, Channels } from '../../desktop/channels.ts';
 import type { Asks, Call, Declaration, Declarations, Hears, Tells } from '../../shared/channels/kinds.ts';
 import { isDeclaration } from '../../shared/channels/kinds.ts';
 
@@ -8,17 +8,17 @@ type Handled<D> = { [M in keyof D]: D[M] extends Asks | Tells ? M : D[M] extends
 /**
  * One handler for each request and message of the declarations, in the same groups. Nothing that a page sends is
  * to be trusted: a handler that decides by an argument takes it as `unknown` and checks it (see arguments.ts), one
- * that passes it on leaves the check to the service. Written as a method, a handler has the sending page as `this`.
+ * that passes it on leaves the check to the service. Written as a method, a handler has as `this` who asks, and about which folder.
  */
 export type Handlers<D> = {
   readonly [M in Handled<D>]: D[M] extends Asks<infer C>
-    ? (this: Page, ...args: Parameters<C>) => Answer<C>
+    ? (this: Asker, ...args: Parameters<C>) => Answer<C>
     : D[M] extends Tells<infer C>
-      ? (this: Page, ...args: Parameters<C>) => void
+      ? (this: Asker, ...args: Parameters<C>) => void
       : Handlers<D[M]>;
 };
 
-type Handler = (this: Page, ...args: unknown[]) => unknown;
+type Handler = (this: Asker, ...args: unknown[]) => unknown;
 type AnyHandlers = { readonly [member: string]: Handler | AnyHandlers };
 
 export function registerHandlers<D extends Declarations>(channels: Channels, declarations: D, handlers: Handlers<D>) {
@@ -30,9 +30,9 @@ function register(channels: Channels, declarations: Declarations, handlers: AnyH
     const handler = handlers[member];
     if (!isDeclaration(entry)) register(channels, entry, handler as AnyHandlers);
     else if (entry.kind === 'request')
-      channels.handle(entry.channel, (page, ...args) => (handler as Handler).apply(page, args));
+      channels.handle(entry.channel, (asker, ...args) => (handler as Handler).apply(asker, args));
     else if (entry.kind === 'message')
-      channels.listen(entry.channel, (page, ...args) => void (handler as Handler).apply(page, args));
+      channels.listen(entry.channel, (asker, ...args) => void (handler as Handler).apply(asker, args));
   }
 }
 

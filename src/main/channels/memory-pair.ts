@@ -1,8 +1,8 @@
-import type { Channels, Page } from '../../desktop/channels.ts';
+import type { Asker, Channels, Page } from '../../desktop/channels.ts';
 import type { Line, Wire } from '../../shared/wire.ts';
 
-type Handler = (page: Page, ...args: unknown[]) => unknown;
-type Receiver = (page: Page, ...args: unknown[]) => void;
+type Handler = (asker: Asker, ...args: unknown[]) => unknown;
+type Receiver = (asker: Asker, ...args: unknown[]) => void;
 
 /** A page and the main process in one program, for tests: what one side sends reaches the other as a copy. */
 export function memoryPair() {
@@ -28,14 +28,14 @@ export function memoryPair() {
   } as unknown as Page;
 
   const wire: Wire = {
-    request: async (channel, args) => {
+    request: async (channel, args, folder) => {
       try {
-        return structuredClone(await handlers.get(channel)!(page, ...structuredClone(args)));
+        return structuredClone(await handlers.get(channel)!({ page, folder }, ...structuredClone(args)));
       } catch (error) {
         throw new Error(`Error invoking remote method '${channel}': ${error}`);
       }
     },
-    tell: (channel, args) => receivers.get(channel)?.(page, ...structuredClone(args)),
+    tell: (channel, args) => receivers.get(channel)?.({ page }, ...structuredClone(args)),
     listen: (channel, receive) => {
       const all = listeners.get(channel) ?? new Set();
       listeners.set(channel, all.add(receive));

@@ -3,15 +3,21 @@ import type { DaemonState } from '../../shared/runs.ts';
 import type { Root } from '../root.ts';
 import { cannotYet, type Handlers, notYet } from './handlers.ts';
 
-export function runHandlers({ tasks, workspace, workspaceTasks }: Root): Handlers<typeof runs> {
+/** What is built and run is the folder in the window, with its devices and variants. */
+export const NOT_OPEN = { ok: false, error: 'The window has moved on to another folder.' } as const;
+
+export function runHandlers({ folders, tasks, workspace, workspaceTasks }: Root): Handlers<typeof runs> {
   return {
     async runProject(mode: unknown) {
+      if (!folders.isOpen(this.folder)) return NOT_OPEN;
       const planned = await workspace.planRun(mode === 'build' ? 'build' : 'run');
       return 'error' in planned ? { ok: false, error: planned.error } : cannotYet('run a project')();
     },
     attachAppLog: notYet({ ok: false, reason: 'This version of Tarvik cannot follow an app yet.' }),
     detachAppLog: notYet(undefined),
-    runTask: (taskId) => workspaceTasks.run(taskId),
+    runTask(taskId) {
+      return folders.isOpen(this.folder) ? workspaceTasks.run(taskId) : NOT_OPEN;
+    },
     cancelTask: (taskId) => tasks.runner.cancel(taskId),
   };
 }

@@ -20,7 +20,7 @@ export function terminalLineHandlers({ desktop, terminals }: Root): Handlers<typ
   return {
     // Only the main window draws shells; a line lets its page type into every one of them.
     connect() {
-      if (this === desktop.page) terminals.connect(this);
+      if (this.page === desktop.page) terminals.connect(this.page);
     },
   };
 }

@@ -3,9 +3,10 @@ import type { workspace as declared } from '../../shared/channels/workspace.ts';
 import { absolutePath, isOn } from './arguments.ts';
 import type { Handlers } from './handlers.ts';
 import type { Root } from '../root.ts';
+import { NOT_OPEN } from './runs.ts';
 
 export function workspaceHandlers(root: Root): Handlers<typeof declared> {
-  const { desktop, folder, folderLists, workspace, workspaceTasks } = root;
+  const { desktop, folder, folderLists, folders, workspace, workspaceTasks } = root;
   return {
     async openFolderDialog() {
       const [last] = await folderLists.recent();
@@ -18,7 +19,9 @@ export function workspaceHandlers(root: Root): Handlers<typeof declared> {
       return chosen?.[0] ? folder.open(chosen[0]) : null;
     },
     openFolder: (path) => folder.open(path),
-    syncWorkspace: () => workspaceTasks.sync(),
+    syncWorkspace() {
+      return folders.isOpen(this.folder) ? workspaceTasks.sync() : NOT_OPEN;
+    },
     getToolchains: () => workspace.getToolchains(),
     getDevices: () => workspace.getDevices(),
     getRunningDevices: () => workspace.getRunningDevices(),

@@ -8,10 +8,12 @@ import { WorkspaceService } from '../workspace/workspace-service.ts';
 import { FolderLists } from './folder-lists.ts';
 import { FolderWatch } from './folder-watch.ts';
 import { FolderOpener } from './open-folder.ts';
+import { OpenedFolders } from './opened-folders.ts';
 
 let base: string;
 let native: NativeCore;
 let workspace: WorkspaceService;
+let folders: OpenedFolders;
 let watch: FolderWatch;
 let lists: FolderLists;
 let opener: FolderOpener;
@@ -37,7 +39,9 @@ beforeEach(() => {
     ({ paths }) => changed.push(...paths),
   );
   lists = new FolderLists(at('profile'));
-  opener = new FolderOpener({ native: () => native, workspace, watch, lists, entitle: (text) => (title = text) });
+  folders = new OpenedFolders(() => native);
+  const entitle = (text: string) => (title = text);
+  opener = new FolderOpener({ native: () => native, folders, workspace, watch, lists, entitle });
   return () => watch.stop();
 });
 
@@ -75,7 +79,7 @@ async function everywhere(): Promise<string[]> {
   for (const folder of ['plain', 'harbor']) writeFileSync(at(`${folder}/new.txt`), String(Math.random()));
   while (changed.length === 0) await new Promise((resolve) => setTimeout(resolve, 20));
   const watched = new Set(changed.map((path) => path.slice(base.length + 1).split('/')[0]!));
-  const repository = native.gitRoot() === at('harbor') ? 'harbor' : 'plain';
+  const repository = (await folders.git()).gitRoot() === at('harbor') ? 'harbor' : 'plain';
   return [workspace.rootPath!.slice(base.length + 1), title.split(',')[0]!, repository, ...allowed, ...watched];
 }
 
@@ -98,4 +102,19 @@ test('an opening that fails leaves the folder open that was', async () => {
   await expect(opener.open(at('plain'))).rejects.toThrow('No detection.');
   expect(await everywhere()).toEqual(Array(5).fill('harbor'));
   expect(recent()).toEqual([at('harbor')]);
+});
+
+test('git stays in the folder that is named, and answers only for those that were opened', async () => {
+  git(at('harbor'), 'worktree', 'add', '-q', '-b', 'topic', at('harbor-topic'));
+  git(at('plain'), 'init', '-q');
+  await expect(folders.git(at('harbor'))).rejects.toThrow('was not opened');
+  expect(await (await folders.git()).gitStatus()).toBeNull();
+
+  await opener.open(at('harbor'));
+  await opener.open(at('plain'));
+  expect([undefined, at('plain'), at('harbor')].map((folder) => folders.isOpen(folder))).toEqual([true, true, false]);
+  expect(await (await folders.git(at('harbor'))).gitCreateBranch('made', true)).toMatchObject({ ok: true });
+  expect(await (await folders.git(at('harbor-topic'))).gitStatus()).toMatchObject({ branch: 'topic' });
+  expect(await (await folders.git()).gitStatus()).toMatchObject({ root: at('plain') });
+  for (const folder of [at('harbor/src'), base, '/', 7, {}]) await expect(folders.git(folder)).rejects.toThrow();
 });

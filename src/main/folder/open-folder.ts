@@ -6,10 +6,12 @@ import { Turns } from '../../shared/turns.ts';
 import type { WorkspaceService } from '../workspace/workspace-service.ts';
 import { type FolderLists, isFolder } from './folder-lists.ts';
 import type { FolderWatch } from './folder-watch.ts';
+import type { OpenedFolders } from './opened-folders.ts';
 import { repositoryOf } from './repository-of.ts';
 
 interface Concerned {
   native: () => NativeCore;
+  folders: OpenedFolders;
   workspace: WorkspaceService;
   watch: FolderWatch;
   lists: FolderLists;
@@ -42,7 +44,7 @@ export class FolderOpener {
       await this.#tellCore(root);
       opened = await workspace.open(root);
     } catch (error) {
-      await (before ? this.#tellCore(before) : this.#leave()).catch((also) =>
+      await this.#tellCore(before).catch((also) =>
         console.error('Tarvik could not go back to the folder that was open:', also),
       );
       throw error;
@@ -52,9 +54,9 @@ export class FolderOpener {
 
   /** Names the folder, in the window and in the list of recent ones. */
   async #present(opened: Awaited<ReturnType<WorkspaceService['open']>>): Promise<OpenedWorkspace> {
-    const { native, lists, entitle } = this.concerned;
+    const { folders, lists, entitle } = this.concerned;
     const root = opened.rootPath;
-    const found = await repositoryOf(native().gitRoot() ?? root);
+    const found = await repositoryOf((await folders.git()).gitRoot() ?? root);
     const isLinked = found !== null && found.repository !== found.checkout;
     const name = isLinked ? basename(found.repository) : opened.name;
     // A worktree comes and goes; what is opened again is its project, unless that has no files of its own.
@@ -65,23 +67,16 @@ export class FolderOpener {
     return { ...opened, name, ...repository, taskPrefix: this.taskPrefix() };
   }
 
-  async #tellCore(root: string): Promise<void> {
-    const { native, watch } = this.concerned;
-    native().setRoots([root]);
-    await watch.follow(root);
-    await native().gitOpen(root);
-  }
-
-  async #leave(): Promise<void> {
-    const { native, watch } = this.concerned;
-    native().setRoots([]);
-    await watch.stop();
+  async #tellCore(root: string | null): Promise<void> {
+    const { native, watch, folders } = this.concerned;
+    native().setRoots(root === null ? [] : [root]);
+    await (root === null ? watch.stop() : watch.follow(root));
+    await folders.open(root);
   }
 
   /** Stands before the id of every console and task of the open checkout: two worktrees never share one. */
   taskPrefix(): string {
     const { native, workspace } = this.concerned;
-    const checkout = native().gitRoot() ?? workspace.rootPath;
-    return checkout === null ? '' : native().gitWorktreeTaskPrefix(checkout);
+    return workspace.rootPath === null ? '' : native().gitWorktreeTaskPrefix(workspace.rootPath);
   }
 }

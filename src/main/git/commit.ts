@@ -1,4 +1,4 @@
-import type { NativeCore } from '../../core/core.ts';
+import type { GitCheckout, NativeCore } from '../../core/core.ts';
 import { COMMIT_SESSION_ID } from '../../shared/consoles.ts';
 import { withoutEscapes } from '../../shared/escapes.ts';
 import { safeGitConfig } from '../../shared/git-config.ts';
@@ -11,14 +11,14 @@ const failure = (error: string): Committed => ({ ok: false, error });
 /** Commits what is staged, in the console of this checkout's commits: its hooks can take long, and say a lot. */
 export async function commit(
   native: NativeCore,
+  git: GitCheckout,
   tasks: TaskStream,
-  taskPrefix: string,
   message: string,
   amend: boolean,
 ): Promise<Committed> {
-  const root = native.gitRoot();
+  const root = git.gitRoot();
   if (!root) return failure('This folder is not a git repository.');
-  const session = taskPrefix + COMMIT_SESSION_ID;
+  const session = native.gitWorktreeTaskPrefix(root) + COMMIT_SESSION_ID;
   if (tasks.isRunning(session)) return failure('A commit is already running.');
 
   const options = amend ? ['--amend'] : [];

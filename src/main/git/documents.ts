@@ -1,22 +1,26 @@
 import { isUtf8 } from 'node:buffer';
 import { lstat, mkdir, readFile, readlink, realpath } from 'node:fs/promises';
-import { dirname, join, resolve, sep } from 'node:path';
-import type { NativeCore } from '../../core/core.ts';
+import { dirname, join, resolve } from 'node:path';
+import type { GitCheckout, NativeCore } from '../../core/core.ts';
 import type { ConflictDocument, DiffDocument } from '../../shared/diffs.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import { inside } from '../../shared/paths.ts';
 
 /** What views of changes and conflicts show: versions that git holds, beside the file on disk. */
 export class GitDocuments {
-  constructor(private native: () => NativeCore) {}
+  constructor(
+    private native: NativeCore,
+    private git: GitCheckout,
+  ) {}
 
   /** The staged side against the last commit, or the file against the staged side. */
   async diff(path: string, staged: boolean): Promise<DiffDocument | null> {
     const file = await this.#file(path);
     if (!file) return null;
-    const index = await this.native().gitShowFile(path, '');
+    const index = await this.git.gitShowFile(path, '');
     const sides = staged
       ? {
-          original: (await this.native().gitShowFile(path, 'HEAD')) ?? '',
+          original: (await this.git.gitShowFile(path, 'HEAD')) ?? '',
           modified: index ?? '',
           originalLabel: 'HEAD',
           modifiedLabel: 'Staged',
@@ -27,15 +31,15 @@ export class GitDocuments {
           originalLabel: index === null ? 'Untracked' : 'Staged',
           modifiedLabel: 'Working tree',
         };
-    return { path, languageId: this.native().languageFor(path), ...sides };
+    return { path, languageId: this.native.languageFor(path), ...sides };
   }
 
   async commitFileDiff(hash: string, path: string): Promise<DiffDocument> {
-    const { before, after } = await this.native().gitFileAtCommit(hash, path);
+    const { before, after } = await this.git.gitFileAtCommit(hash, path);
     const short = String(hash).slice(0, 7);
     return {
       path,
-      languageId: this.native().languageFor(path),
+      languageId: this.native.languageFor(path),
       original: before,
       modified: after,
       originalLabel: `${short}^`,
@@ -47,14 +51,14 @@ export class GitDocuments {
     const file = await this.#file(path);
     if (!file) return null;
     const [stages, merged, status] = await Promise.all([
-      this.native().gitConflictStages(path),
+      this.git.gitConflictStages(path),
       textOf(file),
-      this.native().gitStatus(),
+      this.git.gitStatus(),
     ]);
     const conflictKind = status?.conflicted.find((change) => change.path === path)?.conflictKind;
     return {
       path,
-      languageId: this.native().languageFor(path),
+      languageId: this.native.languageFor(path),
       base: stages.base ?? '',
       ours: stages.ours ?? '',
       theirs: stages.theirs ?? '',
@@ -65,7 +69,7 @@ export class GitDocuments {
 
   /** Writes the text that settles a conflict, and stages the file, which is how git learns of it. */
   async resolve(path: string, content: string): Promise<Outcome> {
-    if (!this.native().gitRoot()) return { ok: false, error: 'No repository is open.' };
+    if (!this.git.gitRoot()) return { ok: false, error: 'No repository is open.' };
     const file = await this.#file(path);
     if (!file || typeof content !== 'string')
       return { ok: false, error: `${JSON.stringify(path)} is no file of this repository.` };
@@ -78,18 +82,18 @@ export class GitDocuments {
 
     // The side that deleted the file may have taken its folder along.
     await mkdir(dirname(file), { recursive: true });
-    const saved = await this.native().saveFile(file, content);
-    return saved.ok ? this.native().gitStage([path]) : saved;
+    const saved = await this.native.saveFile(file, content);
+    return saved.ok ? this.git.gitStage([path]) : saved;
   }
 
   /** Where a file of the open checkout lies; null for a path that leads out of it, over a link too. */
   async #file(path: unknown): Promise<string | null> {
-    const root = this.native().gitRoot();
+    const root = this.git.gitRoot();
     if (!root || typeof path !== 'string' || path === '') return null;
     const file = resolve(root, path);
     const folder = await existingFolder(dirname(file));
-    const inside = file.startsWith(root + sep) && (folder === root || folder.startsWith(root + sep));
-    return inside && !file.startsWith(join(root, '.git') + sep) ? file : null;
+    const isOurs = file !== root && inside(file, root) && inside(folder, root);
+    return isOurs && !inside(file, join(root, '.git')) ? file : null;
   }
 }
 

@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { core } from '../../core/core.ts';
+import { core, type GitCheckout } from '../../core/core.ts';
 import { refused, scratchRepository, type Scratch } from '../../core/git/scratch-repository.ts';
 import { MediaAddresses } from '../media/media-addresses.ts';
 import { createTasks } from '../tasks/tasks.ts';
@@ -9,7 +9,8 @@ import { commit } from './commit.ts';
 import { GitDocuments } from './documents.ts';
 import { mediaDiff } from './media-diff.ts';
 
-const documents = new GitDocuments(() => core);
+let git: GitCheckout;
+let documents: GitDocuments;
 let scratch: Scratch;
 const tasks = createTasks(() => core, { push: () => {} });
 beforeAll(() => tasks.stream.pump());
@@ -18,7 +19,8 @@ afterAll(() => tasks.stream.stop());
 beforeEach(async () => {
   scratch = scratchRepository();
   scratch.commit('first', { 'a.ts': 'one\n' });
-  await core.gitOpen(scratch.root);
+  git = await core.gitOpen(scratch.root);
+  documents = new GitDocuments(core, git);
 });
 
 test('a diff has the right two sides, and none for a file outside', async () => {
@@ -63,7 +65,7 @@ test('a conflict is shown whole, and settled only with text that loses nothing',
   scratch.git('switch', '--quiet', 'main');
   scratch.git('rm', '--quiet', 'dir/gone');
   scratch.commit('main', { 'a.ts': 'main\n', latin: latin('fühlen\n') });
-  await core.gitMerge('topic');
+  await git.gitMerge('topic');
 
   expect(await documents.conflict('a.ts')).toMatchObject({
     base: 'one\n',
@@ -83,11 +85,11 @@ test('a conflict is shown whole, and settled only with text that loses nothing',
   expect(readFileSync(join(scratch.root, 'latin'))).toEqual(before);
   scratch.write('latin', 'plain by now\n');
   expect(await documents.resolve('latin', ours)).toEqual(refused(/not UTF-8/));
-  expect((await core.gitStatus())!.conflicted.map(({ path }) => path)).toEqual(['latin']);
+  expect((await git.gitStatus())!.conflicted.map(({ path }) => path)).toEqual(['latin']);
 });
 
 test('a commit runs in its console, one at a time, and answers what its hooks said', async () => {
-  const run = (message: string, amend = false) => commit(core, tasks.stream, '', message, amend);
+  const run = (message: string, amend = false) => commit(core, git, tasks.stream, message, amend);
   const hook = join(scratch.root, '.git/hooks/pre-commit');
   mkdirSync(join(scratch.root, '.git/hooks'), { recursive: true });
   expect(await run('nothing')).toEqual(refused(/nothing to commit/));
@@ -120,7 +122,7 @@ test('a commit runs in its console, one at a time, and answers what its hooks sa
 test('a changed picture has the addresses of both its versions', async () => {
   const addresses = new MediaAddresses(() => 'http://media');
   const diff = async (path: string, source: string) => {
-    const change = await mediaDiff(core, addresses, path, source);
+    const change = await mediaDiff(core, git, addresses, path, source);
     return (
       change && [change.before, change.after].map((side) => side && [side.label, side.url.replace(/v=[\d.]+$/, 'v')])
     );

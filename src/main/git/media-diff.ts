@@ -1,26 +1,27 @@
 import { stat } from 'node:fs/promises';
-import { join, sep } from 'node:path';
-import type { NativeCore } from '../../core/core.ts';
+import { join } from 'node:path';
+import type { GitCheckout, NativeCore } from '../../core/core.ts';
 import type { MediaChange, MediaSide } from '../../shared/diffs.ts';
-import type { MediaAddresses } from '../media/media-addresses.ts';
-import { hasRevision, isRevision } from '../media/revisions.ts';
+import { inside } from '../../shared/paths.ts';
+import { isRevision, type MediaAddresses } from '../media/media-addresses.ts';
 
 /** Both sides of a changed picture, video or sound: in the working tree, in the index ("staged") or in a commit. */
 export async function mediaDiff(
   native: NativeCore,
+  git: GitCheckout,
   addresses: MediaAddresses,
   path: unknown,
   source: unknown,
 ): Promise<MediaChange | null> {
-  const root = native.gitRoot();
+  const root = git.gitRoot();
   if (!root || typeof path !== 'string' || typeof source !== 'string') return null;
   const file = join(root, path);
   const media = native.mediaFor(file);
-  if (!media || !file.startsWith(root + sep)) return null;
+  if (!media || file === root || !inside(file, root)) return null;
 
   const askedAt = Date.now();
   const stored = async (revision: string, label: string): Promise<MediaSide | null> =>
-    (await hasRevision(root, file, revision))
+    (await git.gitHasFile(file, revision))
       ? { url: `${addresses.ofRevision(file, revision)}&v=${askedAt}`, label }
       : null;
   const onDisk = async (): Promise<MediaSide | null> => {

@@ -19,6 +19,11 @@ export class MediaAddresses {
   }
 }
 
+/** The staged copy (an empty text), HEAD or a commit, or the commit before one of them. */
+export function isRevision(text: string): boolean {
+  return text === '' || /^(HEAD|[0-9a-f]{7,64})\^?$/.test(text);
+}
+
 /** What an address names; null when its path cannot be read. */
 export function parseMediaAddress(url: URL): { path: string; revision: string | null } | null {
   try {

@@ -4,7 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { parseRange } from './byte-range.ts';
-import { parseMediaAddress } from './media-addresses.ts';
+import { isRevision, parseMediaAddress } from './media-addresses.ts';
 
 interface Source {
   isAllowed(path: string): boolean;
@@ -27,7 +27,7 @@ export function serveMedia(source: Source) {
     let size: number;
     let read: (range?: { start: number; end: number }) => Readable;
     if (asked.revision !== null) {
-      const bytes = await source.readRevision(asked.path, asked.revision);
+      const bytes = isRevision(asked.revision) ? await source.readRevision(asked.path, asked.revision) : null;
       if (!bytes) return refuse(404, 'Not found.');
       size = bytes.length;
       read = (range) => Readable.from([range ? bytes.subarray(range.start, range.end + 1) : bytes]);

@@ -5,19 +5,20 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { core, type GitCheckout } from '../../core/core.ts';
 import { parseRange } from './byte-range.ts';
 import { LinkedPictures } from './linked-pictures.ts';
-import { MediaAddresses } from './media-addresses.ts';
+import { isRevision, MediaAddresses } from './media-addresses.ts';
 import { serveMedia } from './media-server.ts';
-import { hasRevision, isRevision, readRevision } from './revisions.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'media-'));
+let checkout: GitCheckout;
 const git = (...args: string[]) =>
   execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd: folder });
 const answer = serveMedia({
   isAllowed: (path) => path.startsWith(folder),
   mimeOf: (path) => (path.endsWith('.png') ? 'image/png' : null),
-  readRevision: (path, revision) => readRevision(folder, path, revision),
+  readRevision: (path, revision) => checkout.gitStoredFile(path, revision),
 });
 const server = createServer(
   (request, response) => void answer(request, response, new URL(request.url!, 'http://media')),
@@ -27,6 +28,7 @@ const addresses = new MediaAddresses(() => `http://127.0.0.1:${(server.address()
 beforeAll(async () => {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   git('init', '-q');
+  checkout = await core.gitOpen(folder);
   // A name that git could take for a stage, and one that an address could take for something else.
   for (const name of ['2:a.png', 'ä #?%20.png']) writeFileSync(join(folder, name), 'committed');
   git('add', '.');
@@ -97,9 +99,9 @@ test('revisions are commits, and inside the repository', async () => {
     expect(isRevision(text), text).toBe(true);
   for (const text of ['main', 'HEAD~1', 'HEAD^^', '0123ABC', '012345', '--help'])
     expect(isRevision(text), text).toBe(false);
-  expect(await hasRevision(folder, join(folder, '2:a.png'), 'HEAD')).toBe(true);
-  expect(await hasRevision(folder, '/etc/passwd', 'HEAD')).toBe(false);
-  expect(await hasRevision(folder, folder, 'HEAD')).toBe(false);
+  expect(await checkout.gitHasFile(join(folder, '2:a.png'), 'HEAD')).toBe(true);
+  expect(await checkout.gitHasFile('/etc/passwd', 'HEAD')).toBe(false);
+  expect(await checkout.gitHasFile(folder, 'HEAD')).toBe(false);
 });
 
 test('pictures opened from links', async () => {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { FileMatch } from '../../../shared/files.ts';
-import { isInside } from '../roots.ts';
+import { inside } from '../../../shared/paths.ts';
 import { Names } from './names.ts';
 
 /** An answer waits this long (ms) for files that just came; then it is made without them. */
@@ -22,8 +22,8 @@ export class FileNames {
   /** These paths may have come or gone. Most of the time they are files that were saved. */
   touched(paths: string[]): void {
     for (const [root, list] of this.#lists) {
-      const inside = paths.filter((path) => isInside(path, root));
-      list.isOld ||= inside.length > WORTH_A_LOOK || inside.some((path) => !isKnown(list.names, path, root));
+      const here = paths.filter((path) => inside(path, root));
+      list.isOld ||= here.length > WORTH_A_LOOK || here.some((path) => !isKnown(list.names, path, root));
     }
   }
 
