@@ -51,7 +51,10 @@ export function buildRoot(desktop: Desktop) {
 
   const linkedPictures = new LinkedPictures();
   const media = new MediaAddresses(() => desktop.mediaOrigin);
-  const folderWatch = new FolderWatch(native, (changes) => push(documents.onFilesChanged, changes));
+  const folderWatch = new FolderWatch(native, (changes) => {
+    workspace.noteChanges(changes);
+    push(documents.onFilesChanged, changes);
+  });
   own('the folder watch', () => folderWatch.stop(), 4_000);
   const folderLists = new FolderLists(desktop.folders.profile);
   const folders = new OpenedFolders(native);

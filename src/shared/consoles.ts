@@ -1,4 +1,7 @@
-/** One console for each checkout shows all that runs there. A worktree's ids stand behind "worktree:<name>:". */
+/**
+ * One console for each checkout shows all that runs there. A worktree's ids stand behind "worktree:<name>:", those of
+ * every project but the first behind "project:<name>:".
+ */
 export const RUN_SESSION_ID = 'tarvik:run';
 export const COMMIT_SESSION_ID = 'tarvik:commit';
 
@@ -8,7 +11,7 @@ export const isCommitSession = (id: string) => isSession(id, COMMIT_SESSION_ID);
 
 /** The run console of the checkout that a task belongs to. */
 export function worktreeLogOf(taskId: string): string {
-  return (/^worktree:[^:]*:/.exec(taskId)?.[0] ?? '') + RUN_SESSION_ID;
+  return (/^(?:worktree|project):[^:]*:/.exec(taskId)?.[0] ?? '') + RUN_SESSION_ID;
 }
 
 /** The worktree whose run console this is; null for the main checkout's and for any other id. */

@@ -16,6 +16,12 @@ export function labelOf(provider: string): string {
   return LABELS[provider as ProviderId] ?? provider;
 }
 
+const MANIFEST =
+  /(?:^|\/)(?:package\.json|pnpm-workspace\.yaml|pubspec\.yaml|Cargo\.toml|go\.(?:mod|work)|pyproject\.toml|settings\.gradle(?:\.kts)?)$/;
+
+/** Whether a file says that its folder is a project, or what can be run there. */
+export const isManifest = (path: string) => MANIFEST.test(path) && !path.includes('/node_modules/');
+
 /**
  * Where a cross-platform app keeps its native projects. They are looked for by name, and only where the project
  * itself is not already of that kind.

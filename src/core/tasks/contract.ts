@@ -8,6 +8,7 @@ export interface TasksCore {
     cwd?: string,
     env?: Record<string, string>,
     matchers?: string[],
+    openInput?: boolean, // its input never ends; otherwise it is empty
   ): TaskStart; // sync
   taskNext(ms: number): Promise<NativeTaskBatch | null>; // long poll, 250
   taskLog(taskId: string, text: string): void; // sync, and so are the rest of this block

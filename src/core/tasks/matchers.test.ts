@@ -37,10 +37,39 @@ test.each([
     'warning: unused\n  |\n --> src/lib.rs:1:4\n --> src/lib.rs:9:9',
     ['src/lib.rs', 1, 4, 'warning', 'unused', 'rustc'],
   ],
+  ['./cmd/main.go:10:5: undefined: x', ['./cmd/main.go', 10, 5, 'error', 'undefined: x', 'go']],
+  ['vet: ./a.go:3:2: unreachable code', ['./a.go', 3, 2, 'error', 'unreachable code', 'go']],
+  ["lib/a.dart:4:3: Error: Expected ';'.", ['lib/a.dart', 4, 3, 'error', "Expected ';'.", 'dart']],
+  [
+    '   info • Unused import • lib/a.dart:1:8 • unused_import',
+    ['lib/a.dart', 1, 8, 'info', 'Unused import', 'dart unused_import'],
+  ],
+  [
+    '  error - bin/a.dart:3:3 - Undefined name. - undefined_identifier',
+    ['bin/a.dart', 3, 3, 'error', 'Undefined name.', 'dart undefined_identifier'],
+  ],
+  [
+    '[\x1b[1;31mERROR\x1b[m] /app/src/A.java:[10,5] cannot find symbol',
+    ['/app/src/A.java', 10, 5, 'error', 'cannot find symbol', 'maven'],
+  ],
 ])('one problem from %j', (line, problem) => {
   expect(read([`${line}\n`])).toEqual([problem]);
   const cut = Math.floor(line.length / 2);
   expect(read([line.slice(0, cut), line.slice(cut)])).toEqual([problem]);
+});
+
+test('a linter names a file once for all that it finds there', () => {
+  const said = [
+    '\x1b[4m/app/src/a.js\x1b[24m\n',
+    "  \x1b[2m1:10\x1b[22m  \x1b[31merror\x1b[39m    'x' is not defined  \x1b[2mno-undef\x1b[22m\n   12:1  warning  Too long\n",
+    '\n/app/src/b.js\n  2:3  error  Missing semicolon  semi\n\n  9:9  error  in no file  semi\n',
+  ];
+  const problems = [
+    ['/app/src/a.js', 1, 10, 'error', "'x' is not defined", 'eslint no-undef'],
+    ['/app/src/a.js', 12, 1, 'warning', 'Too long', 'eslint'],
+    ['/app/src/b.js', 2, 3, 'error', 'Missing semicolon', 'eslint semi'],
+  ];
+  expect(read(said)).toEqual(problems);
 });
 
 test('what only looks like a problem is none', () => {

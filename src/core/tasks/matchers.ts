@@ -7,10 +7,12 @@ export type Finding = Omit<BuildProblem, 'taskId'>;
 
 interface Matcher {
   name: string;
-  /** `headline` is the last line that announced a problem without its place. */
+  /** `headline` is the last line that told one half of a problem: what it is, or in which file. */
   match(line: string, headline: string | null): Finding | null;
-  /** Whether the place of this problem stands in one of the next lines. */
+  /** Whether the other half stands in one of the next lines. */
   announces?(line: string): boolean;
+  /** Its headline is a file's, and holds for all the problems below it. */
+  lists?: true;
 }
 
 const severityOf = (word: string): Finding['severity'] => {
@@ -87,10 +89,63 @@ const gcc: Matcher = {
   },
 };
 
-const MATCHERS = [gradle, rustc, tsc, gcc];
+const GO = /^(?:vet: )?(\S.*?\.go):(\d+):(\d+): (.+)$/;
 
-/** No line without one of these words is a problem: most output is passed over without being cut into lines. */
-const TRACE = /error|warning|note: |--> |^[ew]: /im;
+const go: Matcher = {
+  name: 'tarvik.go',
+  match(line) {
+    const found = GO.exec(line);
+    return found && finding(found[1]!, found[2]!, found[3], 'error', found[4]!, 'go');
+  },
+};
+
+/** The compiler's own form, and the two of its analyser. */
+const DART = /^(\S.*?\.dart):(\d+):(\d+): (Error|Warning): (.+)$/;
+const DART_ANALYSIS = /^\s*(error|warning|info) (?:•|-) (.+)$/;
+const DART_PLACE = /^(.+\.dart):(\d+):(\d+)$/;
+
+const dart: Matcher = {
+  name: 'tarvik.dart',
+  match(line) {
+    const compiled = DART.exec(line);
+    if (compiled) return finding(compiled[1]!, compiled[2]!, compiled[3], compiled[4]!, compiled[5]!, 'dart');
+    const [, severity, rest] = DART_ANALYSIS.exec(line) ?? [];
+    const parts = rest?.split(/ (?:•|-) /) ?? [];
+    const place = parts.map((part) => DART_PLACE.exec(part)).find((match) => match !== null);
+    if (!place) return null;
+    const [message, ...rule] = parts.filter((part) => part !== place[0]);
+    return finding(place[1]!, place[2]!, place[3], severity!, message!, ['dart', rule.at(-1)].join(' ').trim());
+  },
+};
+
+const ESLINT = /^\s+(\d+):(\d+)\s+(error|warning)\s+(.+?)(?:\s{2,}(\S+))?$/;
+
+const eslint: Matcher = {
+  name: 'tarvik.eslint',
+  lists: true,
+  announces: (line) => /^\/.*\.\w+$/.test(line),
+  match(line, headline) {
+    const found = ESLINT.exec(line);
+    if (!found || !headline?.startsWith('/')) return null;
+    const [, row, column, severity, message, rule] = found;
+    return finding(headline, row!, column, severity!, message!, rule ? `eslint ${rule}` : 'eslint');
+  },
+};
+
+const MAVEN = /^\[(ERROR|WARNING)\] (\/.+?):\[(\d+),(\d+)\] (.+)$/;
+
+const maven: Matcher = {
+  name: 'tarvik.maven',
+  match(line) {
+    const found = MAVEN.exec(line);
+    return found && finding(found[2]!, found[3]!, found[4], found[1]!, found[5]!, 'maven');
+  },
+};
+
+const MATCHERS = [gradle, rustc, tsc, gcc, go, dart, eslint, maven];
+
+/** No line without one of these is a problem: most output is passed over without being cut into lines. */
+const TRACE = /error|warning|note: |--> |\.go:\d|^\s*info |^(?:\x1b\[[\d;]*m)*(?:\/|[ew]: )/im;
 const LONGEST_LINE = 8_192;
 
 /** Reads one stream of a program's output as it comes and tells the places in files it complains about. */
@@ -139,7 +194,7 @@ export class ProblemReader {
     for (const matcher of this.#matchers) {
       const finding = matcher.match(line, this.#headline);
       if (finding) {
-        this.#headline = null;
+        if (!matcher.lists) this.#headline = null;
         this.found(finding);
         return;
       }

@@ -1,9 +1,11 @@
 import { spawn } from 'node:child_process';
 import type { ChildProcess } from 'node:child_process';
-import { accessSync, constants, statSync } from 'node:fs';
+import { accessSync, closeSync, constants, existsSync, openSync, readSync, statSync } from 'node:fs';
 import { delimiter, join, resolve } from 'node:path';
 import type { Readable } from 'node:stream';
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import type { Guard } from './guard.ts';
+import { groupEnd, signalGroup } from './process-group.ts';
 
 /** How long a program may take to end politely before its whole group is killed. */
 const GRACE_MS = 3_000;
@@ -15,6 +17,8 @@ export interface Launch {
   args: string[];
   cwd: string;
   env: NodeJS.ProcessEnv;
+  /** Its input never ends, though nothing comes: watchers take the end of their input for their own. */
+  openInput?: boolean;
 }
 
 export interface Listener {
@@ -26,10 +30,13 @@ export interface Listener {
 /** A running program with everything it starts: they form a process group of their own. */
 export class Program {
   #pipes: Readable[];
+  #closed: Promise<unknown>;
+  #isClosed = false;
   #paused = false;
+  /** Output may still wait in a pipe that was paused a moment ago. */
+  #wasPaused = false;
   #cancelled = false;
   #over = false;
-  #leftover: NodeJS.Timeout | undefined;
   #kill: NodeJS.Timeout | undefined;
 
   private constructor(
@@ -45,20 +52,29 @@ export class Program {
         if (!this.#over) listener.output(name, chunk);
       });
     }
-    child.on('exit', () => this.#awaitPipes());
-    child.on('close', () => {
-      this.#end();
+    // Nothing is ever written there, but a program that closes its input is no error either.
+    child.stdin?.on('error', () => {});
+    this.#closed = new Promise((resolve) => child.once('close', resolve)).then(() => {
+      this.#isClosed = true;
       // What closed our pipes and lives on is a daemon that means to stay; after a Stop nothing may.
-      if (!this.#cancelled || !this.#signal(0)) this.#release();
+      if (!this.#cancelled || !signalGroup(group, 0)) this.#release();
     });
+    child.once('exit', () => void this.#conclude());
   }
 
   /** Starts a program, or answers in one sentence why it cannot run. */
   static start(launch: Launch, guard: Guard, listener: Listener): Program | string {
-    const { command, args, cwd, env } = launch;
+    const { command, args, cwd, env, openInput } = launch;
+    // "env" would start, and complain of a program that nobody named.
+    if (command.includes('/') && interpreterOf(resolve(cwd, command))?.windows) return whyNot(launch);
     let child: ChildProcess;
     try {
-      child = spawn(command, args, { cwd, env, detached: true, stdio: ['ignore', 'pipe', 'pipe'] });
+      child = spawn(command, args, {
+        cwd,
+        env,
+        detached: true,
+        stdio: [openInput ? 'pipe' : 'ignore', 'pipe', 'pipe'],
+      });
     } catch (error) {
       return `${command} could not be started: ${(error as Error).message}.`;
     }
@@ -70,9 +86,9 @@ export class Program {
   cancel(): void {
     if (this.#over || this.#cancelled) return;
     this.#cancelled = true;
-    this.#signal('SIGTERM');
+    signalGroup(this.group, 'SIGTERM');
     this.#kill = setTimeout(() => {
-      this.#signal('SIGKILL');
+      signalGroup(this.group, 'SIGKILL');
       this.#release();
     }, GRACE_MS);
     // Should Tarvik quit before, the guard does it.
@@ -80,47 +96,43 @@ export class Program {
   }
 
   pause(): void {
-    this.#paused = true;
+    this.#paused = this.#wasPaused = true;
     if (!this.#over) for (const pipe of this.#pipes) pipe.pause();
   }
 
   resume(): void {
-    if (!this.#paused) return;
     this.#paused = false;
     for (const pipe of this.#pipes) pipe.resume();
-    if (this.#leftover) this.#awaitPipes();
   }
 
-  #awaitPipes(): void {
-    clearTimeout(this.#leftover);
-    this.#leftover = setTimeout(() => {
-      // Unread output is still in a paused pipe; resuming starts the wait again.
-      if (this.#paused) return;
-      // A busy moment may have held up reading as well: what has arrived is read before this runs.
-      setImmediate(() => this.#end());
-    }, LEFTOVER_MS);
-  }
-
-  #end(): void {
-    clearTimeout(this.#leftover);
-    if (this.#over) return;
+  /** Tells the end once everything is said. */
+  async #conclude(): Promise<void> {
+    let stopped;
+    do {
+      stopped = this.#cancelled;
+      // What was stopped has ended when all that it started has: only then is its port free again.
+      if (stopped) await groupEnd(this.group, GRACE_MS + LEFTOVER_MS);
+      await this.#lastWords();
+    } while (stopped !== this.#cancelled);
     this.#over = true;
+    if (stopped) this.#release();
     // Something left behind may go on writing; a full or closed pipe would stop it.
     for (const pipe of this.#pipes) pipe.resume();
-    this.listener.ended(this.child.exitCode, this.#cancelled);
+    this.listener.ended(this.child.exitCode, stopped);
+  }
+
+  async #lastWords(): Promise<void> {
+    do {
+      this.#wasPaused = this.#paused;
+      await Promise.race([this.#closed, sleep(LEFTOVER_MS)]);
+      // A busy moment may have held up reading as well: what has arrived is read before this goes on.
+      await nextTurn();
+    } while (this.#wasPaused && !this.#isClosed);
   }
 
   #release(): void {
     clearTimeout(this.#kill);
     this.guard.release(this.group);
-  }
-
-  #signal(signal: NodeJS.Signals | 0): boolean {
-    try {
-      return process.kill(-this.group, signal);
-    } catch {
-      return false;
-    }
   }
 }
 
@@ -137,5 +149,28 @@ function whyNot({ command, cwd, env }: Launch): string {
   } catch {
     return `${file} is not executable.`;
   }
+  const interpreter = interpreterOf(file);
+  if (interpreter?.windows) {
+    return `${file} has Windows line ends (CRLF), with which no script runs here. Save it with LF line ends.`;
+  }
+  if (interpreter && !existsSync(interpreter.path)) {
+    return `${file} is a script for ${interpreter.path}, which does not exist.`;
+  }
   return `${file} could not be started.`;
+}
+
+/** The program that a script names in its first line, and whether that line ends as on Windows. */
+function interpreterOf(file: string): { path: string; windows: boolean } | null {
+  let opened: number | undefined;
+  try {
+    opened = openSync(file, 'r');
+    const bytes = Buffer.alloc(256);
+    const [, path, windows] =
+      /^#!\s*(\S+)[^\n]*?(\r?)\n/.exec(bytes.toString('utf8', 0, readSync(opened, bytes))) ?? [];
+    return path ? { path, windows: windows !== '' } : null;
+  } catch {
+    return null;
+  } finally {
+    if (opened !== undefined) closeSync(opened);
+  }
 }

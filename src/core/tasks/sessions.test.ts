@@ -1,4 +1,6 @@
-import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test } from 'vitest';
@@ -68,6 +70,11 @@ test('what cannot start says why, at once, and has no end', async () => {
   expect(why('no-such-program')).toBe('no-such-program is not installed, or not on the PATH.');
   expect(why(join(folder, 'gradlew'))).toBe(`${join(folder, 'gradlew')} does not exist.`);
   expect(why(script)).toBe(`${script} is not executable.`);
+  writeFileSync(script, '#!/nowhere/sh\n', { mode: 0o755 });
+  chmodSync(script, 0o755);
+  expect(why(script)).toBe(`${script} is a script for /nowhere/sh, which does not exist.`);
+  writeFileSync(script, '#!/usr/bin/env sh\r\necho never\r\n');
+  expect(why(script)).toMatch(/has Windows line ends/);
   expect(why('sh', '/no/folder')).toBe('The folder /no/folder does not exist.');
   expect(why('a\0b')).toMatch(/could not be started/);
   expect(sessions.ids()).toEqual([]);
@@ -82,6 +89,33 @@ test('stopping ends the whole tree, also what ignores the polite signal', async 
   sessions.cancel('unknown');
   expect((await untilEnded('tree')).exits).toEqual([{ taskId: 'tree', code: null, cancelled: true }]);
   await expect.poll(() => isRunning(grandchild)).toBe(false);
+});
+
+test('a stopped server has ended when its port is free, and its last words are heard', async () => {
+  const server = `
+    const server = require('net').createServer().listen(0, '127.0.0.1', () => console.log(server.address().port));
+    process.on('SIGTERM', () => setTimeout(() => { console.log('closed'); process.exit(); }, 1_200));`;
+  writeFileSync(join(folder, 'server.cjs'), server);
+  // The shell between, like a package manager, is gone at once.
+  shell('server', `${JSON.stringify(process.execPath)} server.cjs & wait`, []);
+  const port = await saidNumber();
+  sessions.cancel('server');
+  expect(text(await untilEnded('server'))).toBe('closed\n');
+  const again = createServer().listen(port, '127.0.0.1');
+  await once(again, 'listening');
+  again.close();
+});
+
+test('an input that stays open keeps a watcher alive; otherwise it has ended', async () => {
+  const watcher = 'cat; echo ended';
+  shell('closed', watcher);
+  expect(text(await untilEnded('closed'))).toBe('ended\n');
+  sessions.start('open', 'sh', ['-c', `echo $$; ${watcher}`], folder, undefined, [], true);
+  const pid = await saidNumber();
+  expect(await sessions.next(300)).toBeNull();
+  expect(isRunning(pid)).toBe(true);
+  sessions.cancel('open');
+  await untilEnded('open');
 });
 
 test('a program that leaves something behind ends all the same, and what it left goes on', async () => {

@@ -27,12 +27,14 @@ export class Sessions {
     cwd?: string,
     env?: Record<string, string>,
     matchers?: string[],
+    openInput?: boolean,
   ): TaskStart {
     if (this.#closed) return { ok: false, busy: false, error: 'Tarvik is quitting.' };
     if (this.#running.has(id)) return { ok: false, busy: true, error: null };
     const folder = cwd ?? homedir();
     const readers = matchers?.length === 0 ? null : this.#problemReaders(id, folder, matchers);
-    const program = Program.start({ command, args, cwd: folder, env: { ...process.env, ...env } }, this.#guard, {
+    const launch = { command, args, cwd: folder, env: { ...process.env, ...env }, openInput };
+    const program = Program.start(launch, this.#guard, {
       output: (stream, chunk) => {
         this.#batches.say(id, stream, chunk);
         readers?.[stream].read(chunk);

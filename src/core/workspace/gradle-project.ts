@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { quoted, withoutComments } from './gradle-script.ts';
+import { blocksOf, bodyOf, quoted, withoutComments } from './gradle-script.ts';
 
 export interface GradleModule {
   /** Gradle's path, ":feature:home"; empty for the project itself. */
@@ -62,15 +62,32 @@ function pluginAliases(catalogue: string): Map<string, string> {
 
 /** What a module builds by its plugins; a project's own plugins are usually named like the ones they wrap. */
 function kindOf(script: string, aliases: Map<string, string>): GradleModule['kind'] | null {
-  const applied = script
-    .split('\n')
-    .filter((line) => !/apply\s*\(?\s*false/.test(line))
-    .join('\n');
-  const named = [...applied.matchAll(/alias\(\s*\w+\.plugins\.([\w.]+?)\s*\)/g)].map(([, alias]) =>
-    aliases.get(alias!),
-  );
-  const ids = [...quoted(applied), ...named].filter((id) => id !== undefined);
+  const ids = appliedPlugins(script, aliases);
   if (ids.some((id) => /(?:^|\.)android\.application(?:\.|$)/.test(id))) return 'application';
   const library = /(?:^|\.)android\.(?:library|dynamic-feature|feature|test|kotlin\.multiplatform\.library)(?:\.|$)/;
   return ids.some((id) => library.test(id)) ? 'library' : null;
+}
+
+/** `apply plugin: "x"`, `apply(plugin = "x")`, `apply { plugin("x") }`, `plugins.apply("x")`. */
+const APPLICATION = /\b(?:plugin\s*[:=(]?|(?:plugins|pluginManager)\.apply\()\s*(["'][^"'\n]+["'])/g;
+
+/** The plugins that a script applies to its own module: not those it only names, or hands on to others. */
+function appliedPlugins(script: string, aliases: Map<string, string>): string[] {
+  const declared = bodyOf(script, 'plugins')
+    .split(/[\n;]/)
+    .filter((line) => !/apply\s*\(?\s*false/.test(line))
+    .join('\n');
+  const named = [...declared.matchAll(/alias\(?\s*\w+\.plugins\.([\w.]+)/g)].map(([, alias]) => aliases.get(alias!));
+  const called = [...outsideBlocks(script).matchAll(APPLICATION)].flatMap((call) => quoted(call[1]!));
+  return [...quoted(declared), ...named, ...called].filter((id) => id !== undefined);
+}
+
+/** What a script does itself, also where it depends on a condition. */
+function outsideBlocks(script: string): string {
+  let rest = script;
+  for (const { head, body } of blocksOf(script)) {
+    const isOwn = /^(?:if|else|apply)\b/.test(head);
+    rest = rest.replace(`{${body}}`, () => (isOwn ? `\n${outsideBlocks(body)}\n` : ''));
+  }
+  return rest;
 }

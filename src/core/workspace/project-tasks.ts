@@ -1,9 +1,13 @@
-import { readdir, readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import type { BuildVariant, DetectedProject, ProviderId, Task } from '../../shared/workspace.ts';
 import { androidModules } from './gradle-project.ts';
+import { packageScripts } from './package-scripts.ts';
+import { isProgram } from './programs.ts';
 
-type Row = Pick<Task, 'name' | 'group' | 'command' | 'args' | 'problemMatchers'>;
+type Row = Pick<Task, 'name' | 'group' | 'command' | 'args' | 'problemMatchers'> & {
+  /** A folder of the project in which it runs, when it is not the project's own. */
+  place?: string;
+};
 
 /** What each kind of project lets one run, in the order in which it is shown. */
 const LISTS: Partial<Record<ProviderId, (folder: string, variant: BuildVariant | null) => Promise<Row[]> | Row[]>> = {
@@ -12,29 +16,46 @@ const LISTS: Partial<Record<ProviderId, (folder: string, variant: BuildVariant |
     commands('flutter', { run: 'run', 'build apk': 'build', analyze: 'test', test: 'test', clean: 'clean' }),
   rust: () => commands('cargo', { build: 'build', check: 'build', run: 'run', test: 'test', clean: 'clean' }),
   go: () => commands('go', { 'build ./...': 'build', 'run .': 'run', 'test ./...': 'test', clean: 'clean' }),
-  python: () => commands('python3', { '-m build': 'build', '-m pytest': 'test' }),
-  node: packageScripts,
+  python: async (folder) => commands(await pythonOf(folder), { '-m build': 'build', '-m pytest': 'test' }),
+  node: nodeTasks,
 };
 
-/** The tasks of one project. The chosen variant, when it is this project's, decides what its Android tasks build. */
-export async function tasksOf(project: DetectedProject, chosen: BuildVariant | null): Promise<Task[]> {
-  const variant = chosen?.metadata?.projectRoot === project.rootPath ? chosen : null;
+/**
+ * The tasks of one project. Their ids name its place below `checkout`, as their names do: two folders of one checkout
+ * may both have a "dev". The chosen variant, when it is this project's, decides what its Android tasks build.
+ */
+export async function tasksOf(
+  checkout: string,
+  { id, rootPath, matches }: DetectedProject,
+  chosen: BuildVariant | null,
+): Promise<Task[]> {
+  const variant = chosen?.metadata?.projectRoot === rootPath ? chosen : null;
   const lists = await Promise.all(
-    project.matches.map(async ({ providerId }) => {
-      const rows = (await LISTS[providerId]?.(project.rootPath, variant)) ?? [];
-      return rows.map((row): Task => {
-        const description = [row.command, ...row.args].join(' ');
+    matches.map(async ({ providerId }) => {
+      const rows = (await LISTS[providerId]?.(rootPath, variant)) ?? [];
+      return rows.map(({ place = '', ...row }): Task => {
+        const cwd = join(rootPath, place);
+        const shownPlace = join(id, place);
         return {
-          id: [project.id, providerId, row.name].join('/'),
-          description,
-          providerId,
-          cwd: project.rootPath,
           ...row,
+          id: [relative(checkout, cwd) || '.', providerId, row.name].join('/'),
+          name: shownPlace === '.' ? row.name : `${shownPlace}: ${row.name}`,
+          description: [row.command, ...row.args].join(' '),
+          providerId,
+          cwd,
         };
       });
     }),
   );
   return lists.flat();
+}
+
+/** A project's own environment has the packages that its tasks need. */
+async function pythonOf(folder: string): Promise<string> {
+  for (const environment of ['.venv', 'venv']) {
+    if (await isProgram(join(folder, environment, 'bin/python'))) return `./${environment}/bin/python`;
+  }
+  return 'python3';
 }
 
 function commands(command: string, lines: Record<string, Task['group']>): Row[] {
@@ -64,37 +85,8 @@ async function gradleTasks(folder: string, variant: BuildVariant | null): Promis
   ];
 }
 
-/** By the words in a script's name; the first that fits. */
-const GROUPS: [RegExp, Task['group']][] = [
-  [/clean/, 'clean'],
-  [/test|spec|e2e|coverage/, 'test'],
-  [/build|compile|bundle|check|lint|type|package/, 'build'],
-  [/start|dev|serve|run|preview|watch|storybook/, 'run'],
-];
-
-/** The package manager whose lock file lies beside the scripts runs them. */
-const MANAGERS = { 'pnpm-lock.yaml': 'pnpm', 'yarn.lock': 'yarn', 'bun.lock': 'bun', 'bun.lockb': 'bun' };
-
-async function packageScripts(folder: string): Promise<Row[]> {
-  const scripts = await readScripts(folder);
-  const files = await readdir(folder).catch((): string[] => []);
-  const command = Object.entries(MANAGERS).find(([lock]) => files.includes(lock))?.[1] ?? 'npm';
-  return scripts
-    .filter((name) => !scripts.includes(name.replace(/^(?:pre|post)/, '')) || !/^(?:pre|post)./.test(name))
-    .map((name) => ({
-      name,
-      group: GROUPS.find(([words]) => words.test(name.toLowerCase()))?.[1] ?? 'other',
-      command,
-      args: ['run', name],
-    }));
-}
-
-async function readScripts(folder: string): Promise<string[]> {
-  try {
-    const { scripts } = JSON.parse(await readFile(join(folder, 'package.json'), 'utf8'));
-    return Object.keys(scripts ?? {}).filter((name) => typeof scripts[name] === 'string');
-  } catch {
-    // A manifest in the middle of an edit lists nothing for the moment.
-    return [];
-  }
+async function nodeTasks(folder: string): Promise<Row[]> {
+  return (await packageScripts(folder)).map(({ folder: place, name, group, command }) => {
+    return { place, name, group, command, args: ['run', name] };
+  });
 }

@@ -1,20 +1,23 @@
-import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { mkdirSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Task } from '../../shared/workspace.ts';
 import { FakeTools } from './fake-tools.ts';
 import { scratchProject } from './scratch-project.ts';
 import { workspace } from './workspace.ts';
 
 let tools: FakeTools;
-const before = { ...process.env };
 
 beforeEach(() => {
   tools = new FakeTools();
-  Object.assign(process.env, tools.env);
+  // Nothing else that this machine has installed is to be found.
+  const env = { ...tools.env, HOME: tools.folder, ANDROID_SDK_ROOT: '' };
+  for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
   workspace.forgetToolchains();
 });
 afterEach(() => {
   tools.remove();
-  process.env = { ...before };
+  vi.unstubAllEnvs();
 });
 
 const open = async (files: Record<string, string>) => {
@@ -123,6 +126,78 @@ test('Groovy scripts, catalogues, moved modules, libraries and broken scripts', 
   expect(variants.at(-1)!.metadata!.moduleDirectory).toBe('modules/core');
 });
 
+test('a module is what its own plugins make it', async () => {
+  const { projects } = await open({
+    'settings.gradle': "include ':app', ':old', ':shared'",
+    'build.gradle': `
+      buildscript { dependencies { classpath 'com.android.application:x:1' } }
+      subprojects { apply plugin: 'com.android.application' }`,
+    'app/build.gradle': "plugins { id 'com.android.application' }",
+    'old/build.gradle':
+      "if (alone.toBoolean()) {\n apply plugin: 'com.android.application'\n} else {\n apply plugin: 'com.android.library'\n}",
+    'shared/build.gradle': 'apply { plugin("com.android.library") }\nandroid { }',
+    'build-logic/settings.gradle.kts': 'include(":convention")',
+    'build-logic/convention/build.gradle.kts':
+      'plugins { `kotlin-dsl` }\ngradlePlugin { plugins { register("app") { id = "harbor.android.application" } } }',
+  });
+  expect(projects.map(({ id }) => id)).toEqual(['.']);
+  const modules = (await workspace.workspaceVariants()).filter((variant) => variant.name === 'debug');
+  expect(modules.map(({ module, runnable }) => [module, runnable])).toEqual([
+    ['app', true],
+    ['old', true],
+    ['shared', false],
+  ]);
+});
+
+/** What Run and Build would start: the first task of the group. */
+const first = (tasks: Task[], group: Task['group']) => tasks.find((task) => task.group === group)?.name;
+
+test.each<[string, string[], run?: string, build?: string]>([
+  ['a server that can be deployed', ['deploy:dev', 'prestart', 'start', 'predev-db'], 'start'],
+  ['an Expo app', ['start', 'reset-project', 'android', 'ios', 'lint', 'test'], 'start'],
+  ['a React Native app', ['android', 'ios', 'lint', 'start', 'test'], 'start'],
+  ['a web app', ['typecheck', 'preview', 'build:icons', 'build', 'dev', 'devices'], 'dev', 'build'],
+  ['names in one word', ['rebuildIndex', 'buildAll', 'startServer'], 'startServer', 'buildAll'],
+])('Run and Build mean what people mean in %s', async (_, names, run, build) => {
+  const scripts = Object.fromEntries(names.map((name) => [name, 'true']));
+  await open({ 'package.json': `\uFEFF${JSON.stringify({ scripts })}` });
+  const tasks = await workspace.workspaceTasks();
+  expect([first(tasks, 'run'), first(tasks, 'build')]).toEqual([run, build]);
+});
+
+test('packages with the same scripts are told apart, also those of a workspace', async () => {
+  const dev = '{"scripts":{"dev":"true"}}';
+  const listed = async () => (await workspace.workspaceTasks()).map(({ name, cwd }) => [name, basename(cwd)]);
+  const { root } = await open({ 'backend/package.json': dev, 'frontend/package.json': dev });
+  expect(await listed()).toEqual([
+    ['backend: dev', 'backend'],
+    ['frontend: dev', 'frontend'],
+  ]);
+  const [backend] = await workspace.workspaceTasks();
+  mkdirSync(join(root, '.git'));
+  workspace.setWorkspace(await workspace.detectWorkspace(join(root, 'backend'), 2));
+  // The folder may be opened alone, beside its checkout: it is the same task.
+  expect(await workspace.workspaceTasks()).toMatchObject([{ id: backend!.id, name: 'dev' }]);
+
+  const members = { 'apps/web/package.json': dev, 'apps/old/package.json': dev, 'node_modules/x/package.json': dev };
+  await open({
+    'package.json': '{"workspaces":{"packages":["apps/*","!apps/old"]},"scripts":{"dev":"x"}}',
+    ...members,
+  });
+  expect(await listed()).toEqual([
+    ['dev', expect.anything()],
+    ['apps/web: dev', 'web'],
+  ]);
+  await open({ 'pnpm-workspace.yaml': "packages:\n  - 'apps/**' # all\n", 'package.json': '{}', ...members });
+  expect((await listed()).map(([name]) => name)).toEqual(['apps/old: dev', 'apps/web: dev']);
+});
+
+test('Python tasks use the environment of their project', async () => {
+  await open({ 'pyproject.toml': '', 'tools/pyproject.toml': '', 'tools/.venv/bin/python': '' });
+  const commands = (await workspace.workspaceTasks()).map((task) => task.command);
+  expect([...new Set(commands)]).toEqual(['python3', './.venv/bin/python']);
+});
+
 test('an emulator is one device, whether it runs or not', async () => {
   await open(ANDROID);
   tools.defineEmulator('Pixel_9', 'avd.ini.displayname=Pixel 9 Pro\n');
@@ -206,7 +281,7 @@ test('Apple projects are read and run through Xcode’s tools', async () => {
 test('toolchains are found again once told that they changed', async () => {
   const android = await workspace.toolchainInstallation('android');
   expect(android).toMatchObject({ rootPath: tools.env['ANDROID_HOME'], tools: { adb: expect.stringMatching(/adb$/) } });
-  process.env['ANDROID_HOME'] = '/nowhere';
+  Object.assign(process.env, { ANDROID_HOME: '/nowhere', PATH: join(tools.folder, 'bin') });
   expect(await workspace.toolchainInstallation('android')).toBe(android);
   workspace.forgetToolchains();
   expect(await workspace.toolchainInstallation('android')).toBeNull();

@@ -1,5 +1,6 @@
 import { dirname } from 'node:path';
 import type { BuildVariant, DetectedProject, ProviderId } from '../../shared/workspace.ts';
+import { checkoutFolder } from '../git/checkout-folder.ts';
 import { AndroidDevices } from './android-devices.ts';
 import { androidVariants } from './android-variants.ts';
 import { appleDevices, bootSimulator, shutdownSimulator } from './apple-devices.ts';
@@ -39,7 +40,8 @@ export const workspace: WorkspaceCore = {
     variant = chosen;
   },
   async workspaceTasks() {
-    return (await Promise.all(projects.map((project) => tasksOf(project, variant)))).flat();
+    const checkout = checkoutFolder(root) ?? root;
+    return (await Promise.all(projects.map((project) => tasksOf(checkout, project, variant)))).flat();
   },
 
   workspaceToolchains: () => toolchains.list(),

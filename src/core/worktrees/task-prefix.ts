@@ -2,36 +2,47 @@ import { existsSync } from 'node:fs';
 import { basename, dirname } from 'node:path';
 import { checkoutFolder, worktreeRecord } from '../git/checkout-folder.ts';
 
-/** Names given so far, by the folder of git's record. They are never given back: consoles live under them. */
-const names = new Map<string, string>();
+/**
+ * Prefixes given so far, by the folder of git's record for a linked worktree and by the checkout's own for any other.
+ * They are never given back: consoles live under them.
+ */
 const prefixes = new Map<string, string>();
+/** The same by the path that was asked for: a task may still run in a folder that is gone. */
+const asked = new Map<string, string>();
 
 /**
- * What stands before the ids of a linked worktree's tasks and consoles; nothing for any other folder. It follows
- * neither the branch nor the folder's end while a task still runs there.
+ * What stands before the ids of a checkout's tasks and consoles, unlike any other checkout's. It does not follow the
+ * branch. The first project needs none.
  */
 export function taskPrefix(path: string): string {
-  const checkout = checkoutFolder(path);
-  const record = checkout && worktreeRecord(checkout);
-  if (!record) return existsSync(path) ? '' : (prefixes.get(path) ?? '');
-  const prefix = `worktree:${nameOf(record)}:`;
-  prefixes.set(path, prefix);
+  if (!existsSync(path) && asked.has(path)) return asked.get(path)!;
+  const checkout = checkoutFolder(path) ?? path;
+  const record = worktreeRecord(checkout);
+  const prefix = prefixes.get(record ?? checkout) ?? (record ? worktreePrefix(record) : projectPrefix(checkout));
+  prefixes.set(record ?? checkout, prefix);
+  asked.set(path, prefix);
   return prefix;
 }
 
+function projectPrefix(checkout: string): string {
+  return firstFree(['', ...numbered('project', basename(checkout))]);
+}
+
 /** git's own name for the record; with the repository's behind it when another repository has taken that name. */
-function nameOf(record: string): string {
-  const known = names.get(record);
-  if (known) return known;
-  const taken = new Set(names.values());
+function worktreePrefix(record: string): string {
   // <repository>/.git/worktrees/<name>
   const repository = basename(dirname(dirname(dirname(record))));
-  const candidates = [basename(record), `${basename(record)}-${repository}`].map((name) => name.replaceAll(':', '-'));
-  let name = candidates.find((candidate) => !taken.has(candidate));
-  for (let count = 2; !name; count++) {
-    const numbered = `${candidates[1]}-${count}`;
-    if (!taken.has(numbered)) name = numbered;
-  }
-  names.set(record, name);
-  return name;
+  const name = basename(record);
+  return firstFree([...numbered('worktree', name).slice(0, 1), ...numbered('worktree', `${name}-${repository}`)]);
+}
+
+/** As many as there are prefixes, and one: of these one is free. */
+function numbered(kind: string, name: string): string[] {
+  const plain = name.replaceAll(':', '-');
+  return Array.from({ length: prefixes.size + 1 }, (_, at) => `${kind}:${plain}${at ? `-${at + 1}` : ''}:`);
+}
+
+function firstFree(candidates: string[]): string {
+  const taken = new Set(prefixes.values());
+  return candidates.find((candidate) => !taken.has(candidate))!;
 }

@@ -161,7 +161,12 @@ test('two repositories with worktrees of one name keep their tasks apart', async
   expect(worktrees.gitWorktreeTaskPrefix(path)).toBe('worktree:same:');
   rmSync(path, { recursive: true });
   expect(worktrees.gitWorktreeTaskPrefix(path)).toBe('worktree:same:');
-  expect(worktrees.gitWorktreeTaskPrefix('/')).toBe('');
+
+  // Whichever project came first has none.
+  const prefixes = [scratch.root, other.root, scratchFolder()].map(worktrees.gitWorktreeTaskPrefix);
+  expect(new Set(prefixes).size).toBe(3);
+  expect(worktrees.gitWorktreeTaskPrefix(other.root)).toBe('project:other:');
+  expect(worktrees.gitWorktreeTaskPrefix(join(other.root, 'src'))).toBe('project:other:');
 });
 
 test('the checkouts of a bare repository have no main one among them', async () => {

@@ -3,6 +3,16 @@ import type { Outcome } from '../../shared/outcome.ts';
 import type { Task } from '../../shared/workspace.ts';
 import type { TaskStream } from './task-stream.ts';
 
+/** Programs print no colours into anything but a terminal unless told to; our consoles show them. */
+const COLOURS = { FORCE_COLOR: '1', CLICOLOR_FORCE: '1', CARGO_TERM_COLOR: 'always' };
+
+/** Whoever has said anything about colours is right. */
+function coloursWanted(): Record<string, string> {
+  const { env } = process;
+  if (env['NO_COLOR'] !== undefined) return {};
+  return Object.fromEntries(Object.entries(COLOURS).filter(([name]) => env[name] === undefined));
+}
+
 /** Runs the tasks that a workspace lists. */
 export class TaskRunner {
   constructor(private stream: TaskStream) {}
@@ -18,7 +28,8 @@ export class TaskRunner {
     const command = task.command.startsWith('.') ? resolve(task.cwd, task.command) : task.command;
     const start = this.stream.launch(task.id, command, task.args, {
       cwd: task.cwd,
-      env: task.env,
+      env: { ...coloursWanted(), ...task.env },
+      openInput: true,
       // A task that names no matcher is read by all of them.
       matchers: task.problemMatchers?.length ? task.problemMatchers : undefined,
     });

@@ -10,6 +10,8 @@ const COLLECT_LIMIT = 256 * 1024;
 export interface LaunchOptions {
   cwd?: string;
   env?: Record<string, string>;
+  /** For what watches: it would end with its input. */
+  openInput?: boolean;
   /** Problem matchers by name: none given are all, an empty list is none. */
   matchers?: string[];
   /** Shows output and problems as this console's, and keeps the program's end from the page: one step of a run. */
@@ -60,7 +62,7 @@ export class TaskStream {
   }
 
   launch(taskId: string, command: string, args: string[], options: LaunchOptions = {}): TaskStart {
-    const { cwd, env, matchers, console, collect } = options;
+    const { cwd, env, matchers, openInput, console, collect } = options;
     const start = this.native().taskStart(
       taskId,
       command,
@@ -68,6 +70,7 @@ export class TaskStream {
       cwd,
       env && { ...env },
       matchers && [...matchers],
+      openInput,
     );
     if (!start.ok) return start;
     // Nothing is heard of the program before this turn of the event loop ends.

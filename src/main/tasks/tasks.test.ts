@@ -69,7 +69,9 @@ test('what is collected is the end of a long output', async () => {
 
 test('a listed task runs from its folder, once at a time, and its log ends with how it ended', async () => {
   mkdirSync(join(folder, 'app'));
-  writeFileSync(join(folder, 'app/gradlew'), '#!/bin/sh\necho "in $(basename "$PWD") with $1 $KIND"\nexec sleep 60\n', {
+  vi.stubEnv('FORCE_COLOR', '0').stubEnv('NO_COLOR', undefined).stubEnv('CARGO_TERM_COLOR', undefined);
+  const script = '#!/bin/sh\necho "in $(basename "$PWD") with $1 $KIND $FORCE_COLOR $CARGO_TERM_COLOR"\nexec cat\n';
+  writeFileSync(join(folder, 'app/gradlew'), script, {
     mode: 0o755,
   });
   const task: Task = {
@@ -92,7 +94,13 @@ test('a listed task runs from its folder, once at a time, and its log ends with 
   runner.cancel(task.id);
   await stream.wait(task.id);
   const lines = logs.tail('tarvik:run', { count: 99 }).lines.map((line) => line.text);
-  expect(lines.slice(-5)).toEqual(['./gradlew build', './nothing build', 'in app with build fast', '', '[stopped]']);
+  expect(lines.slice(-5)).toEqual([
+    './gradlew build',
+    './nothing build',
+    'in app with build fast 0 always',
+    '',
+    '[stopped]',
+  ]);
 });
 
 test('the log holds line for line what a program at its worst prints', async () => {

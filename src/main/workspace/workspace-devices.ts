@@ -131,10 +131,18 @@ export class WorkspaceDevices {
     return this.#showsSimulators;
   }
 
-  /** What the chosen device adds to a task's environment: builds and adb then mean that device and no other. */
+  /**
+   * What an Android task finds in its environment: the SDK, and the chosen device, so that builds and adb mean that
+   * one and no other.
+   */
   async taskEnv(task: Pick<Task, 'providerId'>): Promise<Record<string, string>> {
+    if (task.providerId !== 'android') return {};
+    return { ...sdkEnv(await this.androidInstallation()), ...(await this.#chosenSerial()) };
+  }
+
+  async #chosenSerial(): Promise<Record<string, string>> {
     const id = this.selectedDevice;
-    if (task.providerId !== 'android' || id === null) return {};
+    if (id === null) return {};
     if (!this.#listed.get(id)?.metadata?.serial && Date.now() - this.#listedAt > FRESH_MS) await this.getDevices();
     const target = this.#listed.get(id);
     const serial = target?.providerId === 'android' && target.metadata?.serial;
@@ -204,11 +212,7 @@ export class WorkspaceDevices {
 
   async #startEmulator(name: string, { command, args, cwd }: EmulatorLaunch, cold: boolean): Promise<Outcome> {
     const inside = this.#showInside;
-    const installation = inside
-      ? await this.native()
-          .toolchainInstallation('android')
-          .catch(() => null)
-      : null;
+    const installation = inside ? await this.androidInstallation() : null;
     const complete = emulatorArgs(args, { cold, inside, gpuMode: await readGpuMode(name) });
     const emulator = spawn(command, complete, { cwd, detached: true, stdio: 'ignore' });
     const failure = await new Promise<Error | null>((resolve) => {
@@ -232,6 +236,12 @@ export class WorkspaceDevices {
       ? { ok: false, error: `The emulator ended at once. It says why in a terminal: emulator -avd ${name}` }
       : { ok: true };
   }
+}
+
+/** Gradle finds the SDK without the project saying where; a second, other answer is never added. */
+export function sdkEnv(installation: { rootPath: string } | null): Record<string, string> {
+  const { ANDROID_HOME, ANDROID_SDK_ROOT } = process.env;
+  return installation && !ANDROID_HOME && !ANDROID_SDK_ROOT ? { ANDROID_HOME: installation.rootPath } : {};
 }
 
 export const deviceId = (target: RunTarget) => `${target.providerId}:${target.id}`;

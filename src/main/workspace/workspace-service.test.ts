@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { core, type NativeCore } from '../../core/core.ts';
 import { FakeTools } from '../../core/workspace/fake-tools.ts';
 import { scratchProject } from '../../core/workspace/scratch-project.ts';
@@ -15,11 +15,12 @@ import { WorkspaceTasks } from './workspace-tasks.ts';
 let tools: FakeTools;
 let native: NativeCore;
 let service: WorkspaceService;
-const before = { ...process.env };
 
 beforeEach(() => {
   tools = new FakeTools();
-  Object.assign(process.env, tools.env);
+  // Nothing else that this machine has installed is to be found.
+  const env = { ...tools.env, HOME: tools.folder, ANDROID_SDK_ROOT: '' };
+  for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
   core.forgetToolchains();
   native = { ...core };
   service = new WorkspaceService(() => native, {
@@ -30,7 +31,7 @@ beforeEach(() => {
 afterEach(async () => {
   await service.stopInsideEmulators();
   tools.remove();
-  process.env = { ...before };
+  vi.unstubAllEnvs();
 });
 
 const gradle = (flavours: string) => ({
@@ -74,7 +75,7 @@ test('what is missing for a run is said in one sentence', async () => {
   service.setSelectedDevice('android:R5');
   expect(await service.planRun()).toEqual({ error: 'This workspace has no Android project to run on that device.' });
   await service.open(scratchProject(gradle('')));
-  Object.assign(process.env, { ANDROID_HOME: '/nowhere', PATH: '/bin' });
+  Object.assign(process.env, { ANDROID_HOME: '/nowhere', PATH: join(tools.folder, 'bin') });
   core.forgetToolchains();
   expect(await service.planRun('build')).toEqual({ error: 'The Android SDK is not installed.' });
 });
@@ -103,6 +104,18 @@ test('a sync keeps the chosen variant while it is there, and nothing of a folder
   expect(service.rootPath).toBe(other);
 });
 
+test('a project that comes or changes later has its tasks at once', async () => {
+  const root = scratchProject({ 'notes.txt': '' });
+  await service.open(root);
+  expect(await service.getTasks()).toEqual([]);
+  const manifest = join(root, 'package.json');
+  for (const name of ['dev', 'start']) {
+    writeFileSync(manifest, JSON.stringify({ scripts: { [name]: 'x' } }));
+    service.noteChanges({ paths: [manifest], bulk: false, count: 1 });
+    expect((await service.getTasks()).map((task) => task.name)).toEqual([name]);
+  }
+});
+
 test('an emulator starts inside the window, aims the Android tasks and ends with Tarvik', async () => {
   await service.open(scratchProject(gradle('')));
   tools.defineEmulator('Pixel_9', 'hw.gpu.mode = auto\n');
@@ -117,6 +130,9 @@ test('an emulator starts inside the window, aims the Android tasks and ends with
   expect(tools.calls()).toContain('emulator -avd Pixel_9 -no-snapshot-load -no-window -gpu host');
   expect(await service.taskEnv({ providerId: 'android' })).toEqual({ ANDROID_SERIAL: 'emulator-5554' });
   expect(await service.taskEnv({ providerId: 'node' })).toEqual({});
+  vi.stubEnv('ANDROID_HOME', '');
+  // Known since before: a project without local.properties is told too.
+  expect(await service.taskEnv({ providerId: 'android' })).toMatchObject({ ANDROID_HOME: tools.env['ANDROID_HOME'] });
   await service.stopInsideEmulators();
   expect(tools.calls()).toContain('adb -s emulator-5554 emu kill');
   expect((await service.getDevices())[0]).toMatchObject({ state: 'offline', startable: true });

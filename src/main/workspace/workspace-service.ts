@@ -1,8 +1,9 @@
 import { basename, join, resolve } from 'node:path';
 import type { VariantInfo } from '../../shared/devices.ts';
+import type { DiskChanges } from '../../shared/files.ts';
 import type { OpenedWorkspace } from '../../shared/folder.ts';
 import type { Outcome } from '../../shared/outcome.ts';
-import { labelOf, PLATFORM_FOLDERS } from '../../shared/providers.ts';
+import { isManifest, labelOf, PLATFORM_FOLDERS } from '../../shared/providers.ts';
 import type { BuildVariant, DetectedProject, RunTarget, Task, Toolchain } from '../../shared/workspace.ts';
 import { WorkspaceDevices } from './workspace-devices.ts';
 
@@ -32,6 +33,8 @@ export class WorkspaceService extends WorkspaceDevices {
   #detected: Detected = { projects: [], platformProjects: [] };
   /** Counts the openings: what was asked about a folder already left is dropped. */
   #generation = 0;
+  /** The projects were found before their files changed. */
+  #outdated = false;
   #variants: BuildVariant[] | null = null;
   #variantScan: Promise<BuildVariant[]> | null = null;
   #selectedVariant: string | null = null;
@@ -73,6 +76,8 @@ export class WorkspaceService extends WorkspaceDevices {
     const generation = this.#generation;
     const moved = { ok: false, error: 'The folder changed while it was being synced.' } as const;
     try {
+      // An SDK may have been installed, moved or removed.
+      this.native().forgetToolchains();
       const detected = await this.#detect(this.#root);
       if (generation !== this.#generation) return moved;
       this.#use(detected);
@@ -89,7 +94,13 @@ export class WorkspaceService extends WorkspaceDevices {
     return this.native().workspaceToolchains();
   }
 
+  /** A project may have come, gone or changed its kind. */
+  noteChanges({ paths, bulk }: DiskChanges): void {
+    this.#outdated ||= bulk || paths.some(isManifest);
+  }
+
   async getTasks(): Promise<Task[]> {
+    if (this.#outdated && this.#root !== null) await this.#detectAgain(this.#root);
     this.native().setVariant(await this.resolveVariant().catch(() => null));
     return this.native().workspaceTasks();
   }
@@ -178,6 +189,16 @@ export class WorkspaceService extends WorkspaceDevices {
   #use(detected: Detected): void {
     this.#detected = detected;
     this.#variants = this.#variantScan = null;
+    this.native().setWorkspace(this.#allProjects);
+  }
+
+  /** The variants stay until a sync: reading them can take long. */
+  async #detectAgain(root: string): Promise<void> {
+    const generation = this.#generation;
+    this.#outdated = false;
+    const detected = await this.#detect(root).catch(() => null);
+    if (!detected || generation !== this.#generation) return;
+    this.#detected = detected;
     this.native().setWorkspace(this.#allProjects);
   }
 

@@ -1,5 +1,6 @@
 import type { Outcome } from '../../shared/outcome.ts';
 import type { SyncOutcome, TaskRow } from '../../shared/runs.ts';
+import type { Task } from '../../shared/workspace.ts';
 import type { TaskRunner } from '../tasks/task-runner.ts';
 import { dependencyTasks } from './gradle-sync.ts';
 import type { WorkspaceService } from './workspace-service.ts';
@@ -28,17 +29,21 @@ export class WorkspaceTasks {
     if (!taskId.startsWith(prefix)) return { ok: false, error: 'That task belongs to another worktree.' };
     const task = (await this.workspace.getTasks()).find(({ id }) => prefix + id === taskId);
     if (!task) return { ok: false, error: 'That task no longer exists.' };
-    const env = { ...task.env, ...(await this.workspace.taskEnv(task)) };
-    return this.runner.run({ ...task, id: taskId, env });
+    return this.#run({ ...task, id: taskId });
   }
 
   /** Reads the build files again, and lets Gradle download what they now name. */
   async sync(): Promise<SyncOutcome> {
     const synced = await this.workspace.sync();
     if (!synced.ok) return synced;
-    const started = dependencyTasks(await this.workspace.getTasks(), this.taskPrefix()).filter(
-      (task) => this.runner.run(task).ok,
-    );
-    return { ...synced, dependencies: started.map((task) => task.id) };
+    const dependencies: string[] = [];
+    for (const task of dependencyTasks(await this.workspace.getTasks(), this.taskPrefix())) {
+      if ((await this.#run(task)).ok) dependencies.push(task.id);
+    }
+    return { ...synced, dependencies };
+  }
+
+  async #run(task: Task): Promise<Outcome> {
+    return this.runner.run({ ...task, env: { ...task.env, ...(await this.workspace.taskEnv(task)) } });
   }
 }
