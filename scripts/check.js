@@ -15,6 +15,7 @@ const codes = await Promise.all([
     'src/renderer/tsconfig.json',
     '--output',
     'human',
+    '--incremental',
     '--threshold',
     'warning',
   ]),
