@@ -1,15 +1,20 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { accessSync, constants, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
-import { homedir, uptime } from 'node:os';
+import { accessSync, constants, readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { basename, delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { ThemeMode } from '../shared/theme.ts';
 import { Devtools } from './devtools.ts';
+import { claimFolder } from './folder-lock.ts';
+import { CannotStart } from './cannot-start.ts';
 
 interface BrowserOptions {
+  /** The program's. */
+  name: string;
   /** Where the browser keeps its own state; a second program on the same folder gets another one beside it. */
   folder: string;
+  /** Everybody on this machine can read it. */
   address: string;
   /** "*.tarvik.localhost", led to the server's port. */
   domain: string;
@@ -28,17 +33,21 @@ const GROUND = { system: {}, light: { GTK_THEME: 'Adwaita' }, dark: { GTK_THEME:
 /** The browser that draws our windows. */
 export class Browser {
   readonly devtools: Devtools;
-  readonly ended: Promise<void>;
+  /** False: it ended by accident. */
+  readonly ended: Promise<boolean>;
   #child: ChildProcess;
 
   constructor(options: BrowserOptions) {
     const program = findBrowser();
-    const { folder, release } = claim(placeFor(program, options.folder));
+    const { folder, release } = claimFolder(placeFor(program, options.folder));
+    const place = lastPlace(folder);
     const args = [
       `--app=${options.address}`,
       `--user-data-dir=${folder}`,
       `--host-resolver-rules=MAP *.${options.domain} 127.0.0.1:${options.port}`,
-      `--window-size=${options.size.width},${options.size.height}`,
+      ...(place.length ? place : [`--window-size=${options.size.width},${options.size.height}`]),
+      // By this the desktop groups and names windows.
+      `--class=${options.name}`,
       '--remote-debugging-pipe',
       // Without it the browser warns of some of these across the page.
       '--test-type',
@@ -68,10 +77,10 @@ export class Browser {
     const [, , , output, input] = this.#child.stdio;
     this.devtools = new Devtools(output as Writable, input as Readable);
     this.ended = new Promise((resolve) => {
-      const end = () => {
+      const end = (code: unknown) => {
         release();
         this.devtools.end();
-        resolve();
+        resolve(code === 0);
       };
       this.#child.on('exit', end);
       this.#child.on('error', end);
@@ -104,7 +113,7 @@ function findBrowser(): string {
       continue;
     }
   }
-  throw new Error('Chromium or Google Chrome is needed to open a window, and none was found.');
+  throw new CannotStart('Chromium or Google Chrome is needed to open a window, and none was found.');
 }
 
 /** Ubuntu's browser is shut out of the hidden folders of a home; it has one of its own for what it keeps. */
@@ -114,32 +123,18 @@ function placeFor(program: string, folder: string): string {
   return join(homedir(), 'snap', basename(program), 'common', name);
 }
 
-/** Takes the first browser folder that no living program uses: two browsers would become one, and share its end. */
-function claim(folder: string): { folder: string; release: () => void } {
-  for (let number = 1; ; number++) {
-    const mine = number === 1 ? folder : `${folder}-${number}`;
-    mkdirSync(mine, { recursive: true });
-    const lock = join(mine, 'owner');
-    for (let attempt = 0; attempt < 2; attempt++) {
-      try {
-        writeFileSync(lock, String(process.pid), { flag: 'wx' });
-        return { folder: mine, release: () => rmSync(lock, { force: true }) };
-      } catch (error) {
-        if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-        if (isHeld(lock)) break;
-        rmSync(lock, { force: true });
-      }
-    }
-  }
-}
-
-/** Whether the program that wrote its number there still runs. */
-function isHeld(lock: string): boolean {
+/** The newest place of its window that the browser wrote down. By itself it looks there only for windows with tabs. */
+function lastPlace(folder: string): string[] {
   try {
-    // After a loss of power another program may bear that number.
-    const isOfThisStart = statSync(lock).mtimeMs > Date.now() - uptime() * 1000;
-    return isOfThisStart && process.kill(Number(readFileSync(lock, 'utf8')), 0);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
+    const { browser } = JSON.parse(readFileSync(join(folder, 'Default', 'Preferences'), 'utf8'));
+    // It stands under the address, with a level for each point in it.
+    let found = browser.app_window_placement;
+    while (typeof found === 'object' && found.right === undefined) found = Object.values(found).at(-1);
+    const { left, top, right, bottom, maximized } = found;
+    if (![left, top, right, bottom].every(Number.isInteger)) return [];
+    const place = [`--window-position=${left},${top}`, `--window-size=${right - left},${bottom - top}`];
+    return maximized ? [...place, '--start-maximized'] : place;
+  } catch {
+    return [];
   }
 }

@@ -1,13 +1,15 @@
 import { randomInt } from 'node:crypto';
 import { EventEmitter } from 'node:events';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, statfsSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { ThemeMode } from '../shared/theme.ts';
 import { Browser } from './browser.ts';
+import { CannotStart } from './cannot-start.ts';
 import type { Channels, Page } from './channels.ts';
 import { type Clipboard, PageClipboard, XClipboard } from './clipboard.ts';
 import { Dialogs } from './dialogs.ts';
+import { findDisplay } from './display.ts';
 import { Host } from './host.ts';
 import { type Menu, type MenuShortcut, shortcutsOf } from './menu.ts';
 import { servePages } from './pages.ts';
@@ -26,6 +28,8 @@ export interface Program {
   script: string;
   /** Each directive of the pages' security policy; `media` is the origin of pictures and videos. */
   policy(media: string): Record<string, string>;
+  /** The colour behind the pages in each theme, seen before they have painted. */
+  ground: { dark: string; light: string };
   /** Draw the window in memory where there is no display, instead of leaving it to another browser. */
   unseen: boolean;
 }
@@ -49,7 +53,13 @@ interface Events {
 }
 
 const SIZE = { width: 1280, height: 820 };
+/** How far apart (ms) two signals are that count as one request, and how long the first of two is remembered. */
 const SAME_SIGNAL = 500;
+const INSISTS = 60_000;
+/** How long a window must have stood to be opened again when its browser is lost (ms). */
+const CRASH_PAUSE = 10_000;
+/** With less room (bytes) a browser throws away what its pages stored. */
+const ROOM = 8 * 2 ** 20;
 /** What a link may open outside the program. */
 const OPENABLE = ['http:', 'https:', 'mailto:'];
 
@@ -69,9 +79,14 @@ export class Desktop extends EventEmitter<Events> {
   #shortcuts: MenuShortcut[] = [];
   #theme: ThemeMode = 'system';
   #systemIsDark = false;
+  /** Whether we open windows of our own; else any browser on this machine can be one. */
+  #drawsWindows: boolean;
+  #headless: boolean;
   #root: Record<string, string>;
   #facts: Record<string, string> = {};
-  #leaving: Promise<unknown> | null = null;
+  #leaving: Promise<boolean> | null = null;
+  /** Whether a request to quit was answered with a question. */
+  #refused = false;
   #ending: Promise<void> | null = null;
   #exitCode = 0;
 
@@ -85,6 +100,10 @@ export class Desktop extends EventEmitter<Events> {
         ? join(home, 'Library', 'Application Support')
         : process.env.XDG_CONFIG_HOME || join(home, '.config');
     this.folders = { profile: join(data, program.name), data, home, temporary: tmpdir() };
+    const display = findDisplay();
+    this.#drawsWindows = display.usable || program.unseen;
+    this.#headless = !display.usable;
+    if (display.silent && !program.unseen) console.error(`The display ${display.silent} cannot be reached.`);
     this.#root = { 'data-platform': process.platform, 'data-window': this.#drawsWindows ? 'own' : 'foreign' };
     this.#server = new Server(program.name, this.#drawsWindows);
     this.#sockets = new Sockets(this.#server, {
@@ -106,14 +125,16 @@ export class Desktop extends EventEmitter<Events> {
       () => this.#sockets.main,
       () => this.dark,
     );
-    const hasX = process.platform === 'linux' && process.env.DISPLAY;
+    const hasX = process.platform === 'linux' && process.env.DISPLAY && !display.silent;
     this.clipboard = hasX ? new XClipboard() : new PageClipboard(() => this.#sockets.main);
     let last = 0;
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
       process.on(signal, () => {
+        const since = Date.now() - last;
         // A terminal and the program in between pass on the same interrupt: that is nobody's second request.
-        if (Date.now() - last > SAME_SIGNAL) void this.quit();
+        if (since < SAME_SIGNAL) return;
         last = Date.now();
+        void this.quit({ insists: since < INSISTS });
       });
     }
     // A terminal that closes takes our output with it: that is a reason to quit, not to fall over.
@@ -147,12 +168,6 @@ export class Desktop extends EventEmitter<Events> {
     this.#change(() => (this.#theme = mode));
   }
 
-  /** The colour behind the page, seen before it has painted. */
-  set background(colour: string) {
-    this.#root['style'] = `background:${colour}`;
-    void this.#sockets.main?.ask('background', colour);
-  }
-
   set title(text: string) {
     void this.#sockets.main?.ask('title', text);
   }
@@ -183,13 +198,12 @@ export class Desktop extends EventEmitter<Events> {
    */
   async start(ready: Promise<unknown> = Promise.resolve()): Promise<void> {
     this.#sockets.holdUntil(ready);
-    mkdirSync(this.folders.profile, { recursive: true });
+    prepareFolder(this.folders.profile);
     // The browser keeps what a page stores under its address, port included: the next start needs the same one.
     const file = join(this.folders.profile, 'port');
-    const remembered = read(file);
+    const remembered = portIn(file);
     // Below the ports that systems give to any connection: there it is still free at the next start.
-    const lasting = Number(remembered) || randomInt(20_000, 32_768);
-    await this.#server.listen(this.#drawsWindows ? 0 : lasting);
+    await this.#server.listen(this.#drawsWindows ? 0 : (remembered ?? randomInt(20_000, 32_768)));
     if (!this.#drawsWindows && !remembered) writeFileSync(file, String(this.#server.port));
     const { pages: folder, script } = this.#program;
     const [ui, media, dialogs] = ['ui', 'media', 'dialogs'].map((host) => this.#server.origin(host));
@@ -198,10 +212,7 @@ export class Desktop extends EventEmitter<Events> {
         .map((directive) => directive.join(' '))
         .join('; ');
     const main = policy({ 'frame-src': dialogs!, 'frame-ancestors': "'none'" });
-    this.#server.serve(
-      'ui',
-      servePages({ folder, script, policy: main, root: () => ({ ...this.#root, ...this.#facts }) }),
-    );
+    this.#server.serve('ui', servePages({ folder, script, policy: main, root: () => this.#attributes }));
     // Only the main window's page may show the dialogs.
     const framed = policy({ 'frame-ancestors': ui! });
     this.#server.serve('dialogs', servePages({ folder, script: null, policy: framed, root: () => ({}) }));
@@ -209,16 +220,24 @@ export class Desktop extends EventEmitter<Events> {
 
   /** Opens the main window; without a display it prints the address at which any browser can. */
   async open(): Promise<void> {
-    if (!this.#drawsWindows) {
-      console.log(`Open ${this.#server.invitation('ui', { once: false })}`);
-      return;
-    }
+    if (this.#drawsWindows) await this.#openWindow();
+    else this.#invite('Open');
+  }
+
+  /** Each address lets one browser in: whoever finds an old one, in a history or over a shoulder, is too late. */
+  #invite(how: string): void {
+    console.log(`${how} ${this.#server.invitation('ui', () => this.#invite('Another browser can open'))}`);
+  }
+
+  async #openWindow(): Promise<void> {
+    const opened = Date.now();
     const browser = new Browser({
+      name: this.#program.name,
       folder: join(this.folders.profile, 'browser'),
-      address: this.#server.invitation('ui', { once: true }),
+      address: this.#server.emptyPage('ui', () => this.#emptyPage),
       domain: this.#server.domain,
       port: this.#server.port,
-      headless: !hasDisplay(),
+      headless: this.#headless,
       size: SIZE,
       theme: this.#theme,
     });
@@ -226,19 +245,40 @@ export class Desktop extends EventEmitter<Events> {
     const window = new BrowserWindow(browser, {
       leave: async () => (await this.#sockets.main?.leave()) ?? true,
     });
-    void window.closed.then(() => {
+    void window.closed.then((intended) => {
       this.window = null;
-      if (!this.#ending) this.emit('closed');
+      if (this.#ending) return;
+      // A test wants to know of a crash, a person wants to go on: the shells and tasks live elsewhere.
+      if (intended || this.#program.unseen || Date.now() - opened < CRASH_PAUSE) this.emit('closed');
+      else this.#reopen();
     });
     await window.open();
+    if (this.#theme === 'system') {
+      const dark = await window.prefersDark();
+      this.#change(() => (this.#systemIsDark = dark));
+    }
     this.window = window;
     await window.allowClipboard(this.#server.origin('ui'));
-    // A test wants to know of a crash, a person wants to go on.
+    await window.enter(`${this.#server.origin('ui')}/`, this.#server.pass);
     if (!this.#program.unseen) window.revive();
     if (!(await window.hasFrame(browser.pid))) {
       this.#root['data-frame'] = 'none';
       await this.#sockets.main?.ask('frame', 'none');
     }
+  }
+
+  #reopen(): void {
+    console.error(`The browser that shows ${this.#program.name} ended by accident. Its window opens again.`);
+    this.#openWindow().catch((error) => {
+      console.error('It did not open:', error);
+      this.emit('closed');
+    });
+  }
+
+  /** Closes the main window; where a browser of the person's shows it, the program that was asked to quit does so. */
+  async close(): Promise<void> {
+    if (this.window) await this.window.close();
+    else if (this.#refused) await this.quit();
   }
 
   /** Opens a web or mail address outside the program; anything else stays closed. */
@@ -272,14 +312,26 @@ export class Desktop extends EventEmitter<Events> {
     else void this.#sockets.main?.ask('edit', command);
   }
 
-  /** Whether anybody has asked to quit. */
+  /** Whether the program is about to end. */
   get quitting(): boolean {
     return this.#leaving !== null;
   }
 
-  /** Asks to quit. The page saves first: nothing that it sends while it closes is sure to arrive. */
-  async quit(): Promise<void> {
-    await (this.#leaving ??= this.#sockets.main?.leave() ?? Promise.resolve());
+  /**
+   * Asks to quit. The page saves first: nothing that it sends while it closes is sure to arrive. When it cannot, it
+   * asks the person what to do, and the program stays; only whoever insists is not kept waiting.
+   */
+  async quit({ insists = false } = {}): Promise<void> {
+    if (insists) this.#leaving = Promise.resolve(true);
+    const leaving = (this.#leaving ??= this.#sockets.main?.leave() ?? Promise.resolve(true));
+    if (!(await leaving)) {
+      // Somebody may have insisted meanwhile.
+      if (this.#leaving !== leaving) return;
+      this.#leaving = null;
+      this.#refused = true;
+      console.log('Not everything could be saved: the window asks what to do. Another request within a minute quits.');
+      return;
+    }
     let held = false;
     this.emit('quit', { hold: () => (held = true) });
     if (!held) await this.exit(0);
@@ -303,26 +355,47 @@ export class Desktop extends EventEmitter<Events> {
     return this.#ending;
   }
 
-  /** Whether we open windows of our own; else any browser on this machine can be one. */
-  get #drawsWindows(): boolean {
-    return hasDisplay() || this.#program.unseen;
+  /** Of the root element of the main window's page. */
+  get #attributes(): Record<string, string> {
+    return { ...this.#root, style: `background:${this.#background}`, ...this.#facts };
+  }
+
+  get #background(): string {
+    return this.#program.ground[this.dark ? 'dark' : 'light'];
+  }
+
+  /** What a new window shows until the program's page is there. */
+  get #emptyPage(): string {
+    const { name, ground } = this.#program;
+    const [light, dark] = this.#theme === 'system' ? [ground.light, ground.dark] : [this.#background, this.#background];
+    return `<!doctype html><title>${name}</title><style>html { background: ${light} }
+      @media (prefers-color-scheme: dark) { html { background: ${dark} } }</style>`;
   }
 
   #change(change: () => void): void {
     const before = this.dark;
     change();
-    if (this.dark !== before) this.emit('dark', this.dark);
+    if (this.dark === before) return;
+    void this.#sockets.main?.ask('background', this.#background);
+    this.emit('dark', this.dark);
   }
 }
 
-function hasDisplay(): boolean {
-  return process.platform === 'darwin' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+/** Nobody else on this machine needs to look into it. */
+function prepareFolder(folder: string): void {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const { bavail, bfree, bsize } = statfsSync(folder);
+  if ((process.getuid?.() === 0 ? bfree : bavail) * bsize < ROOM) {
+    throw new CannotStart(`The disk is full: there is no room left in ${folder}.`);
+  }
 }
 
-function read(file: string): string {
+/** The port that the file names, when it is one. */
+function portIn(file: string): number | null {
   try {
-    return readFileSync(file, 'utf8');
+    const port = Number(readFileSync(file, 'utf8'));
+    return Number.isInteger(port) && port >= 1024 && port < 65_536 ? port : null;
   } catch {
-    return '';
+    return null;
   }
 }

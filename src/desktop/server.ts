@@ -1,11 +1,16 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer, type IncomingMessage, type Server as HttpServer, type ServerResponse } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
 
 export type Answer = (request: IncomingMessage, response: ServerResponse, url: URL) => void | Promise<void>;
 export type Upgrade = (request: IncomingMessage, socket: Socket, head: Buffer, url: URL) => void;
 
 const KEY_PARAMETER = 'key';
+/** Both loopback addresses: browsers try the second one first, and whoever held it would be shown the key. */
+const LOOPBACK = ['127.0.0.1', '::1'];
+const PORTS_TRIED = 50;
+/** Where a window stands until it has the secret. */
+const EMPTY_PATH = '/empty';
 
 /**
  * The one server of the program, on the loopback address. Other users and other programs of this machine can reach
@@ -13,12 +18,13 @@ const KEY_PARAMETER = 'key';
  */
 export class Server {
   #secret = randomBytes(32).toString('base64url');
-  /** Keys that a browser trades for the secret; those that stood on a command line work once. */
-  #keys = new Map<string, { once: boolean }>();
+  /** Keys that a browser trades for the secret, once, and who hears of it. */
+  #keys = new Map<string, () => void>();
   #hosts = new Map<string, Answer>();
   #upgrades = new Map<string, Upgrade>();
-  #http = createServer((request, response) => void this.#answer(request, response));
+  #listening: HttpServer[] = [];
   #port = 0;
+  #empty: { host: string; html: () => string } | null = null;
 
   /** The program's own part of "localhost". */
   readonly domain: string;
@@ -32,9 +38,6 @@ export class Server {
     readonly mapped: boolean,
   ) {
     this.domain = `${name.toLowerCase()}.localhost`;
-    this.#http.on('upgrade', (request, socket, head) => this.#upgrade(request, socket as Socket, head));
-    // Pages keep idle connections, and a large video is read at the pace of its player.
-    this.#http.requestTimeout = 0;
   }
 
   get port(): number {
@@ -43,25 +46,43 @@ export class Server {
 
   /** Listens on the wanted port, or on any free one when somebody else has it. */
   async listen(wanted: number): Promise<void> {
-    const listen = (port: number) =>
-      new Promise<void>((resolve, reject) => {
-        this.#http.once('error', reject);
-        this.#http.listen(port, '127.0.0.1', () => {
-          this.#http.off('error', reject);
-          resolve();
-        });
+    for (let port = wanted, tries = 1; !(await this.#hold(port)); port = 0, tries++) {
+      if (tries === PORTS_TRIED) throw new Error('No port of this machine is free.');
+    }
+  }
+
+  /** False: somebody else has the port on one of the addresses. */
+  async #hold(wanted: number): Promise<boolean> {
+    this.#port = wanted;
+    for (const address of LOOPBACK) {
+      const server = createServer((request, response) => void this.#answer(request, response));
+      server.on('upgrade', (request, socket, head) => this.#upgrade(request, socket as Socket, head));
+      // Pages keep idle connections, and a large video is read at the pace of its player.
+      server.requestTimeout = 0;
+      const reason = await new Promise<string | undefined>((resolve) => {
+        server.once('error', (error: NodeJS.ErrnoException) => resolve(error.code ?? error.message));
+        server.listen(this.#port, address, () => resolve(undefined));
       });
-    await listen(wanted).catch((error: NodeJS.ErrnoException) => {
-      if (wanted === 0 || (error.code !== 'EADDRINUSE' && error.code !== 'EACCES')) throw error;
-      return listen(0);
-    });
-    this.#port = (this.#http.address() as AddressInfo).port;
+      if (!reason) {
+        this.#listening.push(server);
+        this.#port = (server.address() as AddressInfo).port;
+      } else if (this.#listening.length && ['EADDRNOTAVAIL', 'EAFNOSUPPORT'].includes(reason)) {
+        // A machine without the second address has nobody on it either.
+        break;
+      } else if (reason === 'EADDRINUSE' || reason === 'EACCES') {
+        this.close();
+        return false;
+      } else throw new Error(`The port ${this.#port} of ${address} cannot be used (${reason}).`);
+    }
+    return true;
   }
 
   /** Ends every connection; sockets that were handed to hosts end with them. */
   close(): void {
-    this.#http.close();
-    this.#http.closeAllConnections();
+    for (const server of this.#listening.splice(0)) {
+      server.close();
+      server.closeAllConnections();
+    }
   }
 
   /** "http://ui.tarvik.localhost", with the port unless the browser is led here without one. */
@@ -69,11 +90,27 @@ export class Server {
     return `http://${host}.${this.domain}${this.mapped ? '' : `:${this.#port}`}`;
   }
 
-  /** An address that lets a browser in. */
-  invitation(host: string, { once }: { once: boolean }): string {
+  /** An address that lets one browser in; `used` hears when it has. */
+  invitation(host: string, used: () => void): string {
     const key = randomBytes(24).toString('base64url');
-    this.#keys.set(key, { once });
+    this.#keys.set(key, used);
     return `${this.origin(host)}/?${KEY_PARAMETER}=${key}`;
+  }
+
+  /** The secret as a cookie, for a browser that takes it from us directly. */
+  get pass() {
+    // With the point it is for all our hosts.
+    const domain = `.${this.domain}`;
+    return { name: this.#cookie, value: this.#secret, domain, path: '/', httpOnly: true, sameSite: 'Strict' };
+  }
+
+  /**
+   * The address of an empty page, which anybody may load: a window opens on it, for it gets the secret only once it
+   * is there. What stands on a command line is known to everybody on the machine.
+   */
+  emptyPage(host: string, html: () => string): string {
+    this.#empty = { host, html };
+    return `${this.origin(host)}${EMPTY_PATH}`;
   }
 
   serve(host: string, answer: Answer): void {
@@ -88,7 +125,14 @@ export class Server {
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const url = this.#url(request);
     const answer = url && this.#hosts.get(this.#name(url));
-    if (!url || !answer || !(this.#knows(request) || this.#letIn(url, response))) {
+    if (url?.pathname === EMPTY_PATH && this.#empty?.host === this.#name(url)) {
+      const headers = { 'content-type': 'text/html; charset=utf-8', 'x-frame-options': 'DENY' };
+      response.writeHead(200, headers).end(this.#empty.html());
+      return;
+    }
+    // A key is used up also by a browser that needs none.
+    const invited = url !== null && this.#letIn(url, response);
+    if (!url || !answer || !(invited || this.#knows(request))) {
       response.writeHead(403, { 'content-type': 'text/plain; charset=utf-8' });
       response.end('Not available. Open the address that was printed last.');
       return;
@@ -142,11 +186,15 @@ export class Server {
 
   #letIn(url: URL, response: ServerResponse): boolean {
     const key = url.searchParams.get(KEY_PARAMETER) ?? '';
-    const found = this.#keys.get(key);
-    if (!found) return false;
-    if (found.once) this.#keys.delete(key);
-    const scope = `Domain=${this.domain}; Path=/; HttpOnly; SameSite=Strict`;
-    response.setHeader('set-cookie', `${this.#cookie}=${this.#secret}; ${scope}`);
+    const used = this.#keys.get(key);
+    if (!used) return false;
+    this.#keys.delete(key);
+    const { name, value, domain, path, sameSite } = this.pass;
+    response.setHeader(
+      'set-cookie',
+      `${name}=${value}; Domain=${domain}; Path=${path}; HttpOnly; SameSite=${sameSite}`,
+    );
+    used();
     return true;
   }
 }

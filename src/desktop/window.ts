@@ -29,8 +29,8 @@ export class BrowserWindow {
   #managed = true;
   /** Without one: where the window was before it grew. */
   #smaller: Bounds | null = null;
-  /** Settles when the window was closed, in whatever way, or lost with its browser. */
-  readonly closed: Promise<void>;
+  /** Settles when the window was closed, in whatever way; false when it was lost with its browser. */
+  readonly closed: Promise<boolean>;
 
   constructor(
     private browser: Browser,
@@ -38,8 +38,8 @@ export class BrowserWindow {
   ) {
     const { devtools } = browser;
     this.closed = new Promise((resolve) => {
-      devtools.on('Target.targetDestroyed', ({ targetId }) => targetId === this.#target && resolve());
-      void browser.ended.then(() => this.#target && resolve());
+      devtools.on('Target.targetDestroyed', ({ targetId }) => targetId === this.#target && resolve(true));
+      void browser.ended.then((intended) => this.#target && resolve(intended));
     });
     const here = (listener: (event: any) => void) => (event: any, session?: string) =>
       session === this.#session && (event.frameId === undefined || event.frameId === this.#target) && listener(event);
@@ -71,7 +71,7 @@ export class BrowserWindow {
     });
   }
 
-  /** Resolves once the window shows the page and can be driven. */
+  /** Resolves once the window is there and can be driven; it shows the browser's first page. */
   async open(): Promise<void> {
     const { browser } = this;
     const { devtools } = browser;
@@ -88,12 +88,27 @@ export class BrowserWindow {
     this.#session = attached.sessionId;
     // Until the page is there the browser would get the keys alone, and "Ctrl+W" closes its window.
     await this.send('Input.setIgnoreInputEvents', { ignore: true });
-    const navigated = new Promise<void>((resolve) => this.on('Page.frameNavigated', () => resolve()));
     await this.send('Page.enable');
-    // A browser shows an empty document first, which looks as complete as any.
-    const { frameTree } = await this.send('Page.getFrameTree');
-    if (!frameTree.frame.url.startsWith('http')) await Promise.race([navigated, this.closed]);
+  }
+
+  /** Shows the program's page: with `pass`, a cookie, it is let in. Nothing leads back to the page before. */
+  async enter(address: string, pass: Record<string, unknown>): Promise<void> {
+    await this.send('Network.setCookie', pass);
+    const there = new Promise<void>((resolve) =>
+      this.on('Page.frameNavigated', ({ frame }) => frame.url === address && resolve()),
+    );
+    await this.send('Page.navigate', { url: address });
+    await Promise.race([there, this.closed]);
+    await this.send('Page.resetNavigationHistory').catch(() => {});
     void this.#takeInput();
+  }
+
+  /** Whether the desktop prefers dark colours. */
+  async prefersDark(): Promise<boolean> {
+    const { result } = await this.send('Runtime.evaluate', {
+      expression: "matchMedia('(prefers-color-scheme: dark)').matches",
+    });
+    return result.value === true;
   }
 
   /** One command of the browser's debugging protocol, for this window's page. */

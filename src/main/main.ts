@@ -1,3 +1,4 @@
+import { CannotStart } from '../desktop/cannot-start.ts';
 import { Desktop } from '../desktop/desktop.ts';
 import packageFacts from '../../package.json' with { type: 'json' };
 import { BRIDGE_SCRIPT, PAGES } from './places.ts';
@@ -11,6 +12,8 @@ const desktop = new Desktop({
   version: packageFacts.version,
   pages: PAGES,
   script: BRIDGE_SCRIPT,
+  // The page's frame tone in each theme.
+  ground: { dark: '#090a0b', light: '#eef0f3' },
   unseen: process.env.TARVIK_SMOKE === '1' || process.env.TARVIK_SHOT !== undefined,
   policy: (media) => ({
     'default-src': "'none'",
@@ -34,6 +37,6 @@ attachQuit(root);
 start(root, process.argv[2]).catch((error) => {
   // A start that was broken off has not failed.
   if (desktop.quitting) return;
-  console.error('Tarvik failed to start:', error);
+  console.error('Tarvik failed to start:', error instanceof CannotStart ? error.message : error);
   void desktop.exit(1);
 });

@@ -36,6 +36,11 @@ export class TestProgram {
     return this;
   }
 
+  /** The address that was printed last; each lets one browser in. */
+  get address(): string | undefined {
+    return this.output.match(/http:\S+key=\S+/g)?.at(-1);
+  }
+
   /** Starts the program without a display and answers the address that it prints. */
   async start(): Promise<string> {
     const { DISPLAY, WAYLAND_DISPLAY, ...inherited } = process.env;
@@ -55,8 +60,7 @@ export class TestProgram {
     return new Promise((resolve, reject) => {
       const read = (chunk: Buffer) => {
         this.output += chunk;
-        const address = /http:\S+key=\S+/.exec(this.output);
-        if (address) resolve(address[0]);
+        if (this.address) resolve(this.address);
       };
       this.process.stdout!.on('data', read);
       this.process.stderr!.on('data', read);

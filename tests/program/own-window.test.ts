@@ -1,14 +1,5 @@
 import { execFileSync, spawn } from 'node:child_process';
-import {
-  chmodSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -44,7 +35,7 @@ const SCRIPT = `
 
 const run = (program: string, ...args: string[]) => execFileSync(program, args, { encoding: 'utf8' });
 const press = (...keys: string[]) => run('xdotool', 'key', '--delay', '30', ...keys);
-const windows = () => run('xdotool', 'search', '--onlyvisible', '--class', 'chromium').trim().split('\n');
+const windows = () => run('xdotool', 'search', '--onlyvisible', '--class', 'Fixture').trim().split('\n');
 const click = (x: number, y: number) =>
   run('xdotool', 'mousemove', '--window', windows()[0]!, String(x), String(y), 'click', '1');
 const until = (check: () => unknown) => vi.waitFor(check, { timeout: 60_000, interval: 50 });
@@ -73,14 +64,11 @@ beforeAll(async () => {
     version: '1.0.0',
     pages,
     script: resolve(import.meta.dirname, '../../out/bridge/bridge.js'),
+    ground: { dark: '#123456', light: '#abcdef' },
     unseen: false,
     policy: () => ({ 'default-src': "'self'", 'style-src': "'unsafe-inline'" }),
   });
   desktop.folders.profile = join(root, 'profile');
-  // As a loss of power leaves it, and then another program got the number.
-  mkdirSync(join(root, 'profile/browser'), { recursive: true });
-  writeFileSync(join(root, 'profile/browser/owner'), String(process.pid));
-  utimesSync(join(root, 'profile/browser/owner'), 0, 0);
   desktop.menus = [{ label: 'View', items: [{ role: 'reload' }] }];
   desktop.channels.listen('terminal:connect', () => {});
   desktop.channels.handle('files:save', (_page, _path, content) => {
@@ -106,10 +94,6 @@ afterAll(async () => {
   for (const end of ends) end();
   Object.assign(process.env, inherited);
   if (inherited.DISPLAY === undefined) delete process.env.DISPLAY;
-});
-
-test('what the pages stored is found again after a loss of power', () => {
-  expect(readdirSync(join(root, 'profile'))).not.toContain('browser-2');
 });
 
 test('a browser keeps its habits to itself', async () => {

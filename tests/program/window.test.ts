@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { WebSocket } from 'ws';
 import { isRunning } from '../../src/core/tasks/is-running.ts';
@@ -64,7 +65,7 @@ test('nobody gets in without the secret, from another origin or under another na
 test('the address opened again takes the window over, and back', async () => {
   const program = await startProgram();
   const { page } = program;
-  const second = await program.open(/http:\S+/.exec(program.output)![0]);
+  const second = await program.open(program.address!);
   await page.getByText('open in another window').waitFor();
   await second.evaluate(() => tarvik.about());
 
@@ -101,6 +102,36 @@ test('quitting leaves no process, and the next start finds what the page stored'
   await page.goto(address);
   expect(await page.evaluate(() => localStorage.getItem('kept'))).toBe('yes');
   expect(await page.evaluate(() => tarvik.getFavouriteFolders())).toEqual(['/']);
+});
+
+test('a text that cannot be saved outlives a request to quit, until the person has decided or insists', async () => {
+  const program = await startProgram();
+  const refuse = (page: Page) =>
+    page.evaluate(() => {
+      addEventListener('leave', (event) =>
+        (event as CustomEvent).detail.waitUntil(Promise.resolve('given' in globalThis)),
+      );
+    });
+  const ended = () => new Promise((resolve) => program.process.once('exit', resolve));
+  const ask = async (page: Page) => {
+    await refuse(page);
+    program.process.kill('SIGINT');
+    await expect.poll(() => program.output).toContain('Not everything could be saved');
+    await page.evaluate(() => tarvik.about());
+  };
+  await ask(program.page);
+  await program.page.evaluate(() => {
+    Object.assign(globalThis, { given: true });
+    tarvik.window.close();
+  });
+  expect(await ended()).toBe(0);
+
+  const page = await program.open(await program.start());
+  await ask(page);
+  // Two at once are one: a terminal tells everybody in it.
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  program.process.kill('SIGTERM');
+  expect(await ended()).toBe(0);
 });
 
 test('while the login shell keeps everybody waiting, a page can be reloaded and the program ended', async () => {

@@ -44,6 +44,6 @@ export function windowHandlers({ desktop }: Root): Handlers<typeof window> {
   return {
     minimize: () => void desktop.window?.minimize(),
     toggleMaximize: () => void desktop.window?.toggleMaximize(),
-    close: () => void desktop.window?.close(),
+    close: () => void desktop.close(),
   };
 }

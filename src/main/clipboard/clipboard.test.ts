@@ -1,6 +1,15 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { beforeEach, expect, test } from 'vitest';
 import { copiedFiles } from './copied-files.ts';
@@ -42,20 +51,37 @@ test('files copied in other programs, each once and only while they exist', asyn
   expect(await copiedFiles({ read: () => Promise.reject(new Error('No clipboard.')) })).toEqual([]);
 });
 
-test('a pasted picture gets a file, and those of yesterday go', async () => {
-  const png = Buffer.from('picture');
+test('a pasted picture gets a file that nobody else reads, and those of yesterday go', async () => {
+  const clipboard = { readImage: async () => Buffer.from('picture') };
   expect(await savePicture({ readImage: async () => null }, folder)).toBeNull();
-  expect(existsSync(join(folder, 'tarvik-paste'))).toBe(false);
+  expect(readdirSync(folder)).toEqual([]);
 
-  mkdirSync(join(folder, 'tarvik-paste'));
-  const aged = [25, 1].map((hours) => {
-    const path = join(folder, 'tarvik-paste', `${hours}.png`);
-    writeFileSync(path, '');
-    utimesSync(path, new Date(), new Date(Date.now() - hours * 3_600_000));
-    return path;
-  });
-  const path = await savePicture({ readImage: async () => png }, folder);
-  expect(path).toMatch(/tarvik-paste\/image-\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z\.png$/);
-  expect(readFileSync(path!)).toEqual(png);
-  expect(aged.map(existsSync)).toEqual([false, true]);
+  const path = (await savePicture(clipboard, folder))!;
+  expect(path).toMatch(/tarvik-paste-\d+\/image-\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z\.png$/);
+  expect(readFileSync(path, 'utf8')).toBe('picture');
+  const own = dirname(path);
+  expect([own, path].map((at) => (statSync(at).mode & 0o777).toString(8))).toEqual(['700', '600']);
+
+  const aged = (name: string, hours: number) => {
+    writeFileSync(join(own, name), '');
+    utimesSync(join(own, name), new Date(), new Date(Date.now() - hours * 3_600_000));
+  };
+  aged('image-2020-01-01T00-00-00-000Z.png', 25);
+  aged('image-2020-01-02T00-00-00-000Z.png', 1);
+  aged('notes.txt', 25);
+  await savePicture(clipboard, folder);
+  expect(readdirSync(own).filter((name) => /2020|notes/.test(name))).toEqual([
+    'image-2020-01-02T00-00-00-000Z.png',
+    'notes.txt',
+  ]);
+
+  // Somebody was there first, and leads to a folder that is not for this.
+  const trap = join(folder, 'trap');
+  mkdirSync(trap);
+  symlinkSync(own, join(trap, basename(own)));
+  aged('image-2020-01-01T00-00-00-000Z.png', 25);
+  const before = readdirSync(own);
+  const elsewhere = (await savePicture(clipboard, trap))!;
+  expect(readdirSync(own)).toEqual(before);
+  expect(statSync(dirname(elsewhere)).mode & 0o777).toBe(0o700);
 });

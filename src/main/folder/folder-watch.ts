@@ -1,8 +1,8 @@
 import type { NativeCore } from '../../core/core.ts';
 import type { DiskChanges } from '../../shared/files.ts';
 
-/** The longest that one wait for changes lasts (ms). */
-const WAIT = 500;
+/** The longest that one wait for changes lasts (ms); whatever changes ends it at once. */
+const WAIT = 60_000;
 
 /** Follows the open folder on the disk, one at a time. */
 export class FolderWatch {

@@ -46,7 +46,7 @@ export function applicationMenu(desktop: Desktop, route: (command: EditCommand) 
       label: 'Window',
       items: [
         { label: 'Minimize', click: () => void desktop.window?.minimize() },
-        { label: 'Close', click: () => void desktop.window?.close() },
+        { label: 'Close', click: () => void desktop.close() },
       ],
     },
     { label: 'Help', items: [{ label: 'Tarvik on GitHub', click: () => desktop.openLink(REPOSITORY) }] },

@@ -2,7 +2,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { NativeCore } from '../../core/core.ts';
 import type { NativeTaskBatch, TaskStart } from '../../shared/tasks.ts';
 
-const POLL_MS = 250;
+/** Whoever waits hears at once; this only ends a wait now and then. */
+const POLL_MS = 60_000;
 const PATIENCE_MS = 1_000;
 /** How much of a program's output its starter can have back: the end of it says how it went. */
 const COLLECT_LIMIT = 256 * 1024;

@@ -1,0 +1,43 @@
+import { spawn, spawnSync } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { claimFolder, identify } from './folder-lock.ts';
+
+test('a folder is held only by a living program, never by what one left behind', () => {
+  const folder = join(mkdtempSync(join(tmpdir(), 'lock-')), 'browser');
+  const lock = join(folder, 'owner');
+  mkdirSync(folder);
+  const other = spawn('sleep', ['600']);
+  onTestFinished(() => void other.kill());
+  const living = identify(other.pid!)!;
+  const claims = () => {
+    const claimed = claimFolder(folder);
+    claimed.release();
+    return claimed.folder;
+  };
+
+  const ended = spawnSync('true').pid;
+  const left: [string, () => void][] = [
+    ['a program that ended', () => symlinkSync(`${ended} 1 x`, lock)],
+    ['a number that another program got', () => symlinkSync(living.replace(/ \d+/, ' 1'), lock)],
+    ['a start of the machine before this one', () => symlinkSync(living.replace(/\S+$/, 'before'), lock)],
+    ['a full disk', () => writeFileSync(lock, '')],
+    ['an older version', () => writeFileSync(lock, String(other.pid))],
+  ];
+  for (const [by, leave] of left) {
+    leave();
+    expect(claims(), by).toBe(folder);
+    expect(existsSync(lock), by).toBe(false);
+  }
+
+  symlinkSync(living, lock);
+  expect(claims()).toBe(`${folder}-2`);
+  expect(readlinkSync(lock)).toBe(living);
+  rmSync(lock);
+  const first = claimFolder(folder);
+  expect(claims()).toBe(`${folder}-2`);
+  first.release();
+  expect(claims()).toBe(folder);
+});
