@@ -15,7 +15,6 @@ const codes = await Promise.all([
     'src/renderer/tsconfig.json',
     '--output',
     'human',
-    '--incremental',
     '--threshold',
     'warning',
   ]),
