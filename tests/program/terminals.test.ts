@@ -142,6 +142,26 @@ test('a shell keeps its lines and its selection when its tab moves, and a pasted
   expect((await rows(page)).join('\n')).not.toContain('h1arm');
 });
 
+test('a middle click pastes, but not into a program that takes the mouse', async () => {
+  const { page } = await withShell();
+  await page.evaluate(() => {
+    Object.assign(globalThis, { pasted: 0 });
+    addEventListener('paste', () => (globalThis as any).pasted++, true);
+  });
+  const pasted = () => page.evaluate(() => (globalThis as any).pasted);
+  const click = () => page.locator('[data-session]').click({ button: 'middle' });
+  await click();
+  await expect.poll(pasted).toBe(1);
+  // Reads the report of the click to its end.
+  const program = "printf '\\e[?1000h\\e[?1006hta'; echo ken; read -rsdm; printf '\\e[?1000lgi'; echo ven";
+  await run(page, program, 'taken');
+  await click();
+  await shows(page, 'given');
+  expect(await pasted()).toBe(1);
+  await click();
+  await expect.poll(pasted).toBe(2);
+});
+
 test('the shells of a host that died go, and the next one starts in a new host', async () => {
   const { page, program } = await withShell();
   process.kill(hostOf(program.pid!), 'SIGKILL');

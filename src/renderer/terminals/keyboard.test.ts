@@ -44,6 +44,10 @@ test.each<[string, object | null, object | null]>([
   ['alt+ArrowUp', null, null],
   ['ctrl+ArrowRight', null, send('\x1bf')],
   ['ctrl+Backspace', null, send('\x17')],
+  ['ctrl+/', send('\x1f'), send('\x1f')],
+  ['ctrl+shift+^', send('\x1e'), send('\x1e')],
+  ['ctrl+2', send('\0'), send('\0')],
+  ['ctrl+alt+2', null, null],
   ['meta+Backspace', send('\x15'), null],
   ['Home', send('\x01'), send('\x01')],
   ['shift+ArrowLeft', select('cellLeft'), select('cellLeft')],
@@ -58,12 +62,8 @@ test.each<[string, object | null, object | null]>([
 });
 
 test('a full-screen program gets the keys it knows, and text fields keep theirs', () => {
-  expect(['Home', 'End', 'ctrl+ArrowLeft'].map((chord) => keyAction(press(chord), 'other', true))).toEqual([
-    null,
-    null,
-    null,
-  ]);
-  expect(keyAction(press('ctrl+Backspace'), 'other', true)).toEqual(send('\x17'));
+  for (const chord of ['Home', 'End', 'ctrl+ArrowLeft', 'ctrl+Backspace'])
+    expect(keyAction(press(chord), 'other', true)).toBeNull();
 });
 
 test.each<[Move, number, number, number, number]>([

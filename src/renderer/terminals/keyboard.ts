@@ -31,6 +31,8 @@ const LINE_START = '\x01';
 const LINE_END = '\x05';
 const ERASE_WORD = '\x17';
 const ERASE_LINE = '\x15';
+/** What the component leaves out of the control characters that lie on no letter. */
+const CONTROL_SIGNS: Record<string, string> = { '/': '\x1f', '^': '\x1e', '2': '\0' };
 
 /** On keyboards without Latin letters a chord goes by the key's place. */
 function chordLetter({ key, code }: Key): string {
@@ -61,6 +63,8 @@ export function keyAction(event: Key, platform: Platform, fullScreen: boolean): 
     const newLine = !event.isComposing && !metaKey && !ctrlKey && shiftKey !== altKey;
     return newLine ? { do: 'send', text: NEW_LINE } : null;
   }
+  const control = ctrlKey && !altKey && !metaKey ? CONTROL_SIGNS[key] : undefined;
+  if (control !== undefined) return { do: 'send', text: control };
   if (!shiftKey) {
     const text = lineEditing(event, mac, fullScreen);
     return text ? { do: 'send', text } : null;
@@ -73,7 +77,7 @@ export function keyAction(event: Key, platform: Platform, fullScreen: boolean): 
 function lineEditing({ key, ctrlKey, altKey, metaKey }: Key, mac: boolean, fullScreen: boolean): string | undefined {
   const held = [ctrlKey && 'ctrl', altKey && 'alt', metaKey && 'meta'].filter(Boolean).join('+');
   const byWord = mac ? 'alt' : 'ctrl';
-  if (held === byWord && key === 'Backspace') return ERASE_WORD;
+  if (held === byWord && key === 'Backspace' && (mac || !fullScreen)) return ERASE_WORD;
   if (mac && held === 'alt') return { ArrowLeft: WORD_LEFT, ArrowRight: WORD_RIGHT }[key];
   if (mac && held === 'meta') return { ArrowLeft: LINE_START, ArrowRight: LINE_END, Backspace: ERASE_LINE }[key];
   // A full-screen program knows these keys by the terminal's own sequences.
@@ -116,10 +120,10 @@ export function attachKeyboard(terminal: Terminal, hooks: KeyHooks): () => void 
     const action = keyAction(event, platform, fullScreen);
     switch (action?.do) {
       case 'copy': {
-        if (!terminal.hasSelection()) return false;
         const text = terminal.getSelection();
         if (text) hooks.copy(text);
-        return true;
+        // Elsewhere the browser has another use for this chord.
+        return terminal.hasSelection() || platform === 'other';
       }
       case 'paste':
         hooks.paste();

@@ -27,11 +27,11 @@ test('a path keeps clear of the words beside the cursor', () => {
   ]);
 });
 
-test('no text ends its own paste', () => {
+test('a pasted text has no say over the line it comes to', () => {
   const pasted: string[] = [];
   const terminal = { paste: (text: string) => pasted.push(text) } as unknown as Terminal;
-  pasteText(terminal, 'a\x1b[201~b\x1b\x1b[201~c\x1b[31m');
-  expect(pasted).toEqual(['a[201~b[201~c\x1b[31m']);
+  pasteText(terminal, 'ls\x03   touch X\r\n\ta\x1b[201~b\x1b\x1b[201~\x9b201~c\x7f\x15é');
+  expect(pasted).toEqual(['ls   touch X\r\n\ta[201~b[201~201~cé']);
 });
 
 test.each([

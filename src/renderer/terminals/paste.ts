@@ -26,9 +26,12 @@ export function spacePath(text: string, before: string, after: string): string {
   return `${before.trim() ? ' ' : ''}${text}${after && !after.trim() ? '' : ' '}`;
 }
 
-/** Pastes as the program asked for it; a text that itself ends the paste would run as if it were typed. */
+/** All but tabs and line ends. */
+const CONTROL_CHARACTERS = /[\0-\x08\x0b\x0c\x0e-\x1f\x7f-\x9f]/g;
+
+/** Pastes as the program asked for it; a text that ends the paste or interrupts the line would run what follows. */
 export function pasteText(terminal: Terminal, text: string): void {
-  terminal.paste(text.replace(/\x1b+(?=\[201~)/g, ''));
+  terminal.paste(text.replace(CONTROL_CHARACTERS, ''));
 }
 
 export async function pasteInto(terminal: Terminal, agent: boolean, send: (text: string) => void): Promise<void> {
