@@ -1,6 +1,12 @@
 import { TERMINAL_LINE, terminalLine } from '../shared/channels/terminals.ts';
 import type { TarvikBridge } from '../shared/channels.ts';
-import { type FromTerminalHost, noScreen, type TerminalScreen, type ToTerminalHost } from '../shared/terminals.ts';
+import {
+  type FromTerminalHost,
+  noScreen,
+  type TerminalColors,
+  type TerminalScreen,
+  type ToTerminalHost,
+} from '../shared/terminals.ts';
 import type { Line, Wire } from '../shared/wire.ts';
 
 /** A page that waits longer for a screen would rather draw none. */
@@ -8,7 +14,18 @@ const SCREEN_LIMIT_MS = 2_000;
 
 type Shells = Pick<
   TarvikBridge['terminal'],
-  'write' | 'resize' | 'flow' | 'attach' | 'detach' | 'screen' | 'onData' | 'onExit' | 'onSnapshot' | 'onQuiet'
+  | 'write'
+  | 'resize'
+  | 'parsed'
+  | 'clear'
+  | 'colors'
+  | 'attach'
+  | 'detach'
+  | 'screen'
+  | 'onData'
+  | 'onExit'
+  | 'onSnapshot'
+  | 'onQuiet'
 >;
 
 /**
@@ -24,6 +41,8 @@ export function shellsOver(wire: Wire): Shells {
   const screens = new Map<number, (screen: TerminalScreen) => void>();
   let line: Line | null = null;
   let tokens = 0;
+  /** Every new host is to know them. */
+  let colors: TerminalColors | null = null;
 
   const post = (message: ToTerminalHost) => {
     if (line) line.post(message);
@@ -59,6 +78,7 @@ export function shellsOver(wire: Wire): Shells {
       if (line === next) line = null;
     };
     line = next;
+    if (colors) next.post({ kind: 'colors', colors } satisfies ToTerminalHost);
     for (const message of waiting.splice(0)) next.post(message);
   });
   wire.listen(terminalLine.lost.channel, (exit) => {
@@ -70,7 +90,12 @@ export function shellsOver(wire: Wire): Shells {
   return {
     write: (id, text) => post({ kind: 'write', id, data: text }),
     resize: (id, cols, rows) => post({ kind: 'resize', id, cols, rows }),
-    flow: (id, flowing) => post({ kind: 'flow', id, flowing }),
+    parsed: (id, characters) => post({ kind: 'parsed', id, characters }),
+    clear: (id) => post({ kind: 'clear', id }),
+    colors: (next) => {
+      colors = next;
+      line?.post({ kind: 'colors', colors } satisfies ToTerminalHost);
+    },
     attach: (id) => post({ kind: 'attach', id }),
     detach: (id) => post({ kind: 'detach', id }),
     screen: (id) =>

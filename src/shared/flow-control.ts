@@ -1,6 +1,3 @@
-const HIGH_WATER = 100_000;
-const LOW_WATER = 5_000;
-
 /** Stops a producer of terminal output when too much of it is waiting to be parsed, and lets it go on later. */
 export class FlowControl {
   #outstanding = 0;
@@ -8,8 +5,8 @@ export class FlowControl {
 
   constructor(
     private change: (flowing: boolean) => void,
-    private high = HIGH_WATER,
-    private low = LOW_WATER,
+    private high: number,
+    private low: number,
   ) {}
 
   /** Text was handed to the terminal. */

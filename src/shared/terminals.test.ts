@@ -5,7 +5,7 @@ import { FlowControl } from './flow-control.ts';
 
 test('a producer stops and goes on in turn', () => {
   const changes: boolean[] = [];
-  const flow = new FlowControl((flowing) => changes.push(flowing));
+  const flow = new FlowControl((flowing) => changes.push(flowing), 100_000, 5_000);
   flow.reset();
   flow.wrote(99_999);
   expect(changes).toEqual([]);

@@ -10,13 +10,20 @@ export type TerminalScreen = { cols: number; lines: string[] };
 /** The text that rebuilds a shell's screen in a fresh terminal of this size. */
 export type TerminalSnapshot = { cols: number; rows: number; data: string };
 
+/** What the page draws with, as `#rrggbb`: programs may ask for it, also in a shell that no page shows. */
+export type TerminalColors = { foreground: string; background: string; cursor: string; ansi: string[] };
+
 export const noScreen = (): TerminalScreen => ({ cols: 0, lines: [] });
 
 /** What the page says to the terminal host on their direct line. */
 export type ToTerminalHost =
   | { kind: 'write'; id: string; data: string }
   | { kind: 'resize'; id: string; cols: number; rows: number }
-  | { kind: 'flow'; id: string; flowing: boolean }
+  /** The page's terminal has parsed so many characters of what it was sent. */
+  | { kind: 'parsed'; id: string; characters: number }
+  /** Forgets the lines above the prompt. */
+  | { kind: 'clear'; id: string }
+  | { kind: 'colors'; colors: TerminalColors }
   | { kind: 'attach'; id: string }
   | { kind: 'detach'; id: string }
   | { kind: 'screen'; id: string; token: number };

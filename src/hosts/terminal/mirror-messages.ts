@@ -1,10 +1,11 @@
-import type { TerminalScreen, TerminalSnapshot } from '../../shared/terminals.ts';
+import type { TerminalColors, TerminalScreen, TerminalSnapshot } from '../../shared/terminals.ts';
 
 export type ToMirrorWorker =
   | { kind: 'create' | 'resize'; id: string; cols: number; rows: number }
   | { kind: 'write'; id: string; data: string }
   | { kind: 'snapshot' | 'screen'; id: string; token: number }
-  | { kind: 'release' | 'dispose'; id: string };
+  | { kind: 'colors'; id: string; colors: TerminalColors }
+  | { kind: 'clear' | 'release' | 'dispose'; id: string };
 
 export type FromMirrorWorker =
   | { kind: 'reply'; id: string; data: string }

@@ -18,6 +18,10 @@ function state(terminal: Terminal) {
     hidden: core.coreService.isCursorHidden,
     style: core.coreService.decPrivateModes.cursorStyle ?? 'bar',
     blink: core.coreService.decPrivateModes.cursorBlink ?? false,
+    underlines: Array.from({ length: terminal.cols }, (_, column) => {
+      const cell = terminal.buffer.active.getLine(0)!.getCell(column) as any;
+      return [cell.getUnderlineStyle(), cell.getUnderlineStyle() && cell.getUnderlineColor()];
+    }),
     mouse: [core.coreMouseService.activeProtocol, core.coreMouseService.activeEncoding],
   };
 }
@@ -44,6 +48,10 @@ test.each<[string, string, string?]>([
     '\x1b[?1049lafter',
   ],
   ['mouse reports in pixels and a blinking line', '\x1b[?1003h\x1b[?1016h\x1b[3 q'],
+  [
+    'curly and coloured underlines',
+    'a \x1b[1;32;4:3;58:2::255:80:0mred\x1b[24m \x1b[4;58:5:9mnine\x1b[0;44;4mplain\x1b[4:2mtwo\x1b[4mone\x1b[m end',
+  ],
   ['emoji of two cells', '👨‍👩‍👧|❤️|👍🏽|'],
   ['a colour that is cut in two', 'plain \x1b[3', '1mred'],
   ['a title that is cut in two', 'plain \x1b]0;my ti', 'tle\x07text'],
@@ -82,6 +90,16 @@ test('a mirror answers queries until a snapshot and again after a release, each 
   expect((await snapshot).data).toBe('a');
   expect((await mirror.screen()).lines).toEqual(['abc', ...Array(23).fill('')]);
   expect(replies).toEqual(['\x1b[1;2R', '\x1b[1;4R']);
+
+  const colors = { foreground: '#c5c8ce', background: '#18191c', cursor: '#ffffff', ansi: ['#282a2e', '#d85f5f'] };
+  mirror.colors(colors);
+  replies.length = 0;
+  mirror.write('\x1b]11;?\x07\x1b]4;1;?;196;?\x07\x1b]10;#ff0000\x07');
+  await mirror.screen();
+  expect(replies).toEqual([
+    '\x1b]11;rgb:1818/1919/1c1c\x1b\\',
+    '\x1b]4;1;rgb:d8d8/5f5f/5f5f\x1b\\\x1b]4;196;rgb:ffff/0000/0000\x1b\\',
+  ]);
 
   mirror.dispose();
   expect(await mirror.screen()).toEqual({ cols: 0, lines: [] });

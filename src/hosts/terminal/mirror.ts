@@ -2,8 +2,9 @@ import { SerializeAddon } from '@xterm/addon-serialize';
 import { Terminal } from '@xterm/headless';
 import { useModernWidths } from '../../shared/character-widths.ts';
 import { FlowControl } from '../../shared/flow-control.ts';
-import { noScreen, type TerminalScreen, type TerminalSnapshot } from '../../shared/terminals.ts';
-import { unserialised } from './terminal-internals.ts';
+import { noScreen, type TerminalColors, type TerminalScreen, type TerminalSnapshot } from '../../shared/terminals.ts';
+import { COLOR_COMMANDS, colorAnswers } from './color-queries.ts';
+import { keepUnderlines, unserialised } from './terminal-internals.ts';
 
 const SCROLLBACK = 5_000;
 const HIGH_WATER = 1_000_000;
@@ -27,6 +28,10 @@ export interface ScreenMirror {
    */
   snapshot(first: (screen: TerminalSnapshot) => void): Promise<TerminalSnapshot>;
   screen(): Promise<TerminalScreen>;
+  /** What to answer a program that asks for colours. */
+  colors(colors: TerminalColors): void;
+  /** Forgets the lines above the one with the cursor. */
+  clear(): void;
   /** From here on this mirror answers the program's queries again. */
   release(): void;
   dispose(): void;
@@ -40,6 +45,7 @@ export class Mirror implements ScreenMirror {
   #serialiser = new SerializeAddon();
   #backlog: FlowControl;
   #disposed = false;
+  #colors: TerminalColors | null = null;
   /** The newest text, for a snapshot that falls inside an escape sequence. */
   #tail = '';
 
@@ -57,8 +63,18 @@ export class Mirror implements ScreenMirror {
       cursorStyle: 'bar',
       cursorBlink: false,
       allowProposedApi: true,
+      // What it cannot parse is told to nobody: a program that prints a picture would fill the log.
+      logLevel: 'off',
     });
     this.#terminal.loadAddon(this.#serialiser as never);
+    keepUnderlines(this.#terminal);
+    for (const command of COLOR_COMMANDS) {
+      this.#terminal.parser.registerOscHandler(command, (asked) => {
+        const answer = this.answering && this.#colors ? colorAnswers(command, asked, this.#colors) : '';
+        if (answer) callbacks.reply(answer);
+        return false;
+      });
+    }
     useModernWidths(this.#terminal);
     this.#backlog = mirrorBacklog(callbacks.flow);
     this.#terminal.onData((text) => {
@@ -100,6 +116,14 @@ export class Mirror implements ScreenMirror {
         buffer.active.getLine(buffer.active.viewportY + at)?.translateToString(true) ?? '';
       return { cols, lines: Array.from({ length: rows }, row) };
     });
+  }
+
+  colors(colors: TerminalColors): void {
+    this.#colors = colors;
+  }
+
+  clear(): void {
+    void this.#cut(() => !this.#disposed && this.#terminal.clear());
   }
 
   release(): void {

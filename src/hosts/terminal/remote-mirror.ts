@@ -1,4 +1,4 @@
-import { noScreen, type TerminalScreen, type TerminalSnapshot } from '../../shared/terminals.ts';
+import { noScreen, type TerminalColors, type TerminalScreen, type TerminalSnapshot } from '../../shared/terminals.ts';
 import type { FromMirrorWorker, ToMirrorWorker } from './mirror-messages.ts';
 import { Mirror, mirrorBacklog, type MirrorCallbacks, type ScreenMirror } from './mirror.ts';
 
@@ -14,6 +14,7 @@ export class RemoteMirror implements ScreenMirror {
   #token = 0;
   /** Who answers the program's queries by the last request, so that a replacement goes on the same way. */
   #answering = true;
+  #colors: TerminalColors | undefined;
   #local: Mirror | undefined;
   #disposed = false;
 
@@ -55,6 +56,17 @@ export class RemoteMirror implements ScreenMirror {
     return (await this.#ask<TerminalScreen>('screen')) ?? noScreen();
   }
 
+  colors(colors: TerminalColors): void {
+    this.#colors = colors;
+    if (this.#local) this.#local.colors(colors);
+    else this.tell({ kind: 'colors', id: this.id, colors });
+  }
+
+  clear(): void {
+    if (this.#local) this.#local.clear();
+    else this.tell({ kind: 'clear', id: this.id });
+  }
+
   release(): void {
     this.#answering = true;
     if (this.#local) this.#local.release();
@@ -90,7 +102,9 @@ export class RemoteMirror implements ScreenMirror {
   orphan(): void {
     this.#endWaits();
     this.#backlog.reset();
-    if (!this.#disposed) this.#local = new Mirror(this.cols, this.rows, this.callbacks, this.#answering);
+    if (this.#disposed) return;
+    this.#local = new Mirror(this.cols, this.rows, this.callbacks, this.#answering);
+    if (this.#colors) this.#local.colors(this.#colors);
   }
 
   /** Null when there is nobody to answer any more. */

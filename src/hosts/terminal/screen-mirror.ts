@@ -41,6 +41,12 @@ port.on('message', async (message: ToMirrorWorker) => {
     case 'screen':
       tell({ kind: 'screen', id, token: message.token, screen: (await mirror?.screen()) ?? noScreen() });
       break;
+    case 'colors':
+      mirror?.colors(message.colors);
+      break;
+    case 'clear':
+      mirror?.clear();
+      break;
     case 'release':
       mirror?.release();
       break;

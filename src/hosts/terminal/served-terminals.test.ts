@@ -45,6 +45,11 @@ afterEach(async () => {
 class Page {
   heard: FromTerminalHost[] = [];
   terminals = new Map<string, Terminal>();
+  /** Whether it tells the host what it has dealt with. */
+  confirms = true;
+  /** How much came that was not confirmed, at most. */
+  mostAhead = 0;
+  #ahead = 0;
   #line: Line = {
     post: (message) => this.#hear(message as FromTerminalHost),
     receive: null,
@@ -88,8 +93,18 @@ class Page {
 
   #hear(message: FromTerminalHost): void {
     this.heard.push(message);
-    if (message.kind === 'snapshot') this.terminals.get(message.id)?.write(message.snapshot.data);
-    if (message.kind === 'data') for (const { id, data } of message.batch) this.terminals.get(id)?.write(data);
+    if (message.kind === 'snapshot') this.#show(message.id, message.snapshot.data);
+    if (message.kind === 'data') for (const { id, data } of message.batch) this.#show(id, data);
+  }
+
+  #show(id: string, text: string): void {
+    this.#ahead += text.length;
+    this.mostAhead = Math.max(this.mostAhead, this.#ahead);
+    this.terminals.get(id)?.write(text, () => {
+      if (!this.confirms) return;
+      this.#ahead -= text.length;
+      this.say({ kind: 'parsed', id, characters: text.length });
+    });
   }
 }
 
@@ -162,14 +177,23 @@ test('a program gets one answer to each query, whoever shows it and whichever wo
   await askedOnce(2);
 });
 
-test('a shell waits for a page that is behind, and for no page that is gone', async () => {
+test('a shell is never far ahead of the page that shows it, and waits for no page that is gone', async () => {
   const id = await shell();
   const page = new Page();
+  const flood = (word: string) =>
+    `yes "a line of some length" | head -c 4000000; echo ${word[0]}$((1))${word.slice(1)}\r`;
+  page.say({ kind: 'write', id, data: flood('first') });
+  await until(() => page.heard.some((message) => message.kind === 'data' && message.quiet.length));
+  // In the middle of it: the screen that comes first counts too.
   page.attach(id);
-  await until(() => page.heard.some((message) => message.kind === 'snapshot'));
-  page.say({ kind: 'flow', id, flowing: false });
-  page.say({ kind: 'write', id, data: 'echo w$((1))aits\r' });
-  await new Promise((done) => setTimeout(done, 100));
+  await until(async () => (await page.text(id)).includes('f1irst'));
+  expect(page.mostAhead).toBeLessThan(1_000_000);
+
+  page.confirms = false;
+  page.say({ kind: 'write', id, data: flood('waits') });
+  await until(() => page.mostAhead > 300_000);
+  await page.text(id);
+  expect(page.mostAhead).toBeLessThan(1_000_000);
   expect(await page.text(id)).not.toContain('w1aits');
   page.close();
 

@@ -1,5 +1,12 @@
 import { readAgentScreen } from '../../shared/agent-screen.ts';
-import { noScreen, type FromTerminalHost, type TerminalSnapshot, type ToTerminalHost } from '../../shared/terminals.ts';
+import { FlowControl } from '../../shared/flow-control.ts';
+import {
+  noScreen,
+  type FromTerminalHost,
+  type TerminalColors,
+  type TerminalSnapshot,
+  type ToTerminalHost,
+} from '../../shared/terminals.ts';
 import type { Line } from '../../shared/wire.ts';
 import { Mirror, type MirrorCallbacks, type ScreenMirror } from './mirror.ts';
 import type { HostToMain, MainToHost } from './protocol.ts';
@@ -7,6 +14,12 @@ import { FIRST_SIZE, TerminalService, type Output } from './terminal-service.ts'
 
 /** How long the page may wait to hear how much the shells printed that it does not show. */
 const QUIET_MS = 250;
+/**
+ * How far ahead of the page's terminal a shell may be, in characters, and where it goes on. All of it is still drawn
+ * after Control+C; with much less the shell would wait for every answer of the page.
+ */
+const PAGE_AHEAD = 384 * 1024;
+const PAGE_CAUGHT_UP = 192 * 1024;
 
 type MakeMirror = (id: string, cols: number, rows: number, callbacks: MirrorCallbacks) => ScreenMirror;
 type Brake = 'window' | 'mirror';
@@ -17,6 +30,8 @@ type Shell = {
   held: string[] | null;
   attaching: Promise<void> | null;
   attaches: number;
+  /** What the page was sent and has not yet parsed. */
+  sent: FlowControl;
   /** Who cannot keep up; the shell is read while nobody brakes. */
   brakes: Set<Brake>;
 };
@@ -32,6 +47,7 @@ export class ServedTerminals {
   /** What shells printed that no page shows, in characters, since the page last heard of it. */
   #quiet = new Map<string, number>();
   #quietTimer: NodeJS.Timeout | null = null;
+  #colors: TerminalColors | null = null;
   /** Printed since the last question whether an agent works. */
   #spoke = new Set<string>();
 
@@ -102,7 +118,10 @@ export class ServedTerminals {
         reply: (text) => this.#service.write(id, text),
         flow: (flowing) => this.#brake(id, 'mirror', !flowing),
       });
-      this.#shells.set(id, { mirror, attached: false, held: null, attaching: null, attaches: 0, brakes: new Set() });
+      const sent = new FlowControl((flowing) => this.#brake(id, 'window', !flowing), PAGE_AHEAD, PAGE_CAUGHT_UP);
+      const brakes = new Set<Brake>();
+      this.#shells.set(id, { mirror, attached: false, held: null, attaching: null, attaches: 0, sent, brakes });
+      if (this.#colors) mirror.colors(this.#colors);
     }
     this.tellMain({ kind: 'created', seq, result });
   }
@@ -114,8 +133,12 @@ export class ServedTerminals {
       if (!shell) continue;
       shell.mirror.write(output.data);
       this.#spoke.add(output.id);
-      if (!shell.attached) this.#quiet.set(output.id, (this.#quiet.get(output.id) ?? 0) + output.data.length);
-      else if (shell.held) shell.held.push(output.data);
+      if (!shell.attached) {
+        this.#quiet.set(output.id, (this.#quiet.get(output.id) ?? 0) + output.data.length);
+        continue;
+      }
+      shell.sent.wrote(output.data.length);
+      if (shell.held) shell.held.push(output.data);
       else live.push(output);
     }
     if (live.length) this.#tellOutput(live);
@@ -138,6 +161,11 @@ export class ServedTerminals {
   }
 
   #fromWindow(message: ToTerminalHost): void {
+    if (message.kind === 'colors') {
+      this.#colors = message.colors;
+      for (const { mirror } of this.#shells.values()) mirror.colors(message.colors);
+      return;
+    }
     const { id } = message;
     switch (message.kind) {
       case 'write':
@@ -147,8 +175,11 @@ export class ServedTerminals {
         this.#service.resize(id, message.cols, message.rows);
         this.#shells.get(id)?.mirror.resize(message.cols, message.rows);
         break;
-      case 'flow':
-        this.#brake(id, 'window', !message.flowing);
+      case 'parsed':
+        this.#shells.get(id)?.sent.acknowledged(message.characters);
+        break;
+      case 'clear':
+        this.#shells.get(id)?.mirror.clear();
         break;
       case 'attach':
         this.#attach(id);
@@ -170,7 +201,10 @@ export class ServedTerminals {
     shell.held = [];
     const attempt = ++shell.attaches;
     const wanted = () => shell.attaches === attempt && shell.attached;
-    const show = (snapshot: TerminalSnapshot) => this.#tellWindow({ kind: 'snapshot', id, snapshot });
+    const show = (snapshot: TerminalSnapshot) => {
+      shell.sent.wrote(snapshot.data.length);
+      this.#tellWindow({ kind: 'snapshot', id, snapshot });
+    };
     shell.attaching = shell.mirror
       .snapshot((screen) => wanted() && show(screen))
       .then((snapshot) => {
@@ -189,14 +223,11 @@ export class ServedTerminals {
     shell.attached = false;
     shell.held = null;
     shell.mirror.release();
-    this.#brake(id, 'window', false);
+    shell.sent.reset();
   }
 
   #releaseWindow(): void {
-    for (const id of this.#shells.keys()) {
-      this.#detach(id);
-      this.#brake(id, 'window', false);
-    }
+    for (const id of this.#shells.keys()) this.#detach(id);
   }
 
   async #tellScreen(id: string, token: number): Promise<void> {

@@ -1,4 +1,4 @@
-import type { Terminal } from '@xterm/headless';
+import type { IBufferCell, Terminal } from '@xterm/headless';
 
 /**
  * The private fields of the terminal component that a snapshot needs. No other module reads them; the tests
@@ -15,6 +15,63 @@ type Internals = {
     _inputHandler: { _parser: { currentState: number } };
   };
 };
+
+type Underlined = IBufferCell & {
+  extended: { urlId: number };
+  getUnderlineStyle(): number;
+  getUnderlineColor(): number;
+  isUnderlineColorDefault(): boolean;
+  isUnderlineColorRGB(): boolean;
+};
+
+/**
+ * The serialiser knows one kind of underline, and reads every character from cells that the buffer gives it. These
+ * put shape and colour before their character, and behind it the plain underline that the serialiser goes on from.
+ */
+export function keepUnderlines({ buffer }: Terminal): void {
+  for (const side of [buffer.normal, buffer.alternate]) {
+    const plain = side.getNullCell.bind(side);
+    side.getNullCell = () => {
+      const cell = plain() as Underlined;
+      const characters = cell.getChars.bind(cell);
+      cell.getChars = () => {
+        const text = characters();
+        const underline = text && cell.isUnderline() && !cell.extended.urlId ? specialUnderline(cell) : '';
+        return underline ? `\x1b[${underline}m${text}\x1b[${plainStyle(cell)}m` : text;
+      };
+      return cell;
+    };
+  }
+}
+
+function specialUnderline(cell: Underlined): string {
+  const shape = cell.getUnderlineStyle();
+  const color = cell.getUnderlineColor();
+  if (cell.isUnderlineColorDefault()) return shape > 1 ? `4:${shape}` : '';
+  return `4:${shape};58:${cell.isUnderlineColorRGB() ? `2::${channels(color).join(':')}` : `5:${color}`}`;
+}
+
+/** The whole style: an underline's colour goes only with everything else. */
+function plainStyle(cell: IBufferCell): string {
+  const flags = [cell.isBold(), cell.isDim(), cell.isItalic(), 1, cell.isBlink(), 0, cell.isInverse()];
+  const style = ['0', ...flags.flatMap((on, at) => (on ? String(at + 1) : []))];
+  if (cell.isInvisible()) style.push('8');
+  if (cell.isStrikethrough()) style.push('9');
+  if (cell.isOverline()) style.push('53');
+  if (cell.isFgRGB()) style.push('38;2', ...channels(cell.getFgColor()));
+  else if (cell.isFgPalette()) style.push(indexed(30, cell.getFgColor()));
+  if (cell.isBgRGB()) style.push('48;2', ...channels(cell.getBgColor()));
+  else if (cell.isBgPalette()) style.push(indexed(40, cell.getBgColor()));
+  return style.join(';');
+}
+
+/** The first sixteen have numbers of their own, 30 to 37 and 90 to 97 for the ink. */
+function indexed(first: number, color: number): string {
+  if (color >= 16) return `${first + 8};5;${color}`;
+  return String(first + (color & 7) + (color & 8 ? 60 : 0));
+}
+
+const channels = (color: number) => [16, 8, 0].map((shift) => String((color >> shift) & 0xff));
 
 const SHAPES = { block: 1, underline: 3, bar: 5 };
 const GROUND = 0;

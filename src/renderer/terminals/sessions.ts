@@ -7,7 +7,7 @@ import type { SearchOptions } from '../components/MatchToggles.svelte';
 import type { MentionHooks } from './mention-links.ts';
 import { clearSearch, NO_MATCHES, onFound, searchIn, type SearchResult } from './search.ts';
 import { ShellTerminal, type ShellHooks } from './shell-terminal.ts';
-import { onTerminalTheme } from './theme.ts';
+import { onTerminalTheme, terminalColors } from './theme.ts';
 
 const KEEP_MS = 15_000;
 const KEEP_LIVE = 4;
@@ -155,7 +155,11 @@ function listen(): void {
     sessions.get(id)?.end();
     hooks.onExit(id);
   });
-  onTerminalTheme(() => sessions.forEach((session) => session.repaint()));
+  terminal.colors(terminalColors());
+  onTerminalTheme(() => {
+    terminal.colors(terminalColors());
+    sessions.forEach((session) => session.repaint());
+  });
 }
 
 function rest(id: string): void {

@@ -1,7 +1,6 @@
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal, type ITerminalOptions } from '@xterm/xterm';
 import { useModernWidths } from '../../shared/character-widths.ts';
-import { FlowControl } from '../../shared/flow-control.ts';
 import type { TerminalSnapshot } from '../../shared/terminals.ts';
 import { Feed } from './feed.ts';
 import { linkHandler, type LinkHooks } from './hyperlinks.ts';
@@ -16,6 +15,9 @@ import { repaint, shellTheme, terminalContrast } from './theme.ts';
 import { attachWheel } from './wheel.ts';
 
 const SCROLLBACK = 5_000;
+const MIDDLE = 1;
+/** The host sends ahead by far more: what is not confirmed yet holds up no shell. */
+const CONFIRM_EVERY = 16 * 1024;
 
 /** What every terminal of the page has in common. */
 export const TERMINAL_OPTIONS: ITerminalOptions = {
@@ -27,6 +29,7 @@ export const TERMINAL_OPTIONS: ITerminalOptions = {
   cursorBlink: false,
   cursorInactiveStyle: 'none',
   overviewRuler: { width: 8 },
+  logLevel: 'off',
   allowProposedApi: true,
 };
 
@@ -55,9 +58,9 @@ export class ShellTerminal {
   readonly terminal: Terminal;
   readonly search = newSearch();
   readonly place: TerminalPlace;
-  /** Holds the shell while more is waiting than this terminal can draw. */
-  #flow: FlowControl;
   #feed: Feed;
+  /** Parsed, and not yet told to the host. */
+  #parsed = 0;
   #releaseKeyboard: () => void;
 
   constructor(
@@ -96,28 +99,33 @@ export class ShellTerminal {
     });
     // The browser's own ways to paste, such as the middle button, end up here too.
     host.addEventListener('paste', (event) => this.#onPaste(event), true);
+    host.addEventListener('mouseup', (event) => this.#onMouseUp(event), true);
     terminal.onData(send);
     // Old mouse reports are bytes; beyond column 95 they would no longer be what the program reads as text.
     terminal.onBinary((data) => /^[\0-\x7f]*$/.test(data) && send(data));
-    this.#flow = new FlowControl((flowing) => tarvik.terminal.flow(id, flowing));
     this.#feed = new Feed(
       terminal,
       () => this.place.focused,
-      (characters) => this.#flow.acknowledged(characters),
+      (characters) => this.#confirm(characters),
     );
   }
 
   write(text: string): void {
-    this.#flow.wrote(text.length);
     this.#feed.write(text);
+  }
+
+  #confirm(characters: number): void {
+    this.#parsed += characters;
+    if (this.#parsed < CONFIRM_EVERY) return;
+    tarvik.terminal.parsed(this.id, this.#parsed);
+    this.#parsed = 0;
   }
 
   /** Takes up the screen that the host kept, then the size of the view again. */
   catchUp({ cols, rows, data }: TerminalSnapshot): void {
     this.terminal.resize(cols, rows);
-    this.#flow.wrote(data.length);
     this.terminal.write(data, () => {
-      this.#flow.acknowledged(data.length);
+      this.#confirm(data.length);
       this.place.fit();
     });
   }
@@ -139,8 +147,13 @@ export class ShellTerminal {
 
   /** The last thing seen before the tab goes. */
   end(): void {
-    this.#flow.reset();
     this.#feed.write('\r\n\x1b[90m[process exited]\x1b[0m\r\n');
+  }
+
+  /** The browser pastes on release what is selected: not where a program has just been told of the click. */
+  #onMouseUp(event: MouseEvent): void {
+    const told = this.terminal.modes.mouseTrackingMode !== 'none' && !event.shiftKey;
+    if (event.button === MIDDLE && told) event.preventDefault();
   }
 
   #onPaste(event: ClipboardEvent): void {
@@ -155,10 +168,10 @@ export class ShellTerminal {
     repaint(this.terminal, shellTheme());
   }
 
-  /** Also lets the shell go on, which nothing else would do any more. */
   dispose(): void {
+    // What it still parses is nobody's: the shell's next terminal counts from its own first character.
+    this.#parsed = -Infinity;
     this.place.leave();
-    this.#flow.reset();
     this.#feed.dispose();
     this.#releaseKeyboard();
     this.terminal.dispose();

@@ -2,6 +2,7 @@
 import './terminal.css';
 import type { ISearchDecorationOptions } from '@xterm/addon-search';
 import type { ITheme, Terminal } from '@xterm/xterm';
+import type { TerminalColors } from '../../shared/terminals.ts';
 
 export type TerminalTheme = 'dark' | 'light';
 
@@ -90,6 +91,11 @@ export function onTerminalTheme(listener: () => void): () => void {
 
 export const terminalTheme = (): TerminalTheme => current;
 export const terminalPalette = (): Palette => TERMINAL_PALETTES[current];
+/** What programs hear that ask for colours. */
+export function terminalColors(): TerminalColors {
+  const { foreground, background, cursor, ...colors } = terminalPalette();
+  return { foreground, background, cursor, ansi: ANSI_ORDER.map((name) => colors[name]!) };
+}
 export const terminalContrast = (): number => MINIMUM_CONTRAST[current];
 export const searchDecorations = (): ISearchDecorationOptions => SEARCH_DECORATIONS[current];
 

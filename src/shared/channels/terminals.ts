@@ -1,5 +1,11 @@
 import type { Outcome } from '../outcome.ts';
-import type { TerminalActivity, TerminalScreen, TerminalSession, TerminalSnapshot } from '../terminals.ts';
+import type {
+  TerminalActivity,
+  TerminalColors,
+  TerminalScreen,
+  TerminalSession,
+  TerminalSnapshot,
+} from '../terminals.ts';
 import { direct, event, message, request } from './kinds.ts';
 
 type Unsubscribe = () => void;
@@ -13,8 +19,10 @@ export const terminal = {
 
   write: direct<(id: string, data: string) => void>(),
   resize: direct<(id: string, cols: number, rows: number) => void>(),
-  /** False holds the shell's output until the page can keep up again. */
-  flow: direct<(id: string, flowing: boolean) => void>(),
+  /** Tells how many characters of a shell's output the page has dealt with: the host sends only so far ahead. */
+  parsed: direct<(id: string, characters: number) => void>(),
+  clear: direct<(id: string) => void>(),
+  colors: direct<(colors: TerminalColors) => void>(),
   attach: direct<(id: string) => void>(),
   detach: direct<(id: string) => void>(),
   screen: direct<(id: string) => Promise<TerminalScreen>>(),
