@@ -1,11 +1,21 @@
+import type { Outcome } from './outcome.ts';
+
 export type MediaKind = 'image' | 'video' | 'audio';
+/** Which text a file held at one moment. */
+export type TextStamp = { len: number; modifiedMs: number; hash: string };
 export type FileContent = {
   path: string;
   content: string;
   languageId: string;
   media?: { kind: MediaKind; mime: string; size: number; version: string; url?: string }; // url: for the page
+  stamp?: TextStamp; // of a text
   error?: string;
 };
+/**
+ * `changed`: the file held another text than the one that was to be replaced, and still does. `late`: what another
+ * program wrote into the old file in the moment in which the new one took its place.
+ */
+export type Saved = Outcome<{ stamp: TextStamp; late?: string }> & { changed?: true };
 export type FileStamp = { path: string; exists: boolean; len: number; modifiedMs?: number }; // len 0 when missing
 export type DirectoryEntry = { name: string; path: string; isDirectory: boolean; isHidden: boolean };
 export type DiskChanges = { paths: string[]; bulk: boolean; count: number };

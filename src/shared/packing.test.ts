@@ -17,6 +17,7 @@ test('values arrive as they were sent', () => {
     ['files:read', '/a b', undefined],
     [{ pixels: bytes, list: [{ part: bytes.subarray(1, 3) }, undefined, null], absent: undefined }],
     [new Uint8Array(0), bytes],
+    ['\ufefflong 😀\0'.repeat(5_000), { text: 'a'.repeat(20_000), half: `${'b'.repeat(20_000)}\ud800` }],
     [{ text: '\u2028 "quoted" 😀', deep: { deeper: { deepest: [[[]]] } } }],
   ]) {
     expect(arrive(values)).toEqual(values);

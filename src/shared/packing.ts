@@ -1,12 +1,27 @@
 /**
- * How values travel on a socket: one text of JSON, and behind it every byte array as a frame of its own, so that
- * bytes are neither copied nor spelled out. What JSON would lose is put back in its place on arrival.
+ * How values travel on a socket: one text of JSON, and behind it every byte array and every long text as a frame of
+ * its own, so that they are neither copied nor spelled out. What JSON would lose is put back in its place on arrival.
  */
 export type Frame = string | Uint8Array<ArrayBuffer>;
 
 type Place = (string | number)[];
-/** A place and what belongs there: the number of a byte frame, or nothing at all. */
-type Patch = [Place, number | null];
+/** A place and what belongs there: the number of a frame, with a mark when that is a text, or nothing at all. */
+type Patch = [Place, number | null, 1?];
+
+/** JSON looks at every letter of a text, which takes a browser many times as long as sending it. */
+const LONG = 10_000;
+/** With half a character in it a text is none in UTF-8. */
+const isLong = (value: unknown): value is string =>
+  typeof value === 'string' && value.length > LONG && value.isWellFormed();
+
+const encoder = new TextEncoder();
+const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
+
+/** Into room for the longest it could be: where the encoder makes its own room, Chromium takes ten times as long. */
+function encode(text: string): Uint8Array<ArrayBuffer> {
+  const room = new Uint8Array(text.length * 3);
+  return room.subarray(0, encoder.encodeInto(text, room).written);
+}
 
 export function pack(values: unknown[]): Frame[] {
   const bytes: Uint8Array<ArrayBuffer>[] = [];
@@ -17,6 +32,11 @@ export function pack(values: unknown[]): Frame[] {
   const strip = (value: unknown): unknown => {
     if (value === undefined) {
       patches.push([[...place], null]);
+      return null;
+    }
+    if (isLong(value)) {
+      patches.push([[...place], bytes.length, 1]);
+      bytes.push(encode(value));
       return null;
     }
     if (typeof value !== 'object' || value === null) return value;
@@ -33,7 +53,7 @@ export function pack(values: unknown[]): Frame[] {
     let copy: any = value;
     const inside = (key: string | number, item: unknown) => {
       // An absent member of a record stays absent by itself; a list would be filled with null.
-      if (typeof item !== 'object' && (item !== undefined || typeof key === 'string')) return;
+      if (typeof item !== 'object' && !isLong(item) && (item !== undefined || typeof key === 'string')) return;
       place.push(key);
       const kept = strip(item);
       place.pop();
@@ -66,10 +86,11 @@ export class Unpacker {
     const message = this.#waiting;
     if (!message || message.bytes.length < message.missing) return null;
     this.#waiting = null;
-    for (const [place, index] of message.patches) {
+    for (const [place, index, isText] of message.patches) {
       let holder: any = message.values;
       for (const key of place.slice(0, -1)) holder = holder[key];
-      holder[place.at(-1)!] = index === null ? undefined : message.bytes[index];
+      const bytes = index === null ? undefined : message.bytes[index];
+      holder[place.at(-1)!] = isText ? decoder.decode(bytes) : bytes;
     }
     return message.values;
   }

@@ -5,6 +5,7 @@ import type {
   FileMatch,
   FileStamp,
   MediaKind,
+  Saved,
   TextSearchOptions,
 } from '../../shared/files.ts';
 import type { Outcome } from '../../shared/outcome.ts';
@@ -16,7 +17,7 @@ export interface FilesCore {
   languageFor(path: string): string; // sync
 
   readFile(path: string, asText?: boolean): Promise<FileContent>;
-  saveFile(path: string, content: string): Promise<Outcome>;
+  saveFile(path: string, content: string, over?: string): Promise<Saved>;
   fileStamps(paths: string[]): Promise<FileStamp[]>;
   listDirectory(folder: string): Promise<DirectoryEntry[]>;
   createFile(path: string): Promise<Outcome>;

@@ -1,11 +1,13 @@
-/** Files as the editor sees them: read whole, written whole, compared by their stamps. */
-import { isUtf8 } from 'node:buffer';
-import { randomBytes } from 'node:crypto';
-import type { Stats } from 'node:fs';
-import { access, constants, type FileHandle, open, readFile as readBytes, rename, rm, stat } from 'node:fs/promises';
+/** Files as the editor sees them: read whole, written whole, and never over what somebody else has just written. */
+import { execFile } from 'node:child_process';
+import { randomBytes, webcrypto } from 'node:crypto';
+import { type BigIntStats, constants, renameSync, statSync } from 'node:fs';
+import { access, type FileHandle, open, rm, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join } from 'node:path';
-import type { FileContent, FileStamp } from '../../shared/files.ts';
-import type { Outcome } from '../../shared/outcome.ts';
+import { setTimeout as delay } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import type { FileContent, FileStamp, Saved, TextStamp } from '../../shared/files.ts';
+import { decode, encode, encodingOf } from './encodings.ts';
 import { failure, NO_PATH } from './failure.ts';
 import { languageFor, mediaFor } from './kinds.ts';
 import { realPath } from './roots.ts';
@@ -13,12 +15,17 @@ import { realPath } from './roots.ts';
 /** Beyond this the editor would stand still, and so would everything that keeps a copy of the text. */
 const MAX_TEXT = 64 * 1024 * 1024;
 
+/**
+ * Most programs empty a file and then fill it, and the system's clock for files moves in steps: a text is whole, and
+ * its stamp its own, once nobody has written for this long (ms). Nobody waits for a file that never rests.
+ */
+const REST = 20;
+const MAX_LOOKS = 5;
+
 const TEMPORARY = '.tarvik-save-';
 
 /** Whether a file exists only for the moment in which another one is saved. */
 export const isTemporary = (name: string): boolean => name.startsWith(TEMPORARY);
-
-const isText = (bytes: Buffer): boolean => isUtf8(bytes) && !bytes.includes(0);
 
 export async function readFile(path: string, asText?: boolean): Promise<FileContent> {
   if (typeof path !== 'string' || !isAbsolute(path))
@@ -32,74 +39,139 @@ export async function readFile(path: string, asText?: boolean): Promise<FileCont
     const media = asText === true ? null : mediaFor(path);
     if (media) return { ...answer, media: { ...media, size: found.size, version: `${found.mtimeMs}-${found.size}` } };
     if (found.size > MAX_TEXT) return { ...answer, error: `${name} is over 64 MB, too large to open.` };
-    const bytes = await readBytes(path);
-    if (asText !== true && !isText(bytes)) return { ...answer, error: `${name} is not a text file.` };
-    return { ...answer, content: bytes.toString('utf8') };
+    const { bytes, stats } = await using(await open(path), readAtRest);
+    const encoding = encodingOf(bytes) ?? (asText === true ? 'UTF-8' : null);
+    if (!encoding) return { ...answer, error: `${name} is not a text file.` };
+    return { ...answer, content: decode(bytes, encoding), stamp: await stampOf(bytes, stats) };
   } catch (error) {
     return { ...answer, error: failure(path, 'read', error) };
   }
 }
 
-/** The file holds the whole new text or, whatever goes wrong, the whole old one. */
-export async function saveFile(path: string, content: string): Promise<Outcome> {
+/**
+ * The file holds the whole new text or, whatever goes wrong, the whole old one. With `over`, the hash of a text, only
+ * that text is replaced: any other, and a file that has gone, stays as it is, and the answer says `changed`.
+ */
+export async function saveFile(path: string, content: string, over?: string): Promise<Saved> {
   if (typeof path !== 'string' || !isAbsolute(path)) return { ok: false, error: NO_PATH };
   if (typeof content !== 'string') return { ok: false, error: 'There is no text to save.' };
-  const bytes = Buffer.from(content);
+  const name = basename(path);
   try {
     const target = realPath(path);
     const found = await stat(target).catch(() => null);
     if (!found) {
-      await replace(target, bytes);
-      return { ok: true };
+      if (over !== undefined) return { ok: false, changed: true, error: `${name} is no longer there.` };
+      return { ok: true, stamp: await new Replacement(target, Buffer.from(content)).place() };
     }
-    if (!found.isFile()) return { ok: false, error: `${basename(path)} is not a file.` };
-    const before = await readBytes(target);
-    // The editor showed such a file with its bytes replaced: writing that back would destroy it.
-    if (!isText(before)) return { ok: false, error: `${basename(path)} is not a text file, so it was left as it is.` };
-    if (before.equals(bytes)) return { ok: true };
-    await access(target, constants.W_OK);
-    if (found.nlink > 1 || !(await replace(target, bytes, found))) await overwrite(target, bytes, before);
-    return { ok: true };
+    if (!found.isFile()) return { ok: false, error: `${name} is not a file.` };
+    return await using(await open(target), async (old) => {
+      const { bytes: before, stats } = await readAtRest(old);
+      const encoding = encodingOf(before);
+      // The editor showed such a file with its bytes replaced: writing that back would destroy it.
+      if (!encoding) return { ok: false, error: `${name} is not a text file, so it was left as it is.` };
+      const bytes = encode(content, encoding);
+      const stamp = await stampOf(before, stats);
+      if (before.equals(bytes)) return { ok: true, stamp };
+      const changed = { ok: false, changed: true, error: `${name} was changed by another program.` } as const;
+      if (over !== undefined && over !== stamp.hash) return changed;
+      await access(target, constants.W_OK);
+      const isUntouched = () => over === undefined || isSame(stats, statSync(target, { bigint: true }));
+      const replacement = new Replacement(target, bytes, isUntouched);
+      const placed = found.nlink > 1 ? null : await replacement.placeOver(old);
+      if (placed === 'changed') return changed;
+      if (placed) return { ok: true, stamp: placed, ...(await lateTextIn(old, stats)) };
+      if (!isUntouched()) return changed;
+      return { ok: true, stamp: await overwrite(target, bytes, before) };
+    });
   } catch (error) {
     return { ok: false, error: failure(path, 'saved', error) };
   }
 }
 
-/** Puts a new file in the place of the old one; false when it could not have the same owner or folder. */
-async function replace(target: string, bytes: Buffer, old?: Stats): Promise<boolean> {
-  const temporary = join(dirname(target), TEMPORARY + randomBytes(6).toString('hex'));
-  try {
-    const file = await open(temporary, 'wx');
-    try {
-      if (old) {
-        const { uid, gid } = await file.stat();
-        if (uid !== old.uid || gid !== old.gid) await file.chown(old.uid, old.gid);
-        await file.chmod(old.mode);
+/** A new file that takes the place of an old one in one step. */
+class Replacement {
+  #temporary: string;
+
+  constructor(
+    private target: string,
+    private bytes: Buffer,
+    private isUntouched = () => true,
+  ) {
+    this.#temporary = join(dirname(target), TEMPORARY + randomBytes(6).toString('hex'));
+  }
+
+  /** Where no file is. */
+  async place(): Promise<TextStamp> {
+    return this.#cleaned(async () => {
+      const stats = await this.#write(async () => {});
+      renameSync(this.#temporary, this.target);
+      return stampOf(this.bytes, stats);
+    });
+  }
+
+  /** Null when the new file could not be all that the old one is, or not come to its place. */
+  async placeOver(old: FileHandle): Promise<TextStamp | 'changed' | null> {
+    return this.#cleaned(async () => {
+      try {
+        const stats = await this.#write((file) => this.#becomeLike(old, file));
+        // Nothing may come between the last look and the step itself.
+        if (!this.isUntouched()) return 'changed';
+        renameSync(this.#temporary, this.target);
+        return await stampOf(this.bytes, stats);
+      } catch (error) {
+        // No right to the folder or to the owner, a mount of its own, or attributes that cannot be copied.
+        if (['EACCES', 'EPERM', 'EBUSY', 'EXDEV', 'ATTRIBUTES'].includes(codeOf(error))) return null;
+        throw error;
       }
-      await file.writeFile(bytes);
-      await file.sync();
+    });
+  }
+
+  async #cleaned<T>(job: () => Promise<T>): Promise<T> {
+    try {
+      return await job();
     } finally {
-      await file.close();
+      await rm(this.#temporary, { force: true }).catch(() => {});
     }
-    await rename(temporary, target);
-    return true;
-  } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {});
-    if (old && ['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')) return false;
-    throw error;
+  }
+
+  async #write(prepare: (file: FileHandle) => Promise<void>): Promise<BigIntStats> {
+    return using(await open(this.#temporary, 'wx'), async (file) => {
+      await file.writeFile(this.bytes);
+      await prepare(file);
+      await file.sync();
+      return file.stat({ bigint: true });
+    });
+  }
+
+  async #becomeLike(old: FileHandle, file: FileHandle): Promise<void> {
+    const [{ uid, gid, mode }, given] = [await old.stat(), await file.stat()];
+    if (uid !== given.uid || gid !== given.gid) await file.chown(uid, gid);
+    await file.chmod(mode);
+    if (process.platform !== 'linux') return;
+    // Node.js cannot read extended attributes, among them the list of who else may read the file.
+    const args = ['--attributes-only', '--preserve=mode,xattr', '--', this.target, this.#temporary];
+    await promisify(execFile)('cp', args).catch(() => {
+      throw Object.assign(new Error('The attributes stay behind.'), { code: 'ATTRIBUTES' });
+    });
   }
 }
 
-async function overwrite(target: string, bytes: Buffer, before: Buffer): Promise<void> {
-  const file = await open(target, 'r+');
-  try {
+/** Whoever had opened the old file just before it lost its name wrote where nobody reads any more. */
+async function lateTextIn(old: FileHandle, known: BigIntStats): Promise<{ late?: string }> {
+  if (isSame(known, await old.stat({ bigint: true }))) return {};
+  const { bytes } = await readAtRest(old);
+  const encoding = encodingOf(bytes);
+  return encoding ? { late: decode(bytes, encoding) } : {};
+}
+
+async function overwrite(target: string, bytes: Buffer, before: Buffer): Promise<TextStamp> {
+  return using(await open(target, 'r+'), async (file) => {
     await fill(file, bytes).catch(async (error) => {
       await fill(file, before).catch(() => {});
       throw error;
     });
-  } finally {
-    await file.close();
-  }
+    return stampOf(bytes, await file.stat({ bigint: true }));
+  });
 }
 
 async function fill(file: FileHandle, bytes: Buffer): Promise<void> {
@@ -108,13 +180,60 @@ async function fill(file: FileHandle, bytes: Buffer): Promise<void> {
   await file.sync();
 }
 
+/** What a file holds, and the state it was in then. */
+async function readAtRest(file: FileHandle): Promise<{ bytes: Buffer; stats: BigIntStats }> {
+  for (let look = 1; ; look++) {
+    const stats = await file.stat({ bigint: true });
+    const isLast = look === MAX_LOOKS;
+    if (isLast || Date.now() - Number(stats.mtimeMs) >= REST) {
+      const bytes = await wholeOf(file, Number(stats.size));
+      if (isLast || isSame(stats, await file.stat({ bigint: true }))) return { bytes, stats };
+    }
+    await delay(REST);
+  }
+}
+
+/** From the start, however often it was read before; some files of the system do not know their size. */
+async function wholeOf(file: FileHandle, size: number): Promise<Buffer> {
+  const parts: Buffer[] = [];
+  for (let at = 0; ;) {
+    const part = Buffer.allocUnsafeSlow(Math.max(size + 1 - at, 4096));
+    const { bytesRead } = await file.read(part, 0, part.length, at);
+    if (bytesRead === 0) return parts.length === 1 ? parts[0]! : Buffer.concat(parts);
+    parts.push(part.subarray(0, bytesRead));
+    at += bytesRead;
+  }
+}
+
+const isSame = (one: BigIntStats, other: BigIntStats): boolean =>
+  one.ino === other.ino && one.dev === other.dev && one.size === other.size && one.mtimeNs === other.mtimeNs;
+
+async function stampOf(bytes: Buffer, stats: BigIntStats): Promise<TextStamp> {
+  // Beside the main thread: a large file takes a while.
+  const hash = Buffer.from(await webcrypto.subtle.digest('SHA-1', bytes)).toString('base64');
+  return { len: bytes.length, modifiedMs: modifiedAt(stats), hash };
+}
+
+/** As exact as a number can tell it. */
+const modifiedAt = ({ mtimeNs }: BigIntStats): number => Number(mtimeNs) / 1e6;
+
+async function using<T>(file: FileHandle, job: (file: FileHandle) => Promise<T>): Promise<T> {
+  try {
+    return await job(file);
+  } finally {
+    await file.close();
+  }
+}
+
+const codeOf = (error: unknown): string => (error as NodeJS.ErrnoException).code ?? '';
+
 export async function fileStamps(paths: string[]): Promise<FileStamp[]> {
   if (!Array.isArray(paths)) return [];
   return Promise.all(
     paths.map(async (path) => {
       try {
-        const { size, mtimeMs } = await stat(path);
-        return { path, exists: true, len: size, modifiedMs: mtimeMs };
+        const stats = await stat(path, { bigint: true });
+        return { path, exists: true, len: Number(stats.size), modifiedMs: modifiedAt(stats) };
       } catch {
         return { path, exists: false, len: 0 };
       }

@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import {
   chmodSync,
   existsSync,
@@ -9,13 +9,15 @@ import {
   readFileSync,
   readdirSync,
   realpathSync,
+  renameSync,
+  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { files } from './files.ts';
 
 let base: string;
@@ -56,22 +58,35 @@ test('only what really lies in the open folder is allowed', () => {
   expect(files.isAllowed(root)).toBe(false);
 });
 
-test('text comes back byte for byte; what is no text is opened and never written', async () => {
-  const windows = '\ufeffone\r\ntwo\n';
-  writeFileSync(at('windows.txt'), windows);
-  const { content } = await files.readFile(at('windows.txt'));
-  expect(await files.saveFile(at('windows.txt'), content)).toEqual({ ok: true });
-  expect(read('windows.txt')).toBe(windows);
+test('text comes back byte for byte, whatever its encoding; what is no text is never written', async () => {
+  const big = Buffer.from('\ufeffgrüße\n', 'utf16le').swap16();
+  for (const [bytes, text, typed] of [
+    [Buffer.from('\ufeffone\r\ntwo\n'), '\ufeffone\r\ntwo\n', '→'],
+    [Buffer.from('caf\xe9 \x80\x81', 'latin1'), 'café €\x81', 'ž'],
+    [Buffer.from('\ufeffgrüße\n', 'utf16le'), '\ufeffgrüße\n', '→'],
+    [big, '\ufeffgrüße\n', '→'],
+  ] as const) {
+    writeFileSync(at('text'), bytes);
+    expect((await files.readFile(at('text'))).content).toBe(text);
+    expect(await files.saveFile(at('text'), text + typed)).toMatchObject({ ok: true });
+    expect((await files.readFile(at('text'))).content).toBe(text + typed);
+    expect(await files.saveFile(at('text'), text)).toMatchObject({ ok: true });
+    expect(readFileSync(at('text'))).toEqual(bytes);
+  }
 
   const latin = Buffer.from('caf\xe9', 'latin1');
   writeFileSync(at('latin.txt'), latin);
-  expect(await files.readFile(at('latin.txt'))).toMatchObject({ content: '', error: 'latin.txt is not a text file.' });
-  expect(await files.readFile(at('latin.txt'), true)).toMatchObject({ content: 'caf\ufffd' });
-  expect(await files.saveFile(at('latin.txt'), 'caf\ufffd!')).toMatchObject({
+  expect(await files.saveFile(at('latin.txt'), 'café →')).toEqual({
     ok: false,
-    error: expect.stringContaining('not a text file'),
+    error: 'latin.txt could not be saved: it is written in Windows-1252, which has no “→”.',
   });
   expect(readFileSync(at('latin.txt'))).toEqual(latin);
+
+  writeFileSync(at('program'), Buffer.of(0x7f, 0x45, 0, 0xff));
+  expect(await files.readFile(at('program'))).toMatchObject({ content: '', error: 'program is not a text file.' });
+  expect(await files.readFile(at('program'), true)).toMatchObject({ content: '\x7fE\0\ufffd' });
+  expect(await files.saveFile(at('program'), 'text')).toMatchObject({ ok: false });
+  expect(readFileSync(at('program'))).toHaveLength(4);
 
   writeFileSync(at('icon.SVG'), '<svg/>');
   expect(await files.readFile(at('icon.SVG'))).toMatchObject({
@@ -86,20 +101,95 @@ test('text comes back byte for byte; what is no text is opened and never written
 test('a save keeps what the file is: its mode, its links, its place', async () => {
   chmodSync(at('notes.txt'), 0o750);
   symlinkSync('notes.txt', at('link.txt'));
-  expect(await files.saveFile(at('link.txt'), 'new')).toEqual({ ok: true });
+  execFileSync('setfattr', ['-n', 'user.note', '-v', 'kept', at('notes.txt')]);
+  expect(await files.saveFile(at('link.txt'), 'new')).toMatchObject({ ok: true });
   expect(lstatSync(at('link.txt')).isSymbolicLink()).toBe(true);
   expect([read('notes.txt'), statSync(at('notes.txt')).mode & 0o777]).toEqual(['new', 0o750]);
+  expect(execFileSync('getfattr', ['-n', 'user.note', '--only-values', 'notes.txt'], { cwd: root }).toString()).toBe(
+    'kept',
+  );
 
   linkSync(at('notes.txt'), at('twin.txt'));
   await files.saveFile(at('notes.txt'), 'newer, and longer');
   await files.saveFile(at('notes.txt'), 'short');
   expect(read('twin.txt')).toBe('short');
 
-  expect(await files.saveFile(at('created.txt'), 'text')).toEqual({ ok: true });
+  expect(await files.saveFile(at('created.txt'), 'text')).toMatchObject({ ok: true });
   expect(await files.saveFile(at('gone/created.txt'), 'text')).toMatchObject({ ok: false });
   expect(await files.saveFile(at('folder'), 'text')).toMatchObject({ ok: false });
   expect(readdirSync(root).sort()).toEqual(['created.txt', 'folder', 'link.txt', 'notes.txt', 'twin.txt']);
 });
+
+/** As containers do it with single files. Only the machine's own user may. */
+test.skipIf(process.getuid!() !== 0)('a file that is mounted by itself is saved in its place', async () => {
+  execFileSync('mount', ['--bind', join(base, 'outside.txt'), at('notes.txt')]);
+  onTestFinished(() => void execFileSync('umount', [at('notes.txt')]));
+  expect(await files.saveFile(at('notes.txt'), 'mounted')).toMatchObject({ ok: true });
+  expect([readFileSync(join(base, 'outside.txt'), 'utf8'), readdirSync(root).length]).toEqual(['mounted', 2]);
+});
+
+test('only the text that was read is written over', async () => {
+  const { stamp } = await files.readFile(at('notes.txt'));
+  const saved = await files.saveFile(at('notes.txt'), 'mine', stamp!.hash);
+  expect(saved).toMatchObject({ ok: true, stamp: { len: 4 } });
+  expect(await files.fileStamps([at('notes.txt')])).toMatchObject([{ modifiedMs: saved.stamp!.modifiedMs }]);
+  expect(await files.saveFile(at('notes.txt'), 'late', stamp!.hash)).toMatchObject({ ok: false, changed: true });
+  expect(read('notes.txt')).toBe('mine');
+  rmSync(at('notes.txt'));
+  expect(await files.saveFile(at('notes.txt'), 'again', saved.stamp!.hash)).toMatchObject({ ok: false, changed: true });
+  expect(existsSync(at('notes.txt'))).toBe(false);
+});
+
+test('nothing that another program writes at the same time is lost', async () => {
+  const program = `
+    const { readFileSync, renameSync, writeFileSync } = require('node:fs');
+    const file = process.argv[1];
+    for (let n = 0; n < 100; n++) {
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 60 * Math.random());
+      const text = readFileSync(file, 'utf8') + 'line ' + n + '\\n';
+      if (n % 3 > 0) writeFileSync(file, text);
+      else writeFileSync(file + '.new', text), renameSync(file + '.new', file);
+    }`;
+  writeFileSync(at('shared.txt'), '');
+  const other = spawn(process.execPath, ['-e', program, at('shared.txt')], { stdio: 'inherit' });
+  const ended = new Promise((resolve) => other.on('exit', resolve));
+  let saves = 0;
+  let late = '';
+  while (other.exitCode === null) {
+    const { content, stamp } = await files.readFile(at('shared.txt'));
+    const saved = await files.saveFile(at('shared.txt'), `${content}ours\n`, stamp!.hash);
+    if (saved.ok) saves++;
+    late += saved.late ?? '';
+  }
+  await ended;
+  const lines = new Set((read('shared.txt') + late).split('\n'));
+  expect(Array.from({ length: 100 }, (_, n) => `line ${n}`).filter((line) => !lines.has(line))).toEqual([]);
+  expect(saves).toBeGreaterThan(0);
+});
+
+test('whoever reads a file hears of its changes, wherever it lies', async () => {
+  symlinkSync(join(base, 'outside.txt'), at('link.txt'));
+  const watch = await files.watchStart(root);
+  onTestFinished(() => files.watchStop(watch));
+  await files.readFile(at('link.txt'));
+  writeFileSync(join(base, 'unread.txt'), '');
+  for (const write of [() => writeFileSync(join(base, 'outside.txt'), 'new'), () => replaceFile('outside.txt')]) {
+    write();
+    const heard = new Set<string>();
+    await expect
+      .poll(async () => {
+        for (const path of (await files.watchNext(watch, 100))?.paths ?? []) heard.add(path);
+        return [...heard];
+      })
+      .toEqual([join(base, 'outside.txt')]);
+  }
+});
+
+/** As many programs save. */
+function replaceFile(name: string) {
+  writeFileSync(join(base, 'new'), 'replaced');
+  renameSync(join(base, 'new'), join(base, name));
+}
 
 test('stamps line up with the paths asked for and tell two quick writes apart', async () => {
   const [first] = await files.fileStamps([at('notes.txt')]);

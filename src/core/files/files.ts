@@ -1,12 +1,14 @@
-import { dirname } from 'node:path';
+import { dirname, isAbsolute } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { TextSearchOptions } from '../../shared/files.ts';
+import { inside } from '../../shared/paths.ts';
 import { createDirectory, createFile, paste, rename } from './changes.ts';
 import type { FilesCore } from './contract.ts';
 import { fileStamps, readFile, saveFile } from './documents.ts';
 import { languageFor, mediaFor } from './kinds.ts';
 import { listDirectory } from './listing.ts';
-import { Roots } from './roots.ts';
+import { OutsideFiles } from './outside.ts';
+import { realPath, Roots } from './roots.ts';
 import { FileNames } from './search/file-names.ts';
 import { TextSearch } from './search/text.ts';
 import { FolderWatch } from './watch.ts';
@@ -18,6 +20,21 @@ const names = new FileNames((root) => [...watches.values()].some((watch) => watc
 const text = new TextSearch();
 
 const follow = (folder: string) => watches.forEach((watch) => watch.follow(folder));
+
+const outside = new OutsideFiles((paths) => watches.forEach((watch) => watch.tell(paths)));
+
+/** A link and what it leads to may both be changed. */
+function followFile(path: string): void {
+  follow(dirname(path));
+  try {
+    const real = realPath(path);
+    const holders = [...watches.values()].filter((watch) => inside(real, watch.root));
+    if (holders.length === 0) outside.follow(real);
+    else if (real !== path) holders.forEach((watch) => watch.follow(dirname(real)));
+  } catch {
+    // A link that leads nowhere has nothing to follow.
+  }
+}
 
 /** What the page sends reaches us unchecked. */
 const texts = (list: unknown): string[] => (Array.isArray(list) ? list.filter((item) => typeof item === 'string') : []);
@@ -31,7 +48,7 @@ export const files: FilesCore = {
 
   async readFile(path, asText) {
     // Whoever reads a file wants to see it change, from this moment on.
-    if (typeof path === 'string') follow(dirname(path));
+    if (typeof path === 'string' && isAbsolute(path)) followFile(path);
     return readFile(path, asText);
   },
   saveFile,

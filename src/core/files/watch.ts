@@ -67,6 +67,11 @@ export class FolderWatch {
     return this.#stopped ? Promise.resolve(null) : this.#queue.next(ms);
   }
 
+  /** Adds what changed elsewhere and concerns those who listen here. */
+  tell(paths: string[]): void {
+    this.#queue.add(paths, paths.length);
+  }
+
   /** Watches a folder that somebody sees, also when git ignores it. */
   follow(folder: string): void {
     if (!inside(folder, this.root) || this.#watchers.has(folder) || this.#isGit(folder)) return;

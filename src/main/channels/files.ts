@@ -31,7 +31,7 @@ export function documentHandlers({ native, workspace, media }: Root): Handlers<t
       return found.media ? { ...found, media: { ...found.media, path: found.path, url: media.of(found.path) } } : found;
     },
     fileStamps: (paths) => native().fileStamps(paths),
-    saveFile: (filePath, content) => native().saveFile(filePath, content),
+    saveFile: (filePath, content, over: unknown) => native().saveFile(filePath, content, textOf(over) ?? undefined),
   };
 }
 

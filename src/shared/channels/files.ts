@@ -1,4 +1,12 @@
-import type { DirectoryEntry, DiskChanges, FileContent, FileMatch, FileStamp, TextSearchOptions } from '../files.ts';
+import type {
+  DirectoryEntry,
+  DiskChanges,
+  FileContent,
+  FileMatch,
+  FileStamp,
+  Saved,
+  TextSearchOptions,
+} from '../files.ts';
 import type { LinkedPicture, PasteContents } from '../folder.ts';
 import type { Outcome } from '../outcome.ts';
 import { event, message, request } from './kinds.ts';
@@ -15,7 +23,7 @@ export const documents = {
     asText === true,
   ]),
   fileStamps: request<(paths: string[]) => FileStamp[]>('files:stamps'),
-  saveFile: request<(filePath: string, content: string) => Outcome>('files:save'),
+  saveFile: request<(filePath: string, content: string, over?: string) => Saved>('files:save'),
   onFilesChanged: event<(changes: DiskChanges) => void>('fs:changed'),
 };
 

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import { joinChanges } from './joined-changes.ts';
+
+test.each([
+  ['other lines', 'a\nb\nc\n', 'A\nb\nc\n', 'a\nb\nC\n', 'A\nb\nC\n'],
+  ['lines side by side', 'a\nb\n', 'A\nb\n', 'a\nB\n', 'A\nB\n'],
+  ['a line, and new ones around it', 'a\nb\nc\n', 'a\nB\nc\n', 'a\n1\nb\n2\nc\n', 'a\n1\nB\n2\nc\n'],
+  ['new lines in one place', 'a\n', 'a\nmine\n', 'a\ntheirs\n', 'a\nmine\ntheirs\n'],
+  ['a last line being typed, and a new one', 'a\n', 'a\nmi', 'a\ntheirs\n', 'a\nmi\ntheirs\n'],
+  ['the same in both', 'a\nb\n', 'a\nnew\nb\nc\n', 'a\nnew\nb\n', 'a\nnew\nb\nc\n'],
+  ['a line taken away, and another changed', 'a\nb\nc\n', 'a\nc\n', 'a\nb\nC\n', 'a\nC\n'],
+  ['a line added without a line feed before it', 'a\nb', 'a\nb mine', 'a\nbtheirs\n', 'a\nb minetheirs\n'],
+  ['a last line feed, and a first line', 'a\nb', 'a\nb\n', 'A\nb', 'A\nb\n'],
+  ['an empty text', '', 'mine', 'theirs\n', 'mine\ntheirs\n'],
+  ['the same line', 'a\nb\n', 'a\nmine\n', 'a\ntheirs\n', null],
+  ['the end of the same line', 'a = 1\n', 'a = 12\n', 'a = 13\n', null],
+  ['a line that is gone', 'a\nb\nc\n', 'a\nB\nc\n', 'a\nc\n', null],
+  ['all of it', 'a\nb\nc\n', 'a\nB\nc\n', '', null],
+])('%s: %j becomes %j here and %j there', (_, base, mine, theirs, joined) => {
+  expect(joinChanges(base, mine, theirs)).toBe(joined);
+});
+
+test('where both changed the same lines mine can win, and the others stay', () => {
+  expect(joinChanges('a\nb\nc\nd\n', 'a\nmine\nc\nd\n', 'a\ntheirs\ntoo\nc\nD\n', true)).toBe('a\nmine\nc\nD\n');
+});

@@ -1,0 +1,112 @@
+import { LcsDiff } from 'monaco-editor/base/common/diff/diff.js';
+
+/** Texts with little in common are not compared to the end: the rest counts as changed. */
+const PATIENCE_MS = 100;
+
+/** Lines that take the place of those from `start` to before `end`. */
+type Change = { start: number; end: number; lines: string[] };
+
+/** A text's lines, and whether a line feed ends the last of them. */
+type Lines = { lines: string[]; ended: boolean };
+
+function linesOf(text: string): Lines {
+  const lines = text.split('\n');
+  const ended = lines.at(-1) === '';
+  if (ended) lines.pop();
+  return { lines, ended };
+}
+
+function changesBetween(before: string[], after: string[]): Change[] {
+  const until = performance.now() + PATIENCE_MS;
+  const sequence = (lines: string[]) => ({ getElements: () => lines });
+  const diff = new LcsDiff(sequence(before), sequence(after), () => performance.now() < until);
+  return diff.ComputeDiff(false).changes.map((change) => ({
+    start: change.originalStart,
+    end: change.originalStart + change.originalLength,
+    lines: after.slice(change.modifiedStart, change.modifiedStart + change.modifiedLength),
+  }));
+}
+
+/** How many lines came and went from one text to another. */
+export function distance(before: string, after: string): number {
+  const changes = changesBetween(linesOf(before).lines, linesOf(after).lines);
+  return changes.reduce((sum, { start, end, lines }) => sum + end - start + lines.length, 0);
+}
+
+/**
+ * What two people made of one text, in one: lines that only one of them changed are as he left them, and what both
+ * added in one place stands there together. Null when both changed the same lines, unless mine are to win there.
+ */
+export function joinChanges(base: string, mine: string, theirs: string, mineWin = false): string | null {
+  if (mine === theirs || theirs === base) return mine;
+  if (mine === base) return theirs;
+  const [old, my, their] = [linesOf(base), linesOf(mine), linesOf(theirs)];
+  const left = changesBetween(old.lines, my.lines);
+  const right = changesBetween(old.lines, their.lines);
+
+  const joined: string[] = [];
+  let done = 0;
+  let lastLine = old;
+  while (left.length > 0 || right.length > 0) {
+    const { start, end, ours, others } = nextMeeting(left, right);
+    const [here, there] = [linesAfter(old.lines, ours, start, end), linesAfter(old.lines, others, start, end)];
+    let lines = ours.length === 0 || equal(here, there) ? there : others.length === 0 ? here : null;
+    if (start === end) lines ??= [...here, ...there];
+    if (end === old.lines.length && !old.ended) lines ??= bothWentOn(old.lines.slice(start), here, there);
+    if (!lines && !mineWin) return null;
+    lastLine = !lines || others.length === 0 ? my : their;
+    for (const line of old.lines.slice(done, start)) joined.push(line);
+    for (const line of lines ?? here) joined.push(line);
+    done = end;
+  }
+  for (const line of old.lines.slice(done)) joined.push(line);
+  // Behind the last change all three have the same lines.
+  if (done < old.lines.length) lastLine = my.ended === old.ended ? their : my;
+  return joined.join('\n') + (lastLine.ended && joined.length > 0 ? '\n' : '');
+}
+
+/** Takes the next change off the two lists, with all that concern the same lines, or else add to the same place. */
+function nextMeeting(left: Change[], right: Change[]) {
+  const start = Math.min(left[0]?.start ?? Infinity, right[0]?.start ?? Infinity);
+  const ours: Change[] = [];
+  const others: Change[] = [];
+  const lists = [
+    [left, ours],
+    [right, others],
+  ] as const;
+  const adds = (change: Change | undefined) => change?.start === start && change.end === start;
+  for (const [list, taken] of lists) if (adds(list[0])) taken.push(list.shift()!);
+  if (ours.length + others.length > 0) return { start, end: start, ours, others };
+
+  let end = start + 1;
+  for (let grew = true; grew;) {
+    grew = false;
+    for (const [list, taken] of lists) {
+      while (list[0] && list[0].start < end) {
+        end = Math.max(end, list[0].end);
+        taken.push(list.shift()!);
+        grew = true;
+      }
+    }
+  }
+  return { start, end, ours, others };
+}
+
+function linesAfter(lines: string[], changes: Change[], start: number, end: number): string[] {
+  const result: string[] = [];
+  let done = start;
+  for (const change of changes) {
+    result.push(...lines.slice(done, change.start), ...change.lines);
+    done = change.end;
+  }
+  return [...result, ...lines.slice(done, end)];
+}
+
+const equal = (one: string[], other: string[]): boolean =>
+  one.length === other.length && one.every((line, at) => line === other[at]);
+
+/** A program that adds a line to a text without a last line feed goes on in the very line where somebody types. */
+function bothWentOn(old: string[], mine: string[], theirs: string[]): string[] | null {
+  const [before, my, their] = [old.join('\n'), mine.join('\n'), theirs.join('\n')];
+  return my.startsWith(before) && their.startsWith(before) ? (my + their.slice(before.length)).split('\n') : null;
+}
