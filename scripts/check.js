@@ -11,8 +11,11 @@ const codes = await Promise.all([
   run('typescript/bin/tsc', ['--build', 'src/tsconfig.json']),
   run('typescript/bin/tsc', ['--project', 'tests']),
   run('svelte-check/bin/svelte-check', [
+    // What it keeps for the next check must lie below it: from elsewhere it finds none of the page's modules.
+    '--workspace',
+    'src/renderer',
     '--tsconfig',
-    'src/renderer/tsconfig.json',
+    'tsconfig.json',
     '--output',
     'human',
     '--threshold',

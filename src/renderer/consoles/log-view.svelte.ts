@@ -6,7 +6,7 @@ import { logTools } from './log-tools.svelte.ts';
 type Bar = 'find' | 'filter';
 
 /** The checkout whose bars these are. */
-export const logKey = () => app.workspace?.rootPath ?? '';
+export const logKey = () => app.folder.workspace?.rootPath ?? '';
 
 let wanted = $state<Bar | null>(null);
 
@@ -28,14 +28,14 @@ export function closeBar(bar: Bar): void {
 
 export function logActions(): HeadAction[] {
   const { finding, filtering } = logTools.of(logKey());
-  const empty = app.activeConsoleEmpty;
-  const running = app.runningHere.at(-1);
+  const empty = app.tasks.activeConsoleEmpty;
+  const running = app.tasks.runningHere.at(-1);
   const stop: HeadAction[] = [];
   if (running !== undefined) {
-    stop.push({ icon: 'stop', label: 'Stop', tone: 'danger', run: () => app.cancelTask(running) });
-  } else if (app.appLog) {
-    const label = `Stop following ${app.appLog.app}`;
-    stop.push({ icon: 'stop', label, tone: 'danger', run: () => app.detachAppLog(true) });
+    stop.push({ icon: 'stop', label: 'Stop', tone: 'danger', run: () => app.tasks.cancelTask(running) });
+  } else if (app.tasks.appLog) {
+    const label = `Stop following ${app.tasks.appLog.app}`;
+    stop.push({ icon: 'stop', label, tone: 'danger', run: () => app.tasks.detachAppLog(true) });
   }
   return [
     {
@@ -53,7 +53,7 @@ export function logActions(): HeadAction[] {
       run: () => (filtering ? closeBar('filter') : openBar('filter')),
     },
     ...stop,
-    { icon: 'to-end', label: 'Scroll to end', disabled: empty, run: () => app.followActiveConsole() },
-    { icon: 'clear', label: 'Clear console', disabled: empty, run: () => app.clearActiveConsole() },
+    { icon: 'to-end', label: 'Scroll to end', disabled: empty, run: () => app.tasks.followActiveConsole() },
+    { icon: 'clear', label: 'Clear console', disabled: empty, run: () => app.tasks.clearActiveConsole() },
   ];
 }

@@ -3,8 +3,8 @@ import type { IconName } from '../components/icons.ts';
 import type { Tone } from '../components/tones.ts';
 import { logActions } from '../consoles/log-view.svelte.ts';
 import { app } from '../state/app.ts';
-import type { SideView } from '../state/docks.svelte.ts';
-import type { BottomView } from '../state/sections.ts';
+import type { SideView } from './docks.svelte.ts';
+import type { BottomView } from '../panes/section.ts';
 
 export const bottomTitles: Record<BottomView, string> = { run: 'Ledgra', proxy: 'Proxy', find: 'Find', git: 'Git' };
 
@@ -20,7 +20,7 @@ const sideTitles: Record<SideView, string> = {
 
 /** The same view lists the projects, and the chats while one is in front. */
 export function sideTitle(view: SideView): string {
-  return view === 'worktrees' && app.activeChatId !== null ? 'Chats' : sideTitles[view];
+  return view === 'worktrees' && app.panes.activeChatId !== null ? 'Chats' : sideTitles[view];
 }
 
 export type HeadAction = {
@@ -36,19 +36,19 @@ export function headActions(view: SideView): HeadAction[] {
   switch (view) {
     case 'files':
       return [
-        { icon: 'plus', label: 'New File', run: () => app.beginCreate(false) },
-        { icon: 'project', label: 'Select Opened File', run: () => app.revealActiveFile() },
-        { icon: 'collapse', label: 'Collapse All', run: () => app.collapseAll() },
+        { icon: 'plus', label: 'New File', run: () => app.files.beginCreate(false) },
+        { icon: 'project', label: 'Select Opened File', run: () => app.tree.revealActiveFile() },
+        { icon: 'collapse', label: 'Collapse All', run: () => app.tree.collapseAll() },
       ];
     case 'tasks':
-      return [{ icon: 'refresh', label: 'Reload tasks', run: () => app.refreshTasks() }];
+      return [{ icon: 'refresh', label: 'Reload tasks', run: () => app.tasks.refreshTasks() }];
     case 'commit':
-      return [{ icon: 'refresh', label: 'Refresh status', run: () => app.refreshGit() }];
+      return [{ icon: 'refresh', label: 'Refresh status', run: () => app.git.refreshGit() }];
     case 'history':
       return [{ icon: 'close', label: 'Clear history', run: () => app.history.clear() }];
     case 'worktrees': {
-      if (app.activeChatId !== null) return [];
-      const refresh = () => Promise.all([app.refreshWorktrees(), app.refreshOtherWorkspaces()]);
+      if (app.panes.activeChatId !== null) return [];
+      const refresh = () => Promise.all([app.worktrees.refreshWorktrees(), app.worktrees.refreshOtherWorkspaces()]);
       return [{ icon: 'refresh', label: 'Refresh worktrees', run: refresh }];
     }
     case 'pulls':
@@ -62,9 +62,9 @@ export function bottomActions(view: BottomView): HeadAction[] {
     case 'run':
       return logActions();
     case 'find':
-      return [{ icon: 'refresh', label: 'Search again', run: () => app.runFind(true) }];
+      return [{ icon: 'refresh', label: 'Search again', run: () => app.search.runFind(true) }];
     case 'git':
-      return [{ icon: 'refresh', label: 'Refresh log', run: () => app.refreshLog() }];
+      return [{ icon: 'refresh', label: 'Refresh log', run: () => app.git.refreshLog() }];
     case 'proxy':
       return [];
   }

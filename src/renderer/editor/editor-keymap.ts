@@ -123,7 +123,7 @@ for (const id of GLOBAL_IN_EDITOR) {
   monaco.editor.addCommand({
     id: commandId(id),
     // The popup's preview is an editor too.
-    run: () => (!app.findPopupOpen || id === 'search.findInPath') && runGlobalAction(id),
+    run: () => (!app.search.findPopupOpen || id === 'search.findInPath') && runGlobalAction(id),
   });
 }
 monaco.editor.addCommand({
@@ -131,7 +131,7 @@ monaco.editor.addCommand({
   run() {
     const code = typingIn();
     setLineTarget(code);
-    if (code) app.openPalette('line');
+    if (code) app.search.openPalette('line');
   },
 });
 

@@ -35,12 +35,16 @@ export function codeMenuItems(
   if (selected) items.push(clipboard('Copy', 'c'));
   if (!readOnly) items.push(clipboard('Paste', 'v'));
   if (tab)
-    items.push({ label: annotateLabel(tab.path), separatorBefore: true, run: () => app.toggleAnnotate(tab.path) });
+    items.push({
+      label: annotateLabel(tab.path),
+      separatorBefore: true,
+      run: () => app.blame.toggleAnnotate(tab.path),
+    });
   items.push({
     label: selected ? `Find “${shorten(selected)}” in Files` : 'Find in Files…',
     shortcut: actionShortcut('search.findInPath'),
     separatorBefore: true,
-    run: () => app.openFindInFiles(selected),
+    run: () => app.search.openFindInFiles(selected),
   });
   if (!tab) return items;
   return [
@@ -48,20 +52,20 @@ export function codeMenuItems(
     {
       label: 'Select in Project',
       shortcut: actionShortcut('window.selectOpenedFile'),
-      run: () => app.revealActiveFile(),
+      run: () => app.tree.revealActiveFile(),
     },
-    { label: 'Copy Path', separatorBefore: true, run: () => app.copyPath(tab.path, false) },
-    { label: 'Copy Relative Path', run: () => app.copyPath(tab.path, true) },
+    { label: 'Copy Path', separatorBefore: true, run: () => app.folder.copyPath(tab.path, false) },
+    { label: 'Copy Relative Path', run: () => app.folder.copyPath(tab.path, true) },
     {
       label: 'Close Tab',
       shortcut: actionShortcut('file.close'),
       separatorBefore: true,
-      run: () => app.closeTab(tab.id),
+      run: () => app.tabs.closeTab(tab.id),
     },
   ];
 }
 
 function annotateLabel(path: string): string {
-  if (app.blameBusy) return 'Annotating…';
-  return app.isAnnotated(path) ? 'Close Annotations' : 'Annotate with Git Blame';
+  if (app.blame.blameBusy) return 'Annotating…';
+  return app.blame.isAnnotated(path) ? 'Close Annotations' : 'Annotate with Git Blame';
 }

@@ -6,7 +6,7 @@ import { monaco, setEditorTheme } from './monaco.ts';
 
 // Editors come and go with their panes; these stay as long as the page.
 $effect.root(() => {
-  $effect(() => setEditorTheme(app.theme));
+  $effect(() => setEditorTheme(app.settings.theme));
   $effect(() => {
     const installed = monaco.editor.addKeybindingRules(keybindingRules(keymap));
     return () => installed.dispose();

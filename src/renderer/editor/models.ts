@@ -67,7 +67,7 @@ export function modelFor({ path, content, language }: Pick<DocumentTab, 'path' |
   const adopted = modelOf(path);
   const model = adopted ?? makeModel(path, content, language);
   lent.delete(path);
-  const watch = model.onDidChangeContent(() => app.noteEdit(path));
+  const watch = model.onDidChangeContent(() => app.saving.noteEdit(path));
   openTexts.set(path, {
     read: () => fileText(model),
     replace: (text) => replaceText(model, text),
@@ -78,7 +78,7 @@ export function modelFor({ path, content, language }: Pick<DocumentTab, 'path' |
     },
   });
   markFile(path);
-  if (adopted && fileText(adopted) !== content) app.noteEdit(path);
+  if (adopted && fileText(adopted) !== content) app.saving.noteEdit(path);
   return model;
 }
 

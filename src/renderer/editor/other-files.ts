@@ -33,7 +33,7 @@ function revealOf(place: IRange | IPosition | undefined): Reveal | undefined {
 export const opener: editor.ICodeEditorOpener = {
   openCodeEditor(_, resource, place) {
     if (resource.scheme !== 'file') return false;
-    void app.openFile(resource.path, revealOf(place));
+    void app.documents.openFile(resource.path, revealOf(place));
     return true;
   },
 };

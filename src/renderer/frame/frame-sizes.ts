@@ -1,4 +1,4 @@
-import { DEVICE_WIDTH_DEFAULT, DEVICE_WIDTH_MIN, PANEL_HEIGHT_MIN, SIDEBAR_WIDTH_MIN } from '../state/stored-layout.ts';
+import { DEVICE_WIDTH_DEFAULT, DEVICE_WIDTH_MIN, PANEL_HEIGHT_MIN, SIDEBAR_WIDTH_MIN } from '../panes/stored-layout.ts';
 
 /** What the panes keep, however far the regions around them are pulled open. */
 const EDITOR_MIN_WIDTH = 320;

@@ -7,10 +7,10 @@ import { app } from '../state/app.ts';
 
 /** What lies over the window and closes with Escape; while one is open no other key works here. */
 const overlays: { isOpen: () => boolean; close: () => void }[] = [
-  { isOpen: () => app.keymapHelpOpen, close: () => (app.keymapHelpOpen = false) },
-  { isOpen: () => app.settingsOpen, close: () => (app.settingsOpen = false) },
-  { isOpen: () => app.paletteOpen, close: () => (app.paletteOpen = false) },
-  { isOpen: () => app.findPopupOpen, close: () => (app.findPopupOpen = false) },
+  { isOpen: () => app.settings.keymapHelpOpen, close: () => (app.settings.keymapHelpOpen = false) },
+  { isOpen: () => app.settings.settingsOpen, close: () => (app.settings.settingsOpen = false) },
+  { isOpen: () => app.search.paletteOpen, close: () => (app.search.paletteOpen = false) },
+  { isOpen: () => app.search.findPopupOpen, close: () => (app.search.findPopupOpen = false) },
 ];
 
 const openOverlay = () => overlays.find(({ isOpen }) => isOpen());
@@ -23,7 +23,7 @@ export function onEarlyKey(event: KeyboardEvent): void {
   const field = textField(event.target);
   if (!doubleShift.press(event, field !== null && !field.closest('.monaco-editor, .xterm'))) return;
   event.preventDefault();
-  app.openPalette('file');
+  app.search.openPalette('file');
 }
 
 /** Key presses that no view used. */
@@ -34,7 +34,7 @@ export function onGlobalKey(event: KeyboardEvent): void {
     if (event.key === 'Escape') overlay.close();
     return;
   }
-  if (app.imagePreview) return;
+  if (app.terminals.imagePreview) return;
   const action = resolve(globalActions, event, keymap.platform, keymap.overrides);
   // A field takes back its own letters.
   if (!action || (action.id === 'edit.undo' && textField(event.target))) return;

@@ -7,13 +7,16 @@ import Overlays from './Overlays.svelte';
 test('a search that breaks closes, and opens again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const overlays = mount(Overlays, { target: document.body });
-  app.recentFiles = null as never;
-  app.openPalette('recent');
+  app.documents.recentFiles = null as never;
+  app.search.openPalette('recent');
   flushSync();
-  expect([app.paletteOpen, app.statusMessage]).toEqual([false, 'Search hit an error and closed. Open it again.']);
+  expect([app.search.paletteOpen, app.notice.statusMessage]).toEqual([
+    false,
+    'Search hit an error and closed. Open it again.',
+  ]);
 
-  app.recentFiles = [];
-  app.openPalette('recent');
+  app.documents.recentFiles = [];
+  app.search.openPalette('recent');
   await expect.poll(() => document.querySelector('input')).not.toBeNull();
   await unmount(overlays);
 });

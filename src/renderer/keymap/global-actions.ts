@@ -3,8 +3,8 @@
  * null: it is listed, and disabled.
  */
 import { app } from '../state/app.ts';
-import type { SideView } from '../state/docks.svelte.ts';
-import type { BottomView } from '../state/sections.ts';
+import type { SideView } from '../docks/docks.svelte.ts';
+import type { BottomView } from '../panes/section.ts';
 import { bottomViews, sideViews } from '../views.ts';
 import {
   GLOBAL_ACTIONS,
@@ -17,43 +17,43 @@ import {
 type Run = (() => unknown) | null;
 export type RunnableAction = ActionDefinition & { run: Run };
 
-const toggleSide = (view: SideView): Run => (sideViews[view] ? () => app.toggleSide(view) : null);
-const toggleBottom = (view: BottomView): Run => (bottomViews[view] ? () => app.toggleBottom(view) : null);
+const toggleSide = (view: SideView): Run => (sideViews[view] ? () => app.docks.toggleSide(view) : null);
+const toggleBottom = (view: BottomView): Run => (bottomViews[view] ? () => app.docks.toggleBottom(view) : null);
 
 /** The field for the new name stands in the tree, so the tree is shown first. */
 function createInTree(isDirectory: boolean): void {
-  if (!app.workspace) return;
-  app.showSide('files');
-  void app.beginCreate(isDirectory);
+  if (!app.folder.workspace) return;
+  app.docks.showSide('files');
+  void app.files.beginCreate(isDirectory);
 }
 
 const globalHandlers: Record<GlobalActionId, Run> = {
-  'search.everywhere': () => app.openPalette('file'),
-  'search.goToFile': () => app.openPalette('file'),
-  'search.findAction': () => app.openPalette('action'),
-  'search.recentFiles': () => app.openPalette('recent'),
-  'search.findInPath': () => app.openFindInFiles(app.editorSelection),
-  'search.findNextMatch': () => app.stepMatch(1),
-  'search.findPreviousMatch': () => app.stepMatch(-1),
-  'edit.undo': () => app.undo(),
-  'file.open': () => app.openFolderDialog(),
-  'file.saveAll': () => app.saveActive(),
+  'search.everywhere': () => app.search.openPalette('file'),
+  'search.goToFile': () => app.search.openPalette('file'),
+  'search.findAction': () => app.search.openPalette('action'),
+  'search.recentFiles': () => app.search.openPalette('recent'),
+  'search.findInPath': () => app.search.openFindInFiles(app.documents.editorSelection),
+  'search.findNextMatch': () => app.search.stepMatch(1),
+  'search.findPreviousMatch': () => app.search.stepMatch(-1),
+  'edit.undo': () => app.history.undo(),
+  'file.open': () => app.projects.openFolderDialog(),
+  'file.saveAll': () => app.saving.saveActive(),
   'file.new': () => createInTree(false),
   'file.newFolder': () => createInTree(true),
-  'file.close': () => app.closeActiveTab(),
-  'file.nextTab': () => app.stepTab(1),
-  'file.previousTab': () => app.stepTab(-1),
-  'window.switcher': () => app.openSwitcher(),
-  'window.switcherBack': () => app.openSwitcher(true),
-  'pane.splitRight': () => app.splitPane('right'),
-  'pane.splitDown': () => app.splitPane('bottom'),
-  'pane.close': () => app.closePane(),
-  'pane.focusLeft': () => app.focusPane('left'),
-  'pane.focusRight': () => app.focusPane('right'),
-  'pane.focusUp': () => app.focusPane('up'),
-  'pane.focusDown': () => app.focusPane('down'),
-  'pane.terminal': () => app.newTerminalInPane(),
-  'pane.unsplit': () => app.resetPanes(),
+  'file.close': () => app.tabs.closeActiveTab(),
+  'file.nextTab': () => app.tabs.stepTab(1),
+  'file.previousTab': () => app.tabs.stepTab(-1),
+  'window.switcher': () => app.tabs.openSwitcher(),
+  'window.switcherBack': () => app.tabs.openSwitcher(true),
+  'pane.splitRight': () => app.panes.splitPane('right'),
+  'pane.splitDown': () => app.panes.splitPane('bottom'),
+  'pane.close': () => app.tabs.closePane(),
+  'pane.focusLeft': () => app.panes.focusPane('left'),
+  'pane.focusRight': () => app.panes.focusPane('right'),
+  'pane.focusUp': () => app.panes.focusPane('up'),
+  'pane.focusDown': () => app.panes.focusPane('down'),
+  'pane.terminal': () => app.terminals.newTerminalInPane(),
+  'pane.unsplit': () => app.panes.resetPanes(),
   'pane.chat': null,
   'window.project': toggleSide('files'),
   'window.find': toggleBottom('find'),
@@ -63,37 +63,37 @@ const globalHandlers: Record<GlobalActionId, Run> = {
   'window.notes': toggleSide('notes'),
   'window.commit': toggleSide('commit'),
   'window.git': toggleBottom('git'),
-  'window.terminal': () => app.showTerminal(),
-  'window.hide': () => app.hideActiveToolWindow(),
-  'window.selectOpenedFile': () => app.revealActiveFile(),
-  'vcs.commit': sideViews.commit ? () => app.showSide('commit') : null,
+  'window.terminal': () => app.terminals.showTerminal(),
+  'window.hide': () => app.docks.hideActiveToolWindow(),
+  'window.selectOpenedFile': () => app.tree.revealActiveFile(),
+  'vcs.commit': sideViews.commit ? () => app.docks.showSide('commit') : null,
   'vcs.push': null,
-  'vcs.update': () => app.pull(),
+  'vcs.update': () => app.git.pull(),
   'vcs.rollback': null,
-  'run.run': () => app.runPrimaryTask(),
-  'run.stop': () => app.stopRunningTask(),
-  'run.build': () => app.runBuildTask(),
-  'view.settings': () => (app.settingsOpen = true),
-  'help.keymap': () => (app.keymapHelpOpen = true),
+  'run.run': () => app.runs.runPrimaryTask(),
+  'run.stop': () => app.tasks.stopRunningTask(),
+  'run.build': () => app.runs.runBuildTask(),
+  'view.settings': () => (app.settings.settingsOpen = true),
+  'help.keymap': () => (app.settings.keymapHelpOpen = true),
 };
 
 const paletteHandlers: Record<PaletteActionId, Run> = {
   'workspace.rescan': async () => {
-    if (!app.workspace) return;
-    await app.openFolder(app.workspace.rootPath);
-    app.flash('Workspace rescanned');
+    if (!app.folder.workspace) return;
+    await app.projects.openFolder(app.folder.workspace.rootPath);
+    app.notice.flash('Workspace rescanned');
   },
-  'workspace.detect': () => app.refreshToolchains(),
+  'workspace.detect': () => app.devices.refreshToolchains(),
   'help.tour': null,
-  'workspace.showTasks': () => app.showSide('tasks'),
-  'pane.grid': () => app.applyGrid(2, 2),
-  'file.toggleAutoSave': () => app.toggleAutoSave(),
-  'file.paste': () => app.pasteFiles(),
+  'workspace.showTasks': () => app.docks.showSide('tasks'),
+  'pane.grid': () => app.panes.applyGrid(2, 2),
+  'file.toggleAutoSave': () => app.saving.toggleAutoSave(),
+  'file.paste': () => app.files.pasteFiles(),
   'device.mirror': null,
-  'terminal.new': () => app.newTerminal(),
-  'terminal.splitRight': () => app.splitTerminal('right'),
-  'terminal.splitDown': () => app.splitTerminal('bottom'),
-  'vcs.fetch': () => app.fetch(),
+  'terminal.new': () => app.terminals.newTerminal(),
+  'terminal.splitRight': () => app.terminals.splitTerminal('right'),
+  'terminal.splitDown': () => app.terminals.splitTerminal('bottom'),
+  'vcs.fetch': () => app.git.fetch(),
 };
 
 export const globalActions: readonly RunnableAction[] = GLOBAL_ACTIONS.map((action) => ({

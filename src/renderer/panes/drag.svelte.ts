@@ -1,7 +1,7 @@
 /** Dragging tabs between panes, and files from the project tree into them. */
 import { app } from '../state/app.ts';
-import { edgeAt, type DropSpot, type Edge } from '../state/layout-tree.ts';
-import type { DragPayload } from '../state/panes.svelte.ts';
+import { edgeAt, type DropSpot, type Edge } from './layout-tree.ts';
+import type { DragPayload } from './panes.svelte.ts';
 
 /** A press that moves less than this stays a click. */
 const THRESHOLD = 4;
@@ -73,7 +73,7 @@ export function startDrag(event: PointerEvent, payload: DragPayload): void {
     if (!drag.active) return;
     const { spot } = drag;
     drag.finish();
-    if (drop && spot) app.applyDrop(payload, spot);
+    if (drop && spot) app.panes.applyDrop(payload, spot);
   };
 
   addEventListener('pointermove', move, { signal });

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { makeGroup, makeSplit } from '../state/layout-tree.ts';
+import { makeGroup, makeSplit } from './layout-tree.ts';
 import { measureSeam, placePanes, type Piece } from './pane-layout.ts';
 
 /** The pieces of an area of 1005 x 605 pixels, as left, top, width and height. */

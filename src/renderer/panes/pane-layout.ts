@@ -2,7 +2,7 @@
  * Where the panes of a tree stand, and the seams between them. All panes are laid out in one flat area, not in
  * nested boxes: a pane keeps its element, and with it its shell or editor, however the tree around it changes.
  */
-import type { LayoutNode, PaneGroup, PaneSplit } from '../state/layout-tree.ts';
+import type { LayoutNode, PaneGroup, PaneSplit } from './layout-tree.ts';
 
 export const GUTTER = 5;
 

@@ -19,7 +19,7 @@ export class FindTyping {
   search(): Promise<void> {
     clearTimeout(this.#timer);
     this.#timer = undefined;
-    return app.runFind();
+    return app.search.runFind();
   }
 
   /** What was typed last is still asked when the field goes away. */
@@ -32,12 +32,12 @@ export class FindTyping {
    * belongs to it; a list without rows is searched for again instead.
    */
   async settled(): Promise<boolean> {
-    if (this.pending || app.findStale || !app.find.result) {
+    if (this.pending || app.search.findStale || !app.search.find.result) {
       await this.search();
-      return !app.findStale;
+      return !app.search.findStale;
     }
-    if (app.findRows.length > 0) return true;
-    await app.runFind(true);
+    if (app.search.findRows.length > 0) return true;
+    await app.search.runFind(true);
     return false;
   }
 }

@@ -20,14 +20,14 @@ export type PaletteItem = {
 /** Rows that are drawn at most. */
 export const SHOWN = 40;
 
-function fileItem(path: string, relative = app.relative(path)): PaletteItem {
+function fileItem(path: string, relative = app.folder.relative(path)): PaletteItem {
   const folder = folderOf(relative);
   return {
     id: `file.${path}`,
     label: nameOf(path),
     file: true,
     ...(folder && { detail: folder }),
-    run: () => app.openFile(path),
+    run: () => app.documents.openFile(path),
   };
 }
 
@@ -47,7 +47,7 @@ export function actionItems(query: string): PaletteItem[] {
 }
 
 export function recentItems(query: string): PaletteItem[] {
-  return app.recentFiles
+  return app.documents.recentFiles
     .filter((path) => contains(nameOf(path), query))
     .slice(0, SHOWN)
     .map((path) => fileItem(path));

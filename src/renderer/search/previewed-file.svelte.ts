@@ -25,7 +25,7 @@ export class PreviewedFile {
   }
 
   edited(): void {
-    app.unsavedPreview = this;
+    app.saving.unsavedPreview = this;
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => void this.settle(), SAVE_DELAY_MS);
   }
@@ -41,13 +41,13 @@ export class PreviewedFile {
   /** Lets go of it, whether or not the disk holds it. */
   forget(): void {
     clearTimeout(this.#timer);
-    if (app.unsavedPreview === this) app.unsavedPreview = null;
+    if (app.saving.unsavedPreview === this) app.saving.unsavedPreview = null;
   }
 
   async #write(text: string | null): Promise<boolean> {
     this.refused = text !== null && text !== this.#written && !(await this.#replace(text));
     if (this.refused) return false;
-    if (app.unsavedPreview === this && this.read() === text) app.unsavedPreview = null;
+    if (app.saving.unsavedPreview === this && this.read() === text) app.saving.unsavedPreview = null;
     return true;
   }
 
@@ -55,10 +55,10 @@ export class PreviewedFile {
     const disk = await tarvik.readFile(this.path).catch(() => null);
     const changed = disk?.content !== this.#written || disk.error !== undefined;
     if (changed && disk?.content !== text) {
-      app.flash(`Changed on disk, and unsaved here: ${nameOf(this.path)}`);
+      app.notice.flash(`Changed on disk, and unsaved here: ${nameOf(this.path)}`);
       return false;
     }
-    if (changed || (await app.savePreviewedFile(this.path, text))) {
+    if (changed || (await app.saving.savePreviewedFile(this.path, text))) {
       this.#written = text;
       return true;
     }

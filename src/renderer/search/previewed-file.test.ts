@@ -36,14 +36,14 @@ test('an edit is written half a second after the last letter, and the window wai
   type('a');
   await vi.advanceTimersByTimeAsync(499);
   type('ab');
-  expect(app.hasUnsaved).toBe(true);
+  expect(app.saving.hasUnsaved).toBe(true);
   await vi.advanceTimersByTimeAsync(499);
   expect(saved).toEqual([]);
   await vi.advanceTimersByTimeAsync(1);
-  expect([saved, app.hasUnsaved]).toEqual([['ab'], false]);
+  expect([saved, app.saving.hasUnsaved]).toEqual([['ab'], false]);
 
   type('abc');
-  await app.saveAll();
+  await app.saving.saveAll();
   expect([saved, await file.settle()]).toEqual([['ab', 'abc'], true]);
 });
 
@@ -55,10 +55,10 @@ test.each([
   type('mine');
   happen();
   const before = disk;
-  expect([await file.settle(), file.refused, app.hasUnsaved]).toEqual([false, true, true]);
-  expect([disk, saved, app.statusMessage]).toEqual([before, [], message]);
+  expect([await file.settle(), file.refused, app.saving.hasUnsaved]).toEqual([false, true, true]);
+  expect([disk, saved, app.notice.statusMessage]).toEqual([before, [], message]);
   // Nor does it go with the window unasked.
-  expect([await app.prepareToLeave(), app.closeQuestion?.question.message]).toEqual([
+  expect([await app.saving.prepareToLeave(), app.notice.closeQuestion?.question.message]).toEqual([
     false,
     'Close notes.md without saving?',
   ]);
@@ -70,5 +70,5 @@ test('nothing is written twice, nor for a tab that has taken the text over', asy
   expect(await file.settle()).toBe(true);
   typed = null;
   file.edited();
-  expect([await file.settle(), saved, app.hasUnsaved]).toEqual([true, [], false]);
+  expect([await file.settle(), saved, app.saving.hasUnsaved]).toEqual([true, [], false]);
 });

@@ -1,21 +1,99 @@
 /**
- * The workbench's one store. Its families, each extending the one before:
- * shell, panes, tabs, docks, search, documents, editor, tree, file changes, tasks, devices, runs, terminals, mentions,
- * agents, git, remotes, workspaces.
+ * The workbench's one store, made of parts. Each is given the parts that it needs, which stand above it: downwards one
+ * calls, upwards one tells (see listeners.ts). A new subject adds its line here.
  */
-import { WorkspaceState } from './workspaces.svelte.ts';
+import { Agents } from '../agents/agents.svelte.ts';
+import { Chats } from '../chats/chats.svelte.ts';
+import { Devices } from '../devices/devices.svelte.ts';
+import { Docks } from '../docks/docks.svelte.ts';
+import { Blame } from '../editor/blame.svelte.ts';
+import { Documents } from '../editor/documents.svelte.ts';
+import { Saving } from '../editor/saving.svelte.ts';
+import { Files } from '../files/files.svelte.ts';
+import { Notice } from '../frame/notice.svelte.ts';
+import { Git } from '../git/git.svelte.ts';
+import { Panes } from '../panes/panes.svelte.ts';
+import { Sections } from '../panes/sections.svelte.ts';
+import { Tabs } from '../panes/tabs.svelte.ts';
+import { Search } from '../search/search.svelte.ts';
+import { Settings } from '../settings/settings.svelte.ts';
+import { Runs } from '../tasks/runs.svelte.ts';
+import { Tasks } from '../tasks/tasks.svelte.ts';
+import { Mentions } from '../terminals/mentions.svelte.ts';
+import { Terminals } from '../terminals/terminals.svelte.ts';
+import { Tree } from '../tree/tree.svelte.ts';
+import { Projects } from '../workspaces/projects.svelte.ts';
+import { Worktrees } from '../workspaces/worktrees.svelte.ts';
+import { Folder } from './folder.svelte.ts';
+import { OperationHistory } from './operation-history.svelte.ts';
+import type { RestoredWindow } from './restored-window.ts';
 
-export class AppState extends WorkspaceState {
-  /** What runs as long as the page does, in this order; called once, right after the store is built. */
+/** Of its own, so that what the last page left is there before the first part is built. */
+class Page {
+  constructor(protected restored: RestoredWindow) {}
+}
+
+export class AppState extends Page {
+  readonly notice = new Notice();
+  readonly settings = new Settings();
+  readonly folder = new Folder(this.notice);
+  readonly history = new OperationHistory(this.notice, this.folder);
+  readonly sections = new Sections(this.restored);
+  readonly panes = new Panes(this.sections);
+  readonly docks = new Docks(this.sections, this.panes);
+  readonly tabs = new Tabs(this.notice, this.sections, this.panes);
+  readonly git = new Git(this.notice, this.folder, this.history, this.docks);
+  readonly worktrees = new Worktrees(this.notice, this.folder, this.sections, this.docks);
+  readonly documents = new Documents(this.folder, this.sections, this.panes, this.docks);
+  readonly saving = new Saving(this.notice, this.folder, this.sections, this.git, this.documents);
+  readonly blame = new Blame(this.notice, this.git, this.documents, this.saving);
+  readonly search = new Search(this.folder, this.docks, this.documents);
+  readonly terminals = new Terminals(
+    this.restored,
+    this.notice,
+    this.folder,
+    this.sections,
+    this.panes,
+    this.git,
+    this.worktrees,
+    this.documents,
+  );
+  readonly mentions = new Mentions(this.folder, this.documents, this.terminals);
+  readonly agents = new Agents();
+  readonly tree = new Tree(this.folder, this.panes, this.docks, this.documents);
+  readonly files = new Files(
+    this.notice,
+    this.folder,
+    this.history,
+    this.sections,
+    this.git,
+    this.documents,
+    this.saving,
+    this.terminals,
+    this.tree,
+  );
+  readonly tasks = new Tasks(this.notice, this.folder, this.sections, this.git, this.docks);
+  readonly devices = new Devices(this.notice, this.folder, this.sections, this.tasks);
+  readonly runs = new Runs(this.notice, this.tasks, this.devices);
+  readonly chats = new Chats(this.panes, this.docks);
+  readonly projects = new Projects(
+    this.notice,
+    this.folder,
+    this.sections,
+    this.panes,
+    this.docks,
+    this.git,
+    this.worktrees,
+    this.documents,
+    this.saving,
+    this.terminals,
+    this.agents,
+    this.tree,
+    this.devices,
+  );
+
+  /** Once, right after the store is built: each part begins what runs as long as the page does. */
   start(): void {
-    this.followSystemTheme();
-    this.startTerminals();
-    $effect.root(() => {
-      this.followTabUse();
-    });
-    this.watchDeviceLists();
-    tarvik.onTaskBatch((batch) => this.applyTaskBatch(batch));
-    tarvik.onFilesChanged((changes) => void this.applyDiskChanges(changes));
-    tarvik.terminal.onQuitting(() => (this.quitting = true));
+    for (const part of Object.values(this) as { start?(): void }[]) part.start?.();
   }
 }

@@ -1,4 +1,7 @@
 import type { Outcome } from '../../shared/outcome.ts';
+import { nameOf } from '../files/paths.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
+import type { Folder } from './folder.svelte.ts';
 
 export type Operation = {
   /** A short phrase in sentence case: "Create branch". */
@@ -8,7 +11,7 @@ export type Operation = {
   /** Why there is no way back, as a clause: "the ref is gone". */
   irreversible?: string;
 };
-export type OperationEntry = Operation & { id: number; at: number };
+export type OperationEntry = Operation & { id: number; at: number; folder: string | null };
 
 const LIMIT = 50;
 
@@ -18,11 +21,20 @@ export class OperationHistory {
   busy = $state(false);
   #nextId = 1;
 
+  constructor(
+    private notice: Notice,
+    private folder: Folder,
+  ) {}
+
   readonly top = $derived(this.entries[0]);
   readonly canUndo = $derived(!this.busy && this.top?.undo !== undefined);
 
+  get #here(): string | null {
+    return this.folder.workspace?.rootPath ?? null;
+  }
+
   record(operation: Operation): void {
-    const entry = { ...operation, id: this.#nextId++, at: Date.now() };
+    const entry = { ...operation, id: this.#nextId++, at: Date.now(), folder: this.#here };
     this.entries = [entry, ...this.entries].slice(0, LIMIT);
   }
 
@@ -34,6 +46,12 @@ export class OperationHistory {
     this.entries = [];
   }
 
+  /** Takes back the newest operation outside the editor. */
+  async undo(): Promise<void> {
+    const undone = await this.undoLast();
+    this.notice.flash(undone.ok ? `Undid ${undone.label.toLowerCase()}` : undone.error);
+  }
+
   async undoLast(): Promise<Outcome<{ label: string }>> {
     // Two quick presses take back one step, not the same one twice.
     if (this.busy) return { ok: false, error: 'An undo is still running.' };
@@ -42,6 +60,10 @@ export class OperationHistory {
     if (!entry.undo) {
       const why = entry.irreversible ? `: ${entry.irreversible}` : '';
       return { ok: false, error: `${entry.label} cannot be undone${why}.` };
+    }
+    // Nobody sees what changes in another folder.
+    if (entry.folder !== null && entry.folder !== this.#here) {
+      return { ok: false, error: `${entry.label} was done in ${nameOf(entry.folder)}. Go there to undo it.` };
     }
     this.busy = true;
     try {

@@ -1,9 +1,9 @@
 import type { TerminalSession } from '../../shared/terminals.ts';
-import { allGroups, insertItem, makeGroup } from './layout-tree.ts';
+import { allGroups, insertItem, makeGroup } from '../panes/layout-tree.ts';
 import { readText } from './storage.ts';
-import { readStoredLayout, relabelShells, shellIds, type Sections, type StoredLayout } from './stored-layout.ts';
-import { readStoredShells, SHELLS_KEY, type StoredShell } from './stored-shells.ts';
-import { inside } from './workspaces-list.ts';
+import { readStoredLayout, relabelShells, shellIds, type ByRoot, type StoredLayout } from '../panes/stored-layout.ts';
+import { readStoredShells, SHELLS_KEY, type StoredShell } from '../terminals/stored-shells.ts';
+import { inside } from '../../shared/paths.ts';
 
 /** What the page before this one left: its arrangement, the shells to start again, and those that still run. */
 export type RestoredWindow = {
@@ -28,7 +28,7 @@ export function readRestoredWindow(sessions: TerminalSession[] = []): RestoredWi
 }
 
 /** No shell runs without a tab: those whose tab was never stored, or stored by another browser, get one. */
-function withTabs(sections: Sections, sessions: TerminalSession[]): Sections {
+function withTabs(sections: ByRoot, sessions: TerminalSession[]): ByRoot {
   const held = new Set([...sections.values()].flatMap(({ tree }) => shellIds(tree)));
   const next = new Map(sections);
   for (const { id, cwd } of sessions.filter((session) => !held.has(session.id))) {

@@ -21,6 +21,7 @@ const NOTHING: Answers = {
   getVariants: nothing,
   getTasks: nothing,
   fileStamps: nothing,
+  at: () => tarvik,
   terminal: { list: nothing },
   worktrees: { listFor: nothing, findRepositories: nothing },
 };

@@ -12,46 +12,46 @@ export function takeTreeKey(event: KeyboardEvent): boolean {
 }
 
 function takeCommand(key: string): boolean {
-  const path = app.selectedPath;
-  if (key === 'v') void app.pasteFiles();
+  const path = app.tree.selectedPath;
+  if (key === 'v') void app.files.pasteFiles();
   else if (path === null) return false;
-  else if (key === 'c') app.copyFiles([path]);
-  else if (key === 'x') app.cutFiles([path]);
-  else if (key === 'd') void app.duplicate(path);
+  else if (key === 'c') app.files.copyFiles([path]);
+  else if (key === 'x') app.files.cutFiles([path]);
+  else if (key === 'd') void app.files.duplicate(path);
   else return false;
   return true;
 }
 
 function takeKey({ key, shiftKey }: KeyboardEvent, command: boolean): boolean {
-  const path = app.selectedPath;
+  const path = app.tree.selectedPath;
   switch (key) {
     case 'ArrowDown':
     case 'ArrowUp':
-      app.moveSelection(key === 'ArrowDown' ? 1 : -1);
+      app.tree.moveSelection(key === 'ArrowDown' ? 1 : -1);
       return true;
     case 'ArrowRight':
-      void app.expandSelection();
+      void app.tree.expandSelection();
       return true;
     case 'ArrowLeft':
-      app.collapseSelection();
+      app.tree.collapseSelection();
       return true;
     case 'Enter':
     case 'F4':
-      void app.activateSelection();
+      void app.tree.activateSelection();
       return true;
     case 'F2':
     case 'F6':
       if (path === null || (key === 'F6' && !shiftKey)) return false;
-      app.beginRename(path);
+      app.files.beginRename(path);
       return true;
     case 'Backspace':
     case 'Delete':
       if (path === null || (key === 'Backspace' && isMac && !command)) return false;
-      void app.confirmTrash(path, app.selectedRow?.isDirectory ?? false);
+      void app.files.confirmTrash(path, app.tree.selectedRow?.isDirectory ?? false);
       return true;
     case 'Escape':
       // Whatever else Escape closes may close too.
-      app.selectedPath = null;
+      app.tree.selectedPath = null;
       return false;
     default:
       return false;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { workspaceName } from '../state/workspaces-list.ts';
+import { workspaceName } from '../workspaces/workspaces-list.ts';
 import { initials, shortPath } from './folder-names.ts';
 
 test.each([

@@ -1,5 +1,5 @@
 /** What the welcome screen writes for a project folder. */
-import { workspaceName } from '../state/workspaces-list.ts';
+import { workspaceName } from '../workspaces/workspaces-list.ts';
 
 /** Two letters for a folder's tile: of its first two words, else of its only one. */
 export function initials(folder: string): string {

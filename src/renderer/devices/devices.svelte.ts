@@ -1,0 +1,352 @@
+/** Where the project can run: toolchains, devices with their screens, and build variants. */
+import { isRunSession } from '../../shared/consoles.ts';
+import type { DeviceInfo, EmulatorProfile, VariantInfo } from '../../shared/devices.ts';
+import type { Toolchain } from '../../shared/workspace.ts';
+import { answered } from '../failure.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
+import type { Sections } from '../panes/sections.svelte.ts';
+import { outOfSight } from '../state/background-pace.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+import { writeFlag, readFlag } from '../state/storage.ts';
+import type { Tasks } from '../tasks/tasks.svelte.ts';
+import { defaultDevice, type KnownDevices, listedWithRunning, mergeKnown, mergeRunning } from './device-lists.ts';
+import { DEVICE_CHOICE, readChoices, VARIANT_CHOICE, writeChoice } from './folder-choices.ts';
+import { countUse, readVariantUses, type Uses, writeVariantUses } from './variant-uses.ts';
+
+type DeviceId = DeviceInfo['id'];
+
+/** The tools behind the lists tell nobody when something changes. */
+const DEVICE_IDLE_MS = 10_000;
+
+const DEVICE_WATCH_MS = 1_500;
+
+/** An emulator that is not up after this long does not keep the page asking. */
+const DEVICE_WATCH_TICKS = 80;
+
+const EMULATORS_OUTSIDE = 'tarvik.emulatorsOutside';
+
+/** Nothing in this window draws a device's screen yet: an emulator without a window of its own could not be seen. */
+const SHOWS_SCREENS = false;
+
+const GRADLE_BUILD_FILE =
+  /(?:^|[/\\])(?:(?:build|settings)\.gradle(?:\.kts)?|(?:gradle|local|gradle-wrapper)\.properties|[^/\\]*\.versions\.toml)$/;
+
+export class Devices {
+  constructor(
+    private notice: Notice,
+    private folder: Folder,
+    private sections: Sections,
+    private tasks: Tasks,
+  ) {
+    folder.moved.add(({ root, sameRepository }) => {
+      if (root === null) this.leaveDevices();
+      else this.enterDevices(root, sameRepository);
+    });
+    folder.changed.add(({ paths, bulk }) => this.noteBuildFiles(paths, bulk));
+    // A run may have started its device.
+    tasks.ended.add((taskId) => isRunSession(taskId) && this.refreshDevices(true));
+  }
+
+  toolchains = $state.raw<Toolchain[]>([]);
+
+  /** The open project's list; `knownDevices` has every device seen since the page loaded. */
+  devices = $state.raw<DeviceInfo[]>([]);
+  knownDevices = $state.raw<KnownDevices>(new Map());
+  devicesLoading = $state(false);
+  selectedDeviceId = $state<DeviceId | null>(null);
+  /** Just started, and perhaps not yet known to the tools. */
+  startingDevices = $state.raw<ReadonlySet<DeviceId>>(new Set());
+  deviceErrors = $state.raw<ReadonlyMap<DeviceId, string>>(new Map());
+  creatingEmulator = $state(false);
+  /** The kinds of emulator that can be made here. */
+  emulatorProfiles = $state.raw<EmulatorProfile[]>([]);
+  #profiles: Promise<void> | null = null;
+  /** Whether an emulator that Tarvik starts is shown in this window. */
+  emulatorsInside = $state(SHOWS_SCREENS && !readFlag(EMULATORS_OUTSIDE));
+  deviceWatch: ReturnType<typeof setInterval> | null = null;
+  #readingRunning: Promise<Set<DeviceId> | null> | null = null;
+
+  variants = $state.raw<VariantInfo[]>([]);
+  variantsLoading = $state(false);
+  selectedVariantId = $state<string | null>(null);
+  allVariantUses = $state.raw<Record<string, Uses>>(readVariantUses());
+  /** A build script changed since it was last read. */
+  gradleStale = $state(false);
+  syncing = $state(false);
+
+  readonly selectedDevice = $derived(this.devices.find((device) => device.id === this.selectedDeviceId) ?? null);
+  readonly selectedVariant = $derived(
+    this.variants.find((variant) => variant.id === this.selectedVariantId) ??
+      this.variants.find((variant) => variant.runnable) ??
+      this.variants[0] ??
+      null,
+  );
+  readonly variantUses = $derived.by(() => this.allVariantUses[this.folder.workspace?.rootPath ?? ''] ?? {});
+  readonly hasGradleProject = $derived.by(
+    () =>
+      this.variants.some((variant) => variant.providerId === 'android') ||
+      (this.folder.workspace?.projects.some((project) => project.kind === 'android') ?? false),
+  );
+  /** Run and Build use the project's own way when there is one, and a task otherwise. */
+  readonly canRunProject = $derived(this.variants.some((variant) => variant.runnable) && this.devices.length > 0);
+  readonly canBuildProject = $derived(this.variants.length > 0);
+
+  /** The device column, at the right of the panes. */
+  readonly deviceSectionShown = false;
+
+  // Coming and going
+
+  /** Keeps the lists fresh for as long as the page lives and somebody can see it. */
+  start(): void {
+    let reading = false;
+    const refresh = async () => {
+      const looking = this.deviceSectionShown || (this.sections.panelVisible && this.sections.bottomView === 'proxy');
+      if (looking && document.visibilityState === 'visible') void this.refreshRunningDevices();
+      if (reading || !this.folder.workspace || document.visibilityState !== 'visible' || outOfSight('devices')) return;
+      reading = true;
+      await this.refreshDevices(true).catch(() => {});
+      reading = false;
+    };
+    window.addEventListener('focus', () => void refresh());
+    setInterval(() => void refresh(), DEVICE_IDLE_MS);
+    tarvik.setEmulatorsInside(this.emulatorsInside);
+  }
+
+  /**
+   * The window arrives at a root: its own choice of device and variant, or within one repository the choice
+   * that was made before.
+   */
+  enterDevices(root: string, sameRepository: boolean): void {
+    this.leaveDevices();
+    const choice = (key: string, before: string | null) => readChoices(key)[root] ?? (sameRepository ? before : null);
+    this.selectedDeviceId = choice(DEVICE_CHOICE, this.selectedDeviceId);
+    this.selectedVariantId = choice(VARIANT_CHOICE, this.selectedVariantId);
+    void tarvik.selectDevice(this.selectedDeviceId);
+    void tarvik.selectVariant(this.selectedVariantId);
+  }
+
+  /** The window leaves its folder, for another one or for the welcome screen. */
+  leaveDevices(): void {
+    this.stopWatchingDevices();
+    this.devices = [];
+    this.startingDevices = new Set();
+    this.deviceErrors = new Map();
+    this.variants = [];
+    this.gradleStale = false;
+  }
+
+  /** Reads toolchains, devices and variants, and then the tasks, which depend on the variant. */
+  async refreshProject(): Promise<void> {
+    // What one of them cannot read, the others still can.
+    await Promise.allSettled([
+      this.refreshToolchains(),
+      this.refreshDevices(),
+      this.refreshVariants().finally(() => this.tasks.refreshTasks()),
+    ]);
+  }
+
+  async refreshToolchains(): Promise<void> {
+    this.toolchains = await tarvik.getToolchains();
+  }
+
+  /** Keeps a choice for the open folder; null forgets it. */
+  remember(key: string, choice: string | null): void {
+    if (this.folder.workspace) writeChoice(key, this.folder.workspace.rootPath, choice);
+  }
+
+  // Devices
+
+  async refreshDevices(quiet = false): Promise<void> {
+    const asked = this.folder.workspaceSeq;
+    if (!quiet) this.devicesLoading = true;
+    try {
+      const devices = await tarvik.getDevices();
+      if (asked !== this.folder.workspaceSeq) return;
+      this.devices = devices;
+      this.knownDevices = mergeKnown(this.knownDevices, devices);
+      const first = defaultDevice(devices);
+      if (this.selectedDeviceId === null && first) this.selectDevice(first.id);
+    } finally {
+      if (!quiet) this.devicesLoading = false;
+    }
+  }
+
+  selectDevice(deviceId: DeviceId | null): void {
+    this.selectedDeviceId = deviceId;
+    this.tasks.appLogPaused = false;
+    void tarvik.selectDevice(deviceId);
+    this.remember(DEVICE_CHOICE, deviceId);
+  }
+
+  /** As the lists show it: what was just started boots, although its tools still call it offline. */
+  deviceState(device: DeviceInfo): DeviceInfo['state'] {
+    return device.state === 'offline' && this.startingDevices.has(device.id) ? 'booting' : device.state;
+  }
+
+  async startDevice(deviceId: DeviceId, cold = false): Promise<void> {
+    this.selectDevice(deviceId);
+    this.clearDeviceError(deviceId);
+    this.startingDevices = new Set(this.startingDevices).add(deviceId);
+    const started = await answered(() => tarvik.startDevice(deviceId, cold));
+    if (started.ok) return this.watchDevices();
+    this.forgetStarting(deviceId);
+    this.#keepError(deviceId, started.error || 'The device could not be started.');
+  }
+
+  async stopDevice(deviceId: DeviceId): Promise<void> {
+    this.clearDeviceError(deviceId);
+    const stopped = await answered(() => tarvik.stopDevice(deviceId));
+    this.forgetStarting(deviceId);
+    if (stopped.ok) this.watchDevices();
+    else this.#keepError(deviceId, stopped.error || 'The device could not be stopped.');
+  }
+
+  /** Asked once; again when that failed. */
+  loadEmulatorProfiles(): Promise<void> {
+    return (this.#profiles ??= tarvik
+      .emulatorProfiles()
+      .then((profiles) => void (this.emulatorProfiles = profiles))
+      .catch(() => void (this.#profiles = null)));
+  }
+
+  async createEmulator(profile: string, label: string): Promise<void> {
+    if (this.creatingEmulator) return;
+    this.creatingEmulator = true;
+    this.tasks.showRunConsole();
+    try {
+      const made = await tarvik.createEmulator(profile);
+      this.notice.flash(
+        made.ok ? `Made a ${label.toLowerCase()} emulator` : made.error || 'The emulator could not be made.',
+      );
+      if (made.ok) await this.refreshDevices();
+    } finally {
+      this.creatingEmulator = false;
+    }
+  }
+
+  setEmulatorsInside(on: boolean): void {
+    this.emulatorsInside = on;
+    writeFlag(EMULATORS_OUTSIDE, !on);
+    tarvik.setEmulatorsInside(on);
+  }
+
+  /** What runs now on any platform, for somebody who looks for a device; null when it cannot be read. */
+  refreshRunningDevices(): Promise<Set<DeviceId> | null> {
+    return (this.#readingRunning ??= this.#readRunning().finally(() => (this.#readingRunning = null)));
+  }
+
+  async #readRunning(): Promise<Set<DeviceId> | null> {
+    try {
+      const running = await tarvik.getRunningDevices();
+      this.knownDevices = mergeRunning(this.knownDevices, running);
+      this.devices = listedWithRunning(this.devices, running);
+      return new Set(running.map((device) => device.id));
+    } catch {
+      return null;
+    }
+  }
+
+  /** Asks often while something starts or stops, and no longer. */
+  watchDevices(): void {
+    if (this.deviceWatch !== null) return;
+    let ticks = 0;
+    this.deviceWatch = setInterval(async () => {
+      ticks += 1;
+      await this.refreshDevices().catch(() => {});
+      for (const device of this.devices) if (device.state === 'online') this.forgetStarting(device.id);
+      const pending = this.startingDevices.size > 0 || this.devices.some((device) => device.state === 'booting');
+      if (pending && ticks < DEVICE_WATCH_TICKS) return;
+      this.startingDevices = new Set();
+      this.stopWatchingDevices();
+    }, DEVICE_WATCH_MS);
+  }
+
+  stopWatchingDevices(): void {
+    if (this.deviceWatch !== null) clearInterval(this.deviceWatch);
+    this.deviceWatch = null;
+  }
+
+  clearDeviceError(deviceId: DeviceId): void {
+    if (this.deviceErrors.has(deviceId)) {
+      this.deviceErrors = new Map([...this.deviceErrors].filter(([id]) => id !== deviceId));
+    }
+  }
+
+  forgetStarting(deviceId: DeviceId): void {
+    if (this.startingDevices.has(deviceId)) {
+      this.startingDevices = new Set([...this.startingDevices].filter((id) => id !== deviceId));
+    }
+  }
+
+  /** The menu has closed by now: the status bar says it at once, and the device's row until the next try. */
+  #keepError(deviceId: DeviceId, error: string): void {
+    this.deviceErrors = new Map(this.deviceErrors).set(deviceId, error);
+    this.notice.flash(error);
+  }
+
+  // Variants and the build files they come from
+
+  async refreshVariants(): Promise<void> {
+    const asked = this.folder.workspaceSeq;
+    this.variantsLoading = true;
+    try {
+      const variants = await tarvik.getVariants();
+      if (asked !== this.folder.workspaceSeq) return;
+      this.variants = variants;
+      const isThere = variants.some((variant) => variant.id === this.selectedVariantId);
+      if (this.selectedVariantId !== null && !isThere) this.selectVariant(null);
+    } finally {
+      this.variantsLoading = false;
+    }
+  }
+
+  selectVariant(variantId: string | null): void {
+    this.selectedVariantId = variantId;
+    this.tasks.appLogPaused = false;
+    this.remember(VARIANT_CHOICE, variantId);
+    // The tasks name the variant's own.
+    void tarvik.selectVariant(variantId).then(() => this.tasks.refreshTasks());
+  }
+
+  /** A pick by hand, which decides the menu's order. */
+  noteVariantUse(variantId: string): void {
+    const root = this.folder.workspace?.rootPath;
+    if (root === undefined) return;
+    this.allVariantUses = { ...this.allVariantUses, [root]: countUse(this.variantUses, variantId) };
+    writeVariantUses(this.allVariantUses);
+  }
+
+  noteBuildFiles(paths: readonly string[], bulk: boolean): void {
+    if (bulk ? this.hasGradleProject : paths.some((path) => GRADLE_BUILD_FILE.test(path))) this.gradleStale = true;
+  }
+
+  /** Reads the build files again; answers whether they could be read. */
+  async syncGradle(): Promise<boolean> {
+    if (this.syncing) return false;
+    this.syncing = true;
+    const asked = this.folder.workspaceSeq;
+    // Cleared before the reading: a file saved from here on may not be in it.
+    this.gradleStale = false;
+    this.tasks.endedWhileSyncing.clear();
+    try {
+      const synced = await tarvik.syncWorkspace();
+      if (asked !== this.folder.workspaceSeq) return false;
+      if (!synced.ok) {
+        this.gradleStale = true;
+        this.notice.flash(synced.error);
+        return false;
+      }
+      await Promise.all([this.refreshVariants(), this.tasks.refreshTasks(), this.refreshToolchains()]);
+      const count = synced.variants === 1 ? '1 variant' : `${synced.variants} variants`;
+      if (synced.dependencies.length > 0) {
+        this.tasks.showRunConsole();
+        const running = synced.dependencies.filter((id) => !this.tasks.endedWhileSyncing.has(id));
+        this.tasks.runningTaskIds = [...this.tasks.runningTaskIds, ...running];
+      }
+      this.notice.flash(`Synced: ${count}${synced.dependencies.length > 0 ? '. Resolving dependencies.' : ''}`);
+      return true;
+    } finally {
+      this.syncing = false;
+    }
+  }
+}

@@ -1,0 +1,117 @@
+/**
+ * The open documents: one record each, however many panes show it. Panes hold only ids, so that a stored layout
+ * can open everything again.
+ */
+import type { Docks } from '../docks/docks.svelte.ts';
+import { failureText } from '../failure.ts';
+import { noteUse } from '../panes/layout-tree.ts';
+import type { Panes } from '../panes/panes.svelte.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+import type { Sections } from '../panes/sections.svelte.ts';
+import { type DocumentTab, fileTab, type Reveal } from './documents.ts';
+
+const RECENT_FILES = 30;
+
+/** Where the documents of one kind come from, and how they differ from a file. */
+export type DocumentSource = {
+  /** How their ids begin. */
+  prefix: string;
+  /** Null when there is nothing to show any more: its tab goes. */
+  read(id: string): Promise<DocumentTab | null>;
+  /** The file that is edited in it, as the right side of a diff is: it is open as long as the document. */
+  fileIn?(id: string): string | null;
+  /** The save key, with the document in front. */
+  save?(tab: DocumentTab): Promise<void>;
+  /** No pane shows it any more. */
+  release?(tab: DocumentTab): void;
+};
+
+export class Documents {
+  /** Subjects with documents of their own add theirs. */
+  readonly kinds: DocumentSource[] = [{ prefix: '/', read: readFileTab }];
+
+  constructor(
+    folder: Folder,
+    private sections: Sections,
+    private panes: Panes,
+    private docks: Docks,
+  ) {
+    folder.moved.add(() => (this.recentFiles = []));
+  }
+
+  tabs = $state<DocumentTab[]>([]);
+  /** A place that the editor shows as soon as it has that document in front of the focused pane. */
+  pendingReveal = $state.raw<{ tabId: string; target: Reveal } | null>(null);
+  /** Set by the editor whose selection changed last; asked only when somebody wants the text, which may be long. */
+  readSelection: () => string = () => '';
+  recentFiles = $state<string[]>([]);
+
+  get editorSelection(): string {
+    return this.readSelection();
+  }
+
+  documentOf(id: string | null): DocumentTab | null {
+    return this.tabs.find((tab) => tab.id === id) ?? null;
+  }
+
+  /** The document in front of the focused pane. */
+  get activeTab(): DocumentTab | null {
+    return this.documentOf(this.panes.activeTabId);
+  }
+
+  async openFile(path: string, reveal?: Reveal, groupId: string | null = null): Promise<void> {
+    this.panes.leaveChat();
+    this.revealEditor();
+    this.rememberFile(path);
+    // Before the file is read: a click elsewhere during a slow read does not change where the tab lands.
+    this.panes.placeItem(groupId, { kind: 'file', id: path });
+    if (reveal) this.pendingReveal = { tabId: path, target: reveal };
+    await this.ensureTab(path);
+  }
+
+  /** Opens the document behind a tab, unless it is open. An id that names nothing adds none. */
+  async ensureTab(id: string): Promise<void> {
+    if (this.documentOf(id)) return;
+    const tab = await this.kindOf(id)?.read(id);
+    if (tab && !this.documentOf(id)) this.tabs = [...this.tabs, tab];
+  }
+
+  kindOf(id: string): DocumentSource | undefined {
+    return this.kinds.find(({ prefix }) => id.startsWith(prefix));
+  }
+
+  /** Shows a picture or sound as the text that it is made of. */
+  async openAsText(path: string): Promise<void> {
+    const read = fileTab(await tarvik.readFile(path, true));
+    const tab = this.documentOf(path);
+    if (tab) Object.assign(tab, { media: undefined, error: undefined }, read);
+  }
+
+  /** Whoever opens something wants to see it: a panel that covers the panes steps back. */
+  revealEditor(): void {
+    if (this.sections.panelVisible) this.docks.setPanelZoom('split');
+  }
+
+  rememberFile(path: string): void {
+    this.recentFiles = noteUse(this.recentFiles, path, RECENT_FILES);
+  }
+}
+
+async function readFileTab(path: string): Promise<DocumentTab> {
+  // The stamp is never newer than the text: a write between the two is then seen as one.
+  const [file, [stamp]] = await Promise.all([
+    tarvik.readFile(path).catch((error) => ({ path, content: '', languageId: 'plaintext', error: failureText(error) })),
+    tarvik.fileStamps([path]).catch(() => []),
+  ]);
+  const tab = fileTab({ ...file, path });
+  if (stamp) stampTab(tab, stamp);
+  return tab;
+}
+
+/** Keeps what a stamp says of an existing file. */
+export function stampTab(
+  tab: DocumentTab,
+  { exists, len, modifiedMs }: { exists: boolean; len: number; modifiedMs?: number },
+): void {
+  if (exists) tab.stamp = { len, ...(modifiedMs !== undefined && { modifiedMs }) };
+}

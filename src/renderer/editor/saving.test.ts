@@ -1,0 +1,289 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { FileStamp } from '../../shared/files.ts';
+import { openTexts } from './open-texts.ts';
+import type { AppState } from '../state/app-state.svelte.ts';
+import { newApp } from '../state/testing.ts';
+
+/** A disk whose answers take as long as a test says, and that may refuse to be written. */
+const disk = {
+  files: new Map<string, { text: string; at: number }>(),
+  clock: 0,
+  refuses: false,
+  readTakes: [] as number[],
+  writeTakes: [] as number[],
+  reads: [] as string[],
+  write(path: string, text: string) {
+    this.files.set(path, { text, at: ++this.clock });
+  },
+};
+const after = (ms = 0) => new Promise((resolve) => setTimeout(resolve, ms));
+
+const bridge = {
+  async readFile(path: string) {
+    disk.reads.push(path);
+    const file = disk.files.get(path);
+    await after(disk.readTakes.shift());
+    const answer = { path, content: file?.text ?? '', languageId: 'plaintext' };
+    return file ? answer : { ...answer, error: 'It is gone.' };
+  },
+  async saveFile(path: string, text: string) {
+    await after(disk.writeTakes.shift());
+    if (disk.refuses) return { ok: false, error: 'The disk is full.' };
+    disk.write(path, text);
+    return { ok: true };
+  },
+  fileStamps: async (paths: string[]): Promise<FileStamp[]> =>
+    paths.map((path) => {
+      const file = disk.files.get(path);
+      return file
+        ? { path, exists: true, len: file.text.length, modifiedMs: file.at }
+        : { path, exists: false, len: 0 };
+    }),
+};
+
+let app: AppState;
+
+/** What the code editor does with a file that it shows. */
+function edit(path: string) {
+  let text = app.documents.documentOf(path)!.content;
+  openTexts.set(path, {
+    read: () => text,
+    replace(next) {
+      text = next;
+      app.saving.noteEdit(path);
+    },
+    close: () => openTexts.delete(path),
+  });
+  return {
+    type(letters: string) {
+      text += letters;
+      app.saving.noteEdit(path);
+    },
+    text: () => text,
+  };
+}
+
+async function open(...paths: string[]) {
+  for (const path of paths) {
+    disk.write(path, 'text');
+    const opened = app.documents.openFile(path);
+    await vi.runAllTimersAsync();
+    await opened;
+  }
+  return paths.map(edit);
+}
+
+/** Somebody else writes a file, and the page hears of it. */
+function writeOutside(path: string, text: string) {
+  disk.write(path, text);
+  void app.saving.reloadOpenFiles(new Set([path]));
+}
+
+const tabs = () => app.sections.paneGroups.flatMap((group) => group.items.map((item) => item.id));
+const dirty = () => app.documents.tabs.filter((tab) => tab.dirty).map((tab) => tab.id);
+const later = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+beforeEach(() => {
+  localStorage.clear();
+  vi.useFakeTimers();
+  Object.assign(disk, { files: new Map(), refuses: false, readTakes: [], writeTakes: [], reads: [] });
+  openTexts.clear();
+  app = newApp(bridge);
+});
+afterEach(() => void vi.useRealTimers());
+
+test('typing marks a file at once and is written a moment after it pauses', async () => {
+  const [a] = await open('/a');
+  a!.type('1');
+  expect(dirty()).toEqual(['/a']);
+  await later(900);
+  a!.type('2');
+  await later(900);
+  expect(disk.files.get('/a')!.text).toBe('text');
+  await later(200);
+  expect([disk.files.get('/a')!.text, dirty()]).toEqual(['text12', []]);
+});
+
+test('the save key writes the last letter too, and a letter typed during the write stays unsaved until its own', async () => {
+  const [a] = await open('/a', '/b');
+  a!.type('1');
+  disk.writeTakes = [50];
+  const saved = app.saving.saveActive();
+  await later(10);
+  a!.type('2');
+  await later(50);
+  await saved;
+  expect([disk.files.get('/a')!.text, dirty(), app.saving.hasUnsaved]).toEqual(['text1', ['/a'], true]);
+  await later(2_000);
+  expect([disk.files.get('/a')!.text, dirty(), app.saving.hasUnsaved]).toEqual(['text12', [], false]);
+});
+
+test('two writes of one file end in the order in which they were asked for', async () => {
+  const [a] = await open('/a');
+  disk.writeTakes = [500, 0];
+  a!.type('1');
+  void app.saving.saveAll();
+  await later(10);
+  a!.type('2');
+  const all = app.saving.saveAll();
+  await later(1_000);
+  await all;
+  expect(disk.files.get('/a')!.text).toBe('text12');
+});
+
+test('what cannot be written is said and kept, and autosave rests until it is wanted again', async () => {
+  const [a] = await open('/a');
+  disk.refuses = true;
+  a!.type('1');
+  await later(1_100);
+  expect([app.notice.statusMessage, app.saving.autoSave, dirty()]).toEqual([
+    'Autosave off: The disk is full.',
+    false,
+    ['/a'],
+  ]);
+  // The next launch starts from the preference, which nobody changed.
+  expect(localStorage.getItem('tarvik.autosave')).toBe(null);
+  disk.refuses = false;
+  app.saving.toggleAutoSave();
+  await later(10);
+  expect([disk.files.get('/a')!.text, localStorage.getItem('tarvik.autosave')]).toEqual(['text1', 'on']);
+});
+
+test('a file follows what others write, in whatever order the answers come', async () => {
+  const [a] = await open('/a');
+  disk.readTakes = [300, 20];
+  writeOutside('/a', 'first');
+  await later(100);
+  writeOutside('/a', 'second');
+  await later(1_000);
+  expect([a!.text(), app.documents.documentOf('/a')!.content, dirty()]).toEqual(['second', 'second', []]);
+  // One look more is enough to see that nothing moved since.
+  disk.reads = [];
+  await app.saving.reloadOpenFiles(null);
+  expect(disk.reads).toEqual([]);
+  expect(disk.files.get('/a')!.text).toBe('second');
+});
+
+test('an old text read around a write of our own never comes back over it', async () => {
+  const [a] = await open('/a');
+  disk.readTakes = [200];
+  writeOutside('/a', 'theirs');
+  await later(10);
+  a!.type(' mine');
+  void app.saving.saveAll();
+  await later(1_000);
+  expect([a!.text(), disk.files.get('/a')!.text]).toEqual(['text mine', 'text mine']);
+  expect(app.notice.statusMessage).toBe('Changed on disk, and unsaved here: a');
+});
+
+test('a save that comes before the news of another write says what it went over', async () => {
+  const [a] = await open('/a');
+  a!.type(' mine');
+  disk.write('/a', 'theirs');
+  const saved = app.saving.saveActive();
+  await later(10);
+  await saved;
+  expect([disk.files.get('/a')!.text, app.notice.statusMessage]).toEqual([
+    'text mine',
+    'Changed on disk, and unsaved here: a',
+  ]);
+  a!.type('!');
+  void app.saving.saveActive();
+  await later(10);
+  expect([disk.files.get('/a')!.text, app.notice.statusMessage]).toEqual(['text mine!', 'Saved a']);
+});
+
+test('what is typed stays when others write the same files, and the window says so', async () => {
+  const names = ['/a', '/b', '/c', '/d', '/e'];
+  const files = await open(...names);
+  app.saving.toggleAutoSave();
+  files.forEach((file) => file.type(' mine'));
+  names.forEach((name) => disk.write(name, 'theirs'));
+  disk.files.delete('/e');
+  void app.saving.reloadOpenFiles(null);
+  await later(10);
+  expect(app.notice.statusMessage).toBe('Changed on disk, and unsaved here: a, b, c and 1 more');
+  expect(files.map((file) => file.text())).toEqual(Array(5).fill('text mine'));
+  expect(disk.files.get('/a')!.text).toBe('theirs');
+  const saved = app.saving.saveActive();
+  await later(10);
+  await saved;
+  expect([disk.files.get('/a')!.text, disk.files.get('/e')!.text]).toEqual(['text mine', 'text mine']);
+  expect(app.notice.statusMessage).toBe('Saved 5 files');
+});
+
+test('the last tab of a changed file takes its text to the disk, or comes back with it', async () => {
+  const [a] = await open('/a', '/b');
+  a!.type('1');
+  app.tabs.closeTab('/a');
+  await later(10);
+  expect([disk.files.get('/a')!.text, tabs(), openTexts.has('/a')]).toEqual(['text1', ['/b'], false]);
+
+  const [b] = [edit('/b')];
+  disk.refuses = true;
+  b.type('2');
+  app.tabs.closeTab('/b');
+  await later(10);
+  expect([tabs(), b.text(), dirty(), app.notice.statusMessage]).toEqual([
+    ['/b'],
+    'text2',
+    ['/b'],
+    'b: The disk is full.',
+  ]);
+  // Now it can be closed all the same, after a yes.
+  app.tabs.closeTab('/b');
+  expect(app.notice.closeQuestion?.question.message).toBe('Close b without saving?');
+  app.notice.answerCloseQuestion(false);
+  expect(tabs()).toEqual(['/b']);
+  app.tabs.closeTab('/b');
+  app.notice.answerCloseQuestion(true);
+  await later(10);
+  expect([tabs(), app.documents.tabs.length, disk.files.get('/b')!.text]).toEqual([[], 0, 'text']);
+});
+
+test('a file opened again while it is saved for its closed tab loses nothing', async () => {
+  const [a] = await open('/a');
+  disk.writeTakes = [500, 100];
+  a!.type('1');
+  app.tabs.closeTab('/a');
+  await later(10);
+  void app.documents.openFile('/a');
+  a!.type('2');
+  app.tabs.closeTab('/a');
+  await later(550);
+  disk.refuses = true;
+  await later(100);
+  expect([disk.files.get('/a')!.text, a!.text(), tabs(), dirty()]).toEqual(['text1', 'text12', ['/a'], ['/a']]);
+});
+
+test('a window with text that cannot be saved closes only after a yes', async () => {
+  const [a] = await open('/a');
+  a!.type('1');
+  disk.refuses = true;
+  const first = app.saving.prepareToLeave();
+  await later(10);
+  expect([await first, app.notice.closeQuestion?.question.message]).toEqual([false, 'Close a without saving?']);
+  app.notice.answerCloseQuestion(true);
+  const second = app.saving.prepareToLeave();
+  await later(10);
+  expect(await second).toBe(true);
+});
+
+test('a file shown twice is closed once without a question', async () => {
+  const [a] = await open('/a');
+  app.saving.setAutoSave(false);
+  a!.type('1');
+  app.panes.splitPane('right');
+  app.tabs.closeTab('/a');
+  expect([app.notice.closeQuestion, tabs(), dirty()]).toEqual([null, ['/a'], ['/a']]);
+});
+
+test('a file that is not there yet is shown once it is', async () => {
+  const opened = app.documents.openFile('/late');
+  await later(10);
+  await opened;
+  expect(app.documents.documentOf('/late')!.error).toBe('It is gone.');
+  writeOutside('/late', 'here');
+  await later(10);
+  expect(app.documents.documentOf('/late')).toMatchObject({ error: undefined, content: 'here', dirty: false });
+});

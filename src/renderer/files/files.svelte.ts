@@ -1,0 +1,327 @@
+/**
+ * What a person changes in the project tree: new files and folders, names, copies, moves and the trash. Every change
+ * can be taken back where that is possible. What was typed into an open file is on disk before the file moves, and its
+ * document goes with it: one left behind would be saved where nothing is any more.
+ */
+import type { Outcome } from '../../shared/outcome.ts';
+import type { Documents } from '../editor/documents.svelte.ts';
+import type { Saving } from '../editor/saving.svelte.ts';
+import { answered } from '../failure.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
+import type { Git } from '../git/git.svelte.ts';
+import { findGroup } from '../panes/layout-tree.ts';
+import type { Sections } from '../panes/sections.svelte.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+import type { Operation, OperationHistory } from '../state/operation-history.svelte.ts';
+import type { Terminals } from '../terminals/terminals.svelte.ts';
+import type { Tree } from '../tree/tree.svelte.ts';
+import { folderOf, nameOf } from './paths.ts';
+
+type Copied = { paths: string[]; cut: boolean };
+
+export class Files {
+  constructor(
+    private notice: Notice,
+    private folder: Folder,
+    private history: OperationHistory,
+    private sections: Sections,
+    private git: Git,
+    private documents: Documents,
+    private saving: Saving,
+    private terminals: Terminals,
+    private tree: Tree,
+  ) {
+    folder.moved.add(() => {
+      this.fileClipboard = null;
+      this.renamingPath = null;
+      this.creatingIn = null;
+    });
+  }
+
+  /** Replaced whole by every copy: it goes to the main process as it is. */
+  fileClipboard = $state.raw<Copied | null>(null);
+  renamingPath = $state<string | null>(null);
+  creatingIn = $state.raw<{ directory: string; isDirectory: boolean } | null>(null);
+
+  // Files made from a pane
+
+  /** Where a file made from a pane goes: beside what the pane shows. */
+  paneDirectory(groupId: string): string | null {
+    const root = this.folder.workspace?.rootPath;
+    if (root === undefined) return null;
+    const group = findGroup(this.sections.layout, groupId);
+    const front = group?.items.find((item) => item.id === group.activeId);
+    if (front?.kind === 'terminal') {
+      return this.terminals.terminals.find((terminal) => terminal.id === front.id)?.cwd || root;
+    }
+    const tab = this.documents.tabs.find((open) => open.id === front?.id);
+    return tab?.kind === 'file' ? folderOf(tab.path) : root;
+  }
+
+  /** Makes the file on disk at once: everything about a document goes by its path. */
+  async newFileInPane(groupId: string, name: string): Promise<void> {
+    const directory = this.paneDirectory(groupId);
+    if (!name.trim() || directory === null) return;
+    const file = `${directory}/${name.trim()}`;
+    if (this.documents.tabs.some((tab) => tab.id === file)) return this.documents.openFile(file, undefined, groupId);
+    await this.createAt(directory, name.trim(), false, groupId);
+  }
+
+  /** Where something new goes: beside or into what is chosen. */
+  targetDirectory(): string {
+    const row = this.tree.selectedRow;
+    if (row) return row.isDirectory ? row.path : folderOf(row.path);
+    return (this.tree.selectedPath && folderOf(this.tree.selectedPath)) || (this.folder.workspace?.rootPath ?? '');
+  }
+
+  // New files and folders
+
+  async beginCreate(isDirectory: boolean, directory = this.targetDirectory()): Promise<void> {
+    if (!directory) return;
+    if (!this.tree.isExpanded(directory)) await this.tree.expandDirectory(directory);
+    this.creatingIn = { directory, isDirectory };
+  }
+
+  async confirmCreate(name: string): Promise<void> {
+    const pending = this.creatingIn;
+    this.creatingIn = null;
+    if (pending && name.trim()) await this.createAt(pending.directory, name.trim(), pending.isDirectory);
+  }
+
+  /** Makes it on disk at once: everything about a document goes by its path. */
+  async createAt(directory: string, name: string, isDirectory: boolean, pane: string | null = null): Promise<void> {
+    const path = `${directory}/${name}`;
+    const { createDirectory, createFile } = tarvik.files;
+    const made = await answered(() => (isDirectory ? createDirectory(path) : createFile(path)));
+    if (!made.ok) return this.notice.flash(made.error || 'Could not create.');
+    this.history.record({
+      label: isDirectory ? 'Create folder' : 'Create file',
+      detail: this.folder.relative(path),
+      undo: () => this.#takeAway([path], directory),
+    });
+    await this.tree.refreshDirectory(directory);
+    this.tree.selectedPath = path;
+    if (!isDirectory) await this.documents.openFile(path, undefined, pane);
+    void this.git.refreshGit();
+  }
+
+  // The clipboard
+
+  isCut(path: string): boolean {
+    return this.fileClipboard?.cut === true && this.fileClipboard.paths.includes(path);
+  }
+
+  copyFiles(paths: string[]): void {
+    this.#keep(paths, false);
+  }
+
+  cutFiles(paths: string[]): void {
+    this.#keep(paths, true);
+  }
+
+  #keep(paths: string[], cut: boolean): void {
+    if (paths.length === 0) return;
+    this.fileClipboard = { paths: [...paths], cut };
+    // It also clears the files that another program had put there: the last copy is the one that is pasted.
+    this.notice.copyText(paths.join('\n'), withCount(cut ? 'Cut' : 'Copied', paths.length));
+  }
+
+  async pasteFiles(directory = this.targetDirectory()): Promise<void> {
+    if (!directory) return;
+    const sources = await this.#toPaste();
+    if (!sources) return this.notice.flash('Nothing to paste.');
+    const { paths, cut } = sources;
+    const pasted = await this.#paste(paths, directory, cut);
+    if (pasted.created.length > 0) this.recordPaste(pasted.created, cut, paths, directory);
+    if (!pasted.ok) return this.notice.flash(pasted.error || 'Could not paste.');
+    if (cut) this.fileClipboard = null;
+    this.notice.flash(withCount(cut ? 'Moved' : 'Pasted', pasted.created.length));
+  }
+
+  /** A cut is always meant; else whatever was copied last, here or in another program. */
+  async #toPaste(): Promise<Copied | null> {
+    if (this.fileClipboard?.cut) return this.fileClipboard;
+    const others = await tarvik.clipboard.readFilePaths().catch(() => []);
+    return others.length > 0 ? { paths: others, cut: false } : this.fileClipboard;
+  }
+
+  async #paste(paths: string[], directory: string, move: boolean): Promise<Outcome & { created: string[] }> {
+    if (move) {
+      const saved = await this.#saveAllOf(paths);
+      if (!saved.ok) return { ...saved, created: [] };
+    }
+    let created: string[] = [];
+    const pasted = await answered(async () => {
+      const answer = await tarvik.files.paste([...paths], directory, move);
+      // Also what was done before one of them failed.
+      created = answer.created;
+      return answer;
+    });
+    if (created.length > 0) {
+      if (move) created.forEach((path, index) => this.#follow(paths[index]!, path));
+      await this.#relist([directory, ...(move ? paths.map(folderOf) : [])]);
+      this.tree.selectedPath = created[0]!;
+      void this.git.refreshGit();
+    }
+    return { ...pasted, created };
+  }
+
+  recordPaste(created: string[], move: boolean, sources: string[], directory: string): void {
+    const [first, ...others] = created.map((path) => this.folder.relative(path));
+    const detail = others.length === 0 ? first : `${created.length} items into ${this.folder.relative(directory)}`;
+    const origins = created.map((_, index) => folderOf(sources[index]!));
+    this.history.record({
+      label: move ? 'Move' : 'Paste',
+      detail,
+      undo: () => (move ? this.#moveBack(created, origins, directory) : this.#takeAway(created, directory)),
+    });
+  }
+
+  async duplicate(path: string): Promise<void> {
+    const directory = folderOf(path);
+    const copied = await this.#paste([path], directory, false);
+    if (copied.created.length > 0) this.recordPaste(copied.created, false, [path], directory);
+    this.notice.flash(copied.ok ? 'Duplicated' : copied.error || 'Could not duplicate.');
+  }
+
+  // Names
+
+  beginRename(path: string): void {
+    this.renamingPath = path;
+  }
+
+  async confirmRename(path: string, typed: string): Promise<void> {
+    this.renamingPath = null;
+    const [old, name] = [nameOf(path), typed.trim()];
+    if (!name || name === old) return;
+    const target = `${folderOf(path)}/${name}`;
+    const renamed = await this.#rename(path, target);
+    if (!renamed.ok) return this.notice.flash(renamed.error || 'Could not rename.');
+    this.history.record({
+      label: 'Rename',
+      detail: `${old} → ${name}`,
+      undo: () => this.#rename(target, path, 'Could not rename it back.'),
+    });
+  }
+
+  async #rename(from: string, to: string, fallback = ''): Promise<Outcome> {
+    const saved = await this.#saveAllOf([from]);
+    if (!saved.ok) return saved;
+    const renamed = await answered(() => tarvik.files.rename(from, to));
+    if (!renamed.ok) return { ok: false, error: renamed.error || fallback };
+    const wasOpen = this.tree.isExpanded(from);
+    this.#follow(from, to);
+    await this.#relist([folderOf(to)]);
+    if (wasOpen) await this.tree.expandDirectory(to);
+    this.tree.selectedPath = to;
+    void this.git.refreshGit();
+    return renamed;
+  }
+
+  // The trash
+
+  /** Asks first. */
+  async confirmTrash(path: string, isDirectory: boolean): Promise<void> {
+    if (await tarvik.files.confirmDelete(nameOf(path), isDirectory)) await this.trash(path);
+  }
+
+  async trash(path: string): Promise<void> {
+    const directory = folderOf(path);
+    const isDirectory = this.tree.visibleRows.some((row) => row.path === path && row.isDirectory);
+    const saved = await this.#saveAllOf([path]);
+    if (!saved.ok) return this.notice.flash(saved.error);
+    // The system takes a file into its trash and gives none back, so its text is kept here.
+    const file = isDirectory ? null : await tarvik.readFile(path).catch(() => null);
+    const text = file && file.error === undefined && !file.media ? file.content : null;
+    const gone = await this.#moveToTrash(path);
+    if (!gone.ok) return this.notice.flash(gone.error || 'Could not delete.');
+    this.history.record(this.#deletion(path, isDirectory, text));
+    await this.#relist([directory]);
+    if (this.tree.selectedPath === path) this.tree.selectedPath = null;
+    this.notice.flash('Moved to trash');
+    void this.git.refreshGit();
+  }
+
+  #deletion(path: string, isDirectory: boolean, text: string | null): Operation {
+    const entry = { label: 'Delete', detail: this.folder.relative(path) };
+    if (isDirectory) return { ...entry, irreversible: 'a folder is restored from the system Trash' };
+    if (text === null) return { ...entry, irreversible: 'it is not a text file' };
+    return { ...entry, undo: () => this.#writeAgain(path, text) };
+  }
+
+  // Ways back
+
+  async #writeAgain(path: string, text: string): Promise<Outcome> {
+    const made = await answered(() => tarvik.files.createFile(path));
+    if (!made.ok) return { ok: false, error: made.error || 'Could not recreate it.' };
+    const written = await answered(() => tarvik.saveFile(path, text));
+    if (!written.ok) return { ok: false, error: written.error || 'Could not restore its contents.' };
+    await this.#relist([folderOf(path)]);
+    void this.git.refreshGit();
+    return written;
+  }
+
+  async #takeAway(paths: string[], directory: string): Promise<Outcome> {
+    return this.#oneByOne(paths, [directory], 'Could not remove it.', async (path) => {
+      const saved = await this.#saveAllOf([path]);
+      return saved.ok ? this.#moveToTrash(path) : saved;
+    });
+  }
+
+  async #moveBack(paths: string[], origins: string[], directory: string): Promise<Outcome> {
+    return this.#oneByOne(paths, [directory, ...origins], 'Could not move it back.', async (path, index) => {
+      const saved = await this.#saveAllOf([path]);
+      if (!saved.ok) return saved;
+      const moved = await tarvik.files.paste([path], origins[index]!, true);
+      if (moved.created[0] !== undefined) this.#follow(path, moved.created[0]);
+      return moved;
+    });
+  }
+
+  /** Stops at the first that fails; the tree then shows what was done until there. */
+  async #oneByOne(
+    paths: string[],
+    directories: string[],
+    fallback: string,
+    step: (path: string, index: number) => Promise<Outcome>,
+  ): Promise<Outcome> {
+    let outcome: Outcome = { ok: true };
+    for (const [index, path] of paths.entries()) {
+      outcome = await answered(() => step(path, index));
+      if (!outcome.ok) break;
+    }
+    await this.#relist(directories);
+    void this.git.refreshGit();
+    return outcome.ok ? outcome : { ok: false, error: outcome.error || fallback };
+  }
+
+  // What all of them need
+
+  async #saveAllOf(paths: string[]): Promise<Outcome> {
+    for (const path of paths) {
+      const saved = await this.saving.saveWithin(path);
+      if (!saved.ok) return { ok: false, error: saved.error || 'Could not save.' };
+    }
+    return { ok: true };
+  }
+
+  async #moveToTrash(path: string): Promise<Outcome> {
+    const gone = await answered(() => tarvik.files.trash(path));
+    if (!gone.ok) return gone;
+    this.saving.forgetWithin(path);
+    this.tree.collapseDirectory(path);
+    return gone;
+  }
+
+  #follow(from: string, to: string): void {
+    if (from === to) return;
+    this.tree.collapseDirectory(from);
+    void this.saving.followMove(from, to);
+  }
+
+  async #relist(directories: string[]): Promise<void> {
+    await Promise.all([...new Set(directories)].map((directory) => this.tree.refreshDirectory(directory)));
+  }
+}
+
+const withCount = (word: string, count: number): string => (count === 1 ? word : `${word} ${count} items`);

@@ -1,0 +1,37 @@
+/** What the window says in passing, and what it asks before work is closed. */
+import type { Question } from './close-questions.ts';
+
+const FLASH_MS = 2_600;
+
+/** The one question the window asks before work is closed. */
+export type CloseQuestion = {
+  question: Question;
+  /** The agents it is about, one for each of their tabs. */
+  agents: string[];
+  close: () => unknown;
+};
+
+export class Notice {
+  statusMessage = $state('');
+  closeQuestion = $state.raw<CloseQuestion | null>(null);
+  #flashTimer: ReturnType<typeof setTimeout> | undefined;
+
+  /** A passing message in the status bar. */
+  flash(message: string): void {
+    this.statusMessage = message;
+    clearTimeout(this.#flashTimer);
+    this.#flashTimer = setTimeout(() => (this.statusMessage = ''), FLASH_MS);
+  }
+
+  answerCloseQuestion(yes: boolean): void {
+    const question = this.closeQuestion;
+    // Cleared first: what is confirmed may ask a question of its own.
+    this.closeQuestion = null;
+    if (yes) question?.close();
+  }
+
+  copyText(text: string, message: string): void {
+    tarvik.clipboard.writeText(text);
+    this.flash(message);
+  }
+}

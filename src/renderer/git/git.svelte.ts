@@ -1,0 +1,379 @@
+/**
+ * The checkout on screen as git sees it: its status, its branches and what a push would send; switching, fetch, pull and
+ * push, and the report in the window's corner on how it went.
+ */
+import type { BranchInfo, GitStatus, LogCommit } from '../../shared/git.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import { answered, failureText } from '../failure.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
+import type { Docks } from '../docks/docks.svelte.ts';
+import type { OperationHistory } from '../state/operation-history.svelte.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+import { Floor } from './floor.ts';
+import { fetchMessage, pullMessage, pushMessage, rejectedPush, shortGitError, UP_TO_DATE } from './git-messages.ts';
+
+/** The least time between reads that nobody asked for. */
+const GIT_REFRESH_FLOOR = 1_000;
+
+const UNPUSHED_LIMIT = 50;
+
+/** Something to do about a failure, offered beside it. */
+export type OfferedAction = { label: string; danger: boolean; run: () => unknown };
+
+const REPORT_MS = 2_800;
+
+/** An operation that takes no time is announced this long all the same, so that the announcement can be read. */
+const LONG_ENOUGH_TO_SEE = 600;
+
+export type RemoteOutcome = {
+  text: string;
+  failed: boolean;
+  /** All that git said, where that is more than the text. */
+  detail?: string;
+  action?: OfferedAction;
+};
+
+export class Git {
+  constructor(
+    private notice: Notice,
+    private folder: Folder,
+    private history: OperationHistory,
+    docks: Docks,
+  ) {
+    folder.moved.add(({ root }) => this.clearGit(root !== null));
+    folder.changed.add(() => this.refreshGitSoon());
+    docks.shown.add((view) => {
+      if (view === 'commit') this.refreshGitSoon();
+      if (view === 'git' && this.commits.length === 0) void this.refreshLog();
+    });
+  }
+
+  /** The status read last; null before the first one of a checkout. */
+  git = $state.raw<GitStatus | null>(null);
+  branches = $state.raw<BranchInfo[]>([]);
+  /** The commits that a push would send, newest first. */
+  unpushed = $state.raw<LogCommit[]>([]);
+  branchHasCommits = $state(false);
+  /** The window moved to another checkout whose first status is not here yet. */
+  gitPending = $state(false);
+  commits = $state.raw<LogCommit[]>([]);
+
+  /** Raised by every read and every move: only the newest read writes. */
+  gitSeq = 0;
+  gitLatest: Promise<void> = Promise.resolve();
+  lastGitRefresh = 0;
+  readonly gitSoon = new Floor(GIT_REFRESH_FLOOR, () => {
+    if (this.folder.workspace) void this.refreshGit();
+  });
+  /** What the last read failed with: a broken repository says so once, not with every change of a file. */
+  #readFailure: string | null = null;
+
+  #runningActions = $state(0);
+  readonly gitBusy = $derived(this.#runningActions > 0);
+
+  readonly changedCount = $derived(
+    this.git ? this.git.staged.length + this.git.unstaged.length + this.git.conflicted.length : 0,
+  );
+  readonly hasConflicts = $derived((this.git?.conflicted.length ?? 0) > 0);
+  /** By absolute path: what names of files are coloured after. A conflict hides all else, and what is staged the rest. */
+  readonly vcsStatus = $derived(
+    new Map(
+      [...(this.git?.unstaged ?? []), ...(this.git?.staged ?? []), ...(this.git?.conflicted ?? [])].map((change) => [
+        change.absolutePath,
+        change.status,
+      ]),
+    ),
+  );
+  /** The folders on the way from the open one to a file in conflict. */
+  readonly conflictedFolders = $derived(
+    new Set((this.git?.conflicted ?? []).flatMap((change) => this.#foldersAbove(change.absolutePath))),
+  );
+  readonly isClean = $derived(this.git !== null && this.changedCount === 0);
+  readonly operation = $derived(this.git?.operation);
+  readonly hasRemoteBranches = $derived(this.branches.some((branch) => branch.remote));
+  readonly needsFirstPush = $derived(
+    this.git !== null &&
+      this.git.isRepository &&
+      !this.git.detached &&
+      this.branchHasCommits &&
+      !this.git.upstream &&
+      !this.hasRemoteBranches,
+  );
+  /** The operation that goes on, as the window names it: "Pushing". */
+  gitRemoteOp = $state<string | null>(null);
+  gitRemoteOutcome = $state.raw<RemoteOutcome | null>(null);
+  remoteOutcomeTimer: ReturnType<typeof setTimeout> | null = null;
+
+  /** Both sides have moved: only a forced push sends this branch. */
+  readonly pushNeedsForce = $derived(Boolean(this.git?.upstream) && this.git!.ahead > 0 && this.git!.behind > 0);
+
+  #foldersAbove(path: string): string[] {
+    const root = this.folder.workspace?.rootPath;
+    if (root === undefined || !path.startsWith(`${root}/`)) return [];
+    const parts = this.folder.relative(path).split('/');
+    return parts.slice(1).map((_, depth) => [root, ...parts.slice(0, depth + 1)].join('/'));
+  }
+
+  /** Reads everything afresh; done when what is shown is current, so also when a newer read has taken over. */
+  async refreshGit(): Promise<void> {
+    this.gitLatest = this.readGit(++this.gitSeq);
+    let awaited;
+    do {
+      awaited = this.gitLatest;
+      await awaited;
+    } while (awaited !== this.gitLatest);
+  }
+
+  /** What changes on its own asks here, however often. */
+  refreshGitSoon(): void {
+    if (this.folder.workspace) this.gitSoon.request(this.lastGitRefresh);
+  }
+
+  async readGit(seq: number): Promise<void> {
+    const { git } = this.folder.here;
+    const overtaken = () => seq !== this.gitSeq;
+    this.lastGitRefresh = Date.now();
+    try {
+      const status = await git.status();
+      if (overtaken()) return;
+      this.git = status;
+      if (status?.isRepository) {
+        const branches = await git.branches();
+        if (overtaken()) return;
+        this.branches = branches;
+        await this.refreshUnpushed(seq);
+      } else {
+        this.unpushed = [];
+      }
+      if (overtaken()) return;
+      this.gitPending = false;
+      this.#readFailure = null;
+    } catch (error) {
+      // What was read before stays on screen.
+      const text = failureText(error);
+      if (overtaken() || text === this.#readFailure) return;
+      this.#readFailure = text;
+      this.reportGitFailure('Read status', text);
+    }
+  }
+
+  async refreshUnpushed(seq: number): Promise<void> {
+    const { upstream, ahead = 0, detached } = this.git!;
+    const { git } = this.folder.here;
+    const log = (limit: number, range?: string) => git.log(limit, range).catch(() => []);
+    let unpushed: LogCommit[] = [];
+    let hasCommits = true;
+    if (!upstream) {
+      hasCommits = (await log(1)).length > 0;
+      if (hasCommits && !detached && this.hasRemoteBranches) {
+        unpushed = await git.firstPush(UNPUSHED_LIMIT).catch(() => []);
+      }
+    } else if (ahead > 0) {
+      unpushed = await log(UNPUSHED_LIMIT, `${upstream}..HEAD`);
+    }
+    if (seq !== this.gitSeq) return;
+    this.branchHasCommits = hasCommits;
+    this.unpushed = unpushed;
+  }
+
+  /** The git buttons rest while a job runs, until the last of several has ended. */
+  async whileGitBusy<T>(job: () => Promise<T>): Promise<T> {
+    this.#runningActions += 1;
+    try {
+      return await job();
+    } finally {
+      this.#runningActions -= 1;
+    }
+  }
+
+  /** Every change that git makes for the developer goes through here; answers whether it was made. */
+  gitAction(label: string, action: () => Promise<Outcome>, instead?: OfferedAction): Promise<boolean> {
+    return this.whileGitBusy(async () => {
+      const outcome = await answered(action);
+      if (outcome.ok) {
+        await this.refreshGit();
+        return true;
+      }
+      this.reportGitFailure(label, outcome.error, instead);
+      // It may have been done in part.
+      void this.refreshGit();
+      return false;
+    });
+  }
+
+  /** The way back of an entry in the undo list. */
+  async undoGit(action: () => Promise<Outcome>): Promise<Outcome> {
+    const outcome = await answered(action);
+    if (!outcome.ok) return { ok: false, error: outcome.error || 'git refused' };
+    await this.refreshGit();
+    void this.refreshLog();
+    return { ok: true };
+  }
+
+  /** Some paths in a few words. */
+  pathSummary(paths: string[]): string {
+    const [first, ...others] = paths;
+    if (first === undefined) return '';
+    return others.length === 0
+      ? this.folder.relative(first)
+      : `${this.folder.relative(first)} and ${others.length} more`;
+  }
+
+  /** Those of some files that have a committed version to go back to. */
+  rollbackable(paths: string[]): string[] {
+    return [];
+  }
+
+  async rollback(paths: string[]): Promise<boolean> {
+    return false;
+  }
+
+  async refreshLog(): Promise<void> {}
+
+  /** The window leaves its checkout: reads under way are dropped; `pending` when another one follows. */
+  clearGit(pending: boolean): void {
+    this.gitSeq += 1;
+    this.git = null;
+    this.gitPending = pending;
+    this.branches = [];
+    this.unpushed = [];
+    this.branchHasCommits = false;
+    this.commits = [];
+    this.#readFailure = null;
+  }
+
+  // The report
+
+  /** A success goes by itself; a failure stays until it is dismissed or replaced. */
+  reportRemote(text: string, failed: boolean, detail = '', action?: OfferedAction): void {
+    this.holdRemoteOutcome();
+    const more = detail.trim();
+    this.gitRemoteOutcome = {
+      text,
+      failed,
+      ...(more && more !== text && { detail: more }),
+      ...(action && { action }),
+    };
+    if (!failed) this.remoteOutcomeTimer = setTimeout(() => this.clearRemoteOutcome(), REPORT_MS);
+  }
+
+  /** Keeps a report up that is being read. */
+  holdRemoteOutcome(): void {
+    if (this.remoteOutcomeTimer !== null) clearTimeout(this.remoteOutcomeTimer);
+    this.remoteOutcomeTimer = null;
+  }
+
+  clearRemoteOutcome(): void {
+    this.holdRemoteOutcome();
+    this.gitRemoteOutcome = null;
+  }
+
+  reportGitFailure(label: string, error: string, action?: OfferedAction): void {
+    this.reportRemote(shortGitError(error, label), true, error, action);
+  }
+
+  async runRemoteOutcomeAction(): Promise<void> {
+    const action = this.gitRemoteOutcome?.action;
+    this.clearRemoteOutcome();
+    await action?.run();
+  }
+
+  // Remotes
+
+  /** Runs what waits on a network, announced as `running`; `instead` offers a way on for some failures. */
+  remoteAction(
+    running: string,
+    action: () => Promise<Outcome<{ output: string }>>,
+    instead?: (error: string) => OfferedAction | undefined,
+  ): Promise<{ ok: boolean; output: string }> {
+    return this.whileGitBusy(async () => {
+      const startedAt = Date.now();
+      this.clearRemoteOutcome();
+      this.gitRemoteOp = running;
+      try {
+        const outcome = await answered(action);
+        if (outcome.ok) {
+          await this.refreshGit();
+          return { ok: true, output: outcome.output };
+        }
+        this.reportRemote(shortGitError(outcome.error, running), true, outcome.error, instead?.(outcome.error));
+        return { ok: false, output: '' };
+      } finally {
+        await heldLongEnoughToSee(startedAt);
+        this.gitRemoteOp = null;
+      }
+    });
+  }
+
+  async fetch(): Promise<void> {
+    const { git } = this.folder.here;
+    const { ok, output } = await this.remoteAction('Fetching', () => git.fetch());
+    if (ok) this.reportRemote(fetchMessage(this.git?.behind ?? 0, this.git?.ahead ?? 0), false, output);
+  }
+
+  async pull(): Promise<void> {
+    const { git } = this.folder.here;
+    const { ok, output } = await this.remoteAction('Pulling', () => this.folder.changing(() => git.pull()));
+    if (!ok) return;
+    const message = pullMessage(output);
+    this.reportRemote(message, false, output);
+    if (message !== UP_TO_DATE) void this.refreshLog();
+  }
+
+  async push(force = false): Promise<void> {
+    const { git } = this.folder.here;
+    const branch = this.git?.branch ?? '';
+    const setUpstream = !this.git?.upstream;
+    const forceInstead = (error: string) =>
+      rejectedPush(error) ? { label: 'Force Push', danger: true, run: () => this.push(true) } : undefined;
+    const { ok, output } = await this.remoteAction(
+      force ? 'Force pushing' : 'Pushing',
+      () => git.push(setUpstream, branch, force),
+      force ? undefined : forceInstead,
+    );
+    if (ok) this.reportRemote(pushMessage(output, setUpstream ? branch : null, force), false, output);
+  }
+
+  // Branches
+
+  async checkout(ref: string): Promise<void> {
+    const { here } = this.folder;
+    const checkout = (to: string) => this.folder.changing(() => here.git.checkout(to));
+    const from = this.git?.detached ? await here.git.revParse('HEAD') : (this.git?.branch ?? null);
+    if (!(await this.gitAction('Checkout', () => checkout(ref)))) return;
+    // The window may show another checkout by now, and its branch.
+    if (here !== this.folder.here) return;
+    const landed = this.git?.detached ? ref : (this.git?.branch ?? ref);
+    this.notice.flash(`Switched to ${landed}`);
+    void this.refreshLog();
+    const detail = `${from ?? '?'} → ${landed}`;
+    if (from === null) this.history.recordIrreversible('Checkout', 'the previous ref is unknown', detail);
+    else this.history.record({ label: 'Checkout', detail, undo: () => this.undoGit(() => checkout(from)) });
+  }
+
+  async createBranch(name: string, checkout: boolean, startPoint?: string): Promise<boolean> {
+    const { git } = this.folder.here;
+    const make = () => git.createBranch(name, checkout, startPoint);
+    const create = () => (checkout ? this.folder.changing(make) : make());
+    if (!(await this.gitAction('Create branch', create))) return false;
+    this.notice.flash(`Created ${name}`);
+    void this.refreshLog();
+    const start = await git.revParse(name);
+    const undo = async (): Promise<Outcome> => {
+      // Commits made there since then, in a terminal perhaps, would be on no branch.
+      if ((await git.revParse(name)) !== start) return { ok: false, error: `${name} has commits of its own by now.` };
+      if (checkout) {
+        const left = await this.folder.changing(() => git.checkout('-'));
+        if (!left.ok) return { ok: false, error: left.error || 'Could not leave the branch.' };
+      }
+      return this.undoGit(() => git.deleteBranch(name, true));
+    };
+    this.history.record({ label: 'Create branch', detail: name, undo });
+    return true;
+  }
+}
+
+async function heldLongEnoughToSee(since: number): Promise<void> {
+  const left = since + LONG_ENOUGH_TO_SEE - Date.now();
+  if (left > 0) await new Promise((resolve) => setTimeout(resolve, left));
+}

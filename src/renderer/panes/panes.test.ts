@@ -1,0 +1,148 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { AppState } from '../state/app-state.svelte.ts';
+import { makeGroup, makeSplit, type PaneItem } from './layout-tree.ts';
+import { newApp } from '../state/testing.ts';
+
+let app: AppState;
+let killed: string[];
+let starts: boolean;
+
+/** Tabs in short: "a" is a document, "$1" a shell, "a!" is pinned. */
+const item = (name: string): PaneItem => {
+  const id = name.replace('!', '');
+  return { kind: id.startsWith('$') ? 'terminal' : 'file', id, ...(name.endsWith('!') && { pinned: true as const }) };
+};
+const pane = (id: string, ...names: string[]) => makeGroup(names.map(item), undefined, id);
+const short = () =>
+  app.sections.paneGroups
+    .map(({ items, activeId }) =>
+      items.map(({ id, pinned }) => `${id === activeId ? '>' : ''}${id}${pinned ? '!' : ''}`).join(' '),
+    )
+    .join(' | ');
+
+function show(...groups: ReturnType<typeof pane>[]) {
+  const shells = groups.flatMap(({ items }) => items.filter(({ kind }) => kind === 'terminal'));
+  app.terminals.terminals = shells.map(({ id }) => ({ id, title: id, cwd: '/' }));
+  app.sections.setLayout(groups.length > 1 ? makeSplit('row', groups) : groups[0]!);
+  app.sections.focusedGroupId = groups[0]!.id;
+}
+
+beforeEach(() => {
+  localStorage.clear();
+  killed = [];
+  starts = true;
+  let count = 0;
+  app = newApp({
+    terminal: {
+      list: async () => [],
+      kill: (id: string) => killed.push(id),
+      create: async () =>
+        starts
+          ? { ok: true, session: { id: `$new${++count}`, title: 'x', cwd: '/' } }
+          : { ok: false, error: 'No shell.' },
+    },
+  });
+});
+
+test('a new pane shows the same document, but never the same shell', () => {
+  show(pane('l', 'a', '$1'));
+  app.panes.splitPane('right');
+  expect([short(), app.sections.focusedGroupId]).toEqual(['a >$1 | ', app.sections.paneGroups[1]!.id]);
+  show(pane('l', '$1', 'a!'));
+  app.panes.splitPane('left');
+  expect(short()).toBe('>a! | $1 >a!');
+});
+
+test('what is pinned outlives its pane', () => {
+  show(pane('l', '$1!', 'a', '$2'), pane('r', 'b!', 'c'));
+  app.tabs.closePane();
+  expect([short(), killed]).toEqual(['b! >$1! c', ['$2']]);
+  app.tabs.closePane();
+  expect(short()).toBe('b! >$1!');
+  show(pane('l', '$1!'), pane('r', 'b'));
+  app.tabs.closePane();
+  expect([short(), app.sections.focusedGroupId]).toEqual(['>$1! b', 'r']);
+  app.tabs.closePane();
+  app.tabs.closePane('nowhere');
+  expect([short(), killed]).toEqual(['>$1!', ['$2']]);
+});
+
+test('work is closed only after a yes', () => {
+  show(pane('l', 'a', '$1', '$2'));
+  app.terminals.terminalAgents = new Map([['$1', 'claude']]);
+  app.tabs.requestCloseItem('l', '$2');
+  expect([short(), app.notice.closeQuestion]).toEqual(['a >$1', null]);
+  app.tabs.closeAllTabs();
+  expect(app.notice.closeQuestion?.question.message).toBe('Close the tab running Claude Code?');
+  app.notice.answerCloseQuestion(false);
+  expect(short()).toBe('a >$1');
+  app.tabs.closeOtherTabs('a');
+  app.notice.answerCloseQuestion(true);
+  expect([short(), killed]).toEqual(['>a', ['$2', '$1']]);
+  app.panes.togglePin('l', 'a');
+  app.tabs.closeActiveTab();
+  expect([short(), app.notice.statusMessage]).toEqual(['>a!', 'Unpin the tab to close it.']);
+});
+
+test('a drop takes the tab there, and the focus with it', () => {
+  show(pane('l', 'a', 'b'), pane('r', 'c'));
+  const drop = (name: string, from: string | null, groupId: string, edge: 'center' | 'bottom', index?: number) =>
+    app.panes.applyDrop(
+      { item: item(name), label: name, from },
+      { groupId, edge, ...(index !== undefined && { index }) },
+    );
+  drop('a', 'l', 'r', 'center', 0);
+  expect([short(), app.sections.focusedGroupId]).toEqual(['>b | >a c', 'r']);
+  drop('b', 'l', 'l', 'bottom');
+  expect(short()).toBe('>b | >a c');
+  drop('b', null, 'r', 'bottom');
+  // Open in an earlier pane already: that one has the focus.
+  expect([short(), app.sections.focusedGroupId]).toEqual(['>b | >a c | >b', 'l']);
+  drop('c', 'r', 'gone', 'center');
+  // Closed while it was in the air.
+  drop('d', 'r', 'l', 'center');
+  expect(short()).toBe('>b | >a c | >b');
+});
+
+test('a shell that does not start leaves the panes as they were', async () => {
+  show(pane('l', 'a'));
+  starts = false;
+  await app.terminals.splitTerminal('right');
+  expect([short(), app.sections.focusedGroupId, app.notice.statusMessage]).toEqual(['>a', 'l', 'No shell.']);
+  starts = true;
+  await app.terminals.splitTerminal('right');
+  expect(short()).toBe('>a | >$new1');
+  app.panes.focusPane('left');
+  app.panes.focusPane('left');
+  app.terminals.showTerminal();
+  expect([short(), app.sections.focusedGroupId]).toEqual(['>a | >$new1', app.sections.paneGroups[1]!.id]);
+});
+
+test('a grid keeps every tab, and one pane gathers them again', () => {
+  show(pane('l', 'a', 'b'), pane('r', 'c'));
+  app.panes.applyGrid(2, 2);
+  expect([short(), app.panes.matchesGrid(2, 2), app.panes.matchesGrid(1, 2)]).toEqual(['a >b | >c |  | ', true, false]);
+  app.panes.resizePane(app.sections.layout.id, 0, 0.51);
+  expect(app.panes.matchesGrid(2, 2)).toBe(false);
+  app.panes.resetPanes();
+  expect(short()).toBe('a >b c');
+});
+
+test('the switcher offers tabs by their last use, and goes round', () => {
+  show(pane('l', 'a', 'b'), pane('r', 'c'));
+  app.panes.tabHistory.set(app.sections.activeRoot, ['b', 'c', 'gone']);
+  app.tabs.openSwitcher();
+  expect(app.tabs.switcher!.entries.map((entry) => entry.item.id)).toEqual(['b', 'c', 'a']);
+  app.tabs.openSwitcher(true);
+  app.tabs.openSwitcher(true);
+  expect(app.tabs.switcher!.index).toBe(2);
+  app.tabs.commitSwitcher();
+  expect([short(), app.tabs.switcher]).toEqual(['>a b | >c', null]);
+  app.tabs.stepTab(-1);
+  expect(short()).toBe('a >b | >c');
+  // A shell may end while its row is picked.
+  app.tabs.openSwitcher(true);
+  app.tabs.closeItem('l', 'a');
+  app.tabs.commitSwitcher();
+  expect(short()).toBe('>b | >c');
+});

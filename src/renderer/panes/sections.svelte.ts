@@ -1,0 +1,197 @@
+/**
+ * The tabs of every checkout root: where they stand, which is in front, and what is kept of that for the next launch.
+ * What a tab shows is its owner's business. A change that is to last goes through `setLayout`; a seam on its way writes
+ * `layout` and stores once when it is let go.
+ */
+import type { RestoredWindow } from '../state/restored-window.ts';
+import { writeText } from '../state/storage.ts';
+import { Listeners } from '../state/listeners.ts';
+import type { CloseQuestion } from '../frame/notice.svelte.ts';
+import {
+  findItem,
+  insertItem,
+  allGroups,
+  findGroup,
+  setActive,
+  type LayoutNode,
+  type PaneItem,
+  hasItem,
+  removeItemEverywhere,
+} from './layout-tree.ts';
+import { freshSection, restoredSections, type BottomView, type Section } from './section.ts';
+import { LAYOUT_KEY, NO_ROOT, packSections, type ByRoot } from './stored-layout.ts';
+
+/** What the panes ask about the tabs of one kind. */
+export type TabOwner = {
+  label(id: string): string;
+  /** Its tab was put into a pane by hand: a file dragged out of the tree. */
+  open?(id: string): void;
+  /** Gives it the keyboard. */
+  focus?(id: string): void;
+  /** What would be ended or lost if these tabs, of whatever kind, were closed; null when nothing would. */
+  question?(ids: string[]): Omit<CloseQuestion, 'close'> | null;
+  /** No pane shows it any more. */
+  release(id: string): void;
+  /** Whether its tab is there at the next launch; always when absent. */
+  lasts?(id: string): boolean;
+  /** The arrangement was stored, with these sections. */
+  stored?(sections: ByRoot): void;
+};
+
+export class Sections {
+  readonly owners = new Map<PaneItem['kind'], TabOwner>();
+  /** This root is on screen now. */
+  readonly shown = new Listeners<[root: string]>();
+
+  /** By checkout root; replaced whole, never edited in place. */
+  sections = $state.raw<ByRoot<Section>>(new Map());
+  activeRoot = $state(NO_ROOT);
+
+  leftWidth = $state(0);
+  rightWidth = $state(0);
+  panelHeight = $state<number | null>(null);
+  deviceWidth = $state<number | null>(null);
+
+  /** Set once the main process quits: the shells that end with it are to come back at the next launch. */
+  quitting = false;
+
+  // Derived one by one: what reads the focused pane must not run again for every move of a seam.
+  readonly #here = $derived(this.sections.get(this.activeRoot) ?? this.sections.get(NO_ROOT) ?? freshSection());
+  readonly #layout = $derived(this.#here.tree);
+  readonly #focusedGroupId = $derived(this.#here.focusedGroupId);
+  readonly #panelVisible = $derived(this.#here.panelVisible);
+  readonly #bottomView = $derived(this.#here.bottomView);
+
+  readonly paneGroups = $derived(allGroups(this.layout));
+  readonly focusedGroup = $derived(
+    this.paneGroups.find((group) => group.id === this.focusedGroupId) ?? this.paneGroups[0] ?? null,
+  );
+
+  constructor({ layout }: RestoredWindow) {
+    this.sections = restoredSections(layout.sections);
+    this.leftWidth = layout.leftWidth;
+    this.rightWidth = layout.rightWidth;
+    this.panelHeight = layout.panelHeight;
+    this.deviceWidth = layout.deviceWidth;
+  }
+
+  start(): void {
+    tarvik.terminal.onQuitting(() => (this.quitting = true));
+  }
+
+  /** The section on screen. */
+  get here(): Section {
+    return this.#here;
+  }
+
+  amend(root: string, patch: Partial<Section>): void {
+    const section = { ...(this.sections.get(root) ?? freshSection()), ...patch };
+    this.sections = new Map(this.sections).set(root, section);
+  }
+
+  get layout(): LayoutNode {
+    return this.#layout;
+  }
+
+  /** Changes what is on screen only; `setLayout` also mends the focus and stores. */
+  set layout(tree: LayoutNode) {
+    this.amend(this.activeRoot, { tree });
+  }
+
+  get focusedGroupId(): string {
+    return this.#focusedGroupId;
+  }
+
+  set focusedGroupId(focusedGroupId: string) {
+    this.amend(this.activeRoot, { focusedGroupId });
+  }
+
+  get panelVisible(): boolean {
+    return this.#panelVisible;
+  }
+
+  set panelVisible(panelVisible: boolean) {
+    this.amend(this.activeRoot, { panelVisible });
+  }
+
+  get bottomView(): BottomView {
+    return this.#bottomView;
+  }
+
+  set bottomView(bottomView: BottomView) {
+    this.amend(this.activeRoot, { bottomView });
+  }
+
+  /** Every document that some section shows, on screen or not. */
+  get filesInSections(): Set<string> {
+    const groups = [...this.sections.values()].flatMap((section) => allGroups(section.tree));
+    return new Set(
+      groups.flatMap((group) => group.items.filter((item) => item.kind === 'file').map((item) => item.id)),
+    );
+  }
+
+  /** How many panes show it, on screen or not. */
+  holdersOf(itemId: string): number {
+    return [...this.sections.values()].reduce((count, { tree }) => count + findItem(tree, itemId).length, 0);
+  }
+
+  /** A document stays open until the last pane that shows it lets go. */
+  heldAnywhere(itemId: string): boolean {
+    return this.holdersOf(itemId) > 0;
+  }
+
+  /** Puts a tab into a root's section, on screen or not; in the background it waits behind the tab in front. */
+  placeInSection(root: string, item: PaneItem, background = false): void {
+    const section = this.sections.get(root) ?? freshSection();
+    const target = findGroup(section.tree, section.focusedGroupId) ?? allGroups(section.tree)[0];
+    if (!target) return;
+    let tree = insertItem(section.tree, target.id, item);
+    if (background && target.activeId !== null) tree = setActive(tree, target.id, target.activeId);
+    this.amend(root, { tree, ...(!background && { focusedGroupId: target.id }) });
+    if (root === this.activeRoot) this.persistLayout();
+  }
+
+  /** Brings a root's section on screen. */
+  activate(root: string): void {
+    this.amend(root, { at: Date.now() });
+    this.activeRoot = root;
+    this.shown.tell(root);
+    this.persistLayout();
+  }
+
+  // What is kept between launches
+
+  persistLayout(): void {
+    if (this.quitting) return;
+    const sections = packSections(this.sections, ({ kind, id }) => this.owners.get(kind)?.lasts?.(id) ?? true);
+    const { leftWidth, rightWidth, panelHeight, deviceWidth } = this;
+    const stored = { leftWidth, rightWidth, panelHeight, deviceWidth, sections: Object.fromEntries(sections) };
+    writeText(LAYOUT_KEY, JSON.stringify(stored));
+    for (const owner of this.owners.values()) owner.stored?.(sections);
+  }
+
+  setLayout(tree: LayoutNode): void {
+    this.amend(this.activeRoot, { tree, focusedGroupId: focusIn(tree, this.focusedGroupId) });
+    this.persistLayout();
+  }
+
+  /** Takes a tab out of every section, on screen or not, when what it showed is gone. */
+  removeEverywhere(itemId: string): void {
+    for (const [root, { tree }] of this.sections) {
+      if (hasItem(tree, itemId)) this.amend(root, { tree: removeItemEverywhere(tree, itemId) });
+    }
+    this.repairFocus();
+  }
+
+  /** For changes that reach sections off screen: a shell that ends where nobody looks. */
+  repairFocus(): void {
+    for (const [root, { tree, focusedGroupId }] of this.sections) {
+      const focus = focusIn(tree, focusedGroupId);
+      if (focus !== focusedGroupId) this.amend(root, { focusedGroupId: focus });
+    }
+  }
+}
+
+function focusIn(tree: LayoutNode, groupId: string): string {
+  return (findGroup(tree, groupId) ?? allGroups(tree)[0])?.id ?? '';
+}

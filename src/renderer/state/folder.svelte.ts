@@ -1,0 +1,67 @@
+/** The open folder: where it is, and who is told when the window leaves it or its files change. */
+import type { DiskChanges } from '../../shared/files.ts';
+import type { OpenedWorkspace } from '../../shared/folder.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
+import { Listeners } from './listeners.ts';
+
+/** How the window came to where it is now. */
+export type Move = {
+  /** Null: to the welcome screen. */
+  root: string | null;
+  /** Between two checkouts of one repository the device and the variant stay with the developer. */
+  sameRepository: boolean;
+  keepConsoles: boolean;
+};
+
+export class Folder {
+  workspace = $state<OpenedWorkspace | null>(null);
+  /** Raised when the window moves to another folder: an answer about the one left is dropped. */
+  workspaceSeq = 0;
+
+  /** The window stands elsewhere now: whoever keeps something of the folder left forgets it, and asks for nothing yet. */
+  readonly moved = new Listeners<[Move]>();
+  /** Git is about to write files here: what is typed goes to disk first, and what cannot stops it. */
+  readonly willChange = new Listeners<[], Promise<Outcome>>();
+  /** Somebody changed files here. */
+  readonly changed = new Listeners<[DiskChanges]>();
+
+  constructor(private notice: Notice) {}
+
+  /**
+   * The requests about the folder on screen. Taken before the work begins, they stay with it while the window moves on;
+   * whoever has waited compares them with those of now before saying anything about what is on screen.
+   */
+  get here(): typeof tarvik {
+    return this.workspace ? tarvik.at(this.workspace.rootPath) : tarvik;
+  }
+
+  start(): void {
+    tarvik.onFilesChanged((changes) => {
+      if (this.workspace) this.changed.tell(changes);
+    });
+  }
+
+  moveTo(workspace: OpenedWorkspace | null, how: Partial<Move> = {}): void {
+    this.workspace = workspace;
+    this.workspaceSeq += 1;
+    this.moved.tell({ root: workspace?.rootPath ?? null, sameRepository: false, keepConsoles: false, ...how });
+  }
+
+  /** Runs what writes files here, once nothing typed can be lost by it. */
+  async changing<T>(action: () => Promise<Outcome<T>>): Promise<Outcome<T>> {
+    const answers = await Promise.all(this.willChange.tell());
+    const refusal = answers.find((answer) => !answer.ok);
+    return refusal ? ({ ok: false, error: refusal.error } as Outcome<T>) : action();
+  }
+
+  copyPath(path: string, relative: boolean): void {
+    this.notice.copyText(relative ? this.relative(path) : path, 'Path copied');
+  }
+
+  /** A path as it reads inside the open folder. */
+  relative(path: string): string {
+    const root = this.workspace?.rootPath;
+    return root !== undefined && path.startsWith(`${root}/`) ? path.slice(root.length + 1) : path;
+  }
+}

@@ -1,0 +1,163 @@
+/** Tasks and what they say: each checkout has one log console, into which all that runs there writes. */
+import { COMMIT_SESSION_ID, endMarker, RUN_SESSION_ID, worktreeLogOf } from '../../shared/consoles.ts';
+import type { TaskBatch, TaskRow } from '../../shared/runs.ts';
+import type { BuildProblem } from '../../shared/tasks.ts';
+import { clearConsole, disposeAllConsoles, followConsole, narrateConsole, writeConsole } from '../consoles/consoles.ts';
+import { addProblems, allProblems, resetProblems } from '../editor/build-markers.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
+import type { Git } from '../git/git.svelte.ts';
+import type { Sections } from '../panes/sections.svelte.ts';
+import type { Docks } from '../docks/docks.svelte.ts';
+import { Listeners } from '../state/listeners.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+
+/** The name that a Gradle sync's downloads run under, behind any prefix. */
+const GRADLE_SYNC = /(?:^|[^\w-])gradle-sync(?:-\d+)?$/;
+
+export class Tasks {
+  constructor(
+    private notice: Notice,
+    private folder: Folder,
+    private sections: Sections,
+    private git: Git,
+    docks: Docks,
+  ) {
+    folder.moved.add(({ keepConsoles }) => {
+      this.tasks = [];
+      if (this.appLog) this.detachAppLog();
+      this.appLogPaused = this.appLogAfterRestart = false;
+      if (!keepConsoles) this.disposeConsoles();
+    });
+    docks.shown.add((view) => {
+      if (view === 'run') this.appLogPaused = this.appLogAfterRestart = false;
+    });
+  }
+
+  start(): void {
+    tarvik.onTaskBatch((batch) => this.applyTaskBatch(batch));
+  }
+
+  readonly ended = new Listeners<[taskId: string]>();
+
+  tasks = $state.raw<TaskRow[]>([]);
+  /** What the page believes to run, in the order it was started; an id that was started twice stands twice. */
+  runningTaskIds = $state.raw<string[]>([]);
+  /** By console: how many characters it was sent since it was cleared. The text itself is the console's. */
+  consoleChars = $state.raw<Readonly<Record<string, number>>>({});
+  /** Everything that the editor marks as a build's complaint. */
+  problems = $state.raw<BuildProblem[]>([]);
+
+  /** A download that a sync started may end before the sync itself is answered. */
+  readonly endedWhileSyncing = new Set<string>();
+
+  /** The app whose log is followed while nothing runs. */
+  appLog = $state.raw<{ app: string } | null>(null);
+  appLogPaused = $state(false);
+  /** The app still runs as the last run left it: its log begins with the next start. */
+  appLogAfterRestart = false;
+
+  /** The checkout's run, and its console. */
+  readonly runSessionId = $derived.by(() => (this.folder.workspace?.taskPrefix ?? '') + RUN_SESSION_ID);
+  readonly commitSessionId = $derived.by(() => (this.folder.workspace?.taskPrefix ?? '') + COMMIT_SESSION_ID);
+  readonly runningHere = $derived(this.runningTaskIds.filter((id) => worktreeLogOf(id) === this.runSessionId));
+  readonly activeConsoleEmpty = $derived(!this.consoleChars[this.runSessionId]);
+
+  isTaskRunning(taskId: string): boolean {
+    return this.runningTaskIds.includes(taskId);
+  }
+
+  async refreshTasks(): Promise<void> {
+    const asked = this.folder.workspaceSeq;
+    const tasks = await tarvik.getTasks();
+    if (asked === this.folder.workspaceSeq) this.tasks = tasks;
+  }
+
+  showRunConsole(): void {
+    this.sections.amend(this.sections.activeRoot, { panelVisible: true, bottomView: 'run' });
+  }
+
+  async runTask(taskId: string): Promise<void> {
+    this.showRunConsole();
+    this.runningTaskIds = [...this.runningTaskIds, taskId];
+    const started = await tarvik.runTask(taskId);
+    if (started.ok) return;
+    // Only what this start added: the same task may be running, and keeps its Stop.
+    const added = this.runningTaskIds.lastIndexOf(taskId);
+    this.runningTaskIds = this.runningTaskIds.filter((_, at) => at !== added);
+    this.appendOutput(taskId, `\n${started.error || 'Task failed to start.'}\n`);
+  }
+
+  /** Stops the newest task of this checkout, else one of another; with none at all, following the app's log. */
+  async stopRunningTask(): Promise<void> {
+    const running = this.runningHere.at(-1);
+    if (running === undefined && this.appLog) this.detachAppLog(true);
+    else await this.cancelTask(running ?? this.runningTaskIds[0]);
+  }
+
+  async cancelTask(taskId: string | undefined): Promise<void> {
+    if (taskId !== undefined) await tarvik.cancelTask(taskId);
+  }
+
+  /** `pause`: it does not begin again by itself. */
+  detachAppLog(pause = false): void {
+    tarvik.detachAppLog();
+    this.appLog = null;
+    if (pause) this.appLogPaused = true;
+  }
+
+  /** Takes what the programs said since the last batch. However much it is, the store changes once. */
+  applyTaskBatch({ output, exits, problems, resets, running }: TaskBatch): void {
+    if (running) this.runningTaskIds = running;
+    if (resets.length > 0 || problems.length > 0) {
+      resetProblems(resets);
+      addProblems(problems);
+      this.problems = allProblems();
+    }
+    if (output.length > 0) {
+      const characters = { ...this.consoleChars };
+      for (const { taskId, stream, chunk } of output) {
+        const console = worktreeLogOf(taskId);
+        if (stream === 'system') narrateConsole(console, chunk);
+        else writeConsole(console, chunk);
+        characters[console] = (characters[console] ?? 0) + chunk.length;
+      }
+      this.consoleChars = characters;
+    }
+    for (const { taskId, code, cancelled } of exits) this.finishTask(taskId, code, cancelled);
+  }
+
+  finishTask(taskId: string, code: number | null, cancelled: boolean): void {
+    this.runningTaskIds = this.runningTaskIds.filter((id) => id !== taskId);
+    this.endedWhileSyncing.add(taskId);
+    this.appendOutput(taskId, endMarker(taskId, code, cancelled));
+    if (taskId === this.runSessionId) this.appLogAfterRestart = true;
+    if (GRADLE_SYNC.test(taskId) && !cancelled) {
+      this.notice.flash(code === 0 ? 'Dependencies resolved' : 'Resolving dependencies failed: see Ledgra');
+    }
+    // Builds and hooks change files.
+    this.git.refreshGitSoon();
+    this.ended.tell(taskId);
+  }
+
+  /** Tarvik itself speaks, into the console of the task's checkout. */
+  appendOutput(taskId: string, text: string): void {
+    const console = worktreeLogOf(taskId);
+    narrateConsole(console, text);
+    this.consoleChars = { ...this.consoleChars, [console]: (this.consoleChars[console] ?? 0) + text.length };
+  }
+
+  clearActiveConsole(): void {
+    clearConsole(this.runSessionId);
+    this.consoleChars = { ...this.consoleChars, [this.runSessionId]: 0 };
+  }
+
+  followActiveConsole(): void {
+    followConsole(this.runSessionId);
+  }
+
+  /** Forgets the text of every console; what runs goes on. */
+  disposeConsoles(): void {
+    disposeAllConsoles();
+    this.consoleChars = {};
+  }
+}

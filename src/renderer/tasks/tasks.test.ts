@@ -1,0 +1,152 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { DeviceInfo } from '../../shared/devices.ts';
+import type { TaskBatch } from '../../shared/runs.ts';
+import { newApp } from '../state/testing.ts';
+import { consoleLineCounts, disposeAllConsoles } from '../consoles/consoles.ts';
+
+beforeEach(() => {
+  localStorage.clear();
+  disposeAllConsoles();
+});
+
+const nothing: TaskBatch = { output: [], exits: [], problems: [], resets: [] };
+const said = (taskId: string, chunk: string, stream: 'stdout' | 'system' = 'stdout') => ({ taskId, stream, chunk });
+const workspace = (rootPath: string, taskPrefix = '') => ({
+  rootPath,
+  name: 'x',
+  projects: [],
+  detectionMs: 1,
+  taskPrefix,
+});
+const phone: DeviceInfo = {
+  id: 'android:R5',
+  name: 'Pixel',
+  kind: 'device',
+  state: 'online',
+  providerId: 'android',
+  providerLabel: 'Android',
+  physical: true,
+  startable: false,
+};
+const emulator: DeviceInfo = {
+  ...phone,
+  id: 'android:avd:A',
+  kind: 'emulator',
+  state: 'offline',
+  physical: false,
+  startable: true,
+};
+const watch: DeviceInfo = {
+  ...emulator,
+  id: 'apple:W',
+  providerId: 'apple',
+  description: 'watchOS 11',
+  state: 'online',
+};
+
+test('a batch goes to the consoles of its checkouts, its ends after its words', () => {
+  const app = newApp();
+  app.folder.workspace = workspace('/a');
+  app.tasks.runningTaskIds = ['npm:build', 'worktree:b:npm:test'];
+  app.tasks.applyTaskBatch({
+    ...nothing,
+    output: [said('npm:build', 'one\n'), said('npm:build', 'two\n'), said('worktree:b:npm:test', 'there\n')],
+    exits: [{ taskId: 'npm:build', code: 0, cancelled: false }],
+  });
+  expect(app.tasks.consoleChars).toEqual({
+    'tarvik:run': 8 + '\n[exited with code 0]\n'.length,
+    'worktree:b:tarvik:run': 6,
+  });
+  expect(consoleLineCounts('tarvik:run').total).toBe(4);
+  expect(app.tasks.runningTaskIds).toEqual(['worktree:b:npm:test']);
+  expect(app.tasks.runningHere).toEqual([]);
+});
+
+test('a second build’s problems take the place of the first one’s', () => {
+  const app = newApp();
+  const problem = {
+    file: '/a/x.rs',
+    line: 1,
+    column: 1,
+    severity: 'error' as const,
+    message: 'no',
+    source: 'rustc',
+    taskId: 'check',
+  };
+  for (let run = 0; run < 2; run += 1) app.tasks.applyTaskBatch({ ...nothing, resets: ['check'], problems: [problem] });
+  expect(app.tasks.problems).toEqual([problem]);
+  app.tasks.applyTaskBatch({ ...nothing, resets: ['check'] });
+  expect(app.tasks.problems).toEqual([]);
+});
+
+test('a refused start leaves the running task its Stop, and says why in the console', async () => {
+  const app = newApp({ runTask: async () => ({ ok: false, error: '"build" is already running.' }) });
+  app.folder.workspace = workspace('/a');
+  app.tasks.runningTaskIds = ['build', 'other'];
+  await app.tasks.runTask('build');
+  expect(app.tasks.runningTaskIds).toEqual(['build', 'other']);
+  expect([app.sections.panelVisible, app.sections.bottomView, consoleLineCounts('tarvik:run').total]).toEqual([
+    true,
+    'run',
+    2,
+  ]);
+});
+
+test('Stop ends the newest task here, then those elsewhere, then the followed log', async () => {
+  const cancelled: string[] = [];
+  const app = newApp({ cancelTask: async (id: string) => void cancelled.push(id) });
+  app.folder.workspace = workspace('/b', 'worktree:b:');
+  app.tasks.runningTaskIds = ['x', 'worktree:b:y', 'worktree:b:z'];
+  await app.tasks.stopRunningTask();
+  app.tasks.runningTaskIds = ['x'];
+  await app.tasks.stopRunningTask();
+  expect(cancelled).toEqual(['worktree:b:z', 'x']);
+  app.tasks.runningTaskIds = [];
+  app.tasks.appLog = { app: 'dev.harbor' };
+  await app.tasks.stopRunningTask();
+  expect([app.tasks.appLog, app.tasks.appLogPaused]).toEqual([null, true]);
+});
+
+test('each folder has its own device and variant, and a sensible one before any was chosen', async () => {
+  const app = newApp({ getDevices: async () => [watch, emulator, phone] });
+  app.folder.workspace = workspace('/a');
+  await app.devices.refreshDevices();
+  expect(app.devices.selectedDeviceId).toBe(phone.id);
+  app.devices.selectDevice(emulator.id);
+  app.folder.workspace = workspace('/b');
+  app.devices.enterDevices('/b', false);
+  expect(app.devices.selectedDeviceId).toBeNull();
+  app.folder.workspace = workspace('/a');
+  app.devices.enterDevices('/a', false);
+  expect(app.devices.selectedDeviceId).toBe(emulator.id);
+  app.folder.workspace = workspace('/a-worktree');
+  app.devices.enterDevices('/a-worktree', true);
+  expect(app.devices.selectedDeviceId).toBe(emulator.id);
+});
+
+test('a device that does not start says so where it stands', async () => {
+  const app = newApp({ startDevice: async () => ({ ok: false, error: '' }), getDevices: async () => [emulator] });
+  await app.devices.refreshDevices();
+  const starting = app.devices.startDevice(emulator.id);
+  expect(app.devices.deviceState(emulator)).toBe('booting');
+  await starting;
+  expect(app.devices.deviceState(emulator)).toBe('offline');
+  expect(app.devices.deviceErrors.get(emulator.id)).toBe('The device could not be started.');
+});
+
+test('what changes during a sync is not lost: a saved build file, a download that is over', async () => {
+  const app = newApp({
+    syncWorkspace: async () => {
+      app.devices.noteBuildFiles(['/a/gradle/libs.versions.toml'], false);
+      app.tasks.applyTaskBatch({ ...nothing, exits: [{ taskId: 'gradle-sync', code: 0, cancelled: false }] });
+      return { ok: true, variants: 1, syncMs: 1, dependencies: ['gradle-sync', 'gradle-sync-2'] };
+    },
+  });
+  app.folder.workspace = workspace('/a');
+  app.devices.noteBuildFiles(['/a/readme.md'], false);
+  expect(app.devices.gradleStale).toBe(false);
+  const [first, second] = await Promise.all([app.devices.syncGradle(), app.devices.syncGradle()]);
+  expect([first, second, app.devices.gradleStale]).toEqual([true, false, true]);
+  expect(app.tasks.runningTaskIds).toEqual(['gradle-sync-2']);
+  expect(app.notice.statusMessage).toBe('Synced: 1 variant. Resolving dependencies.');
+});

@@ -1,0 +1,117 @@
+/** The files that coding agents mention in their shells, and the card that offers them. */
+import type { Documents } from '../editor/documents.svelte.ts';
+import { nameOf } from '../files/paths.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+import type { MentionHooks } from './mention-links.ts';
+import { candidatePaths, endingWith, type FileMention, type MentionTarget } from './mentions.ts';
+import { setSessionHooks } from './sessions.ts';
+import type { Terminals } from './terminals.svelte.ts';
+
+/** A pointer that only passes over a link asks for nothing; one on its way into the card has time to get there. */
+const CARD_DELAY_MS = 300;
+
+const CARD_LINGER_MS = 250;
+
+/** The same rows are asked for with every move of the pointer. */
+const CACHE_MS = 10_000;
+
+const CACHE_SIZE = 500;
+
+export type FileCard = { x: number; y: number; mention: FileMention; targets: MentionTarget[] };
+
+export class Mentions {
+  constructor(
+    private folder: Folder,
+    private documents: Documents,
+    private terminals: Terminals,
+  ) {}
+
+  fileCard = $state.raw<FileCard | null>(null);
+
+  #cardTimer: ReturnType<typeof setTimeout> | undefined;
+  #inCard = false;
+  readonly #known = new Map<string, { at: number; targets: MentionTarget[] }>();
+
+  start(): void {
+    const mentions: MentionHooks = {
+      enabled: (id) => this.terminals.terminalAgents.has(id) && !this.terminals.isChatTerminal(id),
+      resolve: (id, paths) => this.resolveFileMentions(id, paths),
+      open: (target, mention) => this.openFileMention(target, mention),
+      hover: (event, mention, targets) => this.showFileCard(event, mention, targets),
+      leave: () => this.dropFileCard(),
+    };
+    setSessionHooks({ mentions });
+  }
+
+  /** For each path the file it leads to, or else the project's files that it may mean. */
+  async resolveFileMentions(id: string, paths: string[]): Promise<Map<string, MentionTarget[]>> {
+    const folder = this.terminals.terminals.find((terminal) => terminal.id === id)?.cwd;
+    const root = this.folder.workspace?.rootPath;
+    if (folder === undefined || root === undefined) return new Map();
+    const keyOf = (path: string) => `${folder}\n${path}`;
+    const isKnown = (path: string) => Date.now() - (this.#known.get(keyOf(path))?.at ?? 0) < CACHE_MS;
+    const asked = paths.filter((path) => !isKnown(path));
+    if (asked.length > 0) {
+      const found = await this.#lookUp(asked, folder, root);
+      if (this.#known.size > CACHE_SIZE) this.#known.clear();
+      for (const path of asked) this.#known.set(keyOf(path), { at: Date.now(), targets: found.get(path) ?? [] });
+    }
+    return new Map(paths.map((path) => [path, this.#known.get(keyOf(path))?.targets ?? []]));
+  }
+
+  async #lookUp(paths: string[], folder: string, root: string): Promise<Map<string, MentionTarget[]>> {
+    const target = (path: string): MentionTarget => ({ path, relative: this.folder.relative(path) });
+    const candidates = new Map(paths.map((path) => [path, candidatePaths(path, folder, root)]));
+    const stamps = await tarvik.fileStamps([...new Set([...candidates.values()].flat())]);
+    const there = new Set(stamps.filter((stamp) => stamp.exists).map((stamp) => stamp.path));
+    const found = new Map<string, MentionTarget[]>();
+    for (const [path, places] of candidates) {
+      const place = places.find((candidate) => there.has(candidate));
+      if (place) found.set(path, [target(place)]);
+    }
+    const names = [...new Set(paths.filter((path) => !found.has(path)).map(nameOf))];
+    if (names.length === 0) return found;
+    const files = new Map((await tarvik.findFilesNamed(names)).map((matches, at) => [names[at], matches]));
+    for (const path of paths) {
+      if (found.has(path)) continue;
+      found.set(
+        path,
+        endingWith(files.get(nameOf(path)) ?? [], path).map((file) => target(file.path)),
+      );
+    }
+    return found;
+  }
+
+  /** At once for a click, else when the pointer rests. */
+  showFileCard(event: MouseEvent, mention: FileMention, targets: MentionTarget[]): void {
+    clearTimeout(this.#cardTimer);
+    const show = () => (this.fileCard = { x: event.clientX, y: event.clientY, mention, targets });
+    if (event.type === 'click' || event.type === 'mouseup') show();
+    else this.#cardTimer = setTimeout(show, CARD_DELAY_MS);
+  }
+
+  /** Unless the pointer is in the card by then. */
+  dropFileCard(): void {
+    clearTimeout(this.#cardTimer);
+    this.#cardTimer = setTimeout(() => {
+      if (!this.#inCard) this.fileCard = null;
+    }, CARD_LINGER_MS);
+  }
+
+  hoverFileCard(inside: boolean): void {
+    this.#inCard = inside;
+    if (inside) clearTimeout(this.#cardTimer);
+    else this.dropFileCard();
+  }
+
+  closeFileCard(): void {
+    clearTimeout(this.#cardTimer);
+    this.#inCard = false;
+    this.fileCard = null;
+  }
+
+  openFileMention(target: MentionTarget, { line, column = 1 }: FileMention): void {
+    this.closeFileCard();
+    void this.documents.openFile(target.path, line === undefined ? undefined : { line, column, length: 0 });
+  }
+}

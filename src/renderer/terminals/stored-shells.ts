@@ -1,0 +1,49 @@
+/** What is kept of each shell tab, so that the next launch can start its shell again in the same place. */
+import { isRecord } from '../state/storage.ts';
+
+export const SHELLS_KEY = 'tarvik.shells.restore';
+const MAX_STORED_SHELLS = 200;
+const SESSION = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
+
+export type StoredShell = {
+  cwd: string;
+  title: string;
+  /** The coding agent that ran in it. */
+  agent: string | null;
+  /** The Claude Code conversation it was in. */
+  session: string | null;
+};
+
+export function isSessionId(value: unknown): value is string {
+  return typeof value === 'string' && SESSION.test(value);
+}
+
+export function readStoredShells(text: string | null): Map<string, StoredShell> {
+  const shells = new Map<string, StoredShell>();
+  let stored: unknown;
+  try {
+    stored = JSON.parse(text ?? 'null');
+  } catch {
+    return shells;
+  }
+  if (!isRecord(stored)) return shells;
+  const textOr = <Other>(value: unknown, other: Other) => (typeof value === 'string' && value ? value : other);
+  for (const [id, shell] of Object.entries(stored)) {
+    if (shells.size === MAX_STORED_SHELLS) break;
+    if (!id || !isRecord(shell) || typeof shell.cwd !== 'string' || !shell.cwd.startsWith('/')) continue;
+    shells.set(id, {
+      cwd: shell.cwd,
+      title: textOr(shell.title, 'Terminal'),
+      agent: textOr(shell.agent, null),
+      session: isSessionId(shell.session) ? shell.session : null,
+    });
+  }
+  return shells;
+}
+
+/** The text to store: a living shell wins over one that still waits to be started again. */
+export function packShells(live: Map<string, StoredShell>, pending: Map<string, StoredShell>): string {
+  const shells = new Map([...pending, ...live]);
+  const kept = [...shells.keys()].sort().slice(0, MAX_STORED_SHELLS);
+  return JSON.stringify(Object.fromEntries(kept.map((id) => [id, shells.get(id)])));
+}

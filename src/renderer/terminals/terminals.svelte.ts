@@ -1,0 +1,384 @@
+/** The shells: those that live, and those of the last launch that are to be started again. */
+import type { LinkedPicture } from '../../shared/folder.ts';
+import type { TerminalSession } from '../../shared/terminals.ts';
+import type { Documents } from '../editor/documents.svelte.ts';
+import { straight } from '../files/paths.ts';
+import { agentCloseQuestion } from '../frame/close-questions.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
+import type { Git } from '../git/git.svelte.ts';
+import {
+  allGroups,
+  findGroup,
+  closeGroup,
+  hasItem,
+  makeGroup,
+  removeItemEverywhere,
+  type Side,
+  renameItem,
+  pruneItems,
+} from '../panes/layout-tree.ts';
+import type { Panes } from '../panes/panes.svelte.ts';
+import type { Sections } from '../panes/sections.svelte.ts';
+import { NO_ROOT, shellIds, type ByRoot } from '../panes/stored-layout.ts';
+import { outOfSight } from '../state/background-pace.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+import type { RestoredWindow } from '../state/restored-window.ts';
+import { writeText } from '../state/storage.ts';
+import { inside } from '../../shared/paths.ts';
+import { deepest, type Worktrees } from '../workspaces/worktrees.svelte.ts';
+import { disposeTerminal, focusTerminal, setSessionHooks } from './sessions.ts';
+import { packShells, SHELLS_KEY, type StoredShell } from './stored-shells.ts';
+
+/** How long output of unseen shells gathers before views are told. */
+const UNREAD_TICK = 500;
+
+/** A survey reads the machine's process table. */
+const TERMINAL_WATCH_MS = 3_000;
+
+/** Shells that end together, as they do when the program quits, are taken out of what is stored in one step. */
+const EXIT_SAVE_MS = 1_500;
+
+export type NewTerminal = {
+  cwd?: string;
+  title?: string;
+  /** The section it goes to; the one on screen when absent. */
+  root?: string;
+  /** The pane it goes to. */
+  pane?: string;
+  /** Behind the tab in front, without the focus. */
+  background?: boolean;
+};
+
+export class Terminals {
+  imagePreview = $state.raw<LinkedPicture | null>(null);
+  storedShellsText: string | null = null;
+
+  /** What each shell printed while it was off screen, in characters. Views watch `unreadTick` instead. */
+  readonly unreadBytes = new Map<string, number>();
+  unreadTick = $state(0);
+  unreadTimer: ReturnType<typeof setTimeout> | null = null;
+
+  /** Every shell in the panes on screen, in front or behind another tab. */
+  readonly visibleTerminals = $derived.by(() => new Set(shellIds(this.sections.layout)));
+  terminals = $state<TerminalSession[]>([]);
+  /** By shell: the coding agent that runs in it now. */
+  terminalAgents = $state.raw<ReadonlyMap<string, string>>(new Map());
+  /** By shell: the process of that agent. */
+  terminalAgentPids: ReadonlyMap<string, number> = new Map();
+  /** By shell: the process in its foreground. */
+  terminalForeground = $state.raw<ReadonlyMap<string, string>>(new Map());
+  /** By shell: the Claude Code conversation it is in. */
+  claudeSessionIds: ReadonlyMap<string, string> = new Map();
+  /** By tab: the shells not started again yet. */
+  pendingShells = $state.raw<ReadonlyMap<string, StoredShell>>(new Map());
+  /** Why the last shell did not start, while there is no other to show. */
+  terminalError = $state<string | null>(null);
+
+  readonly #restoredRoots = new Set<string>();
+  #restoring: Promise<unknown> = Promise.resolve();
+  #watch: ReturnType<typeof setInterval> | null = null;
+  #exitSave: ReturnType<typeof setTimeout> | null = null;
+
+  constructor(
+    restored: RestoredWindow,
+    private notice: Notice,
+    private folder: Folder,
+    private sections: Sections,
+    private panes: Panes,
+    private git: Git,
+    private worktrees: Worktrees,
+    private documents: Documents,
+  ) {
+    this.terminals = restored.living.map(({ session }) => session);
+    this.pendingShells = restored.pending;
+    // Until the first survey: a layout stored before it must not forget which agents run.
+    const known = restored.living.flatMap(({ session, stored }) => (stored ? [{ id: session.id, ...stored }] : []));
+    this.terminalAgents = new Map(known.flatMap(({ id, agent }) => (agent ? [[id, agent]] : [])));
+    this.claudeSessionIds = new Map(known.flatMap(({ id, session }) => (session ? [[id, session]] : [])));
+    sections.shown.add((root) => this.markRead(root));
+    sections.owners.set('terminal', {
+      label: (id) => this.terminalLabel(id),
+      focus: (id) => this.focusTerminal(id),
+      question: (ids) => this.#closeQuestion(ids),
+      release: (id) => this.closeTerminal(id),
+      lasts: (id) => this.pendingShells.has(id) || this.terminals.some((terminal) => terminal.id === id),
+      stored: (kept) => this.storeShells(kept),
+    });
+  }
+
+  #closeQuestion(ids: string[]) {
+    const working = ids.filter((id) => this.terminalAgents.has(id));
+    if (working.length === 0) return null;
+    const agents = working.map((id) => this.terminalAgents.get(id)!);
+    const place = working.every((id) => this.isChatTerminal(id)) ? 'chat' : 'worktree';
+    return { question: agentCloseQuestion(agents, place), agents };
+  }
+
+  // Output of shells that nobody looks at
+
+  /** Runs for every chunk that any shell prints. */
+  noteOutput(terminalId: string, characters: number): void {
+    if (this.visibleTerminals.has(terminalId)) return;
+    this.unreadBytes.set(terminalId, (this.unreadBytes.get(terminalId) ?? 0) + characters);
+    this.unreadTimer ??= setTimeout(() => {
+      this.unreadTimer = null;
+      this.unreadTick += 1;
+    }, UNREAD_TICK);
+  }
+
+  markRead(root: string): void {
+    const folders = new Map(this.terminals.map((terminal) => [terminal.id, terminal.cwd]));
+    for (const id of this.unreadBytes.keys()) {
+      const folder = folders.get(id);
+      if (folder === undefined || inside(folder, root)) this.unreadBytes.delete(id);
+    }
+    this.unreadTick += 1;
+  }
+
+  /** How much the shells of a worktree printed since anyone looked at them. */
+  worktreeUnread(row: { path: string }): number {
+    void this.unreadTick;
+    return this.terminals
+      .filter((terminal) => this.worktrees.onRow(terminal, row.path))
+      .reduce((sum, terminal) => sum + (this.unreadBytes.get(terminal.id) ?? 0), 0);
+  }
+
+  /** Keeps, for each stored shell tab, what it takes to start its shell again. */
+  storeShells(sections: ByRoot): void {
+    const kept = new Set([...sections.values()].flatMap((section) => shellIds(section.tree)));
+    const live = new Map<string, StoredShell>();
+    for (const { id, cwd, title } of this.terminals) {
+      if (!kept.has(id)) continue;
+      const agent = this.terminalAgents.get(id) ?? null;
+      const session = agent === 'claude' ? (this.claudeSessionIds.get(id) ?? null) : null;
+      live.set(id, { cwd, title, agent, session });
+    }
+    const pending = new Map([...this.pendingShells].filter(([id]) => kept.has(id)));
+    const text = packShells(live, pending);
+    // Most changes of the layout leave the shells as they were.
+    if (text !== this.storedShellsText && writeText(SHELLS_KEY, text)) this.storedShellsText = text;
+  }
+
+  // Shells in panes
+
+  async newTerminalInPane(groupId = this.sections.focusedGroupId): Promise<void> {
+    this.panes.leaveChat();
+    await this.newTerminal({ pane: groupId });
+  }
+
+  /** A new pane with a shell in it. One that does not start leaves the panes as they were. */
+  async splitTerminal(edge: Side, groupId = this.sections.focusedGroupId): Promise<void> {
+    const source = findGroup(this.sections.layout, groupId);
+    if (!source) return;
+    if (source.items.length === 0) {
+      await this.newTerminal({ pane: source.id });
+      return;
+    }
+    const fresh = makeGroup();
+    this.panes.splitWith(fresh, edge, source.id);
+    if (await this.newTerminal({ pane: fresh.id })) return;
+    if (findGroup(this.sections.layout, fresh.id)) this.sections.setLayout(closeGroup(this.sections.layout, fresh.id));
+    this.panes.focusGroup(source.id);
+  }
+
+  /** Puts the keyboard into a shell: the one in front, else the nearest, else a new one. */
+  showTerminal(): void {
+    this.panes.leaveChat();
+    if (this.panes.activeTerminalId) return this.focusTerminal(this.panes.activeTerminalId);
+    const shells = this.sections.paneGroups.flatMap((group) =>
+      group.items.filter((item) => item.kind === 'terminal').map((item) => ({ group, item })),
+    );
+    const [first] = shells;
+    if (first) this.panes.selectItem(first.group.id, first.item.id);
+    else void this.newTerminalInPane();
+  }
+
+  start(): void {
+    setSessionHooks({
+      onExit: (id) => this.removeTerminal(id, 'exited'),
+      onOutput: (id, characters) => this.noteOutput(id, characters),
+      agentIn: (id) => this.terminalAgents.has(id),
+      onPictureLink: (link) => void this.previewLinkedImage(link),
+      onFileLink: (path) => this.openLinkedFile(path),
+    });
+    if (this.terminals.length) this.watchTerminals();
+  }
+
+  /** Answers whether a shell started; if not, the reason is shown. */
+  async newTerminal(target: NewTerminal = {}): Promise<boolean> {
+    const created = await tarvik.terminal.create(target.cwd, target.title);
+    if (!created.ok) {
+      this.terminalError = created.error;
+      this.notice.flash(created.error);
+      return false;
+    }
+    this.#add(created.session);
+    const item = { kind: 'terminal', id: created.session.id } as const;
+    const root = target.root ?? this.sections.activeRoot;
+    if (target.pane) this.panes.placeItem(target.pane, item);
+    else this.sections.placeInSection(root, item, target.background);
+    if (root === this.sections.activeRoot && !target.background) this.focusTerminal(item.id);
+    return true;
+  }
+
+  /** Ends a shell and takes its tab away. */
+  closeTerminal(id: string): void {
+    tarvik.terminal.kill(id);
+    this.removeTerminal(id);
+  }
+
+  removeTerminal(id: string, how: 'closed' | 'exited' = 'closed'): void {
+    this.terminals = this.terminals.filter((terminal) => terminal.id !== id);
+    this.forgetPending(id);
+    this.sections.removeEverywhere(id);
+    disposeTerminal(id);
+    if (how === 'closed') return this.sections.persistLayout();
+    if (this.sections.quitting) return;
+    this.#exitSave ??= setTimeout(() => {
+      this.#exitSave = null;
+      this.sections.persistLayout();
+    }, EXIT_SAVE_MS);
+  }
+
+  /** Gives the keyboard to a shell. */
+  focusTerminal(id: string): void {
+    focusTerminal(id);
+  }
+
+  /** For a picture that a program named with a link. */
+  async previewLinkedImage(link: string): Promise<void> {
+    const picture = await tarvik.images.preview(link).catch(() => null);
+    if (picture) this.imagePreview = picture;
+    else this.notice.flash('That image is no longer there');
+  }
+
+  openLinkedFile(path: string): void {
+    const target = straight(path);
+    if (this.folder.workspace && inside(target, this.folder.workspace.rootPath)) void this.documents.openFile(target);
+    else this.notice.flash('That file is outside the project');
+  }
+
+  #add(session: TerminalSession): void {
+    this.terminalError = null;
+    this.terminals = [...this.terminals, session];
+    this.watchTerminals();
+  }
+
+  // Shells of an earlier launch
+
+  pendingShell(id: string): StoredShell | null {
+    return this.pendingShells.get(id) ?? null;
+  }
+
+  forgetPending(id: string): void {
+    if (this.pendingShells.has(id)) {
+      this.pendingShells = new Map([...this.pendingShells].filter(([tab]) => tab !== id));
+    }
+  }
+
+  /** Starts the shells again that stood in a root's section: once, and one section after another. */
+  restoreShells(root: string): Promise<void> {
+    const restored = this.#restoring.then(() => this.#restoreNow(root));
+    this.#restoring = restored.catch(() => {});
+    return restored;
+  }
+
+  async #restoreNow(root: string): Promise<void> {
+    if (this.sections.quitting || this.#restoredRoots.has(root)) return;
+    this.#restoredRoots.add(root);
+    const section = this.sections.sections.get(root);
+    if (!section) return;
+    const lives = (id: string) => this.terminals.some((terminal) => terminal.id === id);
+    const tree = pruneItems(section.tree, ({ kind, id }) => kind === 'file' || lives(id) || this.pendingShells.has(id));
+    this.sections.amend(root, { tree });
+
+    // What is looked at comes first.
+    const groups = allGroups(tree);
+    const focused = groups.filter((group) => group.id === section.focusedGroupId);
+    const fronts = [...focused, ...groups].flatMap(({ activeId }) => activeId ?? []);
+    const all = groups.flatMap(({ items }) => items.map(({ id }) => id));
+    const owed = [...new Set([...fronts, ...all])].filter((id) => this.pendingShells.has(id));
+    for (const id of owed) {
+      const shell = this.pendingShell(id);
+      if (shell && !this.sections.quitting) await this.#restoreShell(root, id, shell);
+    }
+    this.sections.persistLayout();
+    // The window has just opened or was reloaded: whoever sees a prompt types.
+    const front = root === this.sections.activeRoot ? this.panes.activeTerminalId : null;
+    if (front && document.activeElement === document.body) this.focusTerminal(front);
+  }
+
+  async #restoreShell(root: string, tab: string, { cwd, title }: StoredShell): Promise<void> {
+    const created = await tarvik.terminal.create(cwd, title);
+    // The tab may have been closed, or its section dropped, while the shell started.
+    const section = this.sections.sections.get(root);
+    const wanted = section !== undefined && this.pendingShells.has(tab) && hasItem(section.tree, tab);
+    if (created.ok && wanted) {
+      this.#add(created.session);
+      this.sections.amend(root, { tree: renameItem(section.tree, tab, created.session.id) });
+    } else if (created.ok) {
+      tarvik.terminal.kill(created.session.id);
+    } else {
+      this.terminalError = created.error;
+      this.notice.flash(created.error);
+      if (section) this.sections.amend(root, { tree: removeItemEverywhere(section.tree, tab) });
+    }
+    this.forgetPending(tab);
+  }
+
+  // What runs in the shells
+
+  /** Surveys the shells until there are none. */
+  watchTerminals(): void {
+    if (this.#watch !== null) return;
+    void this.refreshTerminalActivity();
+    this.#watch = setInterval(() => {
+      if (!this.terminals.length) this.#stopWatching();
+      else if (!outOfSight('terminals')) void this.refreshTerminalActivity();
+    }, TERMINAL_WATCH_MS);
+  }
+
+  #stopWatching(): void {
+    clearInterval(this.#watch!);
+    this.#watch = null;
+    this.terminalAgents = new Map();
+    this.terminalAgentPids = new Map();
+  }
+
+  /** One survey; a failed one leaves everything as it was. */
+  async refreshTerminalActivity(): Promise<void> {
+    const rows = await tarvik.terminal.activity().catch(() => null);
+    if (!rows) return;
+    const foreground = new Map(rows.map(({ id, command }) => [id, command]));
+    const agents = new Map(rows.flatMap(({ id, agent }) => (agent ? [[id, agent]] : [])));
+    this.terminalAgentPids = new Map(rows.flatMap(({ id, agentPid }) => (agentPid ? [[id, agentPid]] : [])));
+    // Views watch these: an unchanged answer must not draw them again.
+    if (!same(foreground, this.terminalForeground)) this.terminalForeground = foreground;
+    if (same(agents, this.terminalAgents)) return;
+    this.terminalAgents = agents;
+    this.sections.persistLayout();
+  }
+
+  isChatTerminal(id: string): boolean {
+    return false;
+  }
+
+  /** What a shell's tab is called: one in which an agent works goes by its branch. */
+  terminalLabel(id: string): string {
+    const terminal = this.terminals.find((live) => live.id === id);
+    if (!terminal) return this.pendingShells.get(id)?.title ?? 'Terminal';
+    if (!this.terminalAgents.has(id)) return terminal.title;
+    const row = deepest(this.worktrees.worktrees, terminal.cwd);
+    if (row) return row.branch ?? row.name;
+    const here = this.sections.activeRoot !== NO_ROOT && inside(terminal.cwd, this.sections.activeRoot);
+    return (here && this.git.git?.branch) || terminal.title;
+  }
+
+  elsewhereTerminal(id: string): string | null {
+    return this.worktrees.elsewhere(this.terminals.find((terminal) => terminal.id === id)?.cwd ?? '');
+  }
+}
+
+function same<Value>(one: ReadonlyMap<string, Value>, other: ReadonlyMap<string, Value>): boolean {
+  return one.size === other.size && [...one].every(([key, value]) => other.get(key) === value);
+}

@@ -1,0 +1,94 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { allGroups, makeGroup, makeSplit } from '../panes/layout-tree.ts';
+import { LAYOUT_KEY } from '../panes/stored-layout.ts';
+import { SHELLS_KEY } from './stored-shells.ts';
+import { newApp } from '../state/testing.ts';
+
+const ROOT = '/work/a';
+const shell = (id: string) => ({ kind: 'terminal' as const, id });
+const stored = (cwd: string) => ({ cwd, title: cwd, agent: null, session: null });
+
+beforeEach(() => localStorage.clear());
+
+/** A page over a terminal host that starts every shell except in "/gone"; `started` are their folders in order. */
+function withShells() {
+  const started: string[] = [];
+  const killed: string[] = [];
+  const create = vi.fn(async (cwd: string, title = 'sh') => {
+    if (cwd === '/gone') return { ok: false, error: 'No such folder.' };
+    started.push(cwd);
+    return { ok: true, session: { id: `term-${started.length}`, cwd, title } };
+  });
+  const app = newApp({ terminal: { list: async () => [], create, kill: (id: string) => killed.push(id) } });
+  const tabs = () => allGroups(app.sections.sections.get(ROOT)!.tree).map(({ items }) => items.map(({ id }) => id));
+  return { app, started, killed, create, tabs };
+}
+
+/** What the last launch left: three panes, the third focused, with a shell in each place. */
+function leaveShells() {
+  const groups = [
+    makeGroup([shell('a'), shell('b')], 'b'),
+    makeGroup([shell('gone')]),
+    makeGroup([shell('c'), shell('d')], 'd'),
+  ];
+  const section = { tree: makeSplit('row', groups), focusedGroupId: groups[2]!.id, at: 1 };
+  localStorage.setItem(LAYOUT_KEY, JSON.stringify({ sections: { [ROOT]: section } }));
+  const shells = { a: stored('/a'), b: stored('/b'), c: stored('/c'), d: stored('/d'), gone: stored('/gone') };
+  localStorage.setItem(SHELLS_KEY, JSON.stringify(shells));
+}
+
+test('the shells of the last launch start again once, those in front first', async () => {
+  leaveShells();
+  const { app, started, tabs } = withShells();
+  await Promise.all([app.terminals.restoreShells(ROOT), app.terminals.restoreShells(ROOT)]);
+  expect(started.slice(0, 2).sort()).toEqual(['/b', '/d']);
+  expect(started.slice(2).sort()).toEqual(['/a', '/c']);
+  expect(tabs().flat().sort()).toEqual(['term-1', 'term-2', 'term-3', 'term-4']);
+  expect([app.terminals.pendingShells.size, app.terminals.terminalError, tabs().length]).toEqual([0, null, 2]);
+});
+
+test('a tab that is closed while its shell starts leaves no shell behind', async () => {
+  leaveShells();
+  const { app, create, killed, tabs } = withShells();
+  create.mockImplementationOnce(async (cwd) => {
+    for (const id of app.terminals.pendingShells.keys())
+      if (app.terminals.pendingShell(id)?.cwd === cwd) app.terminals.removeTerminal(id);
+    return { ok: true, session: { id: 'late', cwd, title: '' } };
+  });
+  await app.terminals.restoreShells(ROOT);
+  expect(killed).toEqual(['late']);
+  expect(tabs().flat()).toHaveLength(3);
+});
+
+test('shells that end because the program quits are there at the next launch', async () => {
+  vi.useFakeTimers();
+  const { app } = withShells();
+  app.sections.amend(ROOT, {});
+  app.sections.activeRoot = ROOT;
+  expect(await app.terminals.newTerminal({ cwd: '/gone' })).toBe(false);
+  expect([app.terminals.terminalError, app.notice.statusMessage]).toEqual(['No such folder.', 'No such folder.']);
+  await app.terminals.newTerminal({ cwd: '/one' });
+  await app.terminals.newTerminal({ cwd: '/two' });
+  expect(app.terminals.terminalError).toBeNull();
+  const kept = () => Object.keys(JSON.parse(localStorage.getItem(SHELLS_KEY)!));
+  expect(kept()).toEqual(['term-1', 'term-2']);
+
+  app.terminals.removeTerminal('term-1', 'exited');
+  expect(kept()).toHaveLength(2);
+  vi.advanceTimersByTime(1_500);
+  expect(kept()).toEqual(['term-2']);
+  app.terminals.removeTerminal('term-2', 'exited');
+  app.sections.quitting = true;
+  vi.advanceTimersByTime(5_000);
+  expect(kept()).toEqual(['term-2']);
+  vi.useRealTimers();
+});
+
+test('a shell that ends before any was shown loses its tab', () => {
+  let end = (_id: string, _code: number) => {};
+  const onExit = (listener: typeof end) => ((end = listener), () => {});
+  const app = newApp({ terminal: { onExit, activity: async () => [] } }, [{ id: 'term-1', title: 'sh', cwd: ROOT }]);
+  app.start();
+  end('term-1', 0);
+  expect(app.terminals.terminals).toEqual([]);
+});

@@ -1,0 +1,129 @@
+/** The project tree: which folders are unfolded, and which entry is chosen. */
+import type { DirectoryEntry } from '../../shared/files.ts';
+import type { Docks } from '../docks/docks.svelte.ts';
+import type { Documents } from '../editor/documents.svelte.ts';
+import { folderOf } from '../files/paths.ts';
+import type { Panes } from '../panes/panes.svelte.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+import { inside } from '../../shared/paths.ts';
+
+export type TreeRow = DirectoryEntry & { depth: number };
+
+export class Tree {
+  constructor(
+    private folder: Folder,
+    private panes: Panes,
+    private docks: Docks,
+    private documents: Documents,
+  ) {
+    folder.moved.add(() => {
+      this.expanded = new Map();
+      this.selectedPath = null;
+    });
+    folder.changed.add(({ paths, bulk }) => {
+      const folders = new Set(paths.map(folderOf));
+      for (const unfolded of this.expanded.keys()) {
+        if (bulk || folders.has(unfolded)) void this.refreshDirectory(unfolded);
+      }
+    });
+  }
+
+  /** A folder is unfolded exactly when its listing is here. */
+  expanded = $state.raw<ReadonlyMap<string, DirectoryEntry[]>>(new Map());
+  selectedPath = $state<string | null>(null);
+
+  /** The tree from top to bottom, as it is unfolded. */
+  readonly visibleRows = $derived.by(() => rowsOf(this.expanded, this.folder.workspace?.rootPath ?? ''));
+  readonly selectedRow = $derived(this.visibleRows.find((row) => row.path === this.selectedPath) ?? null);
+
+  // Folders
+
+  isExpanded(directory: string): boolean {
+    return this.expanded.has(directory);
+  }
+
+  async expandDirectory(directory: string): Promise<void> {
+    const root = this.folder.workspace?.rootPath;
+    const entries = await tarvik.listDirectory(directory);
+    if (root === this.folder.workspace?.rootPath) this.expanded = new Map(this.expanded).set(directory, entries);
+  }
+
+  /** Forgets what was unfolded below it too: it comes back with its folders closed. */
+  collapseDirectory(directory: string): void {
+    this.expanded = new Map([...this.expanded].filter(([folder]) => !inside(folder, directory)));
+  }
+
+  async toggleDirectory(directory: string): Promise<void> {
+    if (this.isExpanded(directory)) this.collapseDirectory(directory);
+    else await this.expandDirectory(directory);
+  }
+
+  /** Reads the listing of a folder again, if it is unfolded. */
+  async refreshDirectory(directory: string): Promise<void> {
+    const before = this.expanded.get(directory);
+    if (!before) return;
+    const entries = await tarvik.listDirectory(directory).catch(() => before);
+    // It may have been folded, or the whole folder left, while the answer was on its way.
+    if (this.expanded.has(directory)) this.expanded = new Map(this.expanded).set(directory, entries);
+  }
+
+  /** Folds every folder but the project's own. */
+  collapseAll(): void {
+    const root = this.folder.workspace?.rootPath;
+    this.expanded = new Map([...this.expanded].filter(([directory]) => directory === root));
+  }
+
+  // The chosen entry, as the keys move it
+
+  moveSelection(step: number): void {
+    const rows = this.visibleRows;
+    const at = rows.findIndex((row) => row.path === this.selectedPath);
+    const next = at < 0 ? (step > 0 ? 0 : rows.length - 1) : Math.max(0, Math.min(rows.length - 1, at + step));
+    if (rows[next]) this.selectedPath = rows[next].path;
+  }
+
+  async activateSelection(): Promise<void> {
+    if (this.selectedPath === null) return;
+    if (this.selectedRow?.isDirectory) await this.toggleDirectory(this.selectedPath);
+    else await this.documents.openFile(this.selectedPath);
+  }
+
+  async expandSelection(): Promise<void> {
+    const row = this.selectedRow;
+    if (!row?.isDirectory) return;
+    if (this.isExpanded(row.path)) this.moveSelection(1);
+    else await this.expandDirectory(row.path);
+  }
+
+  collapseSelection(): void {
+    if (this.selectedPath === null) return;
+    if (this.isExpanded(this.selectedPath)) return this.collapseDirectory(this.selectedPath);
+    const parent = folderOf(this.selectedPath);
+    if (parent && parent !== this.folder.workspace?.rootPath) this.selectedPath = parent;
+  }
+
+  /** Shows where the file in front lies in the project. */
+  async revealActiveFile(): Promise<void> {
+    const path = this.panes.activeTabId;
+    const root = this.folder.workspace?.rootPath;
+    if (path === null || root === undefined || !path.startsWith(`${root}/`)) return;
+    const folders = this.folder.relative(path).split('/').slice(0, -1);
+    for (let depth = 1; depth <= folders.length; depth++) {
+      await this.expandDirectory([root, ...folders.slice(0, depth)].join('/'));
+    }
+    this.selectedPath = path;
+    this.docks.showSide('files');
+  }
+}
+
+function rowsOf(expanded: ReadonlyMap<string, DirectoryEntry[]>, root: string): TreeRow[] {
+  const rows: TreeRow[] = [];
+  const add = (directory: string, depth: number) => {
+    for (const entry of expanded.get(directory) ?? []) {
+      rows.push({ ...entry, depth });
+      if (entry.isDirectory) add(entry.path, depth + 1);
+    }
+  };
+  add(root, 0);
+  return rows;
+}

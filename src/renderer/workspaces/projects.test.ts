@@ -1,0 +1,182 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { allGroups, type PaneItem } from '../panes/layout-tree.ts';
+import { newApp } from '../state/testing.ts';
+
+beforeEach(() => localStorage.clear());
+
+const file = (id: string): PaneItem => ({ kind: 'file', id });
+const opened = (rootPath: string) => ({ rootPath, name: 'x', projects: [], detectionMs: 1, taskPrefix: '' });
+/** The main process opens every folder below /work. */
+const openFolder = async (folder: string) => (folder.startsWith('/work') ? opened(folder) : null);
+const tabs = (app: ReturnType<typeof newApp>, root: string) =>
+  allGroups(app.sections.sections.get(root)!.tree).flatMap((group) => group.items.map((item) => item.id));
+
+describe('several projects', () => {
+  test('moving closes nothing, and closing the last one leads to the welcome screen', async () => {
+    const app = newApp({ openFolder });
+    await app.projects.openFolder('/work/a');
+    app.sections.placeInSection('/work/a', file('/work/a/1'));
+    await app.projects.openFolder('/work/b');
+    await app.projects.openFolder('/gone');
+    expect([app.sections.activeRoot, app.notice.statusMessage]).toEqual([
+      '/work/b',
+      'That folder could not be opened.',
+    ]);
+    expect([tabs(app, '/work/a'), app.worktrees.activeWorkspacePath]).toEqual([['/work/a/1'], '/work/b']);
+
+    await app.projects.closeWorkspace('/work/b');
+    expect([app.folder.workspace?.rootPath, app.worktrees.openWorkspaces.length]).toEqual(['/work/a', 1]);
+    await app.projects.closeWorkspace('/work/a');
+    expect([app.folder.workspace, app.sections.activeRoot, app.worktrees.openWorkspaces]).toEqual([null, '', []]);
+    expect(app.notice.statusMessage).toBe('Closed a. It is still in your recent projects.');
+
+    const next = newApp({ openFolder });
+    await next.projects.restoreLastWorkspace();
+    expect(next.folder.workspace).toBeNull();
+  });
+
+  test('a project with a working agent closes only after a yes', async () => {
+    const app = newApp({ openFolder }, [{ id: 't', cwd: '/work/a/deep', title: 'sh' }]);
+    app.terminals.terminalAgents = new Map([['t', 'claude']]);
+    await app.projects.openFolder('/work/a');
+    await app.projects.closeWorkspace('/work/a');
+    expect(app.notice.closeQuestion?.question.message).toBe('Close a?');
+    app.notice.answerCloseQuestion(false);
+    expect([app.notice.closeQuestion, app.worktrees.openWorkspaces.length]).toEqual([null, 1]);
+    await app.projects.closeWorkspace('/work/a');
+    app.notice.answerCloseQuestion(true);
+    await expect.poll(() => app.folder.workspace).toBeNull();
+  });
+
+  test('of two folders opened quickly the last one asked for wins', async () => {
+    const app = newApp({ openFolder });
+    let saved = () => {};
+    app.saving.saveAll = vi
+      .fn(async () => {})
+      .mockImplementationOnce(() => new Promise((resolve) => (saved = resolve)));
+    const first = app.projects.openFolder('/work/slow');
+    await expect.poll(() => app.saving.saveAll).toHaveBeenCalled();
+    await app.projects.openFolder('/work/quick');
+    saved();
+    await first;
+    expect([app.folder.workspace?.rootPath, app.sections.activeRoot]).toEqual(['/work/quick', '/work/quick']);
+  });
+
+  test('a project closed while it opens stays closed', async () => {
+    let list = (_: unknown[]) => {};
+    const listDirectory = () => new Promise<unknown[]>((resolve) => (list = resolve));
+    const create = vi.fn(async () => ({ ok: false, error: 'No shell belongs here.' }));
+    const app = newApp({ openFolder, listDirectory, terminal: { create } });
+    const opening = app.projects.openFolder('/work/a');
+    await expect.poll(() => app.folder.workspace).not.toBeNull();
+    await app.projects.closeWorkspace('/work/a');
+    list([]);
+    await opening;
+    await app.projects.restoring;
+    expect([app.sections.activeRoot, create.mock.calls]).toEqual(['', []]);
+  });
+
+  test('the next launch opens the folder of the last one, or else the next project that still opens', async () => {
+    const before = newApp({ openFolder });
+    await before.projects.openFolder('/work/a');
+    await before.projects.openFolder('/work/b');
+    const asked: string[] = [];
+    const after = newApp({
+      openFolder: async (folder: string) => (asked.push(folder), folder === '/work/a' ? opened(folder) : null),
+    });
+    const restored = after.projects.restoreLastWorkspace();
+    expect(after.projects.reopening).toBe(true);
+    await restored;
+    expect([asked, after.folder.workspace?.rootPath, after.projects.reopening]).toEqual([
+      ['/work/b', '/work/a'],
+      '/work/a',
+      false,
+    ]);
+  });
+});
+
+describe('sections', () => {
+  test('a tab in the background waits behind the one in front', () => {
+    const app = newApp();
+    app.sections.placeInSection('/r', file('a'), true);
+    app.sections.placeInSection('/r', file('b'), true);
+    expect([tabs(app, '/r'), allGroups(app.sections.sections.get('/r')!.tree)[0]!.activeId]).toEqual([['a', 'b'], 'a']);
+  });
+
+  test('a tab brought to the front is found in another pane, or placed in the focused one', () => {
+    const app = newApp();
+    app.panes.placeItem(null, file('a'));
+    const first = app.sections.focusedGroupId;
+    app.sections.setLayout({
+      type: 'split',
+      id: 's',
+      direction: 'row',
+      sizes: [0.5, 0.5],
+      children: [app.sections.layout, { type: 'group', id: 'other', items: [], activeId: null }],
+    });
+    app.panes.focusGroup('other');
+    app.panes.activeTabId = 'b';
+    expect([app.sections.focusedGroupId, app.panes.activeTabId]).toEqual(['other', 'b']);
+    app.panes.activeTabId = 'a';
+    expect([app.sections.focusedGroupId, app.panes.activeTabId, app.panes.activeTerminalId]).toEqual([
+      first,
+      'a',
+      null,
+    ]);
+    app.panes.activeTabId = null;
+    expect(app.panes.activeTabId).toBeNull();
+  });
+
+  test('only what unseen shells print counts as news, until their root is on screen', () => {
+    const shell = (id: string, cwd: string) => ({ id, cwd, title: 'sh' });
+    const app = newApp({}, [shell('t1', '/r'), shell('t2', '/r/deep'), shell('t3', '/q')]);
+    app.sections.placeInSection('', { kind: 'terminal', id: 't3' });
+    for (const id of ['t1', 't2', 't2', 't3', 'gone']) app.terminals.noteOutput(id, 5);
+    expect([app.terminals.worktreeUnread({ path: '/r' }), app.terminals.worktreeUnread({ path: '/q' })]).toEqual([
+      15, 0,
+    ]);
+    app.sections.activate('/r');
+    expect([app.terminals.worktreeUnread({ path: '/r' }), app.terminals.unreadBytes.size]).toEqual([0, 0]);
+  });
+});
+
+describe('what is stored', () => {
+  const shell = { id: 'term-1', cwd: '/r', title: 'zsh' };
+
+  test('a shell that runs is stored with its tab, and quitting stores nothing more', () => {
+    const app = newApp({}, [shell]);
+    app.terminals.terminalAgents = new Map([['term-1', 'codex']]);
+    app.terminals.claudeSessionIds = new Map([['term-1', 'left over']]);
+    app.sections.placeInSection('/r', { kind: 'terminal', id: 'term-1' });
+    app.sections.placeInSection('/r', { kind: 'terminal', id: 'ended' });
+    app.docks.setDockWidth('left', 300);
+    app.sections.activate('/r');
+    const stored = JSON.parse(localStorage.getItem('tarvik.shells.restore')!);
+    expect(stored).toEqual({ 'term-1': { cwd: '/r', title: 'zsh', agent: 'codex', session: null } });
+    expect(localStorage.getItem('tarvik.layout')).not.toContain('ended');
+
+    app.sections.quitting = true;
+    app.terminals.terminals = [];
+    app.sections.persistLayout();
+    expect(localStorage.getItem('tarvik.layout')).toContain('term-1');
+
+    const next = newApp();
+    expect([next.sections.leftWidth, ...next.terminals.pendingShells.keys()]).toEqual([300, 'restored-1']);
+    next.sections.activate('');
+    expect(localStorage.getItem('tarvik.layout')).toContain('restored-1');
+  });
+
+  test('storage that refuses writes changes nothing on screen', () => {
+    const app = newApp({}, [shell]);
+    const refuse = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+      throw new DOMException('full', 'QuotaExceededError');
+    });
+    app.sections.placeInSection('/r', { kind: 'terminal', id: 'term-1' });
+    app.sections.activate('/r');
+    app.settings.setSkin('terminal');
+    refuse.mockRestore();
+    expect([tabs(app, '/r'), app.settings.skin, localStorage.length]).toEqual([['term-1'], 'terminal', 0]);
+    app.sections.persistLayout();
+    expect(localStorage.getItem('tarvik.shells.restore')).toContain('zsh');
+  });
+});

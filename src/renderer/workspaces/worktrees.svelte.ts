@@ -1,0 +1,261 @@
+/** The open projects and the checkouts of each, as the panel lists them. */
+import type { TerminalSession } from '../../shared/terminals.ts';
+import type { FoundRepository, WorktreeRow } from '../../shared/worktrees.ts';
+import { inside } from '../../shared/paths.ts';
+import type { Docks } from '../docks/docks.svelte.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
+import type { Sections } from '../panes/sections.svelte.ts';
+import { NO_ROOT } from '../panes/stored-layout.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+import { writeText, readJson } from '../state/storage.ts';
+import {
+  addWorkspace,
+  groupName,
+  heldBy,
+  learnRepository,
+  ownerOf,
+  parseWorkspaces,
+  removeWorkspace,
+  setCollapsed,
+  workspaceName,
+  WORKSPACES_KEY,
+  worktreeTitle,
+  type WorkspaceEntry,
+} from './workspaces-list.ts';
+
+/** An open project as the panel draws it. */
+export type WorkspaceGroup = {
+  entry: WorkspaceEntry;
+  name: string;
+  current: boolean;
+  rows: WorktreeRow[];
+  /** Its rows are those of the repository on screen, read as they change. */
+  live: boolean;
+  /** Repositories found inside a plain folder, while they may be offered. */
+  suggestion: FoundRepository[] | null;
+};
+
+export class Worktrees {
+  constructor(
+    private notice: Notice,
+    private folder: Folder,
+    private sections: Sections,
+    private docks: Docks,
+  ) {
+    folder.moved.add(({ root }) => {
+      if (root === null) this.worktrees = [];
+    });
+    docks.shown.add((view) => {
+      if (view !== 'worktrees') return;
+      void this.refreshWorktrees();
+      void this.refreshOtherWorkspaces();
+    });
+  }
+
+  openWorkspaces = $state.raw<WorkspaceEntry[]>(parseWorkspaces(readJson(WORKSPACES_KEY)));
+  /** The checkouts of the repository on screen, its own first. */
+  worktrees = $state.raw<WorktreeRow[]>([]);
+  /** By entry: the rows last seen of the projects that are not on screen. */
+  workspaceRows = $state.raw<ReadonlyMap<string, WorktreeRow[]>>(new Map());
+  foundRepositories = $state.raw<ReadonlyMap<string, FoundRepository[]>>(new Map());
+  #readingOthers = false;
+
+  readonly cachedCheckouts = $derived(
+    new Map([...this.workspaceRows].map(([path, rows]) => [path, rows.map((row) => row.path)])),
+  );
+  readonly activeWorkspaceIndex = $derived.by(() =>
+    this.folder.workspace ? this.#ownerOf(this.folder.workspace.rootPath) : -1,
+  );
+  readonly activeWorkspacePath = $derived(this.openWorkspaces[this.activeWorkspaceIndex]?.path ?? null);
+  readonly liveRepository = $derived.by(() =>
+    this.folder.workspace && this.#isCurrent(this.folder.workspace.rootPath) ? this.#mainCheckout() : null,
+  );
+  readonly workspaceTree = $derived(this.openWorkspaces.map((entry) => this.#groupOf(entry)));
+
+  #mainCheckout(): string | null {
+    return this.worktrees.find((row) => row.main)?.path ?? null;
+  }
+
+  /** Whether a root is a checkout of the repository on screen, or lies in one. */
+  #isCurrent(root: string): boolean {
+    return this.worktrees.some((row) => inside(root, row.path));
+  }
+
+  #ownerOf(root: string, repository: string | null = null): number {
+    const current = this.#isCurrent(root);
+    return ownerOf(this.openWorkspaces, {
+      root,
+      repository: current ? this.#mainCheckout() : repository,
+      checkouts: current ? this.worktrees.map((row) => row.path) : [],
+      cached: this.cachedCheckouts,
+    });
+  }
+
+  isLive(path: string): boolean {
+    if (this.liveRepository === null) return false;
+    return path === this.liveRepository || this.#isCurrent(path);
+  }
+
+  rowsFor(path: string): WorktreeRow[] {
+    return this.isLive(path) ? this.worktrees : (this.workspaceRows.get(path) ?? []);
+  }
+
+  #groupOf(entry: WorkspaceEntry): WorkspaceGroup {
+    const rows = this.rowsFor(entry.path);
+    const found = entry.offerRepositories ? (this.foundRepositories.get(entry.path) ?? []) : [];
+    return {
+      entry,
+      name: groupName(entry, rows),
+      current: entry.path === this.activeWorkspacePath,
+      rows,
+      live: this.isLive(entry.path),
+      suggestion: found.length > 0 ? found : null,
+    };
+  }
+
+  setOpenWorkspaces(list: WorkspaceEntry[]): void {
+    this.openWorkspaces = list;
+    writeText(WORKSPACES_KEY, JSON.stringify(list));
+  }
+
+  /** Forgets the rows of projects that are no longer open. */
+  pruneRows(): void {
+    const open = new Set(this.openWorkspaces.map((entry) => entry.path));
+    const kept = [...this.workspaceRows].filter(([path]) => open.has(path));
+    if (kept.length < this.workspaceRows.size) this.workspaceRows = new Map(kept);
+  }
+
+  /** The panel's side of a move: the rows left are kept, those last seen of the project arrived in come back. */
+  enterWorkspace(root: string, repository: string | null = null): void {
+    const left = this.activeWorkspacePath;
+    if (left !== null && this.isLive(left) && this.worktrees.length > 0) {
+      const rows = this.worktrees.map((row) => ({ ...row, active: false }));
+      this.workspaceRows = new Map(this.workspaceRows).set(left, rows);
+    }
+    if (this.#ownerOf(root, repository) < 0) {
+      this.setOpenWorkspaces(addWorkspace(this.openWorkspaces, root, repository));
+    }
+    if (!this.#isCurrent(root)) {
+      const cached = [...this.workspaceRows.values()].find((rows) => rows.some((row) => row.path === root)) ?? [];
+      this.worktrees = cached.map((row) => ({ ...row, active: row.path === root }));
+    }
+  }
+
+  // The rows of the projects
+
+  /** Reads the checkouts of the repository on screen. */
+  async refreshWorktrees(): Promise<void> {
+    this.learnActiveRepository();
+  }
+
+  /** Runs the project's set-up command in a worktree again. */
+  async setupWorktree(path: string): Promise<void> {
+    const outcome = await tarvik.worktrees.setup(path);
+    if (!outcome.ok) return this.notice.flash(outcome.error || 'Setup could not be started.');
+    await this.refreshWorktrees();
+    this.docks.showBottom('run');
+  }
+
+  /** Two entries of one repository, its own checkout and a worktree opened by hand, become one. */
+  learnActiveRepository(): void {
+    const main = this.#mainCheckout();
+    if (!main || !this.activeWorkspacePath || !this.#isCurrent(this.activeWorkspacePath)) return;
+    this.#changeList(learnRepository(this.openWorkspaces, this.activeWorkspaceIndex, main));
+  }
+
+  #changeList(list: WorkspaceEntry[]): void {
+    if (JSON.stringify(list) === JSON.stringify(this.openWorkspaces)) return;
+    this.setOpenWorkspaces(list);
+    this.pruneRows();
+  }
+
+  /** Reads the checkouts of the other projects that are unfolded. */
+  async refreshOtherWorkspaces(): Promise<void> {
+    const wanted = this.openWorkspaces.filter((entry) => !entry.collapsed && !this.isLive(entry.path));
+    if (this.#readingOthers || wanted.length === 0) return;
+    this.#readingOthers = true;
+    try {
+      const answers = await tarvik.worktrees.listFor(wanted.map((entry) => entry.path));
+      const known = new Map(this.workspaceRows);
+      let list = this.openWorkspaces;
+      for (const [at, { path }] of wanted.entries()) {
+        const rows = answers[at];
+        if (!rows || this.isLive(path)) continue;
+        known.set(path, rows);
+        const main = rows.find((row) => row.main)?.path;
+        const index = list.findIndex((entry) => entry.path === path);
+        if (!main || index < 0 || list[index]!.repository === main) continue;
+        const listed = list.some((entry) => entry.repository === main);
+        list = listed ? removeWorkspace(list, path) : learnRepository(list, index, main);
+      }
+      if (JSON.stringify([...known]) !== JSON.stringify([...this.workspaceRows])) this.workspaceRows = known;
+      this.#changeList(list);
+    } catch {
+      // The rows last seen stay.
+    } finally {
+      this.#readingOthers = false;
+    }
+  }
+
+  /** The deepest checkout, of any open project, that holds a folder. */
+  worktreeHolding(directory: string): WorktreeRow | null {
+    return deepest([...this.worktrees, ...[...this.workspaceRows.values()].flat()], directory);
+  }
+
+  /** Whether a shell stands on a checkout's row, and not on that of one nested in it. */
+  onRow(terminal: Pick<TerminalSession, 'cwd'>, path: string): boolean {
+    return inside(terminal.cwd, path) && (this.worktreeHolding(terminal.cwd)?.path ?? path) === path;
+  }
+
+  /** The checkout that a tab's file belongs to, when it is another than the one on screen. */
+  elsewhere(target: string): string | null {
+    if (this.sections.activeRoot === NO_ROOT || !target || inside(target, this.sections.activeRoot)) return null;
+    const row = deepest(this.worktrees, target);
+    return row && worktreeTitle(row);
+  }
+
+  /** The checkout of the repository on screen that the window stands in. */
+  get activeWorktree(): WorktreeRow | null {
+    return this.worktrees.find((row) => row.active) ?? null;
+  }
+
+  toggleWorkspace(path: string): void {
+    const entry = this.openWorkspaces.find((listed) => listed.path === path);
+    if (!entry) return;
+    this.setOpenWorkspaces(setCollapsed(this.openWorkspaces, path, !entry.collapsed));
+    if (entry.collapsed && path !== this.activeWorkspacePath) void this.refreshOtherWorkspaces();
+  }
+
+  expandActiveWorkspace(): void {
+    const path = this.activeWorkspacePath;
+    if (path !== null) this.setOpenWorkspaces(setCollapsed(this.openWorkspaces, path, false));
+  }
+
+  /** Looks for repositories directly inside a plain folder; they are only offered. */
+  async scanWorkspace(path: string): Promise<void> {
+    try {
+      const found = await tarvik.worktrees.findRepositories(path);
+      this.foundRepositories = new Map(this.foundRepositories).set(path, found);
+    } catch {
+      // What was found before stays offered.
+    }
+  }
+
+  projectName(path: string): string {
+    return this.workspaceTree.find((group) => group.entry.path === path)?.name ?? workspaceName(path);
+  }
+
+  /** A test for the folders that belong to a project, and not to another one opened inside it. */
+  heldByWorkspace(path: string): (folder: string) => boolean {
+    const roots = (group: WorkspaceGroup) => [group.entry.path, ...group.rows.map((row) => row.path)];
+    const own = this.workspaceTree.filter((group) => group.entry.path === path).flatMap(roots);
+    const others = this.workspaceTree.filter((group) => group.entry.path !== path).flatMap(roots);
+    return (folder) => heldBy(folder, own, others);
+  }
+}
+
+export function deepest(rows: WorktreeRow[], directory: string): WorktreeRow | null {
+  return rows
+    .filter((row) => inside(directory, row.path))
+    .reduce<WorktreeRow | null>((best, row) => (best && best.path.length >= row.path.length ? best : row), null);
+}
