@@ -18,6 +18,7 @@ const codes = await Promise.all([
     'tsconfig.json',
     '--output',
     'human',
+    '--incremental',
     '--threshold',
     'warning',
   ]),
