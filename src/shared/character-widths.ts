@@ -18,7 +18,21 @@ const EMOJI_PRESENTATION = 0xfe0f;
 const isSkinTone = (codepoint: number) => codepoint >= 0x1f3fb && codepoint <= 0x1f3ff;
 const JOINING = 1;
 
+/** Emoji that came after the component's table, with the room kept for more of them. */
+const NEWER_EMOJI: [first: number, last: number][] = [
+  [0x1f6d5, 0x1f6df],
+  [0x1f6fa, 0x1f6fc],
+  [0x1f7e0, 0x1f7f0],
+  [0x1f90c, 0x1f93a],
+  [0x1f93c, 0x1f945],
+  [0x1f947, 0x1f9ff],
+  [0x1fa70, 0x1faff],
+];
+const isNewerEmoji = (codepoint: number) =>
+  codepoint >= 0x1f6d5 && NEWER_EMOJI.some(([first, last]) => codepoint >= first && codepoint <= last);
+
 const pack = (state: number, width: number, join: boolean) => ((state & 0xffffff) << 3) | (width << 1) | Number(join);
+const PLAIN = pack(0, 1, false);
 const widthOf = (properties: number) => (properties >> 1) & 3;
 const stateOf = (properties: number) => properties >>> 3;
 
@@ -36,12 +50,15 @@ function unicode11(): Widths {
  * host, so that a snapshot taken in one is laid out the same in the other.
  */
 export function emojiAwareWidths(base: Widths = unicode11()): Widths {
+  const wcwidth = (codepoint: number) => (isNewerEmoji(codepoint) ? 2 : base.wcwidth(codepoint));
   return {
     version: UNICODE_VERSION,
-    wcwidth: (codepoint) => base.wcwidth(codepoint),
+    wcwidth,
     charProperties(codepoint, preceding) {
+      // Nearly all that is ever printed.
+      if (codepoint >= 0x20 && codepoint < 0x7f) return PLAIN;
       const before = preceding === 0 ? 0 : widthOf(preceding);
-      const width = base.wcwidth(codepoint);
+      const width = wcwidth(codepoint);
       if (before > 0) {
         if (codepoint === EMOJI_PRESENTATION) return pack(0, 2, true);
         if (codepoint === ZWJ) return pack(JOINING, before, true);

@@ -26,6 +26,7 @@ test.each([
   ['a family', '👨‍👩‍👧', 2],
   ['a hand with a skin tone', '👍🏽', 2],
   ['a letter with an accent', 'e\u0301', 1],
+  ['a face, a hand and a circle that came later', '🫠🤌🟢', 6],
   ['two wide characters', '漢字', 4],
   ['a skin tone after a letter', 'a🏽', 3],
 ])('%s takes its cells', (_, text, cells) => {

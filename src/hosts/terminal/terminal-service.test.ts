@@ -107,6 +107,14 @@ test('a shell that cannot start says why and uses up no number', () => {
     error: `Could not start /bin/sh: there is no folder ${folder}/gone.`,
   });
   expect(start('  ').title).toBe('Local 1');
+  // As after a restart: what comes back has its name, and what is new another.
+  expect(['Local 3', '', 'Local 1', 'Build', 'Build'].map((title) => start(title).title)).toEqual([
+    'Local 3',
+    'Local 4',
+    'Local 5',
+    'Build',
+    'Build',
+  ]);
   service.disposeAll();
   expect(describeSpawnFailure('/bin/sh', new Error('forkpty(3) failed. (EAGAIN)'))).toMatch(
     /the system refused to create/,

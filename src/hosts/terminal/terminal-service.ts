@@ -19,6 +19,7 @@ const LOOK_MS = 50;
 /** Every shell of the workbench: starts and ends them, and hands on what they print in few, large pieces. */
 export class TerminalService {
   #shells = new Map<string, PseudoTerminal>();
+  #titles = new Map<string, string>();
   #started = 0;
   #held = new Map<string, string[]>();
   #heldSize = 0;
@@ -63,7 +64,9 @@ export class TerminalService {
       return { ok: false, error: describeSpawnFailure(program, error) };
     }
     this.#started++;
-    return { ok: true, session: { id, title: title?.trim() ? title : `Local ${this.#started}`, cwd } };
+    const name = this.#name(title);
+    this.#titles.set(id, name);
+    return { ok: true, session: { id, title: name, cwd } };
   }
 
   write(id: string, data: string): void {
@@ -124,6 +127,15 @@ export class TerminalService {
     });
   }
 
+  /** Shells that come back after a restart bring their names along, and the count begins anew. */
+  #name(title = ''): string {
+    const taken = new Set(this.#titles.values());
+    if (title.trim() && !(/^Local \d+$/.test(title) && taken.has(title))) return title;
+    let number = this.#started;
+    while (taken.has(`Local ${number}`)) number++;
+    return `Local ${number}`;
+  }
+
   #collect(id: string, text: string): void {
     const chunks = this.#held.get(id);
     if (chunks) chunks.push(text);
@@ -149,6 +161,7 @@ export class TerminalService {
 
   #forget(id: string): void {
     this.#shells.delete(id);
+    this.#titles.delete(id);
     this.#typed.delete(id);
   }
 }

@@ -14,10 +14,14 @@ export type MentionHooks = {
 
 type Cell = { x: number; y: number; end: number };
 
+/** No path is longer: of a line that fills thousands of rows only the part around the pointer is looked at. */
+const REACH = 1_024;
+
 /** A line that may be wrapped over several rows, and the cell of each unit of its text. */
-function logicalLine(buffer: IBuffer, row: number): { text: string; cells: Cell[] } {
+function logicalLine(buffer: IBuffer, row: number, columns: number): { text: string; cells: Cell[] } {
+  const reach = Math.ceil(REACH / columns);
   let y = row;
-  while (y > 0 && buffer.getLine(y)?.isWrapped) y -= 1;
+  while (y > Math.max(0, row - reach) && buffer.getLine(y)?.isWrapped) y -= 1;
   let text = '';
   const cells: Cell[] = [];
   do {
@@ -30,7 +34,7 @@ function logicalLine(buffer: IBuffer, row: number): { text: string; cells: Cell[
       for (let unit = 0; unit < letters.length; unit++) cells.push({ x: x + 1, y: y + 1, end: x + cell.getWidth() });
     }
     y += 1;
-  } while (buffer.getLine(y)?.isWrapped);
+  } while (y <= row + reach && buffer.getLine(y)?.isWrapped);
   return { text, cells };
 }
 
@@ -39,7 +43,7 @@ export function mentionLinks(terminal: Terminal, id: string, hooks: () => Mentio
     async provideLinks(row, callback) {
       const mentions = hooks();
       if (!mentions?.enabled(id)) return callback(undefined);
-      const { text, cells } = logicalLine(terminal.buffer.active, row - 1);
+      const { text, cells } = logicalLine(terminal.buffer.active, row - 1, terminal.cols);
       const here = findMentions(text).flatMap((mention) => {
         const [first, last] = [cells[mention.index]!, cells[mention.index + mention.text.length - 1]!];
         return first.y <= row && row <= last.y ? [{ mention, first, last }] : [];
