@@ -1,4 +1,6 @@
 export type GitOperation = 'merge' | 'rebase' | 'cherry-pick' | 'revert';
+/** How an operation's error begins that somebody has stopped. */
+export const STOPPED = 'The operation was stopped.';
 export type ChangeStatus =
   'modified' | 'added' | 'deleted' | 'renamed' | 'copied' | 'untracked' | 'conflicted' | 'unknown';
 export type GitStatus = {
@@ -12,8 +14,10 @@ export type GitStatus = {
   staged: GitChange[];
   unstaged: GitChange[];
   conflicted: GitChange[]; // unstaged holds untracked files too, file by file
-  operation?: GitOperation;
-}; // absent when none
+  operation?: GitOperation; // absent when none
+  rebasing?: string; // the branch that a rebase in progress will move
+  refused?: string; // why git does not read the repository that is there, and what to do about it
+};
 export type GitChange = {
   path: string;
   absolutePath: string;

@@ -8,3 +8,31 @@ export class Turns {
     return mine;
   }
 }
+
+/**
+ * Something that is read again and again, and never twice at a time. Whoever asks during a reading shares the one
+ * after it, which sees all that was there when they asked.
+ */
+export class Readings<T> {
+  #current: Promise<T> | null = null;
+  #next: Promise<T> | null = null;
+
+  constructor(private read: () => Promise<T>) {}
+
+  fresh(): Promise<T> {
+    if (!this.#current) return this.#start();
+    const ended = () => {};
+    return (this.#next ??= this.#current.then(ended, ended).then(() => this.#start()));
+  }
+
+  #start(): Promise<T> {
+    this.#next = null;
+    const current = this.read();
+    this.#current = current;
+    const end = () => {
+      if (this.#current === current) this.#current = null;
+    };
+    current.then(end, end);
+    return current;
+  }
+}

@@ -123,3 +123,16 @@ test('more changes than can be listed, and more than the system keeps', async ()
   await reportedSoon('late/file.txt');
   await reportedSoon('out/file.txt');
 });
+
+test('a commit in a submodule, wherever git keeps its files', async () => {
+  git(root, 'init', '-q', '-b', 'main');
+  git(base, 'init', '-q', 'library');
+  git(join(base, 'library'), 'commit', '-q', '--allow-empty', '-m', 'first');
+  git(root, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', join(base, 'library'), 'sub');
+  git(base, 'clone', '-q', 'library', join(root, 'cloned'));
+  watch = await FolderWatch.start(root, () => {});
+  for (const name of ['sub', 'cloned']) {
+    git(join(root, name), 'commit', '-q', '--allow-empty', '-m', 'second');
+    await reported(name);
+  }
+});

@@ -4,6 +4,7 @@ import { basename, dirname, join, relative } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { DiskChanges } from '../../shared/files.ts';
 import { inside } from '../../shared/paths.ts';
+import { gitFolderOf } from '../git/checkout-folder.ts';
 import { knownRepository } from '../git/repository.ts';
 import { ChangeQueue } from './change-queue.ts';
 import { isTemporary } from './documents.ts';
@@ -33,6 +34,8 @@ export class FolderWatch {
   #watchers = new Map<string, FSWatcher>();
   #followed = new Set<string>();
   #git: { own: string; shared: string } | null = null;
+  /** Checkouts inside this one, by the folder where git keeps their HEAD: a commit there changes them for us. */
+  #nested = new Map<string, string>();
   #queue = new ChangeQueue();
   #changed = new Set<string>();
   #renamed = new Set<string>();
@@ -145,7 +148,9 @@ export class FolderWatch {
     if (this.#watchers.size > this.#room || !this.#tryToWatch(folder)) return [];
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
     // A checkout inside this one follows its own rules.
-    const nearest = entries.some((entry) => entry.name === '.git') ? folder : checkout;
+    const isCheckout = entries.some((entry) => entry.name === '.git');
+    const nearest = isCheckout ? folder : checkout;
+    if (isCheckout && folder !== this.root) this.#watchNested(folder);
     const branches: Branch[] = [];
     for (const entry of entries) {
       const path = join(folder, entry.name);
@@ -153,6 +158,11 @@ export class FolderWatch {
       if (entry.isDirectory() && !this.#isStore(path)) branches.push({ folder: path, checkout: nearest });
     }
     return branches;
+  }
+
+  #watchNested(checkout: string): void {
+    const folder = gitFolderOf(checkout);
+    if (this.#tryToWatch(folder)) this.#nested.set(folder, checkout);
   }
 
   async #withoutIgnored(branches: Branch[]): Promise<Branch[]> {
@@ -184,6 +194,7 @@ export class FolderWatch {
   #isNoise(path: string): boolean {
     const name = basename(path);
     if (isTemporary(name)) return true;
+    if (this.#nested.has(dirname(path))) return name.endsWith('.lock');
     if (!this.#isGit(path)) return false;
     const { own, shared } = this.#git!;
     // What lies beside the shared branches is the state of another checkout.
@@ -194,8 +205,9 @@ export class FolderWatch {
     if (this.#burst++ === 0) setImmediate(() => (this.#burst = 0));
     if (this.#burst > this.#burstLimit) this.#lost = true;
     else if (this.#isNoise(path)) return;
-    this.#changed.add(path);
-    if (renamed) this.#renamed.add(path);
+    const nested = this.#nested.get(dirname(path));
+    this.#changed.add(nested ?? path);
+    if (renamed && !nested) this.#renamed.add(path);
     this.#settling ??= this.#settle();
   }
 

@@ -1,5 +1,6 @@
 import { isAbsolute, normalize, relative } from 'node:path';
 import { GitError } from './run-git.ts';
+import { bytesOf } from './texts.ts';
 
 /** What a caller passed cannot be handed to git. */
 export class BadArgument extends GitError {}
@@ -46,4 +47,4 @@ export function countArgument(count: unknown): number {
 }
 
 /** Paths reach git over standard input and mean themselves: "*.js" is one file, and 30,000 of them fit. */
-export const pathsInput = (paths: string[]) => paths.map((path) => `${path}\0`).join('');
+export const pathsInput = (paths: string[]) => bytesOf(paths.map((path) => `${path}\0`).join(''));

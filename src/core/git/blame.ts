@@ -1,6 +1,7 @@
 import type { BlameLine } from '../../shared/git.ts';
 import { pathArgument, refArgument } from './arguments.ts';
 import type { Repository } from './repository.ts';
+import { textsIn } from './texts.ts';
 
 /** Who wrote each line of a working file; nothing for one that git does not track or that is not text. */
 export async function blame(repository: Repository, absolutePath: string): Promise<BlameLine[]> {
@@ -17,23 +18,23 @@ export async function blameText(
   const name = pathArgument(repository.root, path);
   const source = revision === null ? [] : [refArgument(revision)];
   if (contents !== null) source.push('--contents', '-');
-  const text = await repository.read(['blame', '--porcelain', ...source, '--', name], {
+  const answer = await repository.readBytes(['blame', '--porcelain', '--encoding=UTF-8', ...source, '--', name], {
     input: contents ?? '',
     none: /^/,
   });
   // git blames pictures as well, line by line; only text has no NUL.
-  return text.includes('\0') ? [] : parseBlame(text);
+  return answer.includes(0) ? [] : parseBlame(textsIn(answer, '\n'));
 }
 
 type Commit = Omit<BlameLine, 'line'>;
 
 /** A commit's author and subject come only with its first line. */
-function parseBlame(text: string): BlameLine[] {
+function parseBlame(rows: string[]): BlameLine[] {
   const commits = new Map<string, Commit>();
   const lines: BlameLine[] = [];
   let commit: Commit | undefined;
   let line = 0;
-  for (const row of text.split('\n')) {
+  for (const row of rows) {
     const head = /^([0-9a-f]{40,64}) \d+ (\d+)/.exec(row);
     if (row.startsWith('\t')) {
       if (commit) lines.push({ line, ...commit });

@@ -3,15 +3,16 @@ import { refArgument } from './arguments.ts';
 import { CHANGES } from './change-letters.ts';
 import { NO_REVISION, type Repository } from './repository.ts';
 
-/** `blobs` are the contents on both sides, all zeros where there is none. */
-export type ChangedFile = CommitFile & { blobs: [before: string, after: string] };
+/** What stands on one side of a change; its hash is all zeros where there is nothing. */
+export type Side = { mode: string; hash: string };
+export type ChangedFile = CommitFile & { sides: [before: Side, after: Side] };
 
 /**
  * What a commit changed: the first one against nothing, a merge against its first parent. Renames are followed, and
  * settings that would hide any of it are overruled. Counting lines takes git far longer than naming files.
  */
 export async function changedFiles(repository: Repository, hash: string, count: boolean): Promise<ChangedFile[]> {
-  const parts = await repository.readList(
+  const parts = await repository.readNames(
     [
       'log',
       '--max-count=1',
@@ -40,11 +41,16 @@ function parse(parts: string[]): ChangedFile[] {
   const next = (): string => rest.next().value ?? '';
   for (const entry of rest) {
     if (entry.startsWith(':')) {
-      const [, , before, after, letters] = entry.split(' ') as [string, string, string, string, string];
+      const fields = entry.slice(1).split(' ') as [string, string, string, string, string];
+      const [modeBefore, modeAfter, before, after, letters] = fields;
       let path = next();
       if (/^[RC]/.test(letters)) path = next();
       const status = CHANGES[letters[0]!] ?? 'unknown';
-      files.set(path, { path, status, additions: 0, deletions: 0, blobs: [before, after] });
+      const sides: ChangedFile['sides'] = [
+        { mode: modeBefore, hash: before },
+        { mode: modeAfter, hash: after },
+      ];
+      files.set(path, { path, status, additions: 0, deletions: 0, sides });
     } else {
       const [additions, deletions, ...name] = entry.split('\t');
       let path = name.join('\t');

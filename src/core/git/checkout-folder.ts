@@ -9,14 +9,19 @@ export function checkoutFolder(path: string): string | null {
   }
 }
 
-/** Where git keeps its record of a linked worktree; null for any other checkout, whose ".git" leads elsewhere. */
-export function worktreeRecord(checkout: string): string | null {
+/** Where git keeps a checkout's HEAD and index: in its ".git", or where a file of that name leads. */
+export function gitFolderOf(checkout: string): string {
+  const beside = join(checkout, '.git');
   try {
-    const [, target] = /^gitdir: (.+)/.exec(readFileSync(join(checkout, '.git'), 'utf8')) ?? [];
-    const record = target ? resolve(checkout, target.trimEnd()) : null;
-    return record && basename(dirname(record)) === 'worktrees' ? record : null;
+    const [, target] = /^gitdir: (.+)/.exec(readFileSync(beside, 'utf8')) ?? [];
+    return target ? resolve(checkout, target.trimEnd()) : beside;
   } catch {
-    // A folder: the repository's own checkout.
-    return null;
+    return beside;
   }
+}
+
+/** The record of a linked worktree; null for any other checkout, whose ".git" leads elsewhere. */
+export function worktreeRecord(checkout: string): string | null {
+  const record = gitFolderOf(checkout);
+  return record !== join(checkout, '.git') && basename(dirname(record)) === 'worktrees' ? record : null;
 }

@@ -44,6 +44,6 @@ export async function commitDetail(repository: Repository, hash: string): Promis
     email,
     date,
     parents: parents ? parents.split(' ') : [],
-    files: files.map(({ blobs: _, ...file }) => file),
+    files: files.map(({ sides: _, ...file }) => file),
   };
 }

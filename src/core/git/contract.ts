@@ -20,6 +20,7 @@ export interface GitOperations {
   gitBlame(absolutePath: string): Promise<BlameLine[]>; // []: untracked, binary, outside
   gitBlameText(path: string, revision: string | null, contents: string | null): Promise<BlameLine[]>;
   gitShowFile(path: string, revision: '' | 'HEAD'): Promise<string | null>; // '' = index; null = not there
+  gitSubmoduleInTree(path: string): Promise<string | null>; // the commit it stands on, as gitShowFile gives the recorded one
   gitStoredFile(absolutePath: string, revision: string): Promise<Uint8Array | null>; // its bytes; '' = index
   gitHasFile(absolutePath: string, revision: string): Promise<boolean>;
   gitFileAtCommit(hash: string, path: string): Promise<{ before: string; after: string }>; // "" where missing
@@ -58,6 +59,7 @@ export interface GitOperations {
   gitRebaseContinue(): Promise<Outcome>;
 
   // remotes; env: see "Credentials"
+  gitStop(): Promise<void>; // ends what waits on a network, else the hooks that a change waits for
   gitFetch(env?: Record<string, string>): Promise<Outcome<{ output: string }>>;
   gitPull(env?: Record<string, string>): Promise<Outcome<{ output: string }>>;
   gitPush(

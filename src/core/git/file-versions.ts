@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { pathArgument, refArgument } from './arguments.ts';
-import { changedFiles } from './changed-files.ts';
-import type { Repository } from './repository.ts';
-import { GitError, saidByGit } from './run-git.ts';
+import { changedFiles, type Side } from './changed-files.ts';
+import { NO_REVISION, type Repository } from './repository.ts';
+import { GitError, runGit, saidByGit } from './run-git.ts';
 
 const NO_FILE = /does not exist|exists on disk, but not in|is in the index, but not|invalid object name|bad file/;
 
@@ -13,6 +15,10 @@ async function storedText(repository: Repository, name: string): Promise<string 
   if (NO_FILE.test(text)) return null;
   throw new GitError(text);
 }
+
+/** A submodule, for which git holds nothing but the commit to check out, in the words of git's own diff. */
+const submodule = (commit: string) => `Subproject commit ${commit}\n`;
+export const SUBMODULE = '160000';
 
 /** A file's bytes at a revision, or in the index (''); null when there is none. */
 export async function storedFile(
@@ -37,7 +43,20 @@ function nameAt(repository: Repository, path: string, revision: string): string 
 
 /** A file as the index ('') or the last commit holds it. */
 export async function showFile(repository: Repository, path: string, revision: '' | 'HEAD'): Promise<string | null> {
-  return storedText(repository, nameAt(repository, path, revision));
+  const text = await storedText(repository, nameAt(repository, path, revision));
+  if (text !== null) return text;
+  const list = revision === 'HEAD' ? ['ls-tree', '-z', 'HEAD'] : ['ls-files', '--stage', '-z'];
+  const name = pathArgument(repository.root, path);
+  const [entry = ''] = await repository.readNames(['--literal-pathspecs', ...list, '--', name], { none: NO_REVISION });
+  return entry.startsWith(SUBMODULE) ? submodule(/[0-9a-f]{40,}/.exec(entry)![0]) : null;
+}
+
+/** The commit that a submodule stands on now, as `showFile` gives the ones that are recorded; null for another folder. */
+export async function submoduleInTree(repository: Repository, path: string): Promise<string | null> {
+  const folder = join(repository.root, pathArgument(repository.root, path));
+  if (!existsSync(join(folder, '.git'))) return null;
+  const { code, stdout } = await runGit(['rev-parse', 'HEAD'], { cwd: folder, kind: 'read' });
+  return code === 0 ? submodule(stdout.toString().trim()) : null;
 }
 
 /** Both sides of a file's change in a commit, under its old name before a rename. */
@@ -49,8 +68,12 @@ export async function fileAtCommit(
   const name = pathArgument(repository.root, path);
   const commit = refArgument(hash);
   const changed = (await changedFiles(repository, commit, false)).find((file) => file.path === name);
-  const [before, after] = changed?.blobs ?? [`${commit}:${name}`, `${commit}:${name}`];
-  const text = async (blob: string) => (/^0+$/.test(blob) ? '' : ((await storedText(repository, blob)) ?? ''));
+  const unchanged = { mode: '', hash: `${commit}:${name}` };
+  const [before, after] = changed?.sides ?? [unchanged, unchanged];
+  const text = async ({ mode, hash }: Side) => {
+    if (/^0+$/.test(hash)) return '';
+    return mode === SUBMODULE ? submodule(hash) : ((await storedText(repository, hash)) ?? '');
+  };
   return { before: await text(before), after: await text(after) };
 }
 

@@ -8,7 +8,7 @@ import { commitDetail } from './commit-detail.ts';
 import { abortOperation, continueOperation, end } from './continue-or-abort.ts';
 import type { GitOperations } from './contract.ts';
 import { fetch } from './fetch.ts';
-import { conflictStages, fileAtCommit, hasFile, showFile, storedFile } from './file-versions.ts';
+import { conflictStages, fileAtCommit, hasFile, showFile, storedFile, submoduleInTree } from './file-versions.ts';
 import { initRepository } from './init.ts';
 import { logGraph } from './log-graph.ts';
 import { firstPush, log } from './log.ts';
@@ -19,7 +19,7 @@ import { pull } from './pull.ts';
 import { push } from './push.ts';
 import { rebase, rebaseInteractive, rebaseOnto } from './rebase.ts';
 import { refusals } from './refusals.ts';
-import type { Repository } from './repository.ts';
+import { type Repository, whyRefused } from './repository.ts';
 import { reset } from './reset.ts';
 import { lastCommitMessage, mergeBase, revParse, subjects } from './revisions.ts';
 import { discard, rollback } from './rollback.ts';
@@ -75,7 +75,9 @@ export function gitIn(opened: OpenFolder): GitOperations {
     gitStatus: async () => {
       if (opened.folder === null) return null;
       const repository = await opened.current();
-      return repository ? readStatus(repository) : NO_REPOSITORY;
+      if (repository) return readStatus(repository);
+      const refused = await whyRefused(opened.folder);
+      return refused === null ? NO_REPOSITORY : { ...NO_REPOSITORY, refused };
     },
     gitBranches: reads([], listBranches),
     gitLastCommitMessage: reads('', lastCommitMessage),
@@ -89,6 +91,7 @@ export function gitIn(opened: OpenFolder): GitOperations {
     gitBlame: reads([], blame),
     gitBlameText: reads([], blameText),
     gitShowFile: reads(null, showFile),
+    gitSubmoduleInTree: reads(null, submoduleInTree),
     gitStoredFile: reads(null, storedFile),
     gitHasFile: reads(false, hasFile),
     gitFileAtCommit: reads({ before: '', after: '' }, fileAtCommit),
@@ -124,9 +127,10 @@ export function gitIn(opened: OpenFolder): GitOperations {
     gitRebaseAbort: changes(end('rebase', '--abort')),
     gitRebaseContinue: changes(end('rebase', '--continue')),
 
-    // Neither touches a file or the index, and both can wait long for a network: no one stands behind them.
+    // They can wait long for a network: no one stands behind them.
     gitFetch: acts(fetch),
     gitPush: acts(push),
-    gitPull: changes(pull),
+    gitPull: acts(pull),
+    gitStop: async () => opened.repository?.stop(),
   };
 }

@@ -148,3 +148,22 @@ test('blame names who wrote a line, and nobody for what is no text of this repos
   for (const path of ['untracked', 'picture', '../outside'])
     expect(await git.gitBlame(join(scratch.root, path)), path).toEqual([]);
 });
+
+test('blame reads authors that were written down in another alphabet', async () => {
+  const scratch = scratchRepository();
+  scratch.write('a', Buffer.from('für\n', 'latin1'));
+  scratch.git('add', 'a');
+  const tree = scratch.git('write-tree');
+  const [person, subject] = ['author Zoë <z@example.test> 0 +0000', 'Größe'];
+  const commit = (header: string) => {
+    const text = `tree ${tree}\n${person}\n${person.replace('author', 'committer')}\n${header}\n${subject}\n`;
+    scratch.write('commit', Buffer.from(text, 'latin1'));
+    return scratch.git('hash-object', '-t', 'commit', '-w', 'commit');
+  };
+  git = await core.gitOpen(scratch.root);
+  for (const header of ['', 'encoding ISO-8859-1\n']) {
+    scratch.git('update-ref', 'refs/heads/main', commit(header));
+    expect(await git.gitBlame(join(scratch.root, 'a'))).toMatchObject([{ author: 'Zoë', summary: 'Größe' }]);
+    expect(await git.gitLog(1)).toMatchObject([{ author: 'Zoë', subject: 'Größe' }]);
+  }
+});

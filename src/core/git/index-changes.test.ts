@@ -1,6 +1,16 @@
-import { chmodSync, existsSync, mkdirSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
+import type { GitChange } from '../../shared/git.ts';
 import { core, type GitCheckout } from '../core.ts';
 import { refused, type Scratch, scratchRepository } from './scratch-repository.ts';
 
@@ -27,6 +37,26 @@ describe('staging', () => {
 
     expect(await git.gitUnstage(['*'])).toMatchObject({ ok: true });
     expect((await git.gitStatus())!.staged).toHaveLength(odd.length);
+  });
+
+  test('takes names that are no text, and tells them apart', async () => {
+    const name = (...bytes: number[]) => Buffer.from([...Buffer.from(`${scratch.root}/f`), ...bytes]);
+    for (const byte of [0xfc, 0xfd]) writeFileSync(name(byte, 0x72), 'first');
+    scratch.git('add', '--all');
+    scratch.git('commit', '--quiet', '--message', 'latin');
+    for (const byte of [0xfc, 0xfd]) writeFileSync(name(byte, 0x72), 'changed');
+    const [first] = (await git.gitStatus())!.unstaged;
+    // As it comes back from a page.
+    const { path, absolutePath } = JSON.parse(JSON.stringify(first)) as GitChange;
+    await git.gitStage([path]);
+    expect(status()).toEqual(['M  "f\\374r"', ' M "f\\375r"']);
+    await git.gitUnstage([path]);
+    expect(status()).toEqual([' M "f\\374r"', ' M "f\\375r"']);
+    expect(await git.gitRollback([absolutePath])).toMatchObject({ ok: true });
+    expect(status()).toEqual([' M "f\\375r"']);
+    writeFileSync(name(0xfc, 0x72), 'changed');
+    expect(await git.gitDiscard([path])).toMatchObject({ ok: true });
+    expect(readFileSync(name(0xfc, 0x72), 'utf8')).toBe('first');
   });
 
   test('refuses what lies outside, and an empty list is not everything', async () => {
@@ -140,9 +170,11 @@ describe('staging one change', () => {
   });
 });
 
-test('a stash takes new files along, comes back, and never answers for an older one', async () => {
+test('a stash takes new files along, comes back as it was, and never answers for an older one', async () => {
   scratch.write('a', 'mine');
   scratch.write('new', 'mine');
+  scratch.write('dir/b', 'staged');
+  scratch.git('add', 'dir/b');
   expect(await git.gitStash('before lunch')).toMatchObject({ ok: true });
   expect(status()).toEqual(['']);
   expect((await git.gitStashList()).map(({ message }) => message)).toEqual([expect.stringContaining('before lunch')]);
@@ -155,5 +187,13 @@ test('a stash takes new files along, comes back, and never answers for an older 
   remove('new');
   expect(await git.gitStashPop()).toMatchObject({ ok: true });
   expect([scratch.read('a'), scratch.read('new')]).toEqual(['mine', 'mine']);
+  expect(status()).toEqual([' M a', 'M  dir/b', '?? new']);
   expect(await git.gitStashList()).toEqual([]);
+
+  // The index has moved on: what was staged comes back, but no longer staged.
+  await git.gitStash();
+  scratch.commit('meanwhile', { 'dir/b': 'b\nand more\n' });
+  scratch.git('reset', '--quiet', '--soft', 'HEAD^');
+  expect(await git.gitStashPop()).toMatchObject({ ok: false });
+  expect(await git.gitStashList()).toHaveLength(1);
 });

@@ -1,11 +1,32 @@
 import type { Outcome } from '../../shared/outcome.ts';
 import { NO_REVISION, type Repository } from './repository.ts';
+import { bytesOf, isText } from './texts.ts';
 
 export type CommittedFile = { mode: string; blob: string };
 
-/** Every file of the last commit by its path; none before the first one. */
-export async function committedFiles(repository: Repository): Promise<Map<string, CommittedFile>> {
-  const entries = await repository.readList(['ls-tree', '-r', '-z', 'HEAD'], { none: NO_REVISION });
+/** Of more names than this, git would compare every one with every file. */
+export const FEW = 100;
+
+/**
+ * What the last commit holds of the named files, by path. Callers know a renamed file by its new name only; its old
+ * one is added to the names.
+ */
+export async function lastVersions(
+  repository: Repository,
+  names: string[],
+): Promise<{ names: string[]; committed: Map<string, CommittedFile> }> {
+  const committed = await committedFiles(repository, names);
+  const added = names.filter((name) => !committed.has(name));
+  const old = added.length > 0 ? await oldNames(repository, added) : [];
+  if (old.length > 0) for (const [name, file] of await committedFiles(repository, old)) committed.set(name, file);
+  return { names: [...names, ...old], committed };
+}
+
+/** Those of the named files that the last commit holds, perhaps among others; none before the first one. */
+async function committedFiles(repository: Repository, names: string[]): Promise<Map<string, CommittedFile>> {
+  // Only what is text can stand on a command line.
+  const few = names.length <= FEW && names.every(isText) ? names : [];
+  const entries = await repository.readNames(['ls-tree', '-r', '-z', 'HEAD', '--', ...few], { none: NO_REVISION });
   return new Map(
     entries.map((entry) => {
       const tab = entry.indexOf('\t');
@@ -15,9 +36,8 @@ export async function committedFiles(repository: Repository): Promise<Map<string
   );
 }
 
-/** The names with the old ones of staged renames: callers know a renamed file by its new name only. */
-export async function withOldNames(repository: Repository, names: string[]): Promise<string[]> {
-  const renames = await repository.readList([
+async function oldNames(repository: Repository, names: string[]): Promise<string[]> {
+  const renames = await repository.readNames([
     'diff',
     '--cached',
     '--name-status',
@@ -27,9 +47,7 @@ export async function withOldNames(repository: Repository, names: string[]): Pro
     '-z',
   ]);
   const asked = new Set(names);
-  const all = [...names];
-  for (let at = 0; at < renames.length; at += 3) if (asked.has(renames[at + 2]!)) all.push(renames[at + 1]!);
-  return all;
+  return renames.filter((_, at) => at % 3 === 1 && asked.has(renames[at + 1]!));
 }
 
 /**
@@ -48,5 +66,5 @@ export function restoreIndex(
     const { mode, blob } = committed.get(name) ?? nothing;
     return `${mode} ${blob}\t${name}\0`;
   });
-  return repository.change(['update-index', '-z', '--index-info'], { input: entries.join('') });
+  return repository.change(['update-index', '-z', '--index-info'], { input: bytesOf(entries.join('')) });
 }

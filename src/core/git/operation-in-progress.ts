@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { GitOperation } from '../../shared/git.ts';
 import type { Repository } from './repository.ts';
@@ -11,5 +11,23 @@ export function operationInProgress({ gitFolder }: Repository): GitOperation | u
   if (has('MERGE_HEAD')) return 'merge';
   if (has('CHERRY_PICK_HEAD')) return 'cherry-pick';
   if (has('REVERT_HEAD')) return 'revert';
+  // Somebody has committed the one that a series stopped at; the others still wait.
+  const next = textIn(join(gitFolder, 'sequencer/todo'));
+  if (next.startsWith('pick ')) return 'cherry-pick';
+  if (next.startsWith('revert ')) return 'revert';
   return undefined;
+}
+
+/** The branch that a rebase in progress will move; none when HEAD was on none. */
+export function branchInRebase({ gitFolder }: Repository): string | undefined {
+  const name = textIn(join(gitFolder, 'rebase-merge/head-name')) || textIn(join(gitFolder, 'rebase-apply/head-name'));
+  return /^refs\/heads\/(.+)/.exec(name)?.[1];
+}
+
+function textIn(path: string): string {
+  try {
+    return readFileSync(path, 'utf8');
+  } catch {
+    return '';
+  }
 }

@@ -1,12 +1,49 @@
 import type { Outcome } from '../../shared/outcome.ts';
+import { fetch } from './fetch.ts';
 import type { Repository } from './repository.ts';
 
+type Told = Outcome<{ output: string }>;
+
+/**
+ * Fetches, and brings what came into the branch. Only that second part waits for other changes and holds them up: a
+ * remote can take as long as it likes.
+ */
+export async function pull(repository: Repository, env?: Record<string, string>): Promise<Told> {
+  const branch = await currentBranch(repository);
+  if (branch === '') return { ok: false, error: 'You are not currently on a branch.' };
+  const setting = async (key: string) =>
+    (await repository.read(['config', '--get', `branch.${branch}.${key}`], { none: /^/ })).trim();
+  const [remote, upstream] = await Promise.all([setting('remote'), setting('merge')]);
+  if (!upstream) return { ok: false, error: 'There is no tracking information for the current branch.' };
+
+  // One that tracks a local branch has nothing to fetch.
+  const fetched = remote === '.' ? null : await fetch(repository, env);
+  if (fetched?.ok === false) return fetched;
+  return repository.turns.next(async () => {
+    if ((await currentBranch(repository)) !== branch)
+      return { ok: false, error: `${branch} was left while its commits were fetched. Nothing was merged.` };
+    return integrate(repository, branch);
+  });
+}
+
+async function currentBranch(repository: Repository): Promise<string> {
+  return (await repository.read(['symbolic-ref', '--quiet', '--short', 'HEAD'], { none: /^/ })).trim();
+}
+
 /** Merges or rebases as the developer has chosen for this repository; without a choice it only moves forward. */
-export async function pull(repository: Repository, env?: Record<string, string>): Promise<Outcome<{ output: string }>> {
-  const branch = (await repository.read(['symbolic-ref', '--quiet', '--short', 'HEAD'], { none: /^/ })).trim();
-  const choices = await Promise.all(
-    ['pull.rebase', 'pull.ff', `branch.${branch}.rebase`].map((key) => repository.test(['config', '--get', key])),
+async function integrate(repository: Repository, branch: string): Promise<Told> {
+  const setting = async (key: string) =>
+    (await repository.read(['config', '--type=bool-or-str', '--get', key], { none: /^/ })).trim();
+  const [forBranch, forAll, forward] = await Promise.all(
+    [`branch.${branch}.rebase`, 'pull.rebase', 'pull.ff'].map(setting),
   );
-  const forward = choices.includes(true) ? [] : ['--ff-only'];
-  return repository.change(['pull', ...forward], { kind: 'network', env });
+  const rebase = forBranch || forAll;
+  if (rebase && rebase !== 'false') {
+    // Without a name git takes the upstream, and leaves out what has been dropped there.
+    const outcome = await repository.change(['rebase', ...(/^m/.test(rebase) ? ['--rebase-merges'] : [])]);
+    return outcome.ok ? { ok: true, output: outcome.output.replace(/^Current branch .* is/m, 'Already') } : outcome;
+  }
+  const how = { only: ['--ff-only'], false: ['--no-ff'], true: ['--ff'] }[forward!];
+  const unchosen = rebase === 'false' ? [] : ['--ff-only'];
+  return repository.change(['merge', '--no-edit', ...(how ?? unchosen), '@{upstream}']);
 }

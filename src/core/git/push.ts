@@ -1,10 +1,10 @@
 import type { Outcome } from '../../shared/outcome.ts';
 import { branchArgument } from './arguments.ts';
-import type { Repository } from './repository.ts';
+import { NO_REVISION, type Repository } from './repository.ts';
 
 /**
- * Sends one branch: to "origin" under its own name, which it then tracks, or to the upstream it has. Source and
- * target are always named, so that no setting can make a forced push touch other branches.
+ * Sends one branch where `git push` would, by the developer's settings. Where git refuses because the upstream has
+ * another name, and where there is none, the branch is published under its own name, which it then tracks.
  */
 export async function push(
   repository: Repository,
@@ -15,18 +15,51 @@ export async function push(
 ): Promise<Outcome<{ output: string }>> {
   const name = branchArgument(branch);
   const source = `refs/heads/${name}`;
-  // With a lease the remote branch is replaced only while it holds what was last fetched from it.
-  const options = force === true ? ['--force-with-lease'] : [];
-  if (setUpstream === true)
-    return repository.change(['push', ...options, '--set-upstream', 'origin', `${source}:${source}`], {
-      kind: 'network',
-      env,
-    });
+  const { remote, upstream, tracked, hasOwnRules, toUpstream } = await destination(repository, source);
+  const central = upstream !== null && upstream.remote === remote;
+  // git itself finds the target where it is not the branch's own name.
+  const target = hasOwnRules || (toUpstream && central) ? source : `${source}:${source}`;
+  const renamed = central && upstream.ref !== source && target !== source;
+  // The remote branch is replaced only while it holds what was last fetched, and when this branch has held that too.
+  const lease = ['--force-with-lease'];
+  // git asks the local branch that is called as the remote one.
+  if (target !== source) lease.push('--force-if-includes');
+  else if (force === true && !(await hasHeld(repository, source, tracked)))
+    return { ok: false, error: `Updates were rejected: ${tracked} has commits that ${name} has never held.` };
+  const options = [
+    ...(force === true ? lease : []),
+    ...(!hasOwnRules && (setUpstream === true || upstream === null || renamed) ? ['--set-upstream'] : []),
+  ];
+  return repository.change(['push', ...options, '--', remote, target], { kind: 'network', env });
+}
 
-  const setting = async (key: string) =>
-    (await repository.read(['config', '--get', `branch.${name}.${key}`], { none: /^$/ })).trim();
-  const [remote, target] = await Promise.all([setting('remote'), setting('merge')]);
-  if (!remote || !target || remote === '.')
-    return { ok: false, error: `fatal: The current branch ${name} has no upstream branch.` };
-  return repository.change(['push', ...options, '--', remote, `${source}:${target}`], { kind: 'network', env });
+async function destination(repository: Repository, branch: string) {
+  const fields = ['%(push)', '%(push:remotename)', '%(upstream:remotename)', '%(upstream:remoteref)'];
+  const [refs, remotes, rule] = await Promise.all([
+    repository.read(['for-each-ref', `--format=${fields.join('%00')}`, branch]),
+    repository.read(['remote']),
+    repository.read(['config', '--get', 'push.default'], { none: /^$/ }),
+  ]);
+  const [tracked = '', chosen, from = '', ref = ''] = refs.split('\n')[0]!.split('\0');
+  const all = remotes.split('\n').filter(Boolean);
+  const remote = chosen && chosen !== '.' ? chosen : all.length === 1 ? all[0]! : 'origin';
+  return {
+    remote,
+    tracked,
+    // A branch that tracks a local one has nothing on a remote yet.
+    upstream: from && from !== '.' ? { remote: from, ref } : null,
+    hasOwnRules: await repository.test(['config', '--get-all', `remote.${remote}.push`]),
+    toUpstream: /^(upstream|tracking)$/.test(rule.trim()),
+  };
+}
+
+/** Whether `tracked`, as last fetched, was ever part of the branch. */
+async function hasHeld(repository: Repository, branch: string, tracked: string): Promise<boolean> {
+  if (tracked === '') return true;
+  const past = await repository.read(['log', '--walk-reflogs', '--format=^%H', branch, '--'], { none: /^/ });
+  const missing = await repository.read(['rev-list', '--max-count=1', '--stdin'], {
+    input: `${tracked}\n${past}`,
+    none: NO_REVISION,
+  });
+  return missing === '';
 }

@@ -1,8 +1,9 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { createServer, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, createServer as createTcpServer, type Socket } from 'node:net';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { STOPPED } from '../../shared/git.ts';
 import { configVariables } from '../../shared/git-config.ts';
 import { core, type GitCheckout } from '../core.ts';
 import { refused, Scratch, scratchFolder } from './scratch-repository.ts';
@@ -66,30 +67,122 @@ test('a branch that only the remote has is checked out by its plain name', async
   expect(work.git('rev-parse', '--abbrev-ref', 'theirs@{upstream}')).toBe('origin/theirs');
 });
 
-test('when both sides moved, nothing is overwritten but what was seen', async () => {
-  pushedElsewhere('theirs', { b: 'theirs' });
+test('a remote branch is worked on in the local one that tracks it', async () => {
+  elsewhere.git('push', '--quiet', 'origin', 'main:theirs/deep', 'main:free', 'main:taken');
+  await git.gitFetch();
+  work.git('branch', 'renamed', 'origin/free');
+  work.git('branch', 'taken', 'origin/main');
+  const cases: [ref: string, branch: string][] = [
+    ['origin/theirs/deep', 'theirs/deep'],
+    ['origin/main', 'main'],
+    ['origin/free', 'renamed'],
+  ];
+  for (const [ref, branch] of cases) {
+    expect(await git.gitCheckout(ref), ref).toMatchObject({ ok: true });
+    expect(await git.gitStatus()).toMatchObject({ branch, detached: false, upstream: ref });
+  }
+  expect(await git.gitCheckout('origin/taken')).toEqual(refused(/taken is here already and tracks origin\/main/));
+  expect(await git.gitStatus()).toMatchObject({ branch: 'renamed' });
+});
+
+describe('a push goes where "git push" would', () => {
+  const at = (repository: Scratch, branch: string) =>
+    repository.git('for-each-ref', '--format=%(objectname)', `refs/heads/${branch}`);
+  let fork: Scratch;
+  let first: string;
+  let commit: string;
+  beforeEach(() => {
+    fork = new Scratch(join(remote.root, '../fork.git'));
+    work.git('clone', '--quiet', '--bare', remote.root, fork.root);
+    work.git('remote', 'add', 'fork', fork.root);
+    first = work.git('rev-parse', 'HEAD');
+    // As a terminal makes it: the new branch tracks main.
+    work.git('checkout', '--quiet', '-b', 'fix/a', 'origin/main');
+    commit = work.commit('fix');
+  });
+
+  test.each<[settings: string[], target: 'remote' | 'fork', branch: string, upstream: string]>([
+    [[], 'remote', 'fix/a', 'origin/fix/a'],
+    [['push.default=current'], 'remote', 'fix/a', 'origin/fix/a'],
+    [['push.default=upstream'], 'remote', 'main', 'origin/main'],
+    [['remote.pushDefault=fork'], 'fork', 'fix/a', 'origin/main'],
+    [['branch.fix/a.pushRemote=fork', 'push.default=upstream'], 'fork', 'fix/a', 'origin/main'],
+    [['remote.origin.push=refs/heads/*:refs/heads/ada/*'], 'remote', 'ada/fix/a', 'origin/main'],
+  ])('with %j', async (settings, target, branch, upstream) => {
+    for (const setting of settings) work.git('config', ...setting.split('='));
+    for (const force of [false, true]) {
+      expect(await push(false, 'fix/a', force)).toEqual({ ok: true, output: expect.anything() });
+      expect(at({ remote, fork }[target], branch)).toBe(commit);
+      expect(await git.gitStatus()).toMatchObject({ upstream });
+      commit = work.commit('more');
+    }
+    if (target === 'remote') {
+      elsewhere.git('fetch', '--quiet');
+      elsewhere.git('checkout', '--quiet', '-B', branch, `origin/${branch}`);
+      pushedElsewhere('theirs');
+      await git.gitFetch();
+      expect(await push(false, 'fix/a', true)).toEqual(refused(/updates were rejected/i));
+    }
+    if (branch !== 'main') expect([at(remote, 'main'), at(fork, 'main')]).toEqual([first, first]);
+  });
+
+  test('also when the only remote has another name', async () => {
+    work.git('remote', 'remove', 'fork');
+    work.git('remote', 'rename', 'origin', 'hub');
+    work.git('switch', '--quiet', '--create', 'new');
+    expect(await push(true, 'new')).toMatchObject({ ok: true });
+    expect(await git.gitStatus()).toMatchObject({ upstream: 'hub/new', ahead: 0 });
+  });
+});
+
+test('when both sides moved, nothing is overwritten but what this branch has seen', async () => {
+  const theirs = pushedElsewhere('theirs', { b: 'theirs' });
   const ours = work.commit('ours', { a: 'ours' });
   expect(await push(false, 'main')).toEqual(refused(/updates were rejected/i));
-  // Force still refuses what this clone has never fetched.
-  expect(await push(false, 'main', true)).toEqual(refused(/\[rejected\]/));
-  expect(await git.gitPull()).toEqual(refused(/not possible to fast-forward/i));
+  // Force still refuses what this clone has never fetched, and what it has only fetched.
+  expect(await push(false, 'main', true)).toEqual(refused(/stale info/));
+  expect(await git.gitPull()).toEqual(refused(/^(hint.*\n|\s)*fatal: not possible to fast-forward/i));
   expect(await git.gitRevParse('HEAD')).toBe(ours);
+  expect(await push(false, 'main', true)).toEqual(refused(/updates were rejected.*remote-tracking/is));
+  expect(remote.git('rev-parse', 'main')).toBe(theirs);
 
-  work.git('config', 'push.default', 'matching');
-  work.git('branch', 'other', 'main~1');
-  work.git('push', '--quiet', 'origin', 'other');
-  work.git('branch', '--force', 'other', 'main');
-  expect(await push(false, 'main', true)).toMatchObject({ ok: true });
-  expect(remote.git('rev-parse', 'main')).toBe(ours);
-  expect(remote.git('rev-parse', 'other')).not.toBe(ours);
-
-  elsewhere.git('fetch', '--quiet');
-  elsewhere.git('reset', '--quiet', '--hard', 'origin/main');
-  pushedElsewhere('theirs', { b: 'theirs' });
-  work.commit('ours again', { a: 'ours again' });
   work.git('config', 'pull.rebase', 'true');
   expect(await git.gitPull()).toMatchObject({ ok: true });
-  expect(work.git('log', '--format=%s', '-2').split('\n')).toEqual(['ours again', 'theirs']);
+  expect(work.git('log', '--format=%s', '-2').split('\n')).toEqual(['ours', 'theirs']);
+  expect(await git.gitPull()).toEqual({ ok: true, output: expect.stringMatching(/already up to date/i) });
+  work.git('config', 'push.default', 'matching');
+  work.git('push', '--quiet', 'origin', 'main~1:refs/heads/other');
+  work.git('branch', 'other', 'main');
+  work.git('commit', '--quiet', '--amend', '--message', 'ours, said better');
+  expect(await push(false, 'main', true)).toMatchObject({ ok: true });
+  expect(remote.git('log', '--format=%s', 'main').split('\n')).toEqual(['ours, said better', 'theirs', 'first']);
+  expect(remote.git('rev-parse', 'other')).toBe(theirs);
+});
+
+test('a pull that stops at conflicts says so before all else', async () => {
+  pushedElsewhere('theirs', { a: 'theirs' });
+  work.commit('ours', { a: 'ours' });
+  work.git('config', 'pull.rebase', 'false');
+  expect(await git.gitPull()).toEqual(refused(/^Auto-merging a\nCONFLICT/));
+  expect(await git.gitStatus()).toMatchObject({ operation: 'merge', conflicted: [{ path: 'a' }] });
+});
+
+test('a remote that never answers holds up nobody, and can be left', async () => {
+  const asked: Socket[] = [];
+  const silent = createTcpServer((socket) => asked.push(socket.on('error', () => {})));
+  await new Promise<void>((resolve) => silent.listen(0, '127.0.0.1', resolve));
+  const { port } = silent.address() as AddressInfo;
+  work.git('remote', 'set-url', 'origin', `http://127.0.0.1:${port}/remote.git`);
+  const waiting = [git.gitPull(), git.gitFetch(), push(false, 'main')];
+  await expect.poll(() => asked.length).toBe(3);
+
+  work.write('a', 'changed');
+  expect(await git.gitStage(['a'])).toMatchObject({ ok: true });
+  expect(await git.gitCreateBranch('meanwhile', true)).toMatchObject({ ok: true });
+  await git.gitStop();
+  expect(await Promise.all(waiting)).toEqual(Array(3).fill(refused(new RegExp(`^${STOPPED}`))));
+  for (const socket of asked) socket.destroy();
+  silent.close();
 });
 
 test('no remote, no upstream and names that would mean something else', async () => {
@@ -97,7 +190,9 @@ test('no remote, no upstream and names that would mean something else', async ()
   expect(await push(true, '--mirror')).toEqual(refused(/no name that git accepts/));
   expect(await push(true, 'nothing')).toEqual(refused(/does not match any/));
   work.git('switch', '--quiet', '--create', 'local', '--track', 'main');
-  expect(await push(false, 'local')).toEqual(refused(/no upstream branch/));
+  expect(await git.gitPull()).toEqual({ ok: true, output: expect.stringMatching(/already up to date/i) });
+  expect(await push(false, 'local')).toMatchObject({ ok: true });
+  expect(await git.gitStatus()).toMatchObject({ upstream: 'origin/local' });
   work.git('remote', 'remove', 'origin');
   expect(await git.gitFetch()).toEqual(refused(/no such remote/i));
   expect(await push(true, 'local')).toEqual(refused(/does not appear to be a git repository[^]*access rights/));

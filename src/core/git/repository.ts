@@ -6,6 +6,7 @@ import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
 import { checkoutFolder } from './checkout-folder.ts';
 import { GitError, runGit, saidByGit, type GitResult, type GitRun } from './run-git.ts';
+import { namesIn, textsIn } from './texts.ts';
 
 type ReadOptions = {
   input?: string | Uint8Array;
@@ -23,6 +24,7 @@ export class Repository {
   readonly turns = new Turns();
   /** The status read last, and how the checkout was marked before that reading began. */
   lastStatus: { status: GitStatus; marks: string; readAt: number } | null = null;
+  #running = { network: new Set<AbortController>(), change: new Set<AbortController>() };
   #marker: string;
 
   constructor(
@@ -43,8 +45,22 @@ export class Repository {
     return existsSync(this.#marker) && existsSync(this.gitFolder);
   }
 
-  run(args: string[], run: Omit<GitRun, 'cwd'>): Promise<GitResult> {
-    return runGit(args, { ...run, cwd: this.root });
+  async run(args: string[], run: Omit<GitRun, 'cwd' | 'stop'>): Promise<GitResult> {
+    if (run.kind === 'read') return runGit(args, { ...run, cwd: this.root });
+    const stopper = new AbortController();
+    const running = this.#running[run.kind];
+    running.add(stopper);
+    try {
+      return await runGit(args, { ...run, cwd: this.root, stop: stopper.signal });
+    } finally {
+      running.delete(stopper);
+    }
+  }
+
+  /** Ends what waits on a network; without that, the hooks and other programs that a change waits for. */
+  stop(): void {
+    const { network, change } = this.#running;
+    for (const stopper of network.size > 0 ? network : change) stopper.abort();
   }
 
   async readBytes(args: string[], { input, none }: ReadOptions = {}): Promise<Buffer> {
@@ -59,11 +75,14 @@ export class Repository {
     return (await this.readBytes(args, options)).toString();
   }
 
-  /** The parts of an answer that git separates with NUL, as only names cannot hold one. */
+  /** The texts of an answer that git separates with NUL. */
   async readList(args: string[], options?: ReadOptions): Promise<string[]> {
-    const parts = (await this.read(args, options)).split('\0');
-    parts.pop();
-    return parts;
+    return textsIn(await this.readBytes(args, options), '\0').slice(0, -1);
+  }
+
+  /** The same for an answer that holds names of files. */
+  async readNames(args: string[], options?: ReadOptions): Promise<string[]> {
+    return namesIn(await this.readBytes(args, options)).slice(0, -1);
   }
 
   /** Whether git says yes: exit code 0. */
@@ -104,6 +123,13 @@ export async function knownRepository(folder: string): Promise<Repository | null
   if (top === null) return null;
   const repository = known.get(top);
   return repository?.exists ? repository : findRepository(folder);
+}
+
+/** Why git refuses the repository that holds `folder`: it belongs to somebody else. The text says how to trust it. */
+export async function whyRefused(folder: string): Promise<string | null> {
+  if (checkoutFolder(folder) === null) return null;
+  const text = saidByGit(await runGit(['rev-parse', '--show-toplevel'], { cwd: folder, kind: 'read' }));
+  return /dubious ownership/.test(text) ? text : null;
 }
 
 /** Only the last line break is git's; a folder's name may hold others. */

@@ -2,16 +2,17 @@ import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Outcome } from '../../shared/outcome.ts';
 import { pathArguments, pathsInput } from './arguments.ts';
-import { committedFiles, restoreIndex, withOldNames } from './last-commit.ts';
+import { SUBMODULE } from './file-versions.ts';
+import { lastVersions, restoreIndex } from './last-commit.ts';
 import type { Repository } from './repository.ts';
+import { bytesOf } from './texts.ts';
 
 /**
  * Puts files back to the last commit's version, in the index and on disk. One that the commit does not hold only
  * leaves the index: `git restore` would delete it, and nobody has another copy.
  */
 export async function rollback(repository: Repository, absolutePaths: string[]): Promise<Outcome> {
-  const names = await withOldNames(repository, pathArguments(repository.root, absolutePaths));
-  const committed = await committedFiles(repository);
+  const { names, committed } = await lastVersions(repository, pathArguments(repository.root, absolutePaths));
   const held = names.filter((name) => committed.has(name));
   const blocked = await inTheWay(
     repository,
@@ -28,8 +29,6 @@ export async function discard(repository: Repository, paths: string[]): Promise<
   return (await inTheWay(repository, names)) ?? writeFromIndex(repository, names);
 }
 
-const SUBMODULE = '160000';
-
 function writeFromIndex(repository: Repository, names: string[]): Promise<Outcome> {
   return repository.change(['checkout-index', '--force', '--index', '-z', '--stdin'], { input: pathsInput(names) });
 }
@@ -39,10 +38,10 @@ function writeFromIndex(repository: Repository, names: string[]): Promise<Outcom
  * it holds, and a file or link that has taken the name of a folder above it.
  */
 async function inTheWay(repository: Repository, names: string[]): Promise<Outcome | null> {
-  const look = (name: string) => lstat(join(repository.root, name)).catch(() => null);
+  const place = (name: string) => bytesOf(join(repository.root, name));
+  const look = (name: string) => lstat(place(name)).catch(() => null);
   const isFilled = async (name: string) =>
-    (await look(name))?.isDirectory() === true &&
-    (await readdir(join(repository.root, name)).catch(() => [])).length > 0;
+    (await look(name))?.isDirectory() === true && (await readdir(place(name)).catch(() => [])).length > 0;
   const isReplaced = async (folder: string) => (await look(folder))?.isDirectory() === false;
 
   const folders = [...new Set(names.flatMap(foldersAbove))];

@@ -1,6 +1,8 @@
-import { spawn, type ChildProcess } from 'node:child_process';
+import { execFile, spawn, type ChildProcess } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import type { Socket } from 'node:net';
 import { stripVTControlCharacters } from 'node:util';
+import { STOPPED } from '../../shared/git.ts';
 import { configPairs, configVariables, forgetRepository, SAFE_CONFIG } from '../../shared/git-config.ts';
 
 /** git said no, or could not be asked. The message is git's own text where there is one. */
@@ -15,6 +17,8 @@ export interface GitRun {
    * cut off half way leaves a tree nobody made. What waits on a network has no limit, but ends with Tarvik.
    */
   kind: 'read' | 'change' | 'network';
+  /** When it is aborted, what waits on a network ends; a change loses only the programs it waits for, as hooks. */
+  stop?: AbortSignal;
 }
 
 export interface GitResult {
@@ -24,6 +28,10 @@ export interface GitResult {
 }
 
 const READ_LIMIT = 30_000;
+/** How long git's end waits for a pipe that a hook's background process still holds. */
+const LEFTOVER_MS = 500;
+/** How long a program may take to end politely. */
+const GRACE_MS = 3_000;
 
 function environment(own: Record<string, string> = {}): NodeJS.ProcessEnv {
   const { LANGUAGE: _, ...inherited } = process.env;
@@ -43,14 +51,29 @@ function environment(own: Record<string, string> = {}): NodeJS.ProcessEnv {
 }
 
 const endsWithUs = new Set<ChildProcess>();
-process.on('exit', () => endsWithUs.forEach(end));
+process.on('exit', () => endsWithUs.forEach((child) => end(child)));
 
 /** git starts helpers (ssh, a transport, a hook); its process group takes them along. */
-function end(child: ChildProcess) {
+function end(child: ChildProcess, signal: NodeJS.Signals = 'SIGTERM') {
+  if (child.pid) kill(-child.pid, signal);
+}
+
+function kill(target: number, signal: NodeJS.Signals) {
   try {
-    if (child.pid) process.kill(-child.pid, 'SIGTERM');
+    process.kill(target, signal);
   } catch {
     // It has ended by itself.
+  }
+}
+
+/** Ends what git has started and waits for, and leaves git to bring its own work to an end. */
+async function endHelpers(git: ChildProcess, signal: NodeJS.Signals = 'SIGTERM') {
+  const list = await new Promise<string>((resolve) =>
+    execFile('ps', ['-axo', 'pid=,pgid='], (_, text) => resolve(text)),
+  );
+  for (const line of list.split('\n')) {
+    const [pid, group] = line.trim().split(/\s+/).map(Number);
+    if (group === git.pid && pid !== git.pid) kill(pid!, signal);
   }
 }
 
@@ -67,6 +90,7 @@ export function runGit(args: string[], run: GitRun): Promise<GitResult> {
     const stdout: Buffer[] = [];
     const stderr: Buffer[] = [];
     let late = false;
+    let isOver = false;
     const limit =
       run.kind === 'read'
         ? setTimeout(() => {
@@ -75,6 +99,12 @@ export function runGit(args: string[], run: GitRun): Promise<GitResult> {
           }, READ_LIMIT)
         : undefined;
     if (run.kind !== 'change') endsWithUs.add(child);
+    const stop = () => {
+      const stopping = run.kind === 'change' ? endHelpers : end;
+      void stopping(child);
+      setTimeout(() => isOver || void stopping(child, 'SIGKILL'), GRACE_MS).unref();
+    };
+    run.stop?.addEventListener('abort', stop);
 
     child.stdout.on('data', (chunk) => stdout.push(chunk));
     child.stderr.on('data', (chunk) => stderr.push(chunk));
@@ -83,8 +113,10 @@ export function runGit(args: string[], run: GitRun): Promise<GitResult> {
     child.stdin.end(run.input);
 
     const finish = () => {
+      isOver = true;
       clearTimeout(limit);
       endsWithUs.delete(child);
+      run.stop?.removeEventListener('abort', stop);
     };
     child.on('error', (error: NodeJS.ErrnoException) => {
       finish();
@@ -92,11 +124,24 @@ export function runGit(args: string[], run: GitRun): Promise<GitResult> {
       else if (!existsSync(run.cwd)) reject(new GitError(`The folder ${run.cwd} is gone.`));
       else reject(new GitError('git could not be started: it is not installed, or not on the PATH.'));
     });
-    child.on('close', (code, signal) => {
+    const ended = () => {
+      if (isOver) return;
       finish();
+      const { exitCode: code, signalCode } = child;
+      const result = { code: code ?? -1, stdout: Buffer.concat(stdout), stderr: Buffer.concat(stderr) };
       if (late) reject(new GitError(`git ${args.find((arg) => !arg.startsWith('-'))} took longer than 30 seconds.`));
-      else if (code === null) reject(new GitError(`git was ended by ${signal}.`));
-      else resolve({ code, stdout: Buffer.concat(stdout), stderr: Buffer.concat(stderr) });
+      else if (run.stop?.aborted && code !== 0) reject(new GitError(`${STOPPED}\n\n${saidByGit(result)}`.trim()));
+      else if (code === null) reject(new GitError(`git was ended by ${signalCode}.`));
+      else resolve(result);
+    };
+    child.on('close', ended);
+    child.on('exit', () => {
+      const leftover = setTimeout(() => {
+        // What has arrived in a busy moment is read before this runs; what is left behind may go on writing.
+        setImmediate(ended);
+        for (const pipe of [child.stdout, child.stderr] as Socket[]) pipe.unref();
+      }, LEFTOVER_MS);
+      child.on('close', () => clearTimeout(leftover));
     });
   });
 }

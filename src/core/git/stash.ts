@@ -15,11 +15,17 @@ export async function stash(repository: Repository, message?: string): Promise<O
 
 /** Brings the newest entry back; git keeps the entry when it clashes with the tree. */
 export async function stashPop(repository: Repository): Promise<Outcome> {
-  return repository.change(['stash', 'pop']);
+  return restore(repository, ['stash', 'pop']);
 }
 
 export async function stashApply(repository: Repository, index: number): Promise<Outcome> {
-  return repository.change(['stash', 'apply', `stash@{${countArgument(index)}}`]);
+  return restore(repository, ['stash', 'apply', `stash@{${countArgument(index)}}`]);
+}
+
+/** What was staged comes back staged, unless the index has moved on too far. */
+async function restore(repository: Repository, command: string[]): Promise<Outcome> {
+  const outcome = await repository.change([...command, '--index']);
+  return outcome.ok || !/--index/.test(outcome.error) ? outcome : repository.change(command);
 }
 
 export async function stashDrop(repository: Repository, index: number): Promise<Outcome> {

@@ -54,13 +54,42 @@ test('a stopped rebase says so, with its conflicts', async () => {
 
   git = await core.gitOpen(scratch.root);
   const status = (await git.gitStatus())!;
-  expect(status).toMatchObject({ operation: 'rebase', detached: true });
+  expect(status).toMatchObject({ operation: 'rebase', detached: true, rebasing: 'topic' });
   expect(status.branch).toBe(scratch.git('rev-parse', '--short=7', 'HEAD'));
   expect(status.branch).not.toBe(main.slice(0, 7));
   expect(short(status.conflicted)).toEqual([
     'a.txt | conflicted | both modified',
     'b.txt | conflicted | deleted by us',
   ]);
+});
+
+test('a series of picks is not over when somebody commits the one it stopped at', async () => {
+  const scratch = scratchRepository();
+  scratch.commit('base', { a: 'base' });
+  scratch.git('switch', '--quiet', '--create', 'topic');
+  scratch.commit('one', { a: 'topic' });
+  scratch.commit('two', { b: 'topic' });
+  scratch.git('switch', '--quiet', 'main');
+  scratch.commit('main', { a: 'main' });
+  expect(() => scratch.git('cherry-pick', 'topic~2..topic')).toThrow();
+  scratch.commit('one', { a: 'both' });
+  git = await core.gitOpen(scratch.root);
+  expect(await git.gitStatus()).toMatchObject({ operation: 'cherry-pick', branch: 'main' });
+  expect(await git.gitContinueOperation()).toMatchObject({ ok: true });
+  expect(scratch.git('log', '--format=%s').split('\n')).toEqual(['two', 'one', 'main', 'base']);
+  expect(await git.gitStatus()).not.toHaveProperty('operation');
+});
+
+test('whoever asks during a reading learns what was there when they asked', async () => {
+  const scratch = scratchRepository();
+  git = await core.gitOpen(scratch.root);
+  const first = git.gitStatus();
+  scratch.write('new', 'new');
+  const others = [git.gitStatus(), git.gitStatus()];
+  const [second, third] = await Promise.all(others);
+  expect(second!.unstaged).toMatchObject([{ path: 'new' }]);
+  expect(third).toBe(second);
+  expect(await first).not.toBe(second);
 });
 
 test('an upstream counts only while it is on a remote and there', async () => {
@@ -112,6 +141,19 @@ test('a repository made, removed or broken in a terminal is noticed', async () =
   inner.commit('first', { a: 'a' });
   inner.write('.git/index', 'broken');
   await expect(git.gitStatus()).rejects.toThrow(/index file/);
+});
+
+test("somebody else's repository is not read, and git says how to trust it", async () => {
+  const scratch = scratchRepository();
+  process.env['GIT_TEST_ASSUME_DIFFERENT_OWNER'] = '1';
+  try {
+    git = await core.gitOpen(scratch.root);
+    const refused = expect.stringContaining(`git config --global --add safe.directory ${scratch.root}`);
+    expect(await git.gitStatus()).toMatchObject({ isRepository: false, refused });
+  } finally {
+    delete process.env['GIT_TEST_ASSUME_DIFFERENT_OWNER'];
+  }
+  expect(await git.gitStatus()).toMatchObject({ isRepository: true });
 });
 
 test('branches are switched, and git decides when not', async () => {

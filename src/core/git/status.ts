@@ -1,8 +1,9 @@
 import { join } from 'node:path';
 import type { ChangeStatus, GitChange, GitStatus } from '../../shared/git.ts';
+import { Readings } from '../../shared/turns.ts';
 import { CHANGES } from './change-letters.ts';
 import { checkoutMarks } from './checkout-marks.ts';
-import { operationInProgress } from './operation-in-progress.ts';
+import { branchInRebase, operationInProgress } from './operation-in-progress.ts';
 import type { Repository } from './repository.ts';
 
 export const NO_REPOSITORY: GitStatus = {
@@ -17,11 +18,19 @@ export const NO_REPOSITORY: GitStatus = {
   conflicted: [],
 };
 
-export async function readStatus(repository: Repository): Promise<GitStatus> {
+const readings = new WeakMap<Repository, Readings<GitStatus>>();
+
+export function readStatus(repository: Repository): Promise<GitStatus> {
+  const all = readings.get(repository) ?? new Readings(() => read(repository));
+  readings.set(repository, all);
+  return all.fresh();
+}
+
+async function read(repository: Repository): Promise<GitStatus> {
   const last = repository.lastStatus?.status ?? NO_REPOSITORY;
   const marks = await checkoutMarks(repository, last);
   const [parts, upstream] = await Promise.all([
-    repository.readList([
+    repository.readNames([
       'status',
       '--porcelain=v2',
       '-z',
@@ -36,6 +45,8 @@ export async function readStatus(repository: Repository): Promise<GitStatus> {
   const status = parseStatus(repository.root, parts, upstream.trim());
   const operation = operationInProgress(repository);
   if (operation) status.operation = operation;
+  const rebasing = operation === 'rebase' ? branchInRebase(repository) : undefined;
+  if (rebasing) status.rebasing = rebasing;
   const sameRefs = status.branch === last.branch && status.upstream === last.upstream;
   repository.lastStatus = {
     status,

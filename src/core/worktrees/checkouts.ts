@@ -32,7 +32,7 @@ export async function listCheckouts(repository: Repository): Promise<Checkout[]>
   const marks = await recordMarks(repository.sharedFolder);
   const known = kept.get(repository.sharedFolder);
   if (known?.marks === marks) return known.checkouts;
-  const records = await repository.readList(['worktree', 'list', '--porcelain', '-z']);
+  const records = await repository.readNames(['worktree', 'list', '--porcelain', '-z']);
   const checkouts = await Promise.all(parseRecords(records).map((checkout) => settled(checkout, repository)));
   const real = checkouts.filter((checkout) => checkout !== null);
   kept.set(repository.sharedFolder, { marks, checkouts: real });

@@ -1,7 +1,7 @@
 import type { GitCheckout } from '../../core/core.ts';
 import type { Asker } from '../../desktop/channels.ts';
 import type { git } from '../../shared/channels/git.ts';
-import { commit } from '../git/commit.ts';
+import { commit, commitSession } from '../git/commit.ts';
 import { GitDocuments } from '../git/documents.ts';
 import { mediaDiff } from '../git/media-diff.ts';
 import { rollbackQuestion } from '../git/rollback-question.ts';
@@ -72,6 +72,12 @@ export function gitHandlers({ desktop, folders, native, tasks, media }: Root): H
     },
     async push(setUpstream, branch, force: unknown) {
       return (await gitOf(this)).gitPush(setUpstream, branch, undefined, isOn(force));
+    },
+    async stop() {
+      const git = await gitOf(this);
+      const commits = commitSession(native(), git.gitRoot() ?? '');
+      if (tasks.stream.isRunning(commits)) tasks.stream.cancel(commits);
+      else await git.gitStop();
     },
     stash: pass('gitStash'),
     stashPop: pass('gitStashPop'),

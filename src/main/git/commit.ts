@@ -8,6 +8,10 @@ import type { TaskOutcome, TaskStream } from '../tasks/task-stream.ts';
 type Committed = Outcome<{ output: string }>;
 const failure = (error: string): Committed => ({ ok: false, error });
 
+/** The console of a checkout's commits, which is their task as well. */
+export const commitSession = (native: NativeCore, root: string): string =>
+  native.gitWorktreeTaskPrefix(root) + COMMIT_SESSION_ID;
+
 /** Commits what is staged, in the console of this checkout's commits: its hooks can take long, and say a lot. */
 export async function commit(
   native: NativeCore,
@@ -18,7 +22,7 @@ export async function commit(
 ): Promise<Committed> {
   const root = git.gitRoot();
   if (!root) return failure('This folder is not a git repository.');
-  const session = native.gitWorktreeTaskPrefix(root) + COMMIT_SESSION_ID;
+  const session = commitSession(native, root);
   if (tasks.isRunning(session)) return failure('A commit is already running.');
 
   const options = amend ? ['--amend'] : [];

@@ -27,7 +27,7 @@ export class GitDocuments {
         }
       : {
           original: index ?? '',
-          modified: (await textOf(file)) ?? '',
+          modified: (await textOf(file)) ?? (await this.git.gitSubmoduleInTree(path)) ?? '',
           originalLabel: index === null ? 'Untracked' : 'Staged',
           modifiedLabel: 'Working tree',
         };

@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync 
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { core, type GitCheckout } from '../../core/core.ts';
-import { refused, scratchRepository, type Scratch } from '../../core/git/scratch-repository.ts';
+import { refused, Scratch, scratchRepository } from '../../core/git/scratch-repository.ts';
 import { MediaAddresses } from '../media/media-addresses.ts';
 import { createTasks } from '../tasks/tasks.ts';
 import { commit } from './commit.ts';
@@ -55,6 +55,18 @@ test('a diff has the right two sides, and none for a file outside', async () => 
     originalLabel: `${hash.slice(0, 7)}^`,
     modifiedLabel: hash.slice(0, 7),
   });
+});
+
+test('a submodule is shown as the commits it stands on', async () => {
+  const library = scratchRepository();
+  const first = library.commit('first');
+  scratch.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.root, 'sub');
+  scratch.commit('with a library');
+  const second = new Scratch(join(scratch.root, 'sub')).commit('second');
+  const sides = { original: `Subproject commit ${first}\n`, modified: `Subproject commit ${second}\n` };
+  expect(await documents.diff('sub', false)).toMatchObject(sides);
+  const moved = scratch.commit('moved');
+  expect(await documents.commitFileDiff(moved, 'sub')).toMatchObject(sides);
 });
 
 test('a conflict is shown whole, and settled only with text that loses nothing', async () => {

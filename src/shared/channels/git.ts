@@ -46,6 +46,8 @@ export const git = {
   fetch: request<() => Told>('git:fetch'),
   pull: request<() => Told>('git:pull'),
   push: request<(setUpstream: boolean, branch: string, force?: boolean) => Told>('git:push'),
+  /** Ends what keeps the operation in progress waiting: a remote, or a hook. */
+  stop: request<() => void>('git:stop'),
   stash: request<(message?: string) => Outcome>('git:stash'),
   stashPop: request<() => Outcome>('git:stashPop'),
   stashApply: request<(index: number) => Outcome>('git:stashApply'),

@@ -1,0 +1,42 @@
+import { chmodSync, existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeEach, expect, test } from 'vitest';
+import { STOPPED } from '../../shared/git.ts';
+import { core, type GitCheckout } from '../core.ts';
+import { refused, type Scratch, scratchRepository } from './scratch-repository.ts';
+
+let scratch: Scratch;
+let git: GitCheckout;
+
+beforeEach(async () => {
+  scratch = scratchRepository();
+  scratch.commit('first', { a: 'a' });
+  scratch.git('switch', '--quiet', '--create', 'topic');
+  scratch.commit('second', { a: 'topic', b: 'b' });
+  git = await core.gitOpen(scratch.root);
+});
+
+const hook = (name: string, script: string) => {
+  scratch.write(`.git/hooks/${name}`, `#!/bin/sh\n${script}\n`);
+  chmodSync(join(scratch.root, '.git/hooks', name), 0o755);
+};
+
+test('a hook that hangs is stopped, and git finishes what it was doing', async () => {
+  hook('post-checkout', 'touch .git/waits; sleep 600');
+  const checkout = git.gitCheckout('main');
+  const behind = git.gitStage(['new']);
+  await expect.poll(() => existsSync(join(scratch.root, '.git/waits'))).toBe(true);
+  scratch.write('new', 'new');
+  await git.gitStop();
+  expect(await checkout).toEqual(refused(new RegExp(`^${STOPPED}`)));
+  expect(await behind).toMatchObject({ ok: true });
+  expect(await git.gitStatus()).toMatchObject({ branch: 'main', staged: [{ path: 'new' }], unstaged: [] });
+});
+
+test('what a hook leaves running keeps nobody waiting', async () => {
+  hook('post-checkout', 'sleep 600 & echo $! > .git/left');
+  expect(await git.gitCheckout('main')).toMatchObject({ ok: true });
+  const left = Number(scratch.read('.git/left'));
+  expect(process.kill(left, 0)).toBe(true);
+  process.kill(left);
+});
