@@ -22,6 +22,10 @@ const duties: Record<string, (...args: any[]) => unknown> = {
   frame(kind: string) {
     document.documentElement.dataset.frame = kind;
   },
+  /** Whether the desktop shows an icon of the program, with a menu that wants to be told. */
+  statusItem(shown: boolean) {
+    document.documentElement.toggleAttribute('data-status-item', shown);
+  },
   openLink(address: string) {
     open(address, '_blank', 'noopener');
   },

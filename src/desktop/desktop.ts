@@ -15,6 +15,7 @@ import { type Menu, type MenuShortcut, shortcutsOf } from './menu.ts';
 import { servePages } from './pages.ts';
 import { type Answer, Server } from './server.ts';
 import { Sockets } from './sockets.ts';
+import type { StatusItem, StatusItemOptions } from './status-item.ts';
 import * as system from './system.ts';
 import { BrowserWindow } from './window.ts';
 
@@ -76,6 +77,7 @@ export class Desktop extends EventEmitter<Events> {
   #server: Server;
   #sockets: Sockets;
   #browser: Browser | null = null;
+  #statusItem: StatusItem | null = null;
   #shortcuts: MenuShortcut[] = [];
   #theme: ThemeMode = 'system';
   #systemIsDark = false;
@@ -318,6 +320,24 @@ export class Desktop extends EventEmitter<Events> {
   }
 
   /**
+   * Puts the program among the status icons of the desktop, where there are any; the page can tell by its root
+   * element's data. Answers the item, whose label may change.
+   */
+  async showStatusItem(options: Omit<StatusItemOptions, 'shown'>): Promise<StatusItem> {
+    const { StatusItem } = await import('./status-item.ts');
+    this.#statusItem = new StatusItem({
+      ...options,
+      shown: (shown) => {
+        if (shown) this.#root['data-status-item'] = 'shown';
+        else delete this.#root['data-status-item'];
+        void this.#sockets.main?.ask('statusItem', shown);
+      },
+    });
+    await this.#statusItem.start();
+    return this.#statusItem;
+  }
+
+  /**
    * Asks to quit. The page saves first: nothing that it sends while it closes is sure to arrive. When it cannot, it
    * asks the person what to do, and the program stays; only whoever insists is not kept waiting.
    */
@@ -347,6 +367,7 @@ export class Desktop extends EventEmitter<Events> {
   /** Closes the window and ends every program of ours. */
   end(): Promise<void> {
     this.#ending ??= (async () => {
+      this.#statusItem?.close();
       await this.#browser?.close();
       await Host.endAll();
       if (this.clipboard instanceof XClipboard) this.clipboard.close();

@@ -131,6 +131,12 @@ export class BrowserWindow {
     });
   }
 
+  /** Brings the window to the front, also from where it was minimized to. */
+  async show(): Promise<void> {
+    if ((await this.#bounds()).windowState === 'minimized') await this.#become('normal');
+    await this.send('Page.bringToFront');
+  }
+
   minimize(): Promise<void> {
     return this.#become('minimized');
   }

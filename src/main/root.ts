@@ -1,6 +1,10 @@
 import type { Desktop } from '../desktop/desktop.ts';
+import { KeepAwake } from '../desktop/keep-awake.ts';
 import { documents } from '../shared/channels/files.ts';
 import { runs } from '../shared/channels/runs.ts';
+import { AwakeShells } from './agents/awake-shells.ts';
+import { AgentsMenuBar } from './agents/menu-bar.ts';
+import { WorktreeAgentSwitch } from './agents/worktree-agent.ts';
 import type { Push } from './channels/handlers.ts';
 import { Endings } from './endings.ts';
 import { FolderLists } from './folder/folder-lists.ts';
@@ -32,6 +36,13 @@ export function buildRoot(desktop: Desktop) {
   const questions = new PageQuestions(() => desktop.page);
   const terminals = new TerminalHost(hostScript('terminal-host'), (id) => push(terminalLine.lost, { id, code: -1 }));
   own('the terminals', () => terminals.disposeAll());
+  const awakeShells = new AwakeShells(
+    (ids) => terminals.working(ids),
+    new KeepAwake('Tarvik', 'Coding agents are working'),
+  );
+  own('the watch over working agents', () => awakeShells.set([]));
+  const worktreeAgent = new WorktreeAgentSwitch(desktop.folders.profile);
+  const menuBar = new AgentsMenuBar(desktop, push);
 
   const tasks = createTasks(native, {
     push: (batch) => push(runs.onTaskBatch, batch),
@@ -80,6 +91,9 @@ export function buildRoot(desktop: Desktop) {
     endings,
     questions,
     terminals,
+    awakeShells,
+    worktreeAgent,
+    menuBar,
     tasks,
     theme,
     workspace,

@@ -41,6 +41,7 @@ export async function start(root: Root, folder?: string): Promise<void> {
   // Whoever quits this early has had everything stopped, and nothing would stop it again.
   if (desktop.quitting) return;
   tasks.stream.pump();
+  void root.menuBar.start().catch((error) => console.warn('The agents have no status icon:', error));
   void proveItself(root);
 }
 

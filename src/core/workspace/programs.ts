@@ -13,8 +13,8 @@ export async function isProgram(path: string): Promise<boolean> {
 }
 
 /** Where a program lies that the developer could start by its name. */
-export async function findProgram(name: string): Promise<string | null> {
-  for (const folder of (process.env['PATH'] ?? '').split(delimiter)) {
+export async function findProgram(name: string, searchPath = process.env['PATH']): Promise<string | null> {
+  for (const folder of (searchPath ?? '').split(delimiter)) {
     if (folder && (await isProgram(join(folder, name)))) return join(folder, name);
   }
   return null;

@@ -1,22 +1,45 @@
+import type { AgentContextRequest } from '../../shared/agent-sessions.ts';
 import type { agentReplies, agents } from '../../shared/channels/agents.ts';
-import { cannotYet, type Handlers, notYet } from './handlers.ts';
+import { claudeSessionOf, claudeSessions } from '../agents/claude-sessions.ts';
+import { agentContext } from '../agents/context.ts';
+import { installedAgents } from '../agents/installed.ts';
+import { subagentsOf } from '../agents/subagents.ts';
 import type { Root } from '../root.ts';
+import { absolutePath, textOf } from './arguments.ts';
+import { cannotYet, type Handlers, notYet } from './handlers.ts';
 
-export function agentHandlers(): Handlers<typeof agents> {
+const processId = (value: unknown): number | null =>
+  Number.isInteger(value) && Number(value) > 0 ? Number(value) : null;
+
+export function agentHandlers({ awakeShells, worktreeAgent }: Root): Handlers<typeof agents> {
+  // What opens a worktree in a self-test expects a plain shell there.
+  const testing = process.env['TARVIK_SMOKE'] === '1';
   return {
-    installed: notYet([]),
+    installed: () => installedAgents(),
     models: notYet([]),
-    claudeSessions: notYet([]),
-    context: notYet(null),
+    async claudeSessions(cwd) {
+      const folder = absolutePath(cwd);
+      return folder === null ? [] : claudeSessions(folder);
+    },
+    async context(request: Partial<AgentContextRequest> | null) {
+      const [agent, cwd] = [textOf(request?.agent), absolutePath(request?.cwd)];
+      return agent === null || cwd === null ? null : agentContext({ agent, cwd, pid: processId(request?.pid) });
+    },
     usage: notYet({ readAt: 0, periods: [] }),
     limits: notYet(null),
-    claudeSession: notYet(null),
-    subagents: notYet([]),
-    worktreeAgent: notYet(false),
-    setWorktreeAgent: notYet(undefined),
+    async claudeSession(pid) {
+      const agent = processId(pid);
+      return agent === null ? null : claudeSessionOf(agent);
+    },
+    async subagents(pid) {
+      const agent = processId(pid);
+      return agent === null ? [] : subagentsOf(agent);
+    },
+    worktreeAgent: async () => !testing && worktreeAgent.read(),
+    setWorktreeAgent: (on: unknown) => worktreeAgent.set(on !== false),
     toolsStatus: notYet([]),
     setTools: cannotYet('give agents its tools'),
-    keepAwakeFor: notYet(undefined),
+    keepAwakeFor: (ids) => awakeShells.set(ids),
   };
 }
 

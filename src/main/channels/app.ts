@@ -2,7 +2,7 @@ import type { app, edit, EditCommand, menuBar, update, window } from '../../shar
 import { isThemeMode } from '../../shared/theme.ts';
 import type { Root } from '../root.ts';
 import { textOf } from './arguments.ts';
-import { type Handlers, notYet } from './handlers.ts';
+import type { Handlers } from './handlers.ts';
 
 export function appHandlers({ desktop, theme }: Root): Handlers<typeof app> {
   return {
@@ -36,8 +36,8 @@ export function editHandlers({ desktop }: Root): Handlers<typeof edit> {
   return { fallback: (command) => void (EDITS.includes(command) && desktop.edit(command)) };
 }
 
-export function menuBarHandlers(): Handlers<typeof menuBar> {
-  return { publish: notYet(undefined) };
+export function menuBarHandlers({ menuBar: agents }: Pick<Root, 'menuBar'>): Handlers<typeof menuBar> {
+  return { publish: (snapshot) => agents.publish(snapshot) };
 }
 
 export function windowHandlers({ desktop }: Root): Handlers<typeof window> {

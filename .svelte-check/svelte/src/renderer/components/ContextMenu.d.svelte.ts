@@ -1,0 +1,2 @@
+export { default } from "./++ContextMenu.svelte.ts";
+export * from "./++ContextMenu.svelte.ts";

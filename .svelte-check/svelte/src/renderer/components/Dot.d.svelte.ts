@@ -1,0 +1,2 @@
+export { default } from "./++Dot.svelte.ts";
+export * from "./++Dot.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++Dropdown.svelte.ts";
+export * from "./++Dropdown.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++FindFields.svelte.ts";
+export * from "./++FindFields.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++GlassGroup.svelte.ts";
+export * from "./++GlassGroup.svelte.ts";

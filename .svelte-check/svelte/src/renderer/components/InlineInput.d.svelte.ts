@@ -1,0 +1,2 @@
+export { default } from "./++InlineInput.svelte.ts";
+export * from "./++InlineInput.svelte.ts";

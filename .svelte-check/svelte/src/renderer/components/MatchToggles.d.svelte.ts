@@ -1,0 +1,2 @@
+export { default } from "./++MatchToggles.svelte.ts";
+export * from "./++MatchToggles.svelte.ts";

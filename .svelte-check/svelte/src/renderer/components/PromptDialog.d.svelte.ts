@@ -1,0 +1,2 @@
+export { default } from "./++PromptDialog.svelte.ts";
+export * from "./++PromptDialog.svelte.ts";

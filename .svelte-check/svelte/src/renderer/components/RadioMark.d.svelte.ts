@@ -1,0 +1,2 @@
+export { default } from "./++RadioMark.svelte.ts";
+export * from "./++RadioMark.svelte.ts";

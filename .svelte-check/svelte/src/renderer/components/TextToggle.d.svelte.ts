@@ -1,0 +1,2 @@
+export { default } from "./++TextToggle.svelte.ts";
+export * from "./++TextToggle.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++WidgetButton.svelte.ts";
+export * from "./++WidgetButton.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++ConsoleFilter.svelte.ts";
+export * from "./++ConsoleFilter.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++ConsoleFind.svelte.ts";
+export * from "./++ConsoleFind.svelte.ts";

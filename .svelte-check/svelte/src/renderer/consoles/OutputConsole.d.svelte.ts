@@ -1,0 +1,2 @@
+export { default } from "./++OutputConsole.svelte.ts";
+export * from "./++OutputConsole.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++Dialogs.svelte.ts";
+export * from "./++Dialogs.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++FileDialog.svelte.ts";
+export * from "./++FileDialog.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++MessageDialog.svelte.ts";
+export * from "./++MessageDialog.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++BottomPanel.svelte.ts";
+export * from "./++BottomPanel.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++ToolStripe.svelte.ts";
+export * from "./++ToolStripe.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++ToolWindow.svelte.ts";
+export * from "./++ToolWindow.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++CodeEditor.svelte.ts";
+export * from "./++CodeEditor.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++EditorFind.svelte.ts";
+export * from "./++EditorFind.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++FileIcon.svelte.ts";
+export * from "./++FileIcon.svelte.ts";

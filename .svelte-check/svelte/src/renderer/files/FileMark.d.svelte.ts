@@ -1,0 +1,2 @@
+export { default } from "./++FileMark.svelte.ts";
+export * from "./++FileMark.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++Canvas.svelte.ts";
+export * from "./++Canvas.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++CloseQuestion.svelte.ts";
+export * from "./++CloseQuestion.svelte.ts";

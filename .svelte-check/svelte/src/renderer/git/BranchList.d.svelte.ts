@@ -1,0 +1,2 @@
+export { default } from "./++BranchList.svelte.ts";
+export * from "./++BranchList.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++BranchWidget.svelte.ts";
+export * from "./++BranchWidget.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++RemoteProgress.svelte.ts";
+export * from "./++RemoteProgress.svelte.ts";

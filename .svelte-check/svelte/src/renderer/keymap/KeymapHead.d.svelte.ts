@@ -1,0 +1,2 @@
+export { default } from "./++KeymapHead.svelte.ts";
+export * from "./++KeymapHead.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++KeymapHelp.svelte.ts";
+export * from "./++KeymapHelp.svelte.ts";

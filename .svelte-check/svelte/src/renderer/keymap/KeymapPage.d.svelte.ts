@@ -1,0 +1,2 @@
+export { default } from "./++KeymapPage.svelte.ts";
+export * from "./++KeymapPage.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++KeymapRow.svelte.ts";
+export * from "./++KeymapRow.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++MediaPreview.svelte.ts";
+export * from "./++MediaPreview.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++DragGhost.svelte.ts";
+export * from "./++DragGhost.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++Pane.svelte.ts";
+export * from "./++Pane.svelte.ts";

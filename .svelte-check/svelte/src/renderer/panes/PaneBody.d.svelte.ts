@@ -1,0 +1,2 @@
+export { default } from "./++PaneBody.svelte.ts";
+export * from "./++PaneBody.svelte.ts";

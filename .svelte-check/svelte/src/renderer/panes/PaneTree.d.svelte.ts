@@ -1,0 +1,2 @@
+export { default } from "./++PaneTree.svelte.ts";
+export * from "./++PaneTree.svelte.ts";

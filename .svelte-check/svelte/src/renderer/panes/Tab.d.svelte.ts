@@ -1,0 +1,2 @@
+export { default } from "./++Tab.svelte.ts";
+export * from "./++Tab.svelte.ts";

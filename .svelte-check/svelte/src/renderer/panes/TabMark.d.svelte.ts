@@ -1,0 +1,2 @@
+export { default } from "./++TabMark.svelte.ts";
+export * from "./++TabMark.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++TabStrip.svelte.ts";
+export * from "./++TabStrip.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++TabSwitcher.svelte.ts";
+export * from "./++TabSwitcher.svelte.ts";

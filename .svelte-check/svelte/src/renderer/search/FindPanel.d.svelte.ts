@@ -1,0 +1,2 @@
+export { default } from "./++FindPanel.svelte.ts";
+export * from "./++FindPanel.svelte.ts";

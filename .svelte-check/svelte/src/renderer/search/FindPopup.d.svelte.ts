@@ -1,0 +1,2 @@
+export { default } from "./++FindPopup.svelte.ts";
+export * from "./++FindPopup.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++FindPreview.svelte.ts";
+export * from "./++FindPreview.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++FindQuery.svelte.ts";
+export * from "./++FindQuery.svelte.ts";

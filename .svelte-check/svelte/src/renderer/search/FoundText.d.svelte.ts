@@ -1,0 +1,2 @@
+export { default } from "./++FoundText.svelte.ts";
+export * from "./++FoundText.svelte.ts";

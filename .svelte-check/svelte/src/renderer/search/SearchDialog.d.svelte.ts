@@ -1,0 +1,2 @@
+export { default } from "./++SearchDialog.svelte.ts";
+export * from "./++SearchDialog.svelte.ts";

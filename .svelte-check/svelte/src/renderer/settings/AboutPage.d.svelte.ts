@@ -1,0 +1,2 @@
+export { default } from "./++AboutPage.svelte.ts";
+export * from "./++AboutPage.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++AgentsPage.svelte.ts";
+export * from "./++AgentsPage.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++AppearancePage.svelte.ts";
+export * from "./++AppearancePage.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++SwatchRow.svelte.ts";
+export * from "./++SwatchRow.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++ToolsPage.svelte.ts";
+export * from "./++ToolsPage.svelte.ts";

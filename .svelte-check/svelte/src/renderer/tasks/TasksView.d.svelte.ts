@@ -1,0 +1,2 @@
+export { default } from "./++TasksView.svelte.ts";
+export * from "./++TasksView.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++FileLinkCard.svelte.ts";
+export * from "./++FileLinkCard.svelte.ts";

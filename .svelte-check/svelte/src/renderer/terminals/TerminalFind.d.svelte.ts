@@ -1,0 +1,2 @@
+export { default } from "./++TerminalFind.svelte.ts";
+export * from "./++TerminalFind.svelte.ts";

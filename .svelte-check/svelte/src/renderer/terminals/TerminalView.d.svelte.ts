@@ -1,0 +1,2 @@
+export { default } from "./++TerminalView.svelte.ts";
+export * from "./++TerminalView.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++DeviceMenu.svelte.ts";
+export * from "./++DeviceMenu.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++LayoutMenu.svelte.ts";
+export * from "./++LayoutMenu.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++RunGroup.svelte.ts";
+export * from "./++RunGroup.svelte.ts";

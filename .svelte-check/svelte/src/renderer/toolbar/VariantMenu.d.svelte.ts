@@ -1,0 +1,2 @@
+export { default } from "./++VariantMenu.svelte.ts";
+export * from "./++VariantMenu.svelte.ts";

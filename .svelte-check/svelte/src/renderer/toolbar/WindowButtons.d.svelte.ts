@@ -1,0 +1,2 @@
+export { default } from "./++WindowButtons.svelte.ts";
+export * from "./++WindowButtons.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++FileTree.svelte.ts";
+export * from "./++FileTree.svelte.ts";

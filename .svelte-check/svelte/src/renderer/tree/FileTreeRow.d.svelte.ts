@@ -1,0 +1,2 @@
+export { default } from "./++FileTreeRow.svelte.ts";
+export * from "./++FileTreeRow.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++NewItemRow.svelte.ts";
+export * from "./++NewItemRow.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++Welcome.svelte.ts";
+export * from "./++Welcome.svelte.ts";

@@ -1,0 +1,2 @@
+export { default } from "./++WorkspacesView.svelte.ts";
+export * from "./++WorkspacesView.svelte.ts";

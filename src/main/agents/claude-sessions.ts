@@ -1,0 +1,115 @@
+/** Claude Code's conversations: those of a folder, to be resumed, and the one that a process is in. */
+import { readdir, stat } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import type { ClaudeSession, ClaudeSessionRef } from '../../shared/agent-sessions.ts';
+import { agentHomes, type Fields, fieldsOf, parseFields, readRange, textIn } from './agent-files.ts';
+import { claudeRecord, conversationsFolder, liveRecords } from './claude-records.ts';
+
+const HEAD_BYTES = 48 * 1024;
+const TAIL_BYTES = 64 * 1024;
+const MAX_LISTED = 40;
+const MAX_READ = 80;
+const MAX_LENGTH = 200;
+
+export async function claudeSessionOf(pid: number, home = agentHomes().claude): Promise<ClaudeSessionRef | null> {
+  const record = await claudeRecord(home, pid);
+  if (!record) return null;
+  const { sessionId: id, cwd, startedAt } = record;
+  return { id, cwd, ...(startedAt && { startedAt }) };
+}
+
+/** The conversations that were begun in a folder, the newest first. */
+export async function claudeSessions(cwd: string, home = agentHomes().claude): Promise<ClaudeSession[]> {
+  const folder = conversationsFolder(home, cwd);
+  const names = (await readdir(folder).catch(() => [])).filter((name) => name.endsWith('.jsonl'));
+  const files = await Promise.all(
+    names.map(async (name) => {
+      const found = await stat(join(folder, name)).catch(() => null);
+      return found?.size ? [{ name, size: found.size, updated: found.mtimeMs }] : [];
+    }),
+  );
+  const newest = files
+    .flat()
+    .sort((one, other) => other.updated - one.updated)
+    .slice(0, MAX_READ);
+  const live = new Set((await liveRecords(home)).map(({ sessionId }) => sessionId));
+  const listed: ClaudeSession[] = [];
+  // Most often the first half is enough.
+  for (let at = 0; at < newest.length && listed.length < MAX_LISTED; at += MAX_LISTED) {
+    const sessions = await Promise.all(
+      newest.slice(at, at + MAX_LISTED).map(async ({ name, size, updated }) => {
+        const ends = await readEnds(join(folder, name), size);
+        if (!ends) return [];
+        const { cwd: begunIn, title, lastPrompt, branch, entrypoint } = summariseTranscript(ends.head, ends.tail);
+        if (!title || (begunIn !== null && resolve(begunIn) !== resolve(cwd))) return [];
+        const id = name.slice(0, -'.jsonl'.length);
+        const last = lastPrompt === title ? null : lastPrompt;
+        return [{ id, title, lastPrompt: last, branch, updated, entrypoint, live: live.has(id) }];
+      }),
+    );
+    listed.push(...sessions.flat());
+  }
+  return listed.slice(0, MAX_LISTED);
+}
+
+async function readEnds(file: string, size: number): Promise<{ head: string; tail: string } | null> {
+  const head = await readRange(file, 0, HEAD_BYTES);
+  const tail = size <= HEAD_BYTES ? head : await readRange(file, Math.max(0, size - TAIL_BYTES), TAIL_BYTES);
+  return head === null || tail === null ? null : { head, tail };
+}
+
+type Summary = Record<'cwd' | 'title' | 'lastPrompt' | 'branch' | 'entrypoint', string | null>;
+
+export function summariseTranscript(head: string, tail: string): Summary {
+  const begin = linesIn(head).filter((line) => line['isSidechain'] !== true);
+  const first = (read: (line: Fields) => string | null) => {
+    for (const line of begin) {
+      const found = read(line);
+      if (found !== null) return found;
+    }
+    return null;
+  };
+  const firstPrompt = first((line) => {
+    if (line['type'] === 'user' && line['isMeta'] !== true) return typedText(fieldsOf(line['message'])?.['content']);
+    return line['type'] === 'queue-operation' ? typedText(line['content']) : null;
+  });
+  let branch = first((line) => fieldText(line['gitBranch']));
+  const found: Record<string, string> = {};
+  const titles: Record<string, string> = { 'custom-title': 'customTitle', 'ai-title': 'aiTitle', summary: 'summary' };
+  for (const line of linesIn(tail)) {
+    const type = String(line['type']);
+    const text = type === 'last-prompt' ? typedText(line['lastPrompt']) : fieldText(line[titles[type] ?? '']);
+    if (text !== null) found[type] = text;
+    if (line['isSidechain'] !== true) branch = fieldText(line['gitBranch']) ?? branch;
+  }
+  const lastPrompt = found['last-prompt'] ?? null;
+  return {
+    cwd: first((line) => fieldText(line['cwd'])),
+    title: found['custom-title'] ?? found['ai-title'] ?? found['summary'] ?? firstPrompt ?? lastPrompt,
+    lastPrompt,
+    branch: branch === 'HEAD' ? null : branch,
+    entrypoint: first((line) => fieldText(line['entrypoint'])),
+  };
+}
+
+const linesIn = (text: string): Fields[] =>
+  text.split('\n').flatMap((line) => {
+    const fields = parseFields(line);
+    return fields ? [fields] : [];
+  });
+
+function clip(text: string): string {
+  const line = text.replace(/\s+/g, ' ').trim();
+  return line.length > MAX_LENGTH ? `${line.slice(0, MAX_LENGTH - 1)}…` : line;
+}
+
+const fieldText = (value: unknown): string | null => (typeof value === 'string' && value.trim() ? clip(value) : null);
+
+/** What a person typed; null for what the agent's own machinery puts into the conversation. */
+function typedText(content: unknown): string | null {
+  const parts = Array.isArray(content)
+    ? content.flatMap((part) => (fieldsOf(part)?.['type'] === 'text' ? (textIn(part.text) ?? []) : []))
+    : [textIn(content) ?? ''];
+  const text = parts.join(' ').trim();
+  return !text || /^<(?:command-|local-command|system-reminder|bash-|user-memory)/.test(text) ? null : clip(text);
+}

@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest';
+import type { StatusMenuItem } from '../../desktop/status-item.ts';
+import type { MenuBarAgent } from '../../shared/menu-bar.ts';
+import { agentsMenu } from './menu-bar-menu.ts';
+
+const agent = (project: string, worktree: string, more: Partial<MenuBarAgent> = {}): MenuBarAgent => ({
+  id: `${project}/${worktree}`,
+  agent: 'claude',
+  project,
+  worktree,
+  state: 'idle',
+  ...more,
+});
+const glyphs = { asking: Buffer.of(), working: Buffer.of(), idle: Buffer.of(), starting: Buffer.of() };
+
+function menuOf(...agents: MenuBarAgent[]) {
+  const done: unknown[] = [];
+  const actions = {
+    reveal: (id: string) => done.push(['reveal', id]),
+    answer: ({ terminalId, index }: { terminalId: string; index: number }) => done.push([terminalId, index]),
+    open: () => done.push('open'),
+    quit: () => done.push('quit'),
+  };
+  const write = (item: StatusMenuItem): unknown => {
+    if ('separator' in item) return '-';
+    return item.submenu ? [item.label, ...item.submenu.map(write)] : item.label;
+  };
+  const items = agentsMenu({ agents }, actions, glyphs);
+  return { items, done, text: items.map(write) };
+}
+
+test('agents stand under their projects, each with what it does', () => {
+  expect(menuOf().text).toEqual(['No agents running', '-', 'Open Tarvik', 'Quit Tarvik']);
+  const working = `Reading   ${'x'.repeat(80)}`;
+  const { text } = menuOf(
+    agent('shop', 'main', { state: 'working', working }),
+    agent('site', 'main', { state: 'starting' }),
+    agent('shop', 'login', { latest: 'Done' }),
+    agent('shop', 'login', { agent: 'codex' }),
+  );
+  expect(text.slice(0, 8)).toEqual([
+    'shop',
+    `main  –  Reading ${'x'.repeat(45)}…`,
+    'login · Claude Code  –  Done',
+    'login · Codex  –  Ready',
+    '-',
+    'site',
+    'main  –  Starting',
+    '-',
+  ]);
+});
+
+test('a question is answered from the menu', () => {
+  const body = ['a', ' ', ...'bcdefg'];
+  const choices = [
+    { index: 0, number: 1, label: 'Yes', detail: [] },
+    { index: 1, label: 'No', detail: [] },
+  ];
+  const { items, text, done } = menuOf(agent('p', 'w', { state: 'asking', question: { body, choices, selected: 0 } }));
+  const question = ['b', 'c', 'd', 'e', 'f', 'g', '-'];
+  expect(text[1]).toEqual(['w  –  g', ...question, '1. Yes', 'No', '-', 'Show in Tarvik']);
+  const submenu = (items[1] as { submenu: { click?(): void }[] }).submenu;
+  submenu[8]!.click!();
+  submenu.at(-1)!.click!();
+  expect(done).toEqual([
+    ['p/w', 1],
+    ['reveal', 'p/w'],
+  ]);
+});

@@ -1,0 +1,68 @@
+/** The menu of the status icon: every agent with what it does, and its question to be answered right there. */
+import type { StatusMenuItem } from '../../desktop/status-item.ts';
+import type { AgentActivity } from '../../shared/agent-worktrees.ts';
+import { agentById } from '../../shared/agents.ts';
+import type { MenuBarAgent, MenuBarAnswer, MenuBarSnapshot } from '../../shared/menu-bar.ts';
+
+const DETAIL_LENGTH = 54;
+const QUESTION_LENGTH = 64;
+const QUESTION_LINES = 6;
+
+export interface MenuActions {
+  reveal(terminalId: string): void;
+  answer(answer: MenuBarAnswer): void;
+  open(): void;
+  quit(): void;
+}
+
+type Glyphs = Record<AgentActivity, Buffer>;
+
+export function agentsMenu({ agents }: MenuBarSnapshot, actions: MenuActions, glyphs: Glyphs): StatusMenuItem[] {
+  const projects = new Set(agents.map(({ project }) => project));
+  const groups = [...projects].map((name): StatusMenuItem[] => {
+    const members = agents.filter(({ project }) => project === name);
+    return [{ label: name }, ...members.map((agent) => agentRow(agent, labelOf(agent, members), actions, glyphs))];
+  });
+  if (!groups.length) groups.push([{ label: 'No agents running' }]);
+  const rest: StatusMenuItem[] = [
+    { label: 'Open Tarvik', click: actions.open },
+    { label: 'Quit Tarvik', click: actions.quit },
+  ];
+  return [...groups, rest].flatMap((group, at) => (at ? [{ separator: true } as const, ...group] : group));
+}
+
+function labelOf({ worktree, agent }: MenuBarAgent, members: readonly MenuBarAgent[]): string {
+  const alone = members.filter((other) => other.worktree === worktree).length === 1;
+  return alone ? worktree : `${worktree} · ${agentById(agent)?.name ?? agent}`;
+}
+
+function agentRow(agent: MenuBarAgent, label: string, actions: MenuActions, glyphs: Glyphs): StatusMenuItem {
+  const { id, state, question } = agent;
+  const row = { label: `${label}  –  ${detail(agent)}`, icon: glyphs[state] };
+  const reveal = () => actions.reveal(id);
+  if (state !== 'asking' || !question) return { ...row, click: reveal };
+  const lines = question.body.filter((line) => line.trim()).slice(-QUESTION_LINES);
+  const submenu: StatusMenuItem[] = lines.map((line) => ({ label: cut(line.trim(), QUESTION_LENGTH) }));
+  if (lines.length) submenu.push({ separator: true });
+  for (const { index, number, label: choice } of question.choices) {
+    submenu.push({
+      label: number === undefined ? choice : `${number}. ${choice}`,
+      click: () => actions.answer({ terminalId: id, question, index }),
+    });
+  }
+  submenu.push({ separator: true }, { label: 'Show in Tarvik', click: reveal });
+  return { ...row, submenu };
+}
+
+function detail({ state, working, latest, question }: MenuBarAgent): string {
+  const asked = question?.body.findLast((line) => line.trim());
+  const words = {
+    asking: asked ?? 'Asking',
+    working: working ?? 'Working',
+    idle: latest ?? 'Ready',
+    starting: 'Starting',
+  };
+  return cut(words[state].replace(/\s+/g, ' ').trim(), DETAIL_LENGTH);
+}
+
+const cut = (text: string, length: number) => (text.length > length ? `${text.slice(0, length - 1).trimEnd()}…` : text);
