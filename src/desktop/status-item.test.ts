@@ -46,11 +46,17 @@ test('a panel that comes late finds the icon, asks for its menu and clicks in it
   const shown: boolean[] = [];
   const clicked: string[] = [];
   let opened = 0;
-  const menu = async (): Promise<StatusMenuItem[]> => [
-    { label: `Opened ${++opened} times` },
-    { separator: true },
-    { label: 'snake_case', submenu: [{ label: 'Yes', click: () => clicked.push('yes') }] },
-  ];
+  let answer = () => {};
+  const asked = new Promise<void>((resolve) => (answer = resolve));
+  const menu = async (): Promise<StatusMenuItem[]> => {
+    opened++;
+    await asked;
+    return [
+      { label: `Opened ${opened} times` },
+      { separator: true },
+      { label: 'snake_case', submenu: [{ label: 'Yes', click: () => clicked.push('yes') }] },
+    ];
+  };
   const icons: [number, number, Buffer][] = [[1, 1, Buffer.from([255, 1, 2, 3])]];
   const item = new StatusItem({ id: 'test', tooltip: 'Agents', icons, menu, shown: (now) => shown.push(now) });
   await item.start();
@@ -75,7 +81,10 @@ test('a panel that comes late finds the icon, asks for its menu and clicks in it
 
   const tray: any = (await panel.getProxyObject(name!, '/Menu')).getInterface('com.canonical.dbusmenu');
   // Whoever clicks twice opens one menu.
-  expect(await Promise.all([tray.AboutToShow(0), tray.AboutToShow(0)])).toEqual([true, true]);
+  const openings = [tray.AboutToShow(0), tray.AboutToShow(0)];
+  await tray.GetGroupProperties([], []);
+  answer();
+  expect(await Promise.all(openings)).toEqual([true, true]);
   const [, layout]: [number, Layout] = await tray.GetLayout(0, -1, []);
   expect(read(layout)).toEqual(['menu', '(Opened 1 times)', 'separator', ['snake__case', 'Yes']]);
   const yes = layout[2][2]!.value[2][0]!.value[0];
