@@ -24,6 +24,10 @@ import { AndroidCli } from './workspace/android-cli.ts';
 import { DeviceTargets } from './workspace/device-targets.ts';
 import { WorkspaceService } from './workspace/workspace-service.ts';
 import { WorkspaceTasks } from './workspace/workspace-tasks.ts';
+import { agentProgram } from './worktrees/naming/agent-program.ts';
+import { WorktreeNamer } from './worktrees/naming/namer.ts';
+import { RemovalQuestions } from './worktrees/removal-questions.ts';
+import { Worktrees } from './worktrees/worktrees.ts';
 
 /**
  * Builds every service of the main process, each once and after those it is given. What a service needs of the
@@ -84,6 +88,20 @@ export function buildRoot(desktop: Desktop) {
 
   const workspaceTasks = new WorkspaceTasks(workspace, tasks.runner, () => folder.taskPrefix());
 
+  const worktrees = new Worktrees({
+    native,
+    profile: desktop.folders.profile,
+    tasks: {
+      run: (id, program, args, cwd) => tasks.stream.run(id, program, args, { cwd, matchers: [] }),
+      isRunning: (id) => tasks.stream.isRunning(id),
+      endAll: (prefix) => tasks.stream.endThoseOf(prefix),
+    },
+    shells: terminals,
+  });
+  const removalQuestions = new RemovalQuestions(desktop);
+  const worktreeNamer = new WorktreeNamer(agentProgram);
+  own('the agent that names a worktree', () => worktreeNamer.cancel());
+
   return {
     desktop,
     native,
@@ -106,6 +124,9 @@ export function buildRoot(desktop: Desktop) {
     workspaceTasks,
     deviceTargets,
     androidCli,
+    worktrees,
+    removalQuestions,
+    worktreeNamer,
   };
 }
 

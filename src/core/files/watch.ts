@@ -14,6 +14,9 @@ import { ignoredIn } from './ignored.ts';
 const GATHERING = 50;
 /** Of a larger tree, the rest is watched while the folder is already in use. */
 const FOLDERS_AT_START = 1000;
+/** Half of what the system lets one user watch: other programs watch too. All watches share it. */
+const ROOM = inotifyLimit('max_user_watches', 8192) / 2;
+let watched = 0;
 /** The main process has other things to do between two bundles of folders. */
 const BUNDLE = 100;
 
@@ -42,9 +45,10 @@ export class FolderWatch {
   #settling: Promise<void> | null = null;
   #started = () => {};
   #stopped = false;
+  /** Settles when every folder is watched that will be. */
+  #whole: Promise<void> = Promise.resolve();
+  #leftOut = false;
 
-  /** Half of what the system lets one user watch: other programs watch too. */
-  #room = inotifyLimit('max_user_watches', 8192) / 2;
   /** The system drops what comes beyond this in one burst, and does not say so. */
   #burstLimit = inotifyLimit('max_queued_events', 16384) * 0.75;
   #burst = 0;
@@ -53,17 +57,28 @@ export class FolderWatch {
   private constructor(
     readonly root: string,
     private renamed: (paths: string[]) => void,
+    private room: number,
   ) {}
 
-  /** Fails when the folder itself cannot be watched. `renamed` is told what may have come or gone. */
-  static async start(root: string, renamed: (paths: string[]) => void): Promise<FolderWatch> {
-    const started = new FolderWatch(root, renamed);
+  /**
+   * Fails when the folder itself cannot be watched. `renamed` is told what may have come or gone.
+   * @param share of the room that this watch may fill: whoever is looked at less leaves some to the others
+   */
+  static async start(root: string, renamed: (paths: string[]) => void, share = 1): Promise<FolderWatch> {
+    const started = new FolderWatch(root, renamed, ROOM * share);
     started.#watch(root);
     await new Promise<void>((resolve, reject) => {
       started.#started = resolve;
-      started.#watchAll().then(resolve, reject);
+      started.#whole = started.#watchAll();
+      started.#whole.then(resolve, reject);
     });
     return started;
+  }
+
+  /** Waits until all of it is watched. False: there was no room for some folders, whose changes go by unseen. */
+  async isWhole(): Promise<boolean> {
+    await this.#whole;
+    return !this.#leftOut;
   }
 
   next(ms: number): Promise<DiskChanges | null> {
@@ -95,6 +110,7 @@ export class FolderWatch {
     );
     watcher.on('error', () => watcher.close());
     this.#watchers.set(folder, watcher);
+    watched += 1;
   }
 
   /** A folder that has gone meanwhile, or that we may not read, goes unwatched. */
@@ -102,7 +118,8 @@ export class FolderWatch {
     try {
       this.#watch(folder);
       return true;
-    } catch {
+    } catch (error) {
+      this.#leftOut ||= (error as NodeJS.ErrnoException).code === 'ENOSPC';
       return false;
     }
   }
@@ -112,6 +129,7 @@ export class FolderWatch {
       if (!isGone(folder)) continue;
       watcher.close();
       this.#watchers.delete(folder);
+      watched -= 1;
     }
   }
 
@@ -145,7 +163,8 @@ export class FolderWatch {
 
   /** Answers the folders directly below. */
   async #watchBranch({ folder, checkout }: Branch, found?: Set<string>): Promise<Branch[]> {
-    if (this.#watchers.size > this.#room || !this.#tryToWatch(folder)) return [];
+    this.#leftOut ||= watched > this.room;
+    if (watched > this.room || !this.#tryToWatch(folder)) return [];
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
     // A checkout inside this one follows its own rules.
     const isCheckout = entries.some((entry) => entry.name === '.git');

@@ -1,5 +1,5 @@
-import { existsSync } from 'node:fs';
-import { readdir, readFile, realpath, stat } from 'node:fs/promises';
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { realpath } from 'node:fs/promises';
 import { join } from 'node:path';
 import { knownRepository, Repository } from '../git/repository.ts';
 
@@ -29,7 +29,7 @@ const kept = new Map<string, { marks: string; checkouts: Checkout[] }>();
  * git runs again only when its records, or the folders they name, have changed.
  */
 export async function listCheckouts(repository: Repository): Promise<Checkout[]> {
-  const marks = await recordMarks(repository.sharedFolder);
+  const marks = recordMarks(repository.sharedFolder);
   const known = kept.get(repository.sharedFolder);
   if (known?.marks === marks) return known.checkouts;
   const records = await repository.readNames(['worktree', 'list', '--porcelain', '-z']);
@@ -39,18 +39,32 @@ export async function listCheckouts(repository: Repository): Promise<Checkout[]>
   return real;
 }
 
-async function recordMarks(sharedFolder: string): Promise<string> {
+/** A few small looks, which take far less time than handing each to another thread would. */
+function recordMarks(sharedFolder: string): string {
   const records = join(sharedFolder, 'worktrees');
-  const names = await readdir(records).catch(() => []);
-  const changed = async (path: string) => (await stat(path).catch(() => null))?.mtimeMs ?? 0;
-  const marks = await Promise.all([
-    changed(join(sharedFolder, 'HEAD')),
-    ...names.map(async (name) => {
-      const link = await readFile(join(records, name, 'gitdir'), 'utf8').catch(() => '');
-      return `${name} ${await changed(join(records, name))} ${existsSync(link.replace(/\n$/, ''))}`;
-    }),
-  ]);
-  return marks.join('\n');
+  const changed = (path: string) => statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  const marks = namesIn(records).map((name) => {
+    const record = join(records, name);
+    return `${name} ${changed(record)} ${existsSync(folderNamedBy(record))}`;
+  });
+  return [changed(join(sharedFolder, 'HEAD')), ...marks].join('\n');
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
+/** The ".git" of the checkout that a record is about. */
+function folderNamedBy(record: string): string {
+  try {
+    return readFileSync(join(record, 'gitdir'), 'utf8').replace(/\n$/, '');
+  } catch {
+    return '';
+  }
 }
 
 /** Each attribute is a part of its own; an empty one ends the record. */

@@ -4,13 +4,15 @@ import type { WorktreeSummary } from '../../shared/worktrees.ts';
 import { checkoutMarks } from '../git/checkout-marks.ts';
 import { knownRepository, type Repository } from '../git/repository.ts';
 import { readStatus } from '../git/status.ts';
+import { ListedCheckout } from './listed-checkout.ts';
 
-/** Nobody tells of edits in a checkout that is listed but not open. */
+/** Where nobody tells of edits. */
 const STALE_AFTER = 10_000;
 
 /** One status at a time, however many checkouts are listed. */
 const turns = new Turns();
 const reading = new Set<string>();
+const listed = new Map<string, ListedCheckout>();
 /** When a checkout could not be read, by its folder: it is tried again as if its summary had grown old. */
 const unreadable = new Map<string, number>();
 
@@ -26,14 +28,36 @@ export async function summaryOf(path: string, open: boolean): Promise<WorktreeSu
 
   if (!repository.lastStatus) await refresh(repository);
   else if (await isStale(repository, open)) void refresh(repository);
+  if (!open) watchOf(repository).listed();
   return repository.lastStatus ? summarise(repository.lastStatus.status) : undefined;
 }
 
 async function isStale(repository: Repository, open: boolean): Promise<boolean> {
-  const { status, marks, readAt } = repository.lastStatus!;
-  // The open checkout is watched, and its status read after every change.
-  const aged = !open && Date.now() - readAt > STALE_AFTER;
-  return aged || (await checkoutMarks(repository, status)) !== marks;
+  // Whatever changes there is read by itself.
+  if (!open && listed.get(repository.root)?.isWatched) return false;
+  // The open checkout is watched by others, and its status read after every change.
+  const aged = !open && Date.now() - repository.lastStatus!.readAt > STALE_AFTER;
+  return aged || hasMoved(repository);
+}
+
+/** Whether git has done something since the last reading. */
+async function hasMoved(repository: Repository): Promise<boolean> {
+  const last = repository.lastStatus;
+  return !last || (await checkoutMarks(repository, last.status)) !== last.marks;
+}
+
+function watchOf(repository: Repository): ListedCheckout {
+  const { root } = repository;
+  const known = listed.get(root);
+  if (known) return known;
+  const made = new ListedCheckout(
+    root,
+    () => refresh(repository),
+    () => hasMoved(repository),
+    () => listed.delete(root),
+  );
+  listed.set(root, made);
+  return made;
 }
 
 async function refresh(repository: Repository): Promise<void> {

@@ -133,17 +133,23 @@ test('listing again starts no git until something has changed', async () => {
   const list = () => worktrees.gitWorktreeRowsFor([scratch.root, '/nowhere'], scratch.root);
   process.env['PATH'] = `${bin}:${real}`;
   try {
-    await list();
-    const before = counted();
+    const started = async () => {
+      const before = counted();
+      await list();
+      // Stands behind whatever the list may have begun.
+      await git.gitRevParse('HEAD');
+      return counted() - before - 1;
+    };
+    expect(await started()).toBeGreaterThan(0);
+    await expect.poll(started, { interval: 500, timeout: 10_000 }).toBe(0);
     expect(await list()).toEqual([[expect.objectContaining({ main: true }), expect.objectContaining({ path })], []]);
-    // Stands behind whatever the lists may have begun.
-    await git.gitRevParse('HEAD');
-    expect(counted()).toBe(before + 1);
 
-    new Scratch(path).commit('elsewhere', { b: 'b' });
-    await list();
-    await expect.poll(async () => (await list())[0]![1]!.summary).toMatchObject({ changed: 0 });
-    expect(counted()).toBeGreaterThan(before + 1);
+    // An agent edits there, without a word to git.
+    const changed = () => expect.poll(async () => (await list())[0]![1]!.summary?.changed, { timeout: 3_000 });
+    new Scratch(path).write('deep/er/b', 'b');
+    await changed().toBe(1);
+    new Scratch(path).commit('elsewhere');
+    await changed().toBe(0);
   } finally {
     process.env['PATH'] = real;
   }

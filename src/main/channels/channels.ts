@@ -40,7 +40,7 @@ export function handlersOver(root: Root): Handlers<typeof everything> {
     terminal: terminalHandlers(root),
     edit: editHandlers(root),
     git: gitHandlers(root),
-    worktrees: worktreeHandlers(),
+    worktrees: worktreeHandlers(root),
     chats: chatHandlers(),
     chatAgent: chatAgentHandlers(),
     agents: agentHandlers(root),

@@ -121,6 +121,14 @@ export class TaskStream {
     this.native().taskCancel(taskId);
   }
 
+  /** Ends every program whose id begins so, and waits until they have ended. */
+  async endThoseOf(prefix: string): Promise<void> {
+    const ids = this.runningIds().filter((id) => id.startsWith(prefix));
+    const ended = ids.map((id) => this.wait(id));
+    for (const id of ids) this.cancel(id);
+    await Promise.all(ended);
+  }
+
   cancelAll(): void {
     this.native().taskCancelAll();
   }

@@ -3,6 +3,7 @@ import { Host } from '../../desktop/host.ts';
 import type { HostToMain, MainToHost } from '../../hosts/terminal/protocol.ts';
 import { TERMINAL_LINE } from '../../shared/channels/terminals.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import { inside } from '../../shared/paths.ts';
 import type { TerminalActivity, TerminalSession } from '../../shared/terminals.ts';
 
 type Answer = Extract<HostToMain, { seq: number }>;
@@ -43,6 +44,11 @@ export class TerminalHost {
 
   list(): TerminalSession[] {
     return [...this.#shells.values()];
+  }
+
+  /** The ids of the shells that were started in a folder, or below it. */
+  standingIn(folder: string): string[] {
+    return this.list().flatMap(({ id, cwd }) => (inside(cwd, folder) ? [id] : []));
   }
 
   async activity(): Promise<TerminalActivity[]> {

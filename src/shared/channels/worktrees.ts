@@ -17,7 +17,8 @@ export const worktrees = {
   findRepositories: request<(folder: string) => FoundRepository[]>('worktrees:findRepositories'),
   icons: request<(roots: string[]) => (ProjectIcon | null)[]>('worktrees:icons'),
   create: request<(request: CreateWorktreeRequest) => Outcome<{ worktree: WorktreeRow }>>('worktrees:create'),
-  check: request<(worktreePath: string, repository?: string) => WorktreeCheck>('worktrees:check'),
+  /** With `endWork`, ends what still writes there first: what it answers then stays true. */
+  check: request<(worktreePath: string, repository?: string, endWork?: boolean) => WorktreeCheck>('worktrees:check'),
   remove: request<(worktreePath: string, force: boolean, repository?: string) => Outcome>('worktrees:remove'),
   prune: request<() => Outcome>('worktrees:prune'),
   setup: request<(worktreePath: string) => Outcome>('worktrees:setup'),
