@@ -3,6 +3,8 @@ import { files } from './files/files.ts';
 import type { GitOperations } from './git/contract.ts';
 import { gitIn } from './git/git.ts';
 import { OpenFolder } from './git/open-folder.ts';
+import type { RunCore } from './runs/contract.ts';
+import { runs } from './runs/runs.ts';
 import type { TasksCore } from './tasks/contract.ts';
 import { tasks } from './tasks/tasks.ts';
 import type { WorkspaceCore } from './workspace/contract.ts';
@@ -14,7 +16,7 @@ import { worktrees, worktreesOf } from './worktrees/worktrees.ts';
 export interface GitCheckout extends GitOperations, WorktreeOperations {}
 
 /** All that the core does, as one flat list of operations. */
-export interface NativeCore extends FilesCore, WorktreesCore, TasksCore, WorkspaceCore {
+export interface NativeCore extends FilesCore, WorktreesCore, TasksCore, RunCore, WorkspaceCore {
   /** Without a folder, an object that finds nothing. */
   gitOpen(folder: string | null): Promise<GitCheckout>;
 }
@@ -23,6 +25,7 @@ export const core: NativeCore = {
   ...files,
   ...worktrees,
   ...tasks,
+  ...runs,
   ...workspace,
   async gitOpen(folder) {
     const opened = await OpenFolder.open(folder);

@@ -17,6 +17,7 @@ import { MediaAddresses } from './media/media-addresses.ts';
 import { native } from './native.ts';
 import { hostScript, SIMULATOR_HELPER } from './places.ts';
 import { PageQuestions } from './questions/questions.ts';
+import { RunService } from './runs/run-service.ts';
 import { createTasks } from './tasks/tasks.ts';
 import { TerminalHost } from './terminals/terminal-host.ts';
 import { Theme } from './theme/theme.ts';
@@ -58,6 +59,7 @@ export function buildRoot(desktop: Desktop) {
     simulatorHelper: SIMULATOR_HELPER,
     xcrun: '/usr/bin/xcrun',
     xcodeSelect: '/usr/bin/xcode-select',
+    xcodebuild: '/usr/bin/xcodebuild',
   };
   const workspace = new WorkspaceService(native, applePrograms);
   own('the emulators', () => workspace.stopInsideEmulators(), 3_000);
@@ -87,6 +89,16 @@ export function buildRoot(desktop: Desktop) {
   });
 
   const workspaceTasks = new WorkspaceTasks(workspace, tasks.runner, () => folder.taskPrefix());
+  const runService = new RunService({
+    native,
+    stream: tasks.stream,
+    lookAgain: (target) => workspace.lookAgain(target),
+    bootTarget: (target) => workspace.bootTarget(target),
+    claimSimulator: (udid, booting) => workspace.claimSimulator(udid, booting),
+    progress: (progress) => tasks.monitor.progress(progress),
+    xcodebuild: applePrograms.xcodebuild,
+  });
+  own('the run', () => runService.stop(), 4_000);
 
   const worktrees = new Worktrees({
     native,
@@ -122,6 +134,7 @@ export function buildRoot(desktop: Desktop) {
     folder,
     folders,
     workspaceTasks,
+    runService,
     deviceTargets,
     androidCli,
     worktrees,

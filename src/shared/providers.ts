@@ -22,6 +22,11 @@ const MANIFEST =
 /** Whether a file says that its folder is a project, or what can be run there. */
 export const isManifest = (path: string) => MANIFEST.test(path) && !path.includes('/node_modules/');
 
+const BUILD_FILE = /(?:\.gradle(?:\.kts)?|\.versions\.toml|\/project\.pbxproj|\.xcscheme|\.xcworkspacedata)$/;
+
+/** Whether a file decides in which variants something is built. */
+export const isBuildFile = (path: string) => BUILD_FILE.test(path);
+
 /**
  * Where a cross-platform app keeps its native projects. They are looked for by name, and only where the project
  * itself is not already of that kind.

@@ -12,6 +12,7 @@ export interface TasksCore {
   ): TaskStart; // sync
   taskNext(ms: number): Promise<NativeTaskBatch | null>; // long poll, 250
   taskLog(taskId: string, text: string): void; // sync, and so are the rest of this block
+  taskEnd(taskId: string, code: number | null, cancelled: boolean): void; // of what is no program: after all it said
   taskRunning(taskId: string): boolean;
   taskRunningIds(): string[];
   taskCancel(taskId: string): void;

@@ -61,6 +61,10 @@ export class Sessions {
     this.#batches.say(id, 'system', text);
   }
 
+  end(exit: NativeTaskBatch['exits'][number]): void {
+    this.#batches.end(exit);
+  }
+
   isRunning(id: string): boolean {
     return this.#running.has(id);
   }

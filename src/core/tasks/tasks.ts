@@ -8,6 +8,7 @@ export const tasks: TasksCore = {
   taskStart: (...launch) => sessions.start(...launch),
   taskNext: (ms) => sessions.next(ms),
   taskLog: (id, text) => sessions.log(id, text),
+  taskEnd: (taskId, code, cancelled) => sessions.end({ taskId, code, cancelled }),
   taskRunning: (id) => sessions.isRunning(id),
   taskRunningIds: () => sessions.ids(),
   taskCancel: (id) => sessions.cancel(id),

@@ -69,8 +69,8 @@ async function listHardware(xcrun: string): Promise<RunTarget[]> {
   }
 }
 
-export async function bootSimulator(udid: string, shown: boolean): Promise<Outcome> {
-  const booted = await simctl('boot', udid);
+export async function bootSimulator(udid: string, shown: boolean, signal?: AbortSignal): Promise<Outcome> {
+  const booted = await simctl('boot', udid, signal);
   // One that runs already is what was asked for.
   if (!booted.ok && !/current state: Booted/.test(booted.error)) return booted;
   if (shown) await runTool('open', ['-a', 'Simulator', '--args', '-CurrentDeviceUDID', udid], LIST_LIMIT);
@@ -81,10 +81,10 @@ export function shutdownSimulator(udid: string): Promise<Outcome> {
   return simctl('shutdown', udid);
 }
 
-async function simctl(verb: string, udid: string): Promise<Outcome> {
+async function simctl(verb: string, udid: string, signal?: AbortSignal): Promise<Outcome> {
   const xcrun = await findProgram('xcrun');
   if (!xcrun) return { ok: false, error: 'Xcode is not installed.' };
-  const { ok, error } = await runTool(xcrun, ['simctl', verb, udid], BOOT_LIMIT);
+  const { ok, error } = await runTool(xcrun, ['simctl', verb, udid], BOOT_LIMIT, { signal });
   return ok ? { ok } : { ok, error };
 }
 

@@ -16,7 +16,9 @@ export async function appleVariants(project: DetectedProject): Promise<BuildVari
   const xcodebuild = await findProgram('xcodebuild');
   if (!name || !xcodebuild) return [];
   const container = [name.endsWith('.xcworkspace') ? '-workspace' : '-project', name];
-  const { ok, stdout } = await runTool(xcodebuild, ['-list', '-json', ...container], LIST_LIMIT, project.rootPath);
+  const { ok, stdout } = await runTool(xcodebuild, ['-list', '-json', ...container], LIST_LIMIT, {
+    cwd: project.rootPath,
+  });
   const { schemes, configurations } = ok ? readList(stdout) : { schemes: [], configurations: [] };
   return schemes.flatMap((scheme) =>
     configurations.map((configuration) => ({

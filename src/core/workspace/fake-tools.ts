@@ -36,6 +36,20 @@ case "$*" in
   'emu avd name') printf '%s\\r\\nOK\\r\\n' "$avd" ;;
   'emu kill') rm "$file"; echo 'OK: killing emulator, bye bye' ;;
   'shell getprop sys.boot_completed') echo "$booted" ;;
+  'shell getprop ro.product.cpu.abilist') echo arm64-v8a,armeabi-v7a ;;
+  # The app's process is a number in a file of its own.
+  'shell pidof -s '*) cat "$state/process" 2> /dev/null || exit 1 ;;
+  'shell cmd package resolve-activity --brief -c android.intent.category.LAUNCHER '*)
+    [ -e "$state/no-activity" ] && { echo 'No activity found'; exit 0; }
+    printf 'priority=0 preferredOrder=0 match=0x108000 specificIndex=-1 isDefault=true\\n%s/.Main\\n' "$8" ;;
+  'shell am start -n '*)
+    [ -e "$state/no-start" ] && { echo 'Error: Activity class does not exist.'; exit 0; }
+    echo "Starting: Intent { cmp=$5 }"
+    echo 100 > "$state/process" ;;
+  'logcat '*)
+    [ -e "$state/old-logcat" ] && [ "$2" = --pid ] && { echo 'logcat: unrecognized option --pid'; exit 1; }
+    echo "01-02 03:04:05.678  1  1 I App: said by \${3}"
+    exec sleep 600 ;;
   *) echo "adb: unknown command $*" >&2; exit 1 ;;
 esac`,
   // Runs until it is killed through adb.
@@ -43,6 +57,7 @@ esac`,
 [ "$1" = -avd ] || { echo "unknown option: $1" >&2; exit 1; }
 file="$state/devices/emulator-5554"
 [ -e "$file" ] && { echo 'Running multiple emulators with the same AVD' >&2; exit 1; }
+if [ -e "$state/slow-boot" ]; then echo "device 0 sdk_gphone64 $2" > "$file"; sleep 0.7; fi
 echo "device 1 sdk_gphone64 $2" > "$file"
 trap 'rm -f "$file"; exit 0' TERM
 while [ -e "$file" ]; do sleep 0.1; done`,
@@ -50,19 +65,42 @@ while [ -e "$file" ]; do sleep 0.1; done`,
 case "$*" in
   'simctl list devices available --json') cat "$state/simulators.json" ;;
   'devicectl list devices --json-output '*) cp "$state/hardware.json" "$5" ;;
-  'simctl boot '* | 'simctl shutdown '*) ;;
+  'simctl boot '* | 'simctl bootstatus '* | 'simctl shutdown '*) ;;
+  'simctl install '* | 'simctl launch '*) ;;
+  'devicectl device install app '* | 'devicectl device process launch '*) ;;
   *) echo "xcrun: error: unable to find utility $1" >&2; exit 72 ;;
 esac`,
   'bin/xcodebuild': `
-[ "$1" = -list ] || exit 65
 echo 'Resolve Package Graph'
-cat "$state/schemes.json"`,
+case "$*" in
+  '-list '*) cat "$state/schemes.json" ;;
+  *'-showBuildSettings -json') cat "$state/settings.json" ;;
+  *' build') echo '** BUILD SUCCEEDED **' ;;
+  *) exit 65 ;;
+esac`,
   'bin/xcode-select': `echo "$state/Xcode.app/Contents/Developer"`,
   'bin/open': '',
   'bin/android': `
 [ "$*" = 'emulator create --list-profiles' ] && printf 'Available profiles:\\nmedium_phone\\npixel_tablet\\n'
 exit 0`,
 };
+
+/**
+ * A project's own Gradle: it writes what a build leaves behind. A file "broken" makes it fail, "slow" lets it take for
+ * ever.
+ */
+export const GRADLEW = `#!/bin/sh
+variant=$(echo "$1" | sed 's/^\\(install\\|assemble\\)\\(.\\)/\\2/' | sed 's/^D/d/;s/^R/r/;s/^F/f/;s/^P/p/')
+echo "> Task :app:$1 $ANDROID_SERIAL"
+[ -e slow ] && sleep 600
+[ -e broken ] && { echo "e: file://$PWD/Main.kt:1:2 Unresolved reference: x"; exit 1; }
+folder="app/build/outputs/apk/$variant"
+mkdir -p "$folder"
+[ -e lost ] || echo apk > "$folder/app.apk"
+cat > "$folder/output-metadata.json" <<END
+{"version":3,"applicationId":"dev.harbor.$variant","variantName":"$variant","elements":[{"type":"SINGLE","filters":[],"outputFile":"app.apk"}]}
+END
+`;
 
 type Tool = 'adb' | 'emulator' | 'xcrun' | 'xcodebuild' | 'xcode-select' | 'open' | 'android';
 
@@ -83,6 +121,7 @@ export class FakeTools {
     this.write('simulators.json', '{"devices":{}}');
     this.write('hardware.json', '{"result":{"devices":[]}}');
     this.write('schemes.json', '{"project":{"schemes":[]}}');
+    this.write('settings.json', '[]');
   }
 
   write(place: string, text: string, mode?: number): void {

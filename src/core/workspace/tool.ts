@@ -12,8 +12,22 @@ export interface ToolResult {
 const guard = new Guard();
 const LONGEST_OUTPUT = 8 * 1024 * 1024;
 
+export interface ToolOptions {
+  cwd?: string;
+  /** Ends it before its limit. */
+  signal?: AbortSignal;
+}
+
+export const STOPPED = 'Stopped.';
+
 /** Runs a command-line tool to its end, or to its limit: then it is ended with all it started, and has failed. */
-export function runTool(command: string, args: string[], limit: number, cwd?: string): Promise<ToolResult> {
+export function runTool(
+  command: string,
+  args: string[],
+  limit: number,
+  { cwd, signal }: ToolOptions = {},
+): Promise<ToolResult> {
+  if (signal?.aborted) return Promise.resolve({ ok: false, stdout: '', error: STOPPED });
   return new Promise((resolve) => {
     let stdout = '';
     let stderr = '';
@@ -21,11 +35,12 @@ export function runTool(command: string, args: string[], limit: number, cwd?: st
     if (child.pid) guard.watch(child.pid);
     const settle = (ok: boolean, reason: string) => {
       clearTimeout(timer);
+      signal?.removeEventListener('abort', stop);
       if (child.pid) guard.release(child.pid);
-      const said = stderr.trim().split('\n').at(-1);
+      const said = reason !== STOPPED && stderr.trim().split('\n').at(-1);
       resolve({ ok, stdout, error: ok ? '' : said || reason });
     };
-    const timer = setTimeout(() => {
+    const end = (reason: string) => {
       try {
         process.kill(-child.pid!, 'SIGKILL');
       } catch {
@@ -34,8 +49,11 @@ export function runTool(command: string, args: string[], limit: number, cwd?: st
       // What it left behind may hold the pipes for ever.
       child.stdout.destroy();
       child.stderr.destroy();
-      settle(false, `${command} did not answer.`);
-    }, limit);
+      settle(false, reason);
+    };
+    const stop = () => end(STOPPED);
+    const timer = setTimeout(() => end(`${command} did not answer.`), limit);
+    signal?.addEventListener('abort', stop);
     child.stdout.setEncoding('utf8').on('data', (chunk) => {
       if (stdout.length < LONGEST_OUTPUT) stdout += chunk;
     });

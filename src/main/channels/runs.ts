@@ -1,24 +1,40 @@
 import type { daemons, runs } from '../../shared/channels/runs.ts';
+import { isRunSession, RUN_SESSION_ID } from '../../shared/consoles.ts';
 import type { DaemonState } from '../../shared/runs.ts';
 import type { Root } from '../root.ts';
-import { cannotYet, type Handlers, notYet } from './handlers.ts';
+import type { Planned } from '../runs/run.ts';
+import { isOn } from './arguments.ts';
+import { type Handlers, notYet } from './handlers.ts';
 
 /** What is built and run is the folder in the window, with its devices and variants. */
 export const NOT_OPEN = { ok: false, error: 'The window has moved on to another folder.' } as const;
 
-export function runHandlers({ folders, tasks, workspace, workspaceTasks }: Root): Handlers<typeof runs> {
+export function runHandlers(root: Root): Handlers<typeof runs> {
+  const { folder, folders, tasks, workspace, workspaceTasks, runService } = root;
+
+  /** What the window would run now, for the checkout in it. */
+  async function plan(asked: unknown, mode: 'run' | 'build'): Promise<Planned> {
+    const { rootPath } = workspace;
+    const place = { session: folder.taskPrefix() + RUN_SESSION_ID, home: folder.home };
+    const planned = folders.isOpen(asked) ? await workspace.planRun(mode) : NOT_OPEN;
+    // Planning takes a while when the devices or variants must be read first.
+    if (workspace.rootPath !== rootPath) return NOT_OPEN;
+    return 'plan' in planned ? { plan: { ...planned.plan, ...place } } : planned;
+  }
+
   return {
     async runProject(mode: unknown) {
-      if (!folders.isOpen(this.folder)) return NOT_OPEN;
-      const planned = await workspace.planRun(mode === 'build' ? 'build' : 'run');
-      return 'error' in planned ? { ok: false, error: planned.error } : cannotYet('run a project')();
+      const planned = await plan(this.folder, mode === 'build' ? 'build' : 'run');
+      return 'plan' in planned ? runService.start(planned.plan) : { ok: false, error: planned.error };
     },
-    attachAppLog: notYet({ ok: false, reason: 'This version of Tarvik cannot follow an app yet.' }),
-    detachAppLog: notYet(undefined),
+    attachAppLog(afterRestart: unknown) {
+      return runService.attach(plan(this.folder, 'run'), isOn(afterRestart));
+    },
+    detachAppLog: () => runService.detach(),
     runTask(taskId) {
       return folders.isOpen(this.folder) ? workspaceTasks.run(taskId) : NOT_OPEN;
     },
-    cancelTask: (taskId) => tasks.runner.cancel(taskId),
+    cancelTask: (taskId) => (isRunSession(taskId) ? runService.cancel(taskId) : tasks.runner.cancel(taskId)),
   };
 }
 

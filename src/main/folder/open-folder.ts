@@ -22,6 +22,7 @@ interface Concerned {
 /** The one place where a folder is opened, and where everything that depends on it is told. */
 export class FolderOpener {
   #turns = new Turns();
+  #home: { name: string; path: string } | null = null;
 
   constructor(private concerned: Concerned) {}
 
@@ -64,6 +65,7 @@ export class FolderOpener {
     await lists.remember(hasFiles ? found.repository : root);
     entitle(`${name}, Tarvik`);
     const repository = found ? { repository: found.repository } : {};
+    this.#home = { name: basename(found?.repository ?? root), path: found?.repository ?? root };
     return { ...opened, name, ...repository, taskPrefix: this.taskPrefix() };
   }
 
@@ -72,6 +74,11 @@ export class FolderOpener {
     native().setRoots(root === null ? [] : [root]);
     await (root === null ? watch.stop() : watch.follow(root));
     await folders.open(root);
+  }
+
+  /** The project in the window, whichever of its checkouts that is. */
+  get home(): { name: string; path: string } {
+    return this.#home ?? { name: '', path: '' };
   }
 
   /** Stands before the id of every console and task of the open checkout: two worktrees never share one. */

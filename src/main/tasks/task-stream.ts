@@ -37,6 +37,8 @@ export class TaskStream {
   #waiting = new Map<string, ((outcome: TaskOutcome) => void)[]>();
   #consoles = new Map<string, string>();
   #collected = new Map<string, string>();
+  /** Consoles in which a sequence of programs is under way, also between two of them. */
+  #sequences = new Set<string>();
   #consoleOf = (taskId: string): string => this.#consoles.get(taskId) ?? taskId;
 
   constructor(
@@ -112,9 +114,9 @@ export class TaskStream {
     return this.native().taskRunningIds();
   }
 
-  /** The same as the page knows them: the steps of a run are one. */
+  /** What the page can stop: a step is not, but the sequence that it belongs to. */
   shownIds(): string[] {
-    return [...new Set(this.runningIds().map(this.#consoleOf))];
+    return [...this.runningIds().filter((id) => !this.#consoles.has(id)), ...this.#sequences];
   }
 
   cancel(taskId: string): void {
@@ -133,9 +135,14 @@ export class TaskStream {
     this.native().taskCancelAll();
   }
 
-  /** Tells the end of a console that is a sequence of programs. */
-  end(taskId: string, outcome: Pick<TaskOutcome, 'code' | 'cancelled'>): void {
-    this.sink({ output: [], exits: [{ taskId, ...outcome }], problems: [], resets: [] });
+  /** What follows in this console is a sequence of programs, until its `end`. */
+  begin(taskId: string): void {
+    this.#sequences.add(taskId);
+  }
+
+  /** Told after all that was said before, like the end of a program. */
+  end(taskId: string, { code, cancelled }: Pick<TaskOutcome, 'code' | 'cancelled'>): void {
+    this.native().taskEnd(taskId, code, cancelled);
   }
 
   deliver(batch: NativeTaskBatch): void {
@@ -153,6 +160,7 @@ export class TaskStream {
       resets: [...new Set(batch.resets.map(this.#consoleOf))],
     });
     for (const { taskId, code, cancelled } of batch.exits) {
+      this.#sequences.delete(taskId);
       const output = this.#collected.get(taskId)?.slice(-COLLECT_LIMIT);
       const waiting = this.#waiting.get(taskId) ?? [];
       for (const entries of [this.#consoles, this.#collected, this.#waiting]) entries.delete(taskId);

@@ -45,8 +45,14 @@ test('the steps of a run speak as its console, and their ends are for who starte
   expect(heard.flatMap((batch) => batch.exits)).toEqual([]);
   expect(heard.flatMap((batch) => batch.problems)).toHaveLength(2);
 
-  stream.end('worktree:feature:tarvik:run', { code: 2, cancelled: false });
-  expect(logs.tail('worktree:feature:tarvik:run', { count: 1 }).lines[0]!.text).toBe('[failed]');
+  const run = 'worktree:feature:tarvik:run';
+  stream.begin(run);
+  stream.log(run, 'why\n');
+  stream.end(run, { code: 2, cancelled: false });
+  expect(stream.shownIds()).toEqual([run]);
+  await stream.wait(run);
+  expect(stream.shownIds()).toEqual([]);
+  expect(logs.tail(run, { count: 3 }).lines.map((line) => line.text)).toEqual(['why', '', '[failed]']);
   expect(monitor.tail(9, 'error').total).toBe(2);
   expect(launched).toEqual(['sh', 'sh']);
 });

@@ -65,6 +65,12 @@ export class WorkspaceDevices {
     return this.#listed.get(id) ?? this.#seen.get(id) ?? null;
   }
 
+  /** A device as it is now: it may have been unlocked, started or closed since the last listing. */
+  async lookAgain(target: RunTarget): Promise<RunTarget> {
+    await this.getDevices();
+    return this.#listed.get(deviceId(target)) ?? target;
+  }
+
   getSelectedDeviceId(): string | null {
     return this.selectedDevice;
   }

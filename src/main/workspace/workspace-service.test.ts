@@ -116,6 +116,17 @@ test('a project that comes or changes later has its tasks at once', async () => 
   }
 });
 
+test('variants are read again once their files have changed', async () => {
+  const root = scratchProject(gradle('free { }'));
+  await service.open(root);
+  expect(await service.getVariants()).toHaveLength(2);
+  const script = join(root, 'app/build.gradle');
+  writeFileSync(script, gradle('free { }\npaid { }')['app/build.gradle']);
+  expect(await service.getVariants()).toHaveLength(2);
+  service.noteChanges({ paths: [script], bulk: false, count: 1 });
+  expect(await service.getVariants()).toHaveLength(4);
+});
+
 test('an emulator starts inside the window, aims the Android tasks and ends with Tarvik', async () => {
   await service.open(scratchProject(gradle('')));
   tools.defineEmulator('Pixel_9', 'hw.gpu.mode = auto\n');

@@ -3,7 +3,7 @@ import type { VariantInfo } from '../../shared/devices.ts';
 import type { DiskChanges } from '../../shared/files.ts';
 import type { OpenedWorkspace } from '../../shared/folder.ts';
 import type { Outcome } from '../../shared/outcome.ts';
-import { isManifest, labelOf, PLATFORM_FOLDERS } from '../../shared/providers.ts';
+import { isBuildFile, isManifest, labelOf, PLATFORM_FOLDERS } from '../../shared/providers.ts';
 import type { BuildVariant, DetectedProject, RunTarget, Task, Toolchain } from '../../shared/workspace.ts';
 import { WorkspaceDevices } from './workspace-devices.ts';
 
@@ -94,9 +94,10 @@ export class WorkspaceService extends WorkspaceDevices {
     return this.native().workspaceToolchains();
   }
 
-  /** A project may have come, gone or changed its kind. */
+  /** A project may have come, gone or changed its kind, or be built in other ways: what was read of it is forgotten. */
   noteChanges({ paths, bulk }: DiskChanges): void {
     this.#outdated ||= bulk || paths.some(isManifest);
+    if (bulk || paths.some(isBuildFile)) this.#variants = this.#variantScan = null;
   }
 
   async getTasks(): Promise<Task[]> {

@@ -1,0 +1,98 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Outcome } from '../../shared/outcome.ts';
+import type { AndroidDevices } from '../workspace/android-devices.ts';
+import { runTool, STOPPED } from '../workspace/tool.ts';
+
+const CALL_LIMIT = 10_000;
+const ASK_AGAIN_MS = 500;
+const LONG_MS = 10_000;
+const BOOT_LIMIT = 5 * 60_000;
+
+const onDevice = (adb: string, serial: string, args: string[], signal?: AbortSignal) =>
+  runTool(adb, ['-s', serial, 'shell', ...args], CALL_LIMIT, { signal });
+
+interface Awaited {
+  adb: string;
+  devices: AndroidDevices;
+  /** Known once adb has met the device. */
+  serial: string | undefined;
+  /** An emulator's name, by which it is found until then. */
+  avdName: string | undefined;
+  say(text: string): void;
+  signal: AbortSignal;
+}
+
+/** Waits until the device is there and has booted. One that is ready costs a single question. */
+export async function waitForDevice(awaited: Awaited): Promise<Outcome<{ serial: string }>> {
+  const { avdName, say, signal } = awaited;
+  const name = avdName ?? awaited.serial ?? 'The device';
+  const start = performance.now();
+  let told = false;
+  while (!signal.aborted) {
+    const found = await look(awaited);
+    if (signal.aborted) break;
+    if (found) return found;
+    const waited = performance.now() - start;
+    if (waited > BOOT_LIMIT) return { ok: false, error: `${name} did not finish booting.` };
+    if (waited > LONG_MS && !told) say('It is still starting. A first start can take minutes.\n');
+    told ||= waited > LONG_MS;
+    await sleep(ASK_AGAIN_MS, null, { signal }).catch(() => {});
+  }
+  return { ok: false, error: STOPPED };
+}
+
+/** Null: not yet. */
+async function look({ adb, devices, serial, avdName, signal }: Awaited): Promise<Outcome<{ serial: string }> | null> {
+  if (serial) {
+    const { ok, stdout, error } = await onDevice(adb, serial, ['getprop', 'sys.boot_completed'], signal);
+    if (stdout.trim() === '1') return { ok: true, serial };
+    if (ok || !/not found/.test(error)) return null;
+    // A phone that was unplugged does not come back by itself; an emulator may, at another address.
+    if (!avdName) return { ok: false, error: `${serial} is no longer connected. Plug it in and unlock it.` };
+  }
+  const running = await devices.running(adb);
+  const emulator = running.find(({ state, metadata }) => state === 'online' && metadata?.avdName === avdName);
+  return emulator?.metadata?.serial ? { ok: true, serial: emulator.metadata.serial } : null;
+}
+
+/** The processor architectures that a device runs, the best first. */
+export async function deviceAbis(adb: string, serial: string, signal?: AbortSignal): Promise<string[]> {
+  const { ok, stdout, error } = await onDevice(adb, serial, ['getprop', 'ro.product.cpu.abilist'], signal);
+  if (!ok) throw new Error(error);
+  return stdout.trim().split(',').filter(Boolean);
+}
+
+/** The device's shell reads every argument again: what is no name never gets there. */
+const isApplicationId = (text: string) => /^[A-Za-z][\w.]*$/.test(text);
+
+export async function launchApp(
+  adb: string,
+  serial: string,
+  applicationId: string,
+  signal: AbortSignal,
+): Promise<Outcome<{ component: string }>> {
+  if (!isApplicationId(applicationId)) return { ok: false, error: `"${applicationId}" is no application id.` };
+  const query = ['cmd', 'package', 'resolve-activity', '--brief', '-c', 'android.intent.category.LAUNCHER'];
+  const resolved = await onDevice(adb, serial, [...query, applicationId], signal);
+  if (!resolved.ok) return { ok: false, error: resolved.error };
+  const component = resolved.stdout.trim().split(/\s+/).at(-1) ?? '';
+  if (!/^[\w.]+\/[\w.$]+$/.test(component)) {
+    return { ok: false, error: `${applicationId} has no activity that a launcher could open.` };
+  }
+  const started = await onDevice(adb, serial, ['am', 'start', '-n', component.replaceAll('$', '\\$')], signal);
+  // It ends well also when it could not start anything.
+  const complaint = /^Error.*$/m.exec(`${started.stdout}\n${started.error}`)?.[0];
+  if (started.ok && !complaint) return { ok: true, component };
+  return { ok: false, error: started.error === STOPPED ? STOPPED : (complaint ?? started.error) };
+}
+
+export async function processOf(
+  adb: string,
+  serial: string,
+  applicationId: string,
+  signal?: AbortSignal,
+): Promise<string | null> {
+  if (!isApplicationId(applicationId)) return null;
+  const { ok, stdout } = await onDevice(adb, serial, ['pidof', '-s', applicationId], signal);
+  return (ok && /^\d+$/.exec(stdout.trim())?.[0]) || null;
+}

@@ -1,0 +1,34 @@
+import { tasks } from '../tasks/tasks.ts';
+import { AndroidDevices } from '../workspace/android-devices.ts';
+import { deviceAbis, launchApp, processOf, waitForDevice } from './android-app.ts';
+import { apkOutput } from './apk-output.ts';
+import { installApp, launchBundle, prepareSimulator, productInfo } from './apple-app.ts';
+import type { RunCore } from './contract.ts';
+
+const devices = new AndroidDevices();
+let run = new AbortController();
+
+/** An app's log is followed without a run, also after one that was stopped: only what is pending then breaks off. */
+const whilePending = () => (run.signal.aborted ? undefined : run.signal);
+const gradleTask = (verb: string, variant: string) => [verb + variant.charAt(0).toUpperCase() + variant.slice(1)];
+
+export const runs: RunCore = {
+  runBegin() {
+    run = new AbortController();
+  },
+  runCancel: () => run.abort(),
+
+  androidWaitForDevice: (adb, serial, avdName, console) =>
+    waitForDevice({ adb, devices, serial, avdName, say: (text) => tasks.taskLog(console, text), signal: run.signal }),
+  androidDeviceProfile: async (adb, serial) => ({ abis: await deviceAbis(adb, serial, whilePending()) }),
+  androidBuildArguments: (variant) => gradleTask('assemble', variant),
+  androidInstallArguments: (variant) => gradleTask('install', variant),
+  androidApkOutput: apkOutput,
+  androidLaunchApp: (adb, serial, applicationId) => launchApp(adb, serial, applicationId, run.signal),
+  androidAppPid: (adb, serial, applicationId) => processOf(adb, serial, applicationId, whilePending()),
+
+  applePrepareSimulator: (udid, openWindow) => prepareSimulator(udid, openWindow, run.signal),
+  appleProductInfo: (args, root) => productInfo(args, root, run.signal),
+  appleInstallApp: (udid, appPath, simulator) => installApp(udid, appPath, simulator, run.signal),
+  appleLaunchApp: (udid, bundleId, simulator) => launchBundle(udid, bundleId, simulator, run.signal),
+};

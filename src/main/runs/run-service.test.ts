@@ -1,0 +1,319 @@
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { core } from '../../core/core.ts';
+import { FakeTools, GRADLEW } from '../../core/workspace/fake-tools.ts';
+import { scratchProject } from '../../core/workspace/scratch-project.ts';
+import { RUN_SESSION_ID } from '../../shared/consoles.ts';
+import { createTasks } from '../tasks/tasks.ts';
+import { WorkspaceService } from '../workspace/workspace-service.ts';
+import type { Planned, RunRequest } from './run.ts';
+import { RunService } from './run-service.ts';
+
+const PROJECT = {
+  'settings.gradle': "include ':app', ':core'",
+  'app/build.gradle': "plugins { id 'com.android.application' }\nandroid { namespace 'dev.harbor' }",
+  'core/build.gradle': "plugins { id 'com.android.library' }",
+  gradlew: GRADLEW,
+  'Main.kt': '',
+};
+
+const tasks = createTasks(() => core, { push: () => {} });
+let tools: FakeTools;
+let workspace: WorkspaceService;
+let service: RunService;
+let root: string;
+let phases: string[];
+/** The console's last line before a test. */
+let beginning: number;
+
+beforeEach(async () => {
+  tools = new FakeTools();
+  const env = { ...tools.env, HOME: tools.folder, ANDROID_SDK_ROOT: '' };
+  for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
+  core.forgetToolchains();
+  phases = [];
+  beginning = lines();
+  workspace = new WorkspaceService(() => core, {
+    simulatorHelper: join(tools.folder, 'helper'),
+    xcrun: join(tools.folder, 'bin/xcrun'),
+  });
+  service = new RunService({
+    native: () => core,
+    stream: tasks.stream,
+    lookAgain: (target) => workspace.lookAgain(target),
+    bootTarget: (target) => workspace.bootTarget(target),
+    claimSimulator: (udid, booting) => workspace.claimSimulator(udid, booting),
+    progress(progress) {
+      phases.push(progress.phase);
+      tasks.monitor.progress(progress);
+    },
+    xcodebuild: join(tools.folder, 'bin/xcodebuild'),
+  });
+});
+beforeAll(() => tasks.stream.pump());
+
+afterEach(async () => {
+  await service.stop();
+  await workspace.stopInsideEmulators();
+  tools.remove();
+  vi.unstubAllEnvs();
+});
+
+async function open(files: Record<string, string> = PROJECT): Promise<void> {
+  root = scratchProject(files);
+  await workspace.open(root);
+}
+
+async function plan(mode: 'run' | 'build' = 'run', session = RUN_SESSION_ID, home = 'harbor'): Promise<Planned> {
+  const planned = await workspace.planRun(mode);
+  return 'plan' in planned ? { plan: { ...planned.plan, session, home: { name: home, path: home } } } : planned;
+}
+
+const planned = async (...wanted: Parameters<typeof plan>) => ((await plan(...wanted)) as { plan: RunRequest }).plan;
+
+/** What the console says, without the folders of this test. */
+const said = () =>
+  tasks.logs
+    .tail(RUN_SESSION_ID, { count: 999, after: beginning })
+    .lines.map((line) => line.text.replaceAll(root, '~').replaceAll(tools.folder, '~'))
+    .filter(Boolean);
+const says = async (filter: string, after = beginning) => {
+  const heard = await tasks.logs.waitForLine(RUN_SESSION_ID, { count: 1, filter, after }, 60_000);
+  if (!heard) throw new Error(`Nothing says "${filter}":\n${said().join('\n')}`);
+};
+const lines = () => tasks.logs.tail(RUN_SESSION_ID, { count: 0 }).last;
+
+test('an emulator is started, gets the app, and its log is followed through restarts until Stop', async () => {
+  await open();
+  tools.defineEmulator('Pixel_9');
+  tools.write('slow-boot', '');
+  await workspace.getDevices();
+  workspace.setSelectedDevice('android:avd:Pixel_9');
+  expect(service.start(await planned())).toEqual({ ok: true });
+  expect(service.isRunning).toBe(true);
+  await says('said by 100');
+  expect(service.followedApp).toEqual({ app: 'dev.harbor.debug', session: RUN_SESSION_ID });
+  tools.write('process', '200');
+  await says('said by 200');
+  rmSync(join(tools.folder, 'process'));
+  await says('Waiting for it to start again');
+  expect(tasks.stream.shownIds()).toEqual([RUN_SESSION_ID]);
+
+  service.cancel('worktree:other:tarvik:run');
+  expect(service.isRunning).toBe(true);
+  service.cancel(RUN_SESSION_ID);
+  await says('[stopped]');
+  expect(said()).toEqual([
+    `Run ${root.split('/').at(-1)} · debug on Pixel 9`,
+    '▸ Starting Pixel 9',
+    '▸ Waiting for Pixel 9',
+    'emulator-5554 is ready.',
+    '▸ Installing debug',
+    '~/gradlew installDebug',
+    '> Task :app:installDebug emulator-5554',
+    '▸ Launching dev.harbor.debug',
+    'dev.harbor.debug/.Main started on emulator-5554.',
+    '▸ Log for dev.harbor.debug, process 100',
+    '01-02 03:04:05.678  1  1 I App: said by 100',
+    '▸ Log for dev.harbor.debug, process 200',
+    '01-02 03:04:05.678  1  1 I App: said by 200',
+    'dev.harbor.debug stopped. Waiting for it to start again.',
+    '[stopped]',
+  ]);
+  expect(phases).toEqual(['starting', 'booting', 'building', 'launching', 'running', 'stopped']);
+  expect(core.taskRunningIds()).toEqual([]);
+});
+
+test.each<[string, { mode?: 'build'; variant?: string; phone?: object; before?: () => void }, string[]]>([
+  [
+    'a phone that is locked',
+    { phone: { state: 'unauthorized' } },
+    ['Pixel 9 is not available. Unlock it, and accept the USB debugging prompt if it appears.', '[failed]'],
+  ],
+  ['a phone that starts', { phone: { booted: false } }, ['Pixel 9 is not ready to install onto.', '[failed]']],
+  [
+    'a library',
+    { variant: '.:core:debug' },
+    ['debug belongs to a library module, which has no app to launch.', '[failed]'],
+  ],
+  [
+    'a build that fails',
+    { before: () => writeFileSync(join(root, 'broken'), '') },
+    ['e: file://~/Main.kt:1:2 Unresolved reference: x', 'installDebug failed with exit code 1.', '[failed]'],
+  ],
+  [
+    'a project without its Gradle',
+    { before: () => rmSync(join(root, 'gradlew')) },
+    ['~/gradlew installDebug', '~/gradlew does not exist.', '[failed]'],
+  ],
+  [
+    'no package',
+    { before: () => writeFileSync(join(root, 'lost'), '') },
+    ['installDebug finished, but Tarvik could not find the APK it produced.', '[failed]'],
+  ],
+  [
+    'an app without a window',
+    { before: () => tools.write('no-activity', '') },
+    ['dev.harbor.debug has no activity that a launcher could open.', '[failed]'],
+  ],
+  [
+    'an app that does not start',
+    { before: () => tools.write('no-start', '') },
+    ['Error: Activity class does not exist.', '[failed]'],
+  ],
+  [
+    'a build alone',
+    { mode: 'build' },
+    ['> Task :app:assembleDebug R5', 'Built ~/app/build/outputs/apk/debug/app.apk', '[done]'],
+  ],
+  ['a build of a library', { mode: 'build', variant: '.:core:release' }, ['> Task :app:assembleRelease R5', '[done]']],
+])('%s is told in its own words', async (_, { mode, variant, phone, before }, end) => {
+  await open();
+  tools.connect('R5', phone);
+  workspace.setSelectedDevice('android:R5');
+  workspace.setSelectedVariant(variant ?? null);
+  before?.();
+  expect(service.start(await planned(mode))).toEqual({ ok: true });
+  await says(end.at(-1)!);
+  expect(said().slice(-end.length)).toEqual(end);
+  const failed = end.at(-1) === '[failed]';
+  expect(tasks.monitor.state).toMatchObject(
+    failed ? { phase: 'failed', error: end.at(-2)!.replace('~', root) } : { phase: 'succeeded', error: null },
+  );
+  expect(service.isRunning).toBe(false);
+});
+
+test('Stop ends a run wherever it is, with all its programs, and the next one begins', async () => {
+  await open();
+  tools.connect('emulator-5554', { avd: 'Pixel_9', booted: false });
+  await workspace.getDevices();
+  workspace.setSelectedDevice('android:avd:Pixel_9');
+  const stopAfter = async (text: string) => {
+    const before = lines();
+    expect(service.start(await planned())).toEqual({ ok: true });
+    await says(text, before);
+    service.cancel();
+    await says('[stopped]', before);
+    expect(said().slice(-2)).toEqual(['Stopped.', '[stopped]']);
+    expect([service.isRunning, core.taskRunningIds()]).toEqual([false, []]);
+  };
+  await stopAfter('▸ Waiting for');
+  tools.connect('emulator-5554', { avd: 'Pixel_9' });
+  writeFileSync(join(root, 'slow'), '');
+  await stopAfter('> Task');
+  rmSync(join(root, 'slow'));
+  const before = lines();
+  service.start(await planned());
+  await says('said by 100', before);
+});
+
+test('one run at a time: whoever is refused learns where the other one is', async () => {
+  await open();
+  tools.connect('R5');
+  workspace.setSelectedDevice('android:R5');
+  writeFileSync(join(root, 'slow'), '');
+  const refused = async (session: string, home: string) => service.start(await planned('run', session, home));
+  const busy = (place = '') => ({ ok: false, error: `A run is already in progress${place}` });
+
+  service.start(await planned('run', 'worktree:feature:tarvik:run'));
+  expect(await refused(RUN_SESSION_ID, 'harbor')).toEqual(busy(' in the feature worktree. Stop it there first.'));
+  expect(await refused('worktree:feature:tarvik:run', 'harbor')).toEqual(busy('.'));
+  service.cancel();
+  await expect.poll(() => service.isRunning).toBe(false);
+  service.start(await planned());
+  expect(await refused('worktree:feature:tarvik:run', 'harbor')).toEqual(busy('.'));
+  expect(await refused('project:shop:tarvik:run', 'shop')).toEqual(
+    busy(' in the harbor project. Stop it there first.'),
+  );
+});
+
+test('the log of an app that runs anyway is followed, and never by two readers or for nobody', async () => {
+  await open();
+  tools.connect('R5');
+  const reason = async () => {
+    const answer = await service.attach(plan());
+    return answer.ok ? answer.app : answer.reason;
+  };
+  expect(await reason()).toBe('Choose a device to run on first.');
+  workspace.setSelectedDevice('android:R5');
+  // As the script says, until a build says more.
+  expect(await reason()).toBe('dev.harbor');
+  await says('Waiting for dev.harbor to start.');
+  expect(tasks.stream.shownIds()).toEqual([]);
+  tools.write('process', '7');
+  await says('said by 7');
+  expect(tasks.stream.shownIds()).toEqual([]);
+  const reading = core.taskRunningIds();
+  expect(await reason()).toBe('dev.harbor');
+  expect(core.taskRunningIds()).toEqual(reading);
+
+  const late = service.attach(plan());
+  service.detach();
+  expect(await late).toEqual({ ok: false, reason: 'The log is no longer wanted.' });
+  expect(service.followedApp).toBeNull();
+
+  const before = lines();
+  expect(await service.attach(plan(), true)).toMatchObject({ ok: true });
+  tools.write('process', '8');
+  await says('said by 8', before);
+  expect(said().slice(-2)).toEqual(['▸ Log for dev.harbor, process 8', expect.stringContaining('said by 8')]);
+
+  service.start(await planned());
+  await says('said by 100', before);
+  expect(await reason()).toBe('A run is following the log.');
+  expect(core.taskRunningIds()).toHaveLength(1);
+});
+
+test('a device that cannot tell the processes apart shows everything', async () => {
+  await open();
+  tools.connect('R5');
+  tools.write('old-logcat', '');
+  workspace.setSelectedDevice('android:R5');
+  service.start(await planned());
+  await says('showing everything');
+  await says('said by 1');
+  expect(tools.calls().filter((call) => call.includes('logcat'))).toEqual([
+    'adb -s R5 logcat --pid 100 -T 1',
+    'adb -s R5 logcat -T 1',
+  ]);
+});
+
+test('an Apple app is built, installed and started on a simulator, or the reason is told', async () => {
+  await open({ 'App.xcodeproj/project.pbxproj': '' });
+  tools.write('schemes.json', '{"project":{"schemes":["Harbor"],"configurations":["Debug"]}}');
+  const simulator = { udid: 'A-1', name: 'iPhone 16', state: 'Shutdown' };
+  const runtime = 'com.apple.CoreSimulator.SimRuntime.iOS-18-2';
+  tools.write('simulators.json', JSON.stringify({ devices: { [runtime]: [simulator] } }));
+  workspace.setSelectedDevice('apple:A-1');
+  service.start(await planned());
+  await says('[failed]');
+  expect(said().at(-2)).toBe('Harbor built, but it produces no app bundle to install.');
+
+  const buildSettings = {
+    WRAPPER_EXTENSION: 'app',
+    TARGET_BUILD_DIR: '/products',
+    FULL_PRODUCT_NAME: 'Harbor.app',
+    PRODUCT_BUNDLE_IDENTIFIER: 'dev.harbor',
+  };
+  tools.write('settings.json', JSON.stringify([{ buildSettings }]));
+  tools.calls();
+  service.start(await planned());
+  await says('[done]');
+  expect(said().slice(-4)).toEqual([
+    '▸ Installing Harbor.app',
+    '▸ Launching dev.harbor',
+    'dev.harbor started on iPhone 16.',
+    '[done]',
+  ]);
+  const build = '-project App.xcodeproj -scheme Harbor -configuration Debug -destination id=A-1';
+  expect(tools.calls().filter((call) => !call.includes(' list '))).toEqual([
+    'xcrun simctl boot A-1',
+    'open -a Simulator --args -CurrentDeviceUDID A-1',
+    'xcrun simctl bootstatus A-1',
+    `xcodebuild ${build} build`,
+    `xcodebuild ${build} -showBuildSettings -json`,
+    'xcrun simctl install A-1 /products/Harbor.app',
+    'xcrun simctl launch A-1 dev.harbor',
+  ]);
+});
