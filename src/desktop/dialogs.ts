@@ -86,8 +86,8 @@ export class Dialogs {
 }
 
 /** A folder as a file dialog shows it: folders first, both by name. Of a file it is the folder around it. */
-async function list(wanted: string): Promise<Listing> {
-  const path = resolve(homedir(), wanted.replace(/^~(?=\/|$)/, homedir()));
+async function list(asked: string): Promise<Listing> {
+  const path = resolve(homedir(), asked.replace(/^~(?=\/|$)/, homedir()));
   const facts = await stat(path).catch(() => null);
   const folder = facts && !facts.isDirectory() ? dirname(path) : path;
   const parent = dirname(folder) === folder ? null : dirname(folder);
@@ -103,9 +103,9 @@ async function list(wanted: string): Promise<Listing> {
     );
     const { compare } = new Intl.Collator(undefined, { numeric: true });
     shown.sort((a, b) => Number(b.folder) - Number(a.folder) || compare(a.name, b.name));
-    return { folder, parent, entries: shown };
+    return { asked, folder, parent, entries: shown };
   } catch (error) {
     const reason = (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'does not exist' : 'cannot be read';
-    return { folder, parent, entries: [], error: `This folder ${reason}.` };
+    return { asked, folder, parent, entries: [], error: `This folder ${reason}.` };
   }
 }

@@ -14,11 +14,14 @@ import { applyGradlePolicy } from './tasks/gradle-policy.ts';
  * @param folder opened in the window, instead of the one of the last time
  */
 export async function start(root: Root, folder?: string): Promise<void> {
-  const { desktop, folders, native, push, tasks, theme, linkedPictures } = root;
+  const { desktop, folders, native, push, tasks, runService, theme, linkedPictures } = root;
   await theme.restore();
   registerChannels(desktop.channels, root);
   desktop.on('opened', (page) => {
-    if (page === desktop.page) push(runs.onTaskBatch, { ...tasks.recap.batch, running: tasks.stream.shownIds() });
+    if (page !== desktop.page) return;
+    push(runs.onTaskBatch, { ...tasks.recap.batch, running: tasks.stream.shownIds() });
+    // What the last page followed, nobody sees until this one asks for it.
+    runService.detach();
   });
   desktop.menus = applicationMenu(desktop, (command) => push(edit.onCommand, command));
   // Whatever a page has us start shall find the tools that a terminal would. The window need not wait for that.

@@ -29,6 +29,8 @@ export type Question =
   { box: 'message'; dark: boolean; ask: MessageBox } | { box: 'file'; dark: boolean; ask: FileBox };
 
 export interface Listing {
+  /** What was asked for, as it was written. */
+  asked: string;
   folder: string;
   parent: string | null;
   entries: { name: string; folder: boolean }[];

@@ -48,6 +48,7 @@ test('a folder is found by path or by walking there', async () => {
   await dialogs.getByLabel('Folder', { exact: true }).fill('~/nowhere');
   await page.keyboard.press('Enter');
   await dialogs.getByText('This folder does not exist.').waitFor();
+  expect(await dialogs.getByLabel('Folder', { exact: true }).inputValue()).toBe('~/nowhere');
   await dialogs.getByLabel('Folder', { exact: true }).fill('~');
   await page.keyboard.press('Enter');
   await dialogs.getByRole('option', { name: 'work' }).dblclick();
@@ -55,4 +56,19 @@ test('a folder is found by path or by walking there', async () => {
   await dialogs.getByRole('button', { name: 'Open', exact: true }).click();
   await expect.poll(() => page.title()).toBe('harbor, Tarvik');
   expect(await page.evaluate(() => tarvik.getRecentFolders())).toEqual([join(home, 'work/harbor')]);
+
+  // Typed before the first listing is there, and again after a wrong path: what is typed opens, and no other folder.
+  for (const wrong of [false, true]) {
+    await page.evaluate(() => void tarvik.openFolderDialog().then((opened) => (document.title = opened!.rootPath)));
+    const field = dialogs.getByLabel('Folder', { exact: true });
+    if (wrong) {
+      await field.fill('/nowhere');
+      await dialogs.getByRole('button', { name: 'Open', exact: true }).click();
+      await dialogs.getByText('This folder does not exist.').waitFor();
+    }
+    const folder = join(home, wrong ? 'work' : 'work/harbor/src');
+    await field.fill(folder);
+    await dialogs.getByRole('button', { name: 'Open', exact: true }).click();
+    await expect.poll(() => page.title()).toBe(folder);
+  }
 });

@@ -33,9 +33,9 @@ export function logActions(): HeadAction[] {
   const stop: HeadAction[] = [];
   if (running !== undefined) {
     stop.push({ icon: 'stop', label: 'Stop', tone: 'danger', run: () => app.tasks.cancelTask(running) });
-  } else if (app.tasks.appLog) {
-    const label = `Stop following ${app.tasks.appLog.app}`;
-    stop.push({ icon: 'stop', label, tone: 'danger', run: () => app.tasks.detachAppLog(true) });
+  } else if (app.appLog.app !== null) {
+    const label = `Stop following ${app.appLog.app}`;
+    stop.push({ icon: 'stop', label, tone: 'danger', run: () => app.appLog.pause() });
   }
   return [
     {

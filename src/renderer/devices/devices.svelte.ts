@@ -7,6 +7,7 @@ import type { Notice } from '../frame/notice.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { outOfSight } from '../state/background-pace.ts';
 import type { Folder } from '../state/folder.svelte.ts';
+import { Listeners } from '../state/listeners.ts';
 import { writeFlag, readFlag } from '../state/storage.ts';
 import type { Tasks } from '../tasks/tasks.svelte.ts';
 import { defaultDevice, type KnownDevices, listedWithRunning, mergeKnown, mergeRunning } from './device-lists.ts';
@@ -47,6 +48,9 @@ export class Devices {
     tasks.ended.add((taskId) => isRunSession(taskId) && this.refreshDevices(true));
   }
 
+  /** Somebody chose another device or variant. */
+  readonly chosen = new Listeners();
+
   toolchains = $state.raw<Toolchain[]>([]);
 
   /** The open project's list; `knownDevices` has every device seen since the page loaded. */
@@ -73,6 +77,8 @@ export class Devices {
   /** A build script changed since it was last read. */
   gradleStale = $state(false);
   syncing = $state(false);
+  /** One was saved while they are read: it may not be in what that brings. */
+  #savedWhileSyncing = false;
 
   readonly selectedDevice = $derived(this.devices.find((device) => device.id === this.selectedDeviceId) ?? null);
   readonly selectedVariant = $derived(
@@ -173,7 +179,7 @@ export class Devices {
 
   selectDevice(deviceId: DeviceId | null): void {
     this.selectedDeviceId = deviceId;
-    this.tasks.appLogPaused = false;
+    this.chosen.tell();
     void tarvik.selectDevice(deviceId);
     this.remember(DEVICE_CHOICE, deviceId);
   }
@@ -302,7 +308,7 @@ export class Devices {
 
   selectVariant(variantId: string | null): void {
     this.selectedVariantId = variantId;
-    this.tasks.appLogPaused = false;
+    this.chosen.tell();
     this.remember(VARIANT_CHOICE, variantId);
     // The tasks name the variant's own.
     void tarvik.selectVariant(variantId).then(() => this.tasks.refreshTasks());
@@ -317,7 +323,8 @@ export class Devices {
   }
 
   noteBuildFiles(paths: readonly string[], bulk: boolean): void {
-    if (bulk ? this.hasGradleProject : paths.some((path) => GRADLE_BUILD_FILE.test(path))) this.gradleStale = true;
+    if (!(bulk ? this.hasGradleProject : paths.some((path) => GRADLE_BUILD_FILE.test(path)))) return;
+    this.gradleStale = this.#savedWhileSyncing = true;
   }
 
   /** Reads the build files again; answers whether they could be read. */
@@ -325,18 +332,19 @@ export class Devices {
     if (this.syncing) return false;
     this.syncing = true;
     const asked = this.folder.workspaceSeq;
-    // Cleared before the reading: a file saved from here on may not be in it.
-    this.gradleStale = false;
+    this.#savedWhileSyncing = false;
     this.tasks.endedWhileSyncing.clear();
     try {
       const synced = await tarvik.syncWorkspace();
       if (asked !== this.folder.workspaceSeq) return false;
       if (!synced.ok) {
-        this.gradleStale = true;
         this.notice.flash(synced.error);
         return false;
       }
       await Promise.all([this.refreshVariants(), this.tasks.refreshTasks(), this.refreshToolchains()]);
+      if (asked !== this.folder.workspaceSeq) return false;
+      // Until here Run would have started on what was read before.
+      this.gradleStale = this.#savedWhileSyncing;
       const count = synced.variants === 1 ? '1 variant' : `${synced.variants} variants`;
       if (synced.dependencies.length > 0) {
         this.tasks.showRunConsole();

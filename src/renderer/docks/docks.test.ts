@@ -40,10 +40,10 @@ test.each<[string, ((app: AppState) => unknown)[], string]>([
 test('an agent leaves a log that the developer holds still as it is', () => {
   const app = newApp();
   app.docks.toggleBottom('run');
-  app.tasks.appLogPaused = true;
+  app.appLog.paused = true;
   app.docks.openLedgraForAgent();
-  expect(app.tasks.appLogPaused).toBe(true);
+  expect(app.appLog.paused).toBe(true);
   app.docks.toggleBottom('git');
   app.docks.toggleBottom('run');
-  expect(app.tasks.appLogPaused).toBe(false);
+  expect(app.appLog.paused).toBe(false);
 });

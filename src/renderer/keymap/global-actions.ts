@@ -71,7 +71,7 @@ const globalHandlers: Record<GlobalActionId, Run> = {
   'vcs.update': () => app.git.pull(),
   'vcs.rollback': null,
   'run.run': () => app.runs.runPrimaryTask(),
-  'run.stop': () => app.tasks.stopRunningTask(),
+  'run.stop': () => app.runs.stopRunningTask(),
   'run.build': () => app.runs.runBuildTask(),
   'view.settings': () => (app.settings.settingsOpen = true),
   'help.keymap': () => (app.settings.keymapHelpOpen = true),

@@ -17,6 +17,7 @@ import { Sections } from '../panes/sections.svelte.ts';
 import { Tabs } from '../panes/tabs.svelte.ts';
 import { Search } from '../search/search.svelte.ts';
 import { Settings } from '../settings/settings.svelte.ts';
+import { AppLog } from '../tasks/app-log.svelte.ts';
 import { Runs } from '../tasks/runs.svelte.ts';
 import { Tasks } from '../tasks/tasks.svelte.ts';
 import { Mentions } from '../terminals/mentions.svelte.ts';
@@ -72,9 +73,10 @@ export class AppState extends Page {
     this.terminals,
     this.tree,
   );
-  readonly tasks = new Tasks(this.notice, this.folder, this.sections, this.git, this.docks);
+  readonly tasks = new Tasks(this.notice, this.folder, this.sections, this.git);
   readonly devices = new Devices(this.notice, this.folder, this.sections, this.tasks);
-  readonly runs = new Runs(this.notice, this.tasks, this.devices);
+  readonly appLog = new AppLog(this.folder, this.tasks, this.devices, this.docks);
+  readonly runs = new Runs(this.notice, this.folder, this.tasks, this.devices, this.appLog);
   readonly chats = new Chats(this.panes, this.docks);
   readonly projects = new Projects(
     this.notice,

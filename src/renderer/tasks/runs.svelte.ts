@@ -2,15 +2,29 @@
 import type { Outcome } from '../../shared/outcome.ts';
 import { clearConsole } from '../consoles/consoles.ts';
 import type { Devices } from '../devices/devices.svelte.ts';
+import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+import type { AppLog } from './app-log.svelte.ts';
 import type { Tasks } from './tasks.svelte.ts';
+
+const ALREADY_RUNNING = 'A run is already in progress.';
 
 export class Runs {
   constructor(
     private notice: Notice,
+    private folder: Folder,
     private tasks: Tasks,
     private devices: Devices,
+    private appLog: AppLog,
   ) {}
+
+  start(): void {
+    tarvik.agents.onRunRequest((deviceId, variantId) => this.runForAgent(deviceId, variantId));
+  }
+
+  /** An agent's request is on its way: a second one must not move it to another device. */
+  #agentAsks = false;
 
   /** Where the app was last sent, and when. */
   lastRun = $state.raw<{ deviceId: string; at: number } | null>(null);
@@ -40,13 +54,13 @@ export class Runs {
 
   async runProject(mode: 'run' | 'build' = 'run'): Promise<Outcome> {
     const session = this.tasks.runSessionId;
-    if (this.tasks.isTaskRunning(session)) return this.#refuse('A run is already in progress.');
+    if (this.tasks.isTaskRunning(session)) return this.#refuse(ALREADY_RUNNING);
     this.tasks.showRunConsole();
     clearConsole(session);
     this.tasks.consoleChars = { ...this.tasks.consoleChars, [session]: 0 };
     this.tasks.runningTaskIds = [...this.tasks.runningTaskIds, session];
 
-    const started = await tarvik.runProject(mode);
+    const started = await answered(() => this.folder.here.runProject(mode));
     if (!started.ok) {
       this.tasks.runningTaskIds = this.tasks.runningTaskIds.filter((id) => id !== session);
       const error = started.error || (mode === 'build' ? 'The build could not start.' : 'The run could not start.');
@@ -55,6 +69,43 @@ export class Runs {
     }
     if (mode === 'run') this.#followRunDevice();
     return { ok: true };
+  }
+
+  /** The same as Run, on the device and with the variant that an agent names; the answer is worded for it. */
+  async runForAgent(deviceId: string, variantId: string | null): Promise<Outcome> {
+    if (this.#agentAsks) return { ok: false, error: ALREADY_RUNNING };
+    this.#agentAsks = true;
+    try {
+      return await this.#runAsAsked(deviceId, variantId);
+    } finally {
+      this.#agentAsks = false;
+    }
+  }
+
+  async #runAsAsked(deviceId: string, variantId: string | null): Promise<Outcome> {
+    const { devices } = this;
+    const refuse = (error: string) => ({ ok: false, error }) as const;
+    if (!this.folder.workspace) return refuse('Tarvik has no folder open.');
+    if (deviceId !== devices.selectedDeviceId) devices.selectDevice(deviceId);
+    if (devices.gradleStale && !(await devices.syncGradle())) {
+      return refuse('The Gradle build could not be read. See the Run console in Tarvik.');
+    }
+    // A sync drops a choice that it no longer finds.
+    if (variantId !== null && variantId !== devices.selectedVariantId) {
+      if (!devices.variants.some((variant) => variant.id === variantId)) {
+        return refuse('That variant is no longer in the project. Call list_variants again.');
+      }
+      devices.selectVariant(variantId);
+    }
+    if (!devices.canRunProject) return refuse('Tarvik found no app to run in this folder.');
+    return this.runProject();
+  }
+
+  /** Stops the newest task of this checkout, else one of another; with none at all, following the app's log. */
+  async stopRunningTask(): Promise<void> {
+    const running = this.tasks.runningHere.at(-1);
+    if (running === undefined && this.appLog.app !== null) this.appLog.pause();
+    else await this.tasks.cancelTask(running ?? this.tasks.runningTaskIds[0]);
   }
 
   #refuse(error: string): Outcome {

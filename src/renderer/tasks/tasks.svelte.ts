@@ -1,5 +1,6 @@
 /** Tasks and what they say: each checkout has one log console, into which all that runs there writes. */
 import { COMMIT_SESSION_ID, endMarker, RUN_SESSION_ID, worktreeLogOf } from '../../shared/consoles.ts';
+import { isManifest } from '../../shared/providers.ts';
 import type { TaskBatch, TaskRow } from '../../shared/runs.ts';
 import type { BuildProblem } from '../../shared/tasks.ts';
 import { clearConsole, disposeAllConsoles, followConsole, narrateConsole, writeConsole } from '../consoles/consoles.ts';
@@ -7,7 +8,6 @@ import { addProblems, allProblems, resetProblems } from '../editor/build-markers
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Git } from '../git/git.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
-import type { Docks } from '../docks/docks.svelte.ts';
 import { Listeners } from '../state/listeners.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 
@@ -20,17 +20,13 @@ export class Tasks {
     private folder: Folder,
     private sections: Sections,
     private git: Git,
-    docks: Docks,
   ) {
     folder.moved.add(({ keepConsoles }) => {
       this.tasks = [];
-      if (this.appLog) this.detachAppLog();
-      this.appLogPaused = this.appLogAfterRestart = false;
       if (!keepConsoles) this.disposeConsoles();
     });
-    docks.shown.add((view) => {
-      if (view === 'run') this.appLogPaused = this.appLogAfterRestart = false;
-    });
+    // A project may have come, or its scripts have changed.
+    folder.changed.add(({ paths, bulk }) => (bulk || paths.some(isManifest)) && this.refreshTasks());
   }
 
   start(): void {
@@ -50,17 +46,17 @@ export class Tasks {
   /** A download that a sync started may end before the sync itself is answered. */
   readonly endedWhileSyncing = new Set<string>();
 
-  /** The app whose log is followed while nothing runs. */
-  appLog = $state.raw<{ app: string } | null>(null);
-  appLogPaused = $state(false);
-  /** The app still runs as the last run left it: its log begins with the next start. */
-  appLogAfterRestart = false;
-
   /** The checkout's run, and its console. */
   readonly runSessionId = $derived.by(() => (this.folder.workspace?.taskPrefix ?? '') + RUN_SESSION_ID);
   readonly commitSessionId = $derived.by(() => (this.folder.workspace?.taskPrefix ?? '') + COMMIT_SESSION_ID);
-  readonly runningHere = $derived(this.runningTaskIds.filter((id) => worktreeLogOf(id) === this.runSessionId));
+  readonly runningHere = $derived(this.runningTaskIds.filter((id) => this.#isHere(id)));
+  readonly problemsHere = $derived(this.problems.filter(({ taskId }) => this.#isHere(taskId)));
   readonly activeConsoleEmpty = $derived(!this.consoleChars[this.runSessionId]);
+
+  /** Without a folder there is no checkout either, though the first one's tasks have no prefix. */
+  #isHere(taskId: string): boolean {
+    return this.folder.workspace !== null && worktreeLogOf(taskId) === this.runSessionId;
+  }
 
   isTaskRunning(taskId: string): boolean {
     return this.runningTaskIds.includes(taskId);
@@ -87,22 +83,8 @@ export class Tasks {
     this.appendOutput(taskId, `\n${started.error || 'Task failed to start.'}\n`);
   }
 
-  /** Stops the newest task of this checkout, else one of another; with none at all, following the app's log. */
-  async stopRunningTask(): Promise<void> {
-    const running = this.runningHere.at(-1);
-    if (running === undefined && this.appLog) this.detachAppLog(true);
-    else await this.cancelTask(running ?? this.runningTaskIds[0]);
-  }
-
   async cancelTask(taskId: string | undefined): Promise<void> {
     if (taskId !== undefined) await tarvik.cancelTask(taskId);
-  }
-
-  /** `pause`: it does not begin again by itself. */
-  detachAppLog(pause = false): void {
-    tarvik.detachAppLog();
-    this.appLog = null;
-    if (pause) this.appLogPaused = true;
   }
 
   /** Takes what the programs said since the last batch. However much it is, the store changes once. */
@@ -130,7 +112,6 @@ export class Tasks {
     this.runningTaskIds = this.runningTaskIds.filter((id) => id !== taskId);
     this.endedWhileSyncing.add(taskId);
     this.appendOutput(taskId, endMarker(taskId, code, cancelled));
-    if (taskId === this.runSessionId) this.appLogAfterRestart = true;
     if (GRADLE_SYNC.test(taskId) && !cancelled) {
       this.notice.flash(code === 0 ? 'Dependencies resolved' : 'Resolving dependencies failed: see Ledgra');
     }

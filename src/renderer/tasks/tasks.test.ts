@@ -75,6 +75,12 @@ test('a second build’s problems take the place of the first one’s', () => {
   };
   for (let run = 0; run < 2; run += 1) app.tasks.applyTaskBatch({ ...nothing, resets: ['check'], problems: [problem] });
   expect(app.tasks.problems).toEqual([problem]);
+  // They are their checkout's: neither another project's nor the welcome screen's.
+  const seenIn = (place: ReturnType<typeof workspace> | null) => {
+    app.folder.workspace = place;
+    return app.tasks.problemsHere.length;
+  };
+  expect([seenIn(null), seenIn(workspace('/a')), seenIn(workspace('/b', 'project:b:'))]).toEqual([0, 1, 0]);
   app.tasks.applyTaskBatch({ ...nothing, resets: ['check'] });
   expect(app.tasks.problems).toEqual([]);
 });
@@ -97,14 +103,14 @@ test('Stop ends the newest task here, then those elsewhere, then the followed lo
   const app = newApp({ cancelTask: async (id: string) => void cancelled.push(id) });
   app.folder.workspace = workspace('/b', 'worktree:b:');
   app.tasks.runningTaskIds = ['x', 'worktree:b:y', 'worktree:b:z'];
-  await app.tasks.stopRunningTask();
+  await app.runs.stopRunningTask();
   app.tasks.runningTaskIds = ['x'];
-  await app.tasks.stopRunningTask();
+  await app.runs.stopRunningTask();
   expect(cancelled).toEqual(['worktree:b:z', 'x']);
   app.tasks.runningTaskIds = [];
-  app.tasks.appLog = { app: 'dev.harbor' };
-  await app.tasks.stopRunningTask();
-  expect([app.tasks.appLog, app.tasks.appLogPaused]).toEqual([null, true]);
+  app.appLog.app = 'dev.harbor';
+  await app.runs.stopRunningTask();
+  expect([app.appLog.app, app.appLog.paused]).toEqual([null, true]);
 });
 
 test('each folder has its own device and variant, and a sensible one before any was chosen', async () => {
@@ -135,8 +141,10 @@ test('a device that does not start says so where it stands', async () => {
 });
 
 test('what changes during a sync is not lost: a saved build file, a download that is over', async () => {
+  let stale = false;
   const app = newApp({
     syncWorkspace: async () => {
+      stale = app.devices.gradleStale;
       app.devices.noteBuildFiles(['/a/gradle/libs.versions.toml'], false);
       app.tasks.applyTaskBatch({ ...nothing, exits: [{ taskId: 'gradle-sync', code: 0, cancelled: false }] });
       return { ok: true, variants: 1, syncMs: 1, dependencies: ['gradle-sync', 'gradle-sync-2'] };
@@ -145,8 +153,10 @@ test('what changes during a sync is not lost: a saved build file, a download tha
   app.folder.workspace = workspace('/a');
   app.devices.noteBuildFiles(['/a/readme.md'], false);
   expect(app.devices.gradleStale).toBe(false);
+  app.devices.noteBuildFiles(['/a/build.gradle'], false);
   const [first, second] = await Promise.all([app.devices.syncGradle(), app.devices.syncGradle()]);
-  expect([first, second, app.devices.gradleStale]).toEqual([true, false, true]);
+  // Run pressed meanwhile waits for what is being read.
+  expect([first, second, stale, app.devices.gradleStale]).toEqual([true, false, true, true]);
   expect(app.tasks.runningTaskIds).toEqual(['gradle-sync-2']);
   expect(app.notice.statusMessage).toBe('Synced: 1 variant. Resolving dependencies.');
 });

@@ -1,0 +1,110 @@
+/** The log of the app that is chosen in the toolbar, followed while nothing runs, also when it was opened by hand. */
+import { isRunSession } from '../../shared/consoles.ts';
+import type { Devices } from '../devices/devices.svelte.ts';
+import type { Docks } from '../docks/docks.svelte.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+import { readFollowing, resumeStep, withFollowing, writeFollowing } from './followed-apps.ts';
+import type { Tasks } from './tasks.svelte.ts';
+
+export class AppLog {
+  constructor(
+    private folder: Folder,
+    private tasks: Tasks,
+    private devices: Devices,
+    docks: Docks,
+  ) {
+    folder.moved.add(() => {
+      this.detach();
+      this.#goOn();
+    });
+    docks.shown.add((view) => view === 'run' && this.#goOn());
+    devices.chosen.add(() => (this.paused = false));
+    tasks.ended.add((taskId) => {
+      if (taskId === tasks.runSessionId) this.#afterRestart = true;
+    });
+  }
+
+  start(): void {
+    $effect.root(() => {
+      $effect(() => this.#resume());
+    });
+  }
+
+  /** The app whose log is followed while nothing runs. */
+  app = $state.raw<string | null>(null);
+  /** Stopped by hand: it does not begin again by itself. */
+  paused = $state(false);
+  /** The app still runs as the last run left it: its log begins with the next start. */
+  #afterRestart = false;
+  #following = readFollowing();
+  /** Folders that have had their log given back since the page was loaded. */
+  #resumed = new Set<string>();
+  /** Counts the wishes: an answer to an older one is dropped. */
+  #wishes = 0;
+
+  /** The app that could be followed: a device and a variant. */
+  readonly #target = $derived.by(() => {
+    const { selectedDevice: device, selectedVariant: variant } = this.devices;
+    const isThere = device?.providerId === 'android' && device.state === 'online';
+    return isThere && variant?.providerId === 'android' && variant.runnable ? `${device.id}\n${variant.id}` : null;
+  });
+  /** The same while it is wanted. */
+  readonly wanted = $derived.by(() =>
+    this.paused || this.tasks.isTaskRunning(this.tasks.runSessionId) ? null : this.#target,
+  );
+
+  async attach(): Promise<void> {
+    const { wanted } = this;
+    const wish = (this.#wishes += 1);
+    const answer = await this.folder.here.attachAppLog(this.#afterRestart).catch(() => null);
+    if (wish !== this.#wishes) return;
+    this.app = answer?.ok ? answer.app : null;
+    if (!answer?.ok) return;
+    this.#afterRestart = false;
+    if (wanted !== null) this.#remember(wanted);
+  }
+
+  /** Also ends what has been asked for and is not yet answered. */
+  detach(): void {
+    this.#wishes += 1;
+    tarvik.detachAppLog();
+    this.app = null;
+  }
+
+  /** Stopped by hand: it begins again with another device, variant or folder, and when the log is opened. */
+  pause(): void {
+    this.detach();
+    this.paused = true;
+    this.#remember(null);
+  }
+
+  /** Gives the folder the log back that it was following before the page was loaded, whether or not a view shows it. */
+  #resume(): void {
+    const root = this.folder.workspace?.rootPath;
+    if (root === undefined) return;
+    const running = this.tasks.runningHere.some(isRunSession);
+    // A run follows its app too.
+    if (running && this.#target !== null) this.#remember(this.#target);
+    if (this.#resumed.has(root)) return;
+    const step = resumeStep({
+      running,
+      attached: this.app !== null,
+      remembered: this.#following.get(root),
+      app: this.wanted,
+    });
+    if (step === 'wait') return;
+    this.#resumed.add(root);
+    if (step === 'attach') void this.attach();
+  }
+
+  #goOn(): void {
+    this.paused = this.#afterRestart = false;
+  }
+
+  #remember(app: string | null): void {
+    const root = this.folder.workspace?.rootPath;
+    if (root === undefined || (this.#following.get(root) ?? null) === app) return;
+    this.#following = withFollowing(this.#following, root, app);
+    writeFollowing(this.#following);
+  }
+}

@@ -1,0 +1,118 @@
+import { flushSync } from 'svelte';
+import { beforeEach, expect, test } from 'vitest';
+import type { AppLogStart } from '../../shared/runs.ts';
+import { newApp } from '../state/testing.ts';
+import { parseFollowing, resumeStep, withFollowing } from './followed-apps.ts';
+
+const STORED = 'tarvik.ledgra.following';
+const phone = { id: 'android:R5', name: 'Pixel', kind: 'device', state: 'online', providerId: 'android' };
+const debug = { id: '.:app:debug', name: 'debug', providerId: 'android', runnable: true };
+const workspace = (rootPath: string) => ({ rootPath, name: 'x', projects: [], detectionMs: 1, taskPrefix: '' });
+
+let asked: unknown[];
+let answers: ((answer: AppLogStart) => void)[];
+
+beforeEach(() => {
+  localStorage.clear();
+  asked = [];
+  answers = [];
+});
+
+function open(root = '/a') {
+  const app = newApp({
+    attachAppLog: (afterRestart: boolean) => {
+      asked.push(afterRestart);
+      return new Promise((resolve) => answers.push(resolve));
+    },
+    detachAppLog: () => asked.push('detach'),
+    runProject: async () => ({ ok: true }),
+  });
+  app.folder.moveTo(workspace(root));
+  asked.length = 0;
+  const settled = () => new Promise((resolve) => setTimeout(resolve));
+  const connect = (state = 'online') => {
+    app.devices.devices = [{ ...phone, state }] as typeof app.devices.devices;
+    app.devices.selectedDeviceId = phone.id;
+    app.devices.variants = [debug] as typeof app.devices.variants;
+  };
+  return { app, connect, settled };
+}
+
+test('a log is given back once, when its device is there, and its app remembered by folder', async () => {
+  localStorage.setItem(STORED, JSON.stringify([['/a', 'android:R5\n.:app:debug']]));
+  const { app, connect, settled } = open();
+  app.appLog.start();
+  connect('offline');
+  flushSync();
+  expect(asked).toEqual([]);
+  connect();
+  flushSync();
+  expect(asked).toEqual([false]);
+  answers[0]!({ ok: true, app: 'dev.harbor' });
+  await settled();
+  expect(app.appLog.app).toBe('dev.harbor');
+
+  app.appLog.pause();
+  expect([app.appLog.wanted, localStorage.getItem(STORED)]).toEqual([null, '[]']);
+  app.devices.selectVariant(debug.id);
+  expect(app.appLog.wanted).not.toBeNull();
+  flushSync();
+  expect(asked).toEqual([false, 'detach']);
+});
+
+test('only the newest wish about the log counts, and after a run it begins with the app’s next start', async () => {
+  const { app, connect, settled } = open();
+  connect();
+  void app.appLog.attach();
+  app.appLog.detach();
+  answers[0]!({ ok: true, app: 'late' });
+  await settled();
+  expect(app.appLog.app).toBeNull();
+
+  await app.runs.runProject();
+  expect(app.appLog.wanted).toBeNull();
+  app.tasks.finishTask('tarvik:run', 0, true);
+  void app.appLog.attach();
+  void app.appLog.attach();
+  expect(asked).toEqual([false, 'detach', true, true]);
+  answers[2]!({ ok: true, app: 'dev.harbor' });
+  answers[1]!({ ok: false, reason: 'The log is no longer wanted.' });
+  await settled();
+  expect(app.appLog.app).toBe('dev.harbor');
+});
+
+test('what was stored is checked, and the folder followed longest ago makes room', () => {
+  const stored = [['/a', 'x'], ['/b'], ['/c', ''], [1, 'x'], ['/d', 'x'.repeat(1_001)], ['/e', 'y'], ['/a', 'z']];
+  expect([...parseFollowing(JSON.stringify(stored))]).toEqual([
+    ['/e', 'y'],
+    ['/a', 'z'],
+  ]);
+  for (const text of [null, '{', '{}']) expect(parseFollowing(text).size).toBe(0);
+  let following = parseFollowing(null);
+  for (let at = 0; at <= 50; at += 1) following = withFollowing(following, `/${at}`, 'x');
+  expect([following.size, following.has('/0')]).toEqual([50, false]);
+  expect(withFollowing(following, '/7', null).has('/7')).toBe(false);
+  const now = { running: false, attached: false, remembered: 'x', app: 'x' };
+  expect([now, { ...now, app: null }, { ...now, remembered: undefined }].map(resumeStep)).toEqual([
+    'attach',
+    'wait',
+    'done',
+  ]);
+});
+
+test('an agent’s run goes where it says, one at a time, or the reason is told', async () => {
+  const { app, connect } = open();
+  expect(await app.runs.runForAgent(phone.id, null)).toEqual({
+    ok: false,
+    error: 'Tarvik found no app to run in this folder.',
+  });
+  connect();
+  expect(await app.runs.runForAgent(phone.id, 'gone')).toMatchObject({
+    error: 'That variant is no longer in the project. Call list_variants again.',
+  });
+  const both = await Promise.all([app.runs.runForAgent(phone.id, debug.id), app.runs.runForAgent('other', null)]);
+  expect(both).toEqual([{ ok: true }, { ok: false, error: 'A run is already in progress.' }]);
+  expect([app.devices.selectedDeviceId, app.devices.selectedVariantId]).toEqual([phone.id, debug.id]);
+  app.folder.moveTo(null);
+  expect(await app.runs.runForAgent(phone.id, null)).toMatchObject({ error: 'Tarvik has no folder open.' });
+});
