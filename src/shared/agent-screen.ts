@@ -1,3 +1,5 @@
+import type { AgentState } from './agent-worktrees.ts';
+
 /**
  * Reads what a coding agent shows on its terminal: what it is doing, its latest message, and the
  * multiple-choice question it asks. All columns and lengths count UTF-16 units of a row's text.
@@ -32,6 +34,23 @@ export function readAgentScreen(cols: number, lines: readonly string[]): AgentSc
   const found = findQuestion(cols, rows);
   const activity = findActivity(rows, found ? found.top : rows.length);
   return found ? { ...activity, question: found.question } : activity;
+}
+
+/** What is said of an agent elsewhere; one whose screen was not read yet is starting. */
+export function agentState(agent: string, screen?: AgentScreen): AgentState {
+  if (!screen) return { agent, state: 'starting' };
+  const { question, working, latest } = screen;
+  if (question) {
+    const choices = question.choices.map(({ label }) => label).join(' / ');
+    return { agent, state: 'asking', question: [...question.body, `(${choices})`].join(' ').trim() };
+  }
+  return { agent, ...(working ? { state: 'working', working } : { state: 'idle' }), ...(latest && { latest }) };
+}
+
+/** Whether a question is still the one that somebody read, wherever its pointer is now. */
+export function sameQuestion(one: AgentQuestion, other: AgentQuestion): boolean {
+  const words = ({ body, choices }: AgentQuestion) => JSON.stringify([body, choices.map(({ label }) => label)]);
+  return words(one) === words(other);
 }
 
 /** A row without the sides of the box it stands in; every character keeps its column. */

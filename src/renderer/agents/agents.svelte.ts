@@ -1,22 +1,191 @@
-/** Coding agents in shells, and chats with them. */
+/**
+ * Coding agents in the shells of worktrees: which are installed, how one is started or goes on, and how its shell
+ * comes to the front. An agent needs a terminal and the developer's own environment: so it is typed into a login
+ * shell, and never started by itself.
+ */
+import type { ClaudeSession } from '../../shared/agent-sessions.ts';
+import { agentById } from '../../shared/agents.ts';
+import { Turns } from '../../shared/turns.ts';
+import type { WorktreeRow } from '../../shared/worktrees.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
+import { findItem, hasItem, insertItem, type LayoutNode, pruneItems } from '../panes/layout-tree.ts';
+import type { Panes } from '../panes/panes.svelte.ts';
+import type { Sections } from '../panes/sections.svelte.ts';
+import { Listeners } from '../state/listeners.ts';
+import { firstOutput } from '../terminals/first-output.ts';
+import { isSessionId } from '../terminals/stored-shells.ts';
+import type { Terminals } from '../terminals/terminals.svelte.ts';
+import { worktreeTitle } from '../workspaces/workspaces-list.ts';
+import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
+import { type LaunchChoice, launchLine } from './launch-line.ts';
+import { RESUMABLE_AGENT, resumeLine, worktreeOpening } from './resuming.ts';
+
+const PROMPT_MS = 2_000;
+const MAX_COLUMNS = 3;
 
 export class Agents {
-  /** The worktrees whose agent is still to be resumed in this launch. */
-  readonly resumeOwed = new Set<string>();
-
+  /** Somebody wants to see the checkout that holds a folder; settled when the window stands there. */
+  readonly visited = new Listeners<[folder: string], Promise<void>>();
   /** The agents found on this machine; null until the first answer. */
   installedAgents = $state.raw<string[] | null>(null);
-  /** The shells whose agent takes up its conversation after a restart. */
-  resumingShells = $state.raw<ReadonlySet<string>>(new Set());
+
+  readonly #opened = new Set<string>();
+  readonly #openings = new Turns();
+
+  constructor(
+    private notice: Notice,
+    private sections: Sections,
+    private panes: Panes,
+    private worktrees: Worktrees,
+    private terminals: Terminals,
+  ) {}
 
   async refreshInstalledAgents(): Promise<void> {
     this.installedAgents = await tarvik.agents.installed();
   }
 
-  /** Opens the agent that a worktree starts with; answers whether it did. */
-  async openWorktreeAgent(root: string): Promise<boolean> {
-    return false;
+  /** The agents that run in the shells of a worktree, each kind once. */
+  agentsIn({ path }: { path: string }): string[] {
+    const { terminals, terminalAgents } = this.terminals;
+    const here = terminals.filter(
+      (terminal) => terminalAgents.has(terminal.id) && this.worktrees.onRow(terminal, path),
+    );
+    return [...new Set(here.map(({ id }) => terminalAgents.get(id)!))];
   }
 
-  async showWorktreeTerminal(worktree: { path: string }): Promise<void> {}
+  /** Types a line into a new shell of a worktree's own section; answers the shell's id, or null. */
+  async typeIntoNewShell(
+    worktree: WorktreeRow,
+    line: string,
+    agent: string,
+    background = false,
+  ): Promise<string | null> {
+    const { path } = worktree;
+    const title = `${worktreeTitle(worktree)} ${agentById(agent)?.name ?? agent}`;
+    const id = await this.terminals.newTerminal({ root: path, cwd: path, title, background });
+    if (id === null) return null;
+    await firstOutput(id, PROMPT_MS);
+    tarvik.terminal.write(id, `${line}\r`);
+    return id;
+  }
+
+  /** Starts an agent in a worktree, the project's own unless another is named. */
+  async startAgentIn(worktree: WorktreeRow, id?: string, launch?: LaunchChoice): Promise<string | null> {
+    const agent = agentById(id ?? (await this.#projectAgent()));
+    if (!agent) {
+      this.notice.flash('No agent is chosen for this project.');
+      return null;
+    }
+    const shell = await this.typeIntoNewShell(worktree, launchLine(agent, launch), agent.id);
+    if (shell !== null) {
+      this.notice.flash(`Started ${agent.name} in ${worktreeTitle(worktree)}`);
+      void this.worktrees.refreshWorktrees();
+    }
+    return shell;
+  }
+
+  async #projectAgent(): Promise<string> {
+    return (await tarvik.worktrees.config()).agent;
+  }
+
+  /** Goes on with an earlier conversation of a worktree; one that runs is not begun twice, for it would split. */
+  async resumeClaudeSession(worktree: WorktreeRow, { id, title, live }: ClaudeSession): Promise<void> {
+    if (!isSessionId(id)) return;
+    if (live) {
+      this.notice.flash(`"${title}" is still running.`);
+      await this.#visit(worktree.path);
+      return;
+    }
+    const shell = await this.typeIntoNewShell(worktree, resumeLine(id), RESUMABLE_AGENT);
+    if (shell === null) return;
+    await this.revealAgentShell(shell);
+    this.notice.flash(`Resumed "${title}" in ${worktreeTitle(worktree)}`);
+    void this.worktrees.refreshWorktrees();
+  }
+
+  /** Opens the agent that a worktree starts with, once in a launch; answers whether it did. */
+  openWorktreeAgent(root: string): Promise<boolean> {
+    if (this.#opened.has(root)) return Promise.resolve(false);
+    this.#opened.add(root);
+    return this.#openings.next(() => this.#openAgent(root)).catch(() => false);
+  }
+
+  async #openAgent(root: string): Promise<boolean> {
+    const find = () => this.worktrees.worktrees.find(({ path }) => path === root);
+    if (!find()) await this.worktrees.refreshWorktrees();
+    const row = find();
+    if (!row || row.prunable || this.agentsIn(row).length || !(await tarvik.agents.worktreeAgent())) return false;
+    const installed = await tarvik.agents.installed();
+    const [newest] = installed.includes(RESUMABLE_AGENT) ? await tarvik.agents.claudeSessions(root) : [];
+    const opening = worktreeOpening(newest, installed, await this.#projectAgent());
+    const agent = opening && agentById(opening.agent);
+    if (!agent || this.agentsIn(row).length) return false;
+    const line = opening.session === null ? agent.command : resumeLine(opening.session);
+    return (await this.typeIntoNewShell(row, line, agent.id, true)) !== null;
+  }
+
+  // Shells in front
+
+  /** The oldest shell of a worktree, or a new one. */
+  async showWorktreeTerminal(worktree: WorktreeRow): Promise<void> {
+    const shell = await this.#shellOf(worktree);
+    if (shell !== null) this.#bring(shell);
+  }
+
+  async #shellOf(worktree: WorktreeRow): Promise<string | null> {
+    const { path } = worktree;
+    const found = this.terminals.terminals.find((terminal) => this.worktrees.onRow(terminal, path));
+    if (found) return found.id;
+    const id = await this.terminals.newTerminal({ root: path, cwd: path, title: worktreeTitle(worktree) });
+    void this.worktrees.refreshWorktrees();
+    return id;
+  }
+
+  /** An agent's shell, wherever it is, with the checkout it works in. */
+  async revealAgentShell(id: string): Promise<void> {
+    const shell = this.terminals.terminals.find((terminal) => terminal.id === id);
+    if (!shell) return;
+    await this.#visit(shell.cwd);
+    // It may have ended on the way.
+    if (this.terminals.terminals.some((terminal) => terminal.id === id)) this.#bring(id);
+  }
+
+  async #visit(folder: string): Promise<void> {
+    await Promise.all(this.visited.tell(folder));
+  }
+
+  #bring(id: string): void {
+    const [holder] = findItem(this.sections.layout, id);
+    if (holder) return this.panes.selectItem(holder.group.id, id);
+    this.sections.removeEverywhere(id);
+    this.panes.placeItem(null, { kind: 'terminal', id });
+    this.terminals.focusTerminal(id);
+  }
+
+  /** Every worktree of the repository in a pane of its own. */
+  async watchAllWorktrees(): Promise<void> {
+    const rows = this.worktrees.worktrees.filter(({ prunable, summary }) => !prunable && summary);
+    if (rows.length < 2) {
+      this.notice.flash('There is only one worktree, so there is nothing to put beside it.');
+      return;
+    }
+    const columns = Math.min(rows.length, MAX_COLUMNS);
+    this.panes.applyGrid(Math.ceil(rows.length / columns), columns);
+    const panes = this.sections.paneGroups.map(({ id }) => id);
+    const shown = rows.slice(0, panes.length).map((row, at) => {
+      const shell = this.terminals.terminals.find((terminal) => this.worktrees.onRow(terminal, row.path));
+      return { row, pane: panes[at]!, shell: shell?.id };
+    });
+    const shells = new Set(shown.flatMap(({ shell }) => shell ?? []));
+    for (const shell of shells) if (!hasItem(this.sections.layout, shell)) this.sections.removeEverywhere(shell);
+    // All at once: a pane that loses its only shell on the way would close.
+    const cleared = pruneItems(this.sections.layout, ({ id }) => !shells.has(id));
+    const place = (tree: LayoutNode, { pane, shell }: (typeof shown)[number]) =>
+      shell === undefined ? tree : insertItem(tree, pane, { kind: 'terminal', id: shell });
+    this.sections.setLayout(shown.reduce(place, cleared));
+    for (const { row, pane, shell } of shown) {
+      if (!shell) await this.terminals.newTerminal({ pane, cwd: row.path, title: worktreeTitle(row) });
+    }
+    void this.worktrees.refreshWorktrees();
+  }
 }

@@ -1,4 +1,3 @@
-import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal } from '@xterm/xterm';
 import { useModernWidths } from '../../shared/character-widths.ts';
 import { FlowControl } from '../../shared/flow-control.ts';
@@ -7,6 +6,7 @@ import { openTerminal } from '../terminals/open-terminal.ts';
 import { editText, TERMINAL_OPTIONS } from '../terminals/shell-terminal.ts';
 import { clearSearch, newSearch } from '../terminals/search.ts';
 import { TerminalPlace } from '../terminals/terminal-place.ts';
+import { openWebLinks } from '../terminals/web-links.ts';
 import { CONSOLE_SELECTION, consoleTheme, repaint, terminalContrast, terminalTheme } from '../terminals/theme.ts';
 import { Backlog } from './backlog.ts';
 import { LogLines } from './log-lines.ts';
@@ -58,7 +58,7 @@ export class ConsoleTerminal {
     this.#place.host.addEventListener('keydown', (event) => this.#scroll(event));
     useModernWidths(this.terminal);
     this.terminal.loadAddon(this.search);
-    this.terminal.loadAddon(new WebLinksAddon((_, address) => tarvik.openLink(address)));
+    openWebLinks(this.terminal);
   }
 
   write(text: string): void {

@@ -2,7 +2,13 @@
  * The workbench's one store, made of parts. Each is given the parts that it needs, which stand above it: downwards one
  * calls, upwards one tells (see listeners.ts). A new subject adds its line here.
  */
+import { AgentMoves } from '../agents/agent-moves.svelte.ts';
+import { AgentScreens } from '../agents/agent-screens.svelte.ts';
+import { AgentTyping } from '../agents/agent-typing.svelte.ts';
 import { Agents } from '../agents/agents.svelte.ts';
+import { Conversations } from '../agents/conversations.svelte.ts';
+import { MenuBar } from '../agents/menu-bar.svelte.ts';
+import { Subagents } from '../agents/subagents.svelte.ts';
 import { Chats } from '../chats/chats.svelte.ts';
 import { Devices } from '../devices/devices.svelte.ts';
 import { Docks } from '../docks/docks.svelte.ts';
@@ -20,6 +26,7 @@ import { Settings } from '../settings/settings.svelte.ts';
 import { AppLog } from '../tasks/app-log.svelte.ts';
 import { Runs } from '../tasks/runs.svelte.ts';
 import { Tasks } from '../tasks/tasks.svelte.ts';
+import { Commands } from '../terminals/commands.svelte.ts';
 import { Mentions } from '../terminals/mentions.svelte.ts';
 import { Terminals } from '../terminals/terminals.svelte.ts';
 import { Tree } from '../tree/tree.svelte.ts';
@@ -60,7 +67,21 @@ export class AppState extends Page {
     this.documents,
   );
   readonly mentions = new Mentions(this.folder, this.documents, this.terminals);
-  readonly agents = new Agents();
+  readonly commands = new Commands(this.worktrees, this.terminals);
+  readonly agents = new Agents(this.notice, this.sections, this.panes, this.worktrees, this.terminals);
+  readonly conversations = new Conversations(this.sections, this.worktrees, this.terminals, this.agents);
+  readonly agentScreens = new AgentScreens(this.docks, this.worktrees, this.terminals);
+  readonly agentTyping = new AgentTyping(this.notice, this.terminals, this.agentScreens);
+  readonly agentMoves = new AgentMoves(this.notice, this.worktrees, this.terminals, this.agents, this.conversations);
+  readonly subagents = new Subagents(
+    this.notice,
+    this.worktrees,
+    this.terminals,
+    this.agents,
+    this.agentScreens,
+    this.agentTyping,
+  );
+  readonly menuBar = new MenuBar(this.worktrees, this.terminals, this.agents, this.agentScreens, this.agentTyping);
   readonly tree = new Tree(this.folder, this.panes, this.docks, this.documents);
   readonly files = new Files(
     this.notice,
@@ -90,6 +111,7 @@ export class AppState extends Page {
     this.saving,
     this.terminals,
     this.agents,
+    this.conversations,
     this.tree,
     this.devices,
   );

@@ -3,13 +3,20 @@
  * prompt would stand above it. Ask right after the shell was made, for nothing said before counts.
  */
 export function firstOutput(id: string, timeout: number): Promise<void> {
+  const { terminal } = tarvik;
   return new Promise((resolve) => {
     const finish = () => {
       clearTimeout(timer);
-      unsubscribe();
+      for (const unsubscribe of subscriptions) unsubscribe();
       resolve();
     };
     const timer = setTimeout(finish, timeout);
-    const unsubscribe = tarvik.terminal.onData((session) => session === id && finish());
+    const hear = (session: string) => session === id && finish();
+    // A shell that no view shows says only how much it printed, and one that comes into view shows it at once.
+    const subscriptions = [
+      terminal.onData(hear),
+      terminal.onQuiet(hear),
+      terminal.onSnapshot((session, { data }) => data.trim() && hear(session)),
+    ];
   });
 }

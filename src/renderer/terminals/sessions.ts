@@ -28,6 +28,7 @@ let hooks: SessionHooks = {
   agentIn: () => false,
   onPictureLink: () => {},
   onFileLink: () => {},
+  onCommand: () => {},
   mentions: null,
 };
 
@@ -118,8 +119,10 @@ const ERASE_LINE = '\x15';
 /** Types a text at a shell's prompt; with `run` it takes the place of what stands there and is run. */
 export function typeIntoTerminal(id: string, text: string, run: boolean): void {
   const session = sessions.get(id);
-  if (run) tarvik.terminal.write(id, `${ERASE_LINE}${text}\r`);
-  else if (session) session.type(text);
+  if (run) {
+    session?.typed.reset();
+    tarvik.terminal.write(id, `${ERASE_LINE}${text}\r`);
+  } else if (session) session.type(text);
   else tarvik.terminal.write(id, text);
   focusTerminal(id);
 }
@@ -134,6 +137,7 @@ const shellHooks: ShellHooks = {
   agentIn: (id) => hooks.agentIn(id),
   onPictureLink: (link) => hooks.onPictureLink(link),
   onFileLink: (path) => hooks.onFileLink(path),
+  onCommand: (id, line) => hooks.onCommand(id, line),
   mentions: () => hooks.mentions,
   find: (id) => finders.get(id)?.(),
 };

@@ -1,4 +1,3 @@
-import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal, type ITerminalOptions } from '@xterm/xterm';
 import { useModernWidths } from '../../shared/character-widths.ts';
 import type { TerminalSnapshot } from '../../shared/terminals.ts';
@@ -12,6 +11,8 @@ import { TERMINAL_FONT_FAMILY, TERMINAL_FONT_SIZE, TERMINAL_LINE_HEIGHT } from '
 import { newSearch } from './search.ts';
 import { TerminalPlace } from './terminal-place.ts';
 import { repaint, shellTheme, terminalContrast } from './theme.ts';
+import { TypedLines } from './typed-lines.ts';
+import { openWebLinks } from './web-links.ts';
 import { attachWheel } from './wheel.ts';
 
 const SCROLLBACK = 5_000;
@@ -49,6 +50,8 @@ export type ShellHooks = LinkHooks & {
   agentIn(id: string): boolean;
   /** What links to files do; null: there are none. */
   mentions(): MentionHooks | null;
+  /** A line was typed and run. */
+  onCommand(id: string, line: string): void;
   /** Opens the shell's find bar. */
   find(id: string): void;
 };
@@ -58,6 +61,7 @@ export class ShellTerminal {
   readonly terminal: Terminal;
   readonly search = newSearch();
   readonly place: TerminalPlace;
+  readonly typed: TypedLines;
   #feed: Feed;
   /** Parsed, and not yet told to the host. */
   #parsed = 0;
@@ -81,7 +85,7 @@ export class ShellTerminal {
     const { terminal } = this;
     useModernWidths(terminal);
     terminal.loadAddon(this.search);
-    terminal.loadAddon(new WebLinksAddon((_, address) => tarvik.openLink(address)));
+    openWebLinks(terminal);
     terminal.registerLinkProvider(mentionLinks(terminal, id, () => hooks.mentions()));
     attachWheel(terminal);
 
@@ -100,7 +104,11 @@ export class ShellTerminal {
     // The browser's own ways to paste, such as the middle button, end up here too.
     host.addEventListener('paste', (event) => this.#onPaste(event), true);
     host.addEventListener('mouseup', (event) => this.#onMouseUp(event), true);
-    terminal.onData(send);
+    this.typed = new TypedLines(terminal, (line) => hooks.onCommand(id, line));
+    terminal.onData((data) => {
+      this.typed.typed(data);
+      send(data);
+    });
     // Old mouse reports are bytes; beyond column 95 they would no longer be what the program reads as text.
     terminal.onBinary((data) => /^[\0-\x7f]*$/.test(data) && send(data));
     this.#feed = new Feed(

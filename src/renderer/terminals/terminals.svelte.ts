@@ -21,6 +21,7 @@ import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { NO_ROOT, shellIds, type ByRoot } from '../panes/stored-layout.ts';
 import { outOfSight } from '../state/background-pace.ts';
+import { Listeners } from '../state/listeners.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { RestoredWindow } from '../state/restored-window.ts';
 import { writeText } from '../state/storage.ts';
@@ -50,6 +51,13 @@ export type NewTerminal = {
 };
 
 export class Terminals {
+  /** What runs in the shells was read; with `changed`, other agents than before. */
+  readonly surveyed = new Listeners<[changed: boolean]>();
+  /** A shell of an earlier launch runs again. */
+  readonly restored = new Listeners<[id: string, shell: StoredShell]>();
+  /** A shell was closed by hand; one that ends by itself is not told of. */
+  readonly closed = new Listeners<[id: string]>();
+
   imagePreview = $state.raw<LinkedPicture | null>(null);
   storedShellsText: string | null = null;
 
@@ -71,6 +79,8 @@ export class Terminals {
   claudeSessionIds: ReadonlyMap<string, string> = new Map();
   /** By tab: the shells not started again yet. */
   pendingShells = $state.raw<ReadonlyMap<string, StoredShell>>(new Map());
+  /** By shell started again: what it was, until its agent has taken up its conversation. */
+  resuming = $state.raw<ReadonlyMap<string, StoredShell>>(new Map());
   /** Why the last shell did not start, while there is no other to show. */
   terminalError = $state<string | null>(null);
 
@@ -151,7 +161,8 @@ export class Terminals {
       if (!kept.has(id)) continue;
       const agent = this.terminalAgents.get(id) ?? null;
       const session = agent === 'claude' ? (this.claudeSessionIds.get(id) ?? null) : null;
-      live.set(id, { cwd, title, agent, session });
+      // Whoever quits before its agent is back finds it the next time.
+      live.set(id, this.resuming.get(id) ?? { cwd, title, agent, session });
     }
     const pending = new Map([...this.pendingShells].filter(([id]) => kept.has(id)));
     const text = packShells(live, pending);
@@ -204,13 +215,13 @@ export class Terminals {
     if (this.terminals.length) this.watchTerminals();
   }
 
-  /** Answers whether a shell started; if not, the reason is shown. */
-  async newTerminal(target: NewTerminal = {}): Promise<boolean> {
+  /** Answers the new shell's id, or null when it did not start: then the reason is shown. */
+  async newTerminal(target: NewTerminal = {}): Promise<string | null> {
     const created = await tarvik.terminal.create(target.cwd, target.title);
     if (!created.ok) {
       this.terminalError = created.error;
       this.notice.flash(created.error);
-      return false;
+      return null;
     }
     this.#add(created.session);
     const item = { kind: 'terminal', id: created.session.id } as const;
@@ -218,18 +229,20 @@ export class Terminals {
     if (target.pane) this.panes.placeItem(target.pane, item);
     else this.sections.placeInSection(root, item, target.background);
     if (root === this.sections.activeRoot && !target.background) this.focusTerminal(item.id);
-    return true;
+    return item.id;
   }
 
   /** Ends a shell and takes its tab away. */
   closeTerminal(id: string): void {
     tarvik.terminal.kill(id);
     this.removeTerminal(id);
+    this.closed.tell(id);
   }
 
   removeTerminal(id: string, how: 'closed' | 'exited' = 'closed'): void {
     this.terminals = this.terminals.filter((terminal) => terminal.id !== id);
     this.forgetPending(id);
+    this.resumed(id);
     this.sections.removeEverywhere(id);
     disposeTerminal(id);
     if (how === 'closed') return this.sections.persistLayout();
@@ -276,6 +289,11 @@ export class Terminals {
     }
   }
 
+  /** An agent that was to take up its conversation has done so, or never will. */
+  resumed(id: string): void {
+    if (this.resuming.has(id)) this.resuming = new Map([...this.resuming].filter(([shell]) => shell !== id));
+  }
+
   /** Starts the shells again that stood in a root's section: once, and one section after another. */
   restoreShells(root: string): Promise<void> {
     const restored = this.#restoring.then(() => this.#restoreNow(root));
@@ -308,14 +326,17 @@ export class Terminals {
     if (front && document.activeElement === document.body) this.focusTerminal(front);
   }
 
-  async #restoreShell(root: string, tab: string, { cwd, title }: StoredShell): Promise<void> {
-    const created = await tarvik.terminal.create(cwd, title);
+  async #restoreShell(root: string, tab: string, shell: StoredShell): Promise<void> {
+    const created = await tarvik.terminal.create(shell.cwd, shell.title);
     // The tab may have been closed, or its section dropped, while the shell started.
     const section = this.sections.sections.get(root);
     const wanted = section !== undefined && this.pendingShells.has(tab) && hasItem(section.tree, tab);
     if (created.ok && wanted) {
+      const { id } = created.session;
       this.#add(created.session);
-      this.sections.amend(root, { tree: renameItem(section.tree, tab, created.session.id) });
+      if (shell.agent) this.resuming = new Map(this.resuming).set(id, shell);
+      this.sections.amend(root, { tree: renameItem(section.tree, tab, id) });
+      this.restored.tell(id, shell);
     } else if (created.ok) {
       tarvik.terminal.kill(created.session.id);
     } else {
@@ -343,6 +364,7 @@ export class Terminals {
     this.#watch = null;
     this.terminalAgents = new Map();
     this.terminalAgentPids = new Map();
+    this.surveyed.tell(true);
   }
 
   /** One survey; a failed one leaves everything as it was. */
@@ -354,9 +376,10 @@ export class Terminals {
     this.terminalAgentPids = new Map(rows.flatMap(({ id, agentPid }) => (agentPid ? [[id, agentPid]] : [])));
     // Views watch these: an unchanged answer must not draw them again.
     if (!same(foreground, this.terminalForeground)) this.terminalForeground = foreground;
-    if (same(agents, this.terminalAgents)) return;
-    this.terminalAgents = agents;
-    this.sections.persistLayout();
+    const changed = !same(agents, this.terminalAgents);
+    if (changed) this.terminalAgents = agents;
+    this.surveyed.tell(changed);
+    if (changed) this.sections.persistLayout();
   }
 
   isChatTerminal(id: string): boolean {

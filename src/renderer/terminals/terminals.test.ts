@@ -65,7 +65,7 @@ test('shells that end because the program quits are there at the next launch', a
   const { app } = withShells();
   app.sections.amend(ROOT, {});
   app.sections.activeRoot = ROOT;
-  expect(await app.terminals.newTerminal({ cwd: '/gone' })).toBe(false);
+  expect(await app.terminals.newTerminal({ cwd: '/gone' })).toBeNull();
   expect([app.terminals.terminalError, app.notice.statusMessage]).toEqual(['No such folder.', 'No such folder.']);
   await app.terminals.newTerminal({ cwd: '/one' });
   await app.terminals.newTerminal({ cwd: '/two' });

@@ -6,6 +6,7 @@
 import type { OpenedWorkspace } from '../../shared/folder.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 import type { Agents } from '../agents/agents.svelte.ts';
+import type { Conversations } from '../agents/conversations.svelte.ts';
 import type { Devices } from '../devices/devices.svelte.ts';
 import { inside } from '../../shared/paths.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
@@ -31,7 +32,7 @@ import {
   worktreeTitle,
   type WorkspaceEntry,
 } from './workspaces-list.ts';
-import type { Worktrees } from './worktrees.svelte.ts';
+import { deepest, type Worktrees } from './worktrees.svelte.ts';
 
 /** The root that the window stood in last, for the next launch. */
 const LAST_ROOT_KEY = 'tarvik.root.last';
@@ -51,9 +52,13 @@ export class Projects {
     private saving: Saving,
     private terminals: Terminals,
     private agents: Agents,
+    private conversations: Conversations,
     private tree: Tree,
     private devices: Devices,
-  ) {}
+  ) {
+    agents.visited.add((folder) => this.goToCheckout(folder));
+    conversations.abandoned.add((root) => root === sections.activeRoot && this.fill(root));
+  }
 
   recentFolders = $state<string[]>([]);
   favouriteFolders = $state<string[]>([]);
@@ -73,7 +78,7 @@ export class Projects {
   async fill(root: string): Promise<void> {
     const section = this.sections.sections.get(root);
     if (!section || allGroups(section.tree).some((group) => group.items.length > 0)) return;
-    if (this.agents.resumeOwed.has(root) || (await this.agents.openWorktreeAgent(root))) return;
+    if (this.conversations.owes(root) || (await this.agents.openWorktreeAgent(root))) return;
     await this.terminals.newTerminal({ root, cwd: root, background: true });
   }
 
@@ -209,6 +214,18 @@ export class Projects {
     await this.saving.reloadOpenFiles(held);
     await shells;
     await this.fill(root);
+  }
+
+  /** Moves to the checkout that holds a folder, unless the window stands there. */
+  async goToCheckout(folder: string): Promise<void> {
+    const groups = this.worktrees.workspaceTree;
+    const row = deepest(
+      groups.flatMap(({ rows }) => rows),
+      folder,
+    );
+    const group = groups.find(({ rows }) => row && rows.includes(row));
+    if (group && row && row.path !== this.folder.workspace?.rootPath) await this.openInWorkspace(group.entry, row);
+    else this.panes.leaveChat();
   }
 
   /** Opens a project, or one of its checkouts. */

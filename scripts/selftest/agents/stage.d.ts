@@ -1,0 +1,6 @@
+export function openAgent(faults?: object): {
+  write(text: string): void;
+  screen(): { cols: number; lines: string[] };
+  heard(kind: 'took' | 'chose' | 'typed'): string[];
+  end(): void;
+};

@@ -1,0 +1,184 @@
+/**
+ * Types for the developer into an agent's shell: answers its questions and hands it messages. A key can approve what
+ * nobody read, so the screen is looked at before each Enter, and one job at a time writes into a shell.
+ */
+import { agentAwaitsInput, agentInputKeys, ENTER, inputHolds } from '../../shared/agent-input.ts';
+import { type AgentQuestion, readAgentScreen, sameQuestion } from '../../shared/agent-screen.ts';
+import type { TerminalScreen } from '../../shared/terminals.ts';
+import { Turns } from '../../shared/turns.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
+import type { Terminals } from '../terminals/terminals.svelte.ts';
+import type { AgentScreens } from './agent-screens.svelte.ts';
+
+const ARROW_UP = '\x1b[A';
+const ARROW_DOWN = '\x1b[B';
+const ARROW_MS = 60;
+const POINTER_MS = 80;
+const POINTER_LOOKS = 6;
+
+/** How long a message waits for its agent to be ready. */
+export const HAND_OFF_MS = 120_000;
+const ATTEMPT_MS = 400;
+/** An agent that has just begun draws its input row before it takes anything. */
+const SETTLE_MS = 1_000;
+const TYPED_MS = 150;
+const TAKEN_MS = 600;
+const ENTER_TRIES = 8;
+
+export type AnswerOutcome = { ok: true } | { ok: false; message: string };
+/** "waiting": the patience is over, the attempts go on; "gone": the shell closed, or its agent never got ready. */
+export type HandOver = 'sent' | 'waiting' | 'gone';
+
+const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
+
+export class AgentTyping {
+  /** The shells into which an answer is being typed. */
+  answering = $state.raw<ReadonlySet<string>>(new Set());
+  readonly #turns = new Map<string, Turns>();
+
+  constructor(
+    private notice: Notice,
+    private terminals: Terminals,
+    private screens: AgentScreens,
+  ) {
+    terminals.closed.add((id) => this.#turns.delete(id));
+  }
+
+  /** Runs a job that looks at a shell's screen and writes into it, while no other does. */
+  alone<T>(id: string, job: () => Promise<T>): Promise<T> {
+    const turns = this.#turns.get(id) ?? new Turns();
+    this.#turns.set(id, turns);
+    return turns.next(job);
+  }
+
+  /** The question on the screen now. */
+  async questionIn(id: string): Promise<AgentQuestion | undefined> {
+    const { cols, lines } = await tarvik.terminal.screen(id);
+    return readAgentScreen(cols, lines).question;
+  }
+
+  // Answers
+
+  /** @param asked the question as the developer read it */
+  async answerAgent(id: string, asked: AgentQuestion, index: number): Promise<void> {
+    if (this.answering.has(id)) return;
+    const outcome = await this.deliverAnswer(id, asked, index);
+    if (!outcome.ok) this.notice.flash(outcome.message);
+  }
+
+  async deliverAnswer(id: string, asked: AgentQuestion, index: number): Promise<AnswerOutcome> {
+    if (this.answering.has(id)) return { ok: false, message: 'An answer is already on its way.' };
+    this.answering = new Set([...this.answering, id]);
+    try {
+      return await this.alone(id, () => this.#choose(id, asked, index));
+    } finally {
+      this.answering = new Set([...this.answering].filter((other) => other !== id));
+    }
+  }
+
+  /** With the arrow keys: a digit means one thing to one agent and another to the next. */
+  async #choose(id: string, asked: AgentQuestion, index: number): Promise<AnswerOutcome> {
+    const now = await this.questionIn(id);
+    if (!now || !sameQuestion(now, asked)) return { ok: false, message: 'The agent is no longer asking that.' };
+    const steps = index - now.selected;
+    for (let step = 0; step < Math.abs(steps); step++) {
+      tarvik.terminal.write(id, steps > 0 ? ARROW_DOWN : ARROW_UP);
+      await pause(ARROW_MS);
+    }
+    if (steps && !(await this.#arrivesAt(id, asked, index))) {
+      return { ok: false, message: 'That choice could not be selected. Answer it in the terminal.' };
+    }
+    tarvik.terminal.write(id, ENTER);
+    this.screens.readIn(300);
+    return { ok: true };
+  }
+
+  async #arrivesAt(id: string, asked: AgentQuestion, index: number): Promise<boolean> {
+    for (let look = 0; look < POINTER_LOOKS; look++) {
+      await pause(POINTER_MS);
+      const now = await this.questionIn(id);
+      if (!now || !sameQuestion(now, asked)) return false;
+      if (now.selected === index) return true;
+    }
+    return false;
+  }
+
+  // Messages
+
+  /** Types a message into an agent once that is ready, and sees to it that it is taken. */
+  handToAgent(id: string, text: string, patience: number): Promise<HandOver> {
+    return new Promise((resolve) => {
+      let waited = false;
+      const timer = setTimeout(() => {
+        waited = true;
+        resolve('waiting');
+      }, patience);
+      void this.#deliver(id, text).then((outcome) => {
+        clearTimeout(timer);
+        if (waited && outcome === 'sent') this.notice.flash("Handed the agent's message over");
+        else if (waited) this.notice.flash('The agent there never got ready, so the message was not sent');
+        resolve(outcome);
+      });
+    });
+  }
+
+  async #deliver(id: string, text: string): Promise<HandOver> {
+    const deadline = Date.now() + HAND_OFF_MS;
+    let runsSince: number | null = null;
+    const message = { text, typed: false };
+    for (; Date.now() < deadline; await pause(ATTEMPT_MS)) {
+      if (!this.#lives(id)) return 'gone';
+      if (runsSince === null && (await this.runsAgent(id))) runsSince = Date.now();
+      if (runsSince === null || Date.now() - runsSince < SETTLE_MS) continue;
+      if (!(await this.alone(id, () => this.#enter(id, message)))) continue;
+      this.screens.readIn(500);
+      void this.#pressUntilTaken(id, text);
+      return 'sent';
+    }
+    return 'gone';
+  }
+
+  /** Whether Enter was pressed on the message. A question may come up at any moment: then nothing is. */
+  async #enter(id: string, message: { text: string; typed: boolean }): Promise<boolean> {
+    const before = await tarvik.terminal.screen(id);
+    if (!awaitsInput(before)) return false;
+    // One that a question interrupted may still stand there.
+    if (!message.typed || !inputHolds(before.lines, message.text)) {
+      tarvik.terminal.write(id, agentInputKeys(message.text));
+      message.typed = true;
+      await pause(TYPED_MS);
+      if (!awaitsInput(await tarvik.terminal.screen(id))) return false;
+    }
+    tarvik.terminal.write(id, ENTER);
+    return true;
+  }
+
+  /** An agent that has just asked something draws its input row before it takes an Enter: the first can be lost. */
+  async #pressUntilTaken(id: string, text: string): Promise<void> {
+    for (let left = ENTER_TRIES; left > 0; left--) {
+      await pause(TAKEN_MS);
+      if (!this.#lives(id)) return;
+      const taken = await this.alone(id, async () => {
+        const screen = await tarvik.terminal.screen(id);
+        // While a question is up nobody can tell, and no key is pressed.
+        if (!awaitsInput(screen)) return false;
+        if (!inputHolds(screen.lines, text)) return true;
+        tarvik.terminal.write(id, ENTER);
+        return false;
+      });
+      if (taken) return;
+    }
+  }
+
+  async runsAgent(id: string): Promise<boolean> {
+    if (this.terminals.terminalAgents.has(id)) return true;
+    const rows = await tarvik.terminal.activity().catch(() => []);
+    return rows.some((row) => row.id === id && row.agent !== '');
+  }
+
+  #lives(id: string): boolean {
+    return this.terminals.terminals.some((terminal) => terminal.id === id);
+  }
+}
+
+const awaitsInput = ({ cols, lines }: TerminalScreen) => agentAwaitsInput(cols, lines);

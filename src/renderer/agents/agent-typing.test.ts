@@ -1,0 +1,136 @@
+import { afterAll, expect, test, vi } from 'vitest';
+import { openAgent } from '../../../scripts/selftest/agents/stage.js';
+import type { AgentQuestion } from '../../shared/agent-screen.ts';
+import { newApp } from '../state/testing.ts';
+
+/** Every agent that a test opened, by its shell. */
+const agents = new Map<string, ReturnType<typeof openAgent>>();
+afterAll(() => agents.forEach((agent) => agent.end()));
+
+const bridge = {
+  terminal: {
+    list: async () => [],
+    screen: async (id: string) => agents.get(id)!.screen(),
+    write: (id: string, text: string) => agents.get(id)!.write(text),
+  },
+};
+
+async function withAgent(faults?: object) {
+  const id = `term-${agents.size + 1}`;
+  const agent = openAgent(faults);
+  agents.set(id, agent);
+  const app = newApp(bridge, [{ id, title: '', cwd: '/p' }]);
+  app.terminals.terminalAgents = new Map([[id, 'claude']]);
+  const says = (text: string) => vi.waitFor(() => expect(agent.screen().lines.join('\n')).toContain(text), 30_000);
+  await says(faults && 'trust' in faults ? 'trust' : '❯');
+  const ask = async (line: string): Promise<AgentQuestion> => {
+    agent.write(`${line}\r`);
+    return vi.waitFor(async () => {
+      const question = await app.agentTyping.questionIn(id);
+      expect(question).toBeDefined();
+      return question!;
+    }, 30_000);
+  };
+  return { id, agent, app, says, ask };
+}
+
+test.concurrent.each([
+  ['ask Run it? Yes / No / Never', 2, 'Never'],
+  ['pick Which? First / Second', 1, 'Second'],
+  ['ask Run it? Yes / No', 0, 'Yes'],
+])('of "%s" choice %i is taken', async (line, index, chosen) => {
+  const { id, agent, app, ask, says } = await withAgent();
+  const question = await ask(line);
+  const answers = [0, 1].map(() => app.agentTyping.deliverAnswer(id, question, index));
+  expect(await Promise.all(answers)).toEqual([
+    { ok: true },
+    { ok: false, message: 'An answer is already on its way.' },
+  ]);
+  await says(`You chose ${chosen}`);
+  expect(agent.heard('chose')).toEqual([chosen]);
+});
+
+test.concurrent('nothing is pressed on another question, nor when the pointer does not get there', async () => {
+  const { id, agent, app, ask } = await withAgent({ stuck: true });
+  const question = await ask('ask Run it? Yes / No');
+  const before = agent.heard('typed').length;
+  const other = { ...question, body: ['Delete it?'] };
+  expect(await app.agentTyping.deliverAnswer(id, other, 0)).toMatchObject({
+    message: 'The agent is no longer asking that.',
+  });
+  expect(agent.heard('typed')).toHaveLength(before);
+  expect(await app.agentTyping.deliverAnswer(id, question, 1)).toMatchObject({
+    message: 'That choice could not be selected. Answer it in the terminal.',
+  });
+  expect(agent.heard('typed').slice(before).join('')).not.toContain('\r');
+  expect(agent.heard('chose')).toEqual([]);
+});
+
+test.concurrent.each<[string, object, string, string | null]>([
+  ['at once', {}, 'two\nlines', null],
+  ['though its first Enters are lost', { lostEnters: 2 }, 'Look at this', null],
+  ['after it was trusted', { trust: true }, 'Look at this', 'Yes, proceed'],
+  ['after a question that came between the text and its Enter', { interrupts: 100 }, 'Look at this', 'Later'],
+])('a message is taken once: %s', async (_, faults, text, answer) => {
+  const { id, agent, app } = await withAgent(faults);
+  const handed = app.agentTyping.handToAgent(id, text, 60_000);
+  if (answer) {
+    const question = await vi.waitFor(async () => {
+      const asked = await app.agentTyping.questionIn(id);
+      expect(asked).toBeDefined();
+      return asked!;
+    }, 30_000);
+    // Whoever hands over leaves it alone, however long nobody answers.
+    await new Promise((resolve) => setTimeout(resolve, 1_500));
+    expect(agent.heard('chose')).toEqual([]);
+    const index = question.choices.findIndex(({ label }) => label === answer);
+    await app.agentTyping.deliverAnswer(id, question, index);
+  }
+  expect(await handed).toBe('sent');
+  await vi.waitFor(() => expect(agent.heard('took')).toEqual([text]), 30_000);
+  await new Promise((resolve) => setTimeout(resolve, 1_500));
+  expect(agent.heard('took')).toEqual([text]);
+  expect(agent.heard('chose')).toEqual(answer ? [answer] : []);
+});
+
+test.concurrent('an agent that closes takes no message', async () => {
+  const { id, app } = await withAgent({ trust: true });
+  const handed = app.agentTyping.handToAgent(id, 'Hello', 100);
+  expect(await handed).toBe('waiting');
+  app.terminals.terminals = [];
+  await vi.waitFor(() => expect(app.notice.statusMessage).toMatch(/never got ready/), 30_000);
+});
+
+test.concurrent('a subagent below another one is opened in its terminal, and left again', async () => {
+  const { id, agent, app, says } = await withAgent();
+  for (const line of ['delegate reviewer: Check the parser', 'delegate reviewer > helper: Look deeper']) {
+    agent.write(`${line}\r`);
+  }
+  await says('(+1)');
+  const step = (type: string, description: string) => ({
+    description,
+    name: null,
+    type,
+    started: Date.now(),
+    ended: null,
+  });
+  const outer = step('reviewer', 'Check the parser');
+  const inner = {
+    ...step('helper', 'Look deeper'),
+    id: 'b',
+    parent: 'a',
+    terminalId: id,
+    depth: 1,
+    ancestors: [outer],
+  };
+  app.subagents.running = new Map([[id, [inner]]]);
+  expect(await app.subagents.openSubagentInTerminal(id, inner)).toBe(true);
+  await says('Working on: Look deeper');
+  await app.agentScreens.read();
+  expect(app.subagents.showsSubagent(inner)).toBe(true);
+  expect(await app.subagents.openSubagentInTerminal(id, null)).toBe(true);
+  agent.write('ask Go on? Yes / No\r');
+  await says('Go on?');
+  expect(await app.subagents.openSubagentInTerminal(id, inner)).toBe(false);
+  expect(agent.heard('chose')).toEqual([]);
+});

@@ -1,0 +1,170 @@
+/** The Claude Code conversation that each shell is in, and how those of the last launch go on. */
+import type { ClaudeSession } from '../../shared/agent-sessions.ts';
+import type { WorktreeRow } from '../../shared/worktrees.ts';
+import type { Sections } from '../panes/sections.svelte.ts';
+import { shellIds } from '../panes/stored-layout.ts';
+import { Listeners } from '../state/listeners.ts';
+import { readText, writeText } from '../state/storage.ts';
+import { firstOutput } from '../terminals/first-output.ts';
+import { isSessionId, type StoredShell } from '../terminals/stored-shells.ts';
+import type { Terminals } from '../terminals/terminals.svelte.ts';
+import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
+import type { Agents } from './agents.svelte.ts';
+import {
+  newestFree,
+  nextAgentShells,
+  readResumeList,
+  RESUMABLE_AGENT,
+  RESUME_KEY,
+  resumeLine,
+  sessionToResume,
+} from './resuming.ts';
+
+/** A shell that says nothing for so long is typed into all the same. */
+const PROMPT_MS = 2_000;
+/** Shells that come back together ask for the conversations of their folder once. */
+const KNOWN_MS = 5_000;
+/** After so long an agent that was to go on is no longer waited for. */
+const RESUME_VEIL_MS = 12_000;
+/** By then the agent runs, and a look tells. */
+const STARTED_MS = 1_500;
+
+export class Conversations {
+  /** Where the agents in the shells say that they work, by shell. */
+  readonly located = new Listeners<[folders: ReadonlyMap<string, string>]>();
+  /** A worktree was to go on with its conversation, and nothing could be resumed. */
+  readonly abandoned = new Listeners<[root: string]>();
+
+  /** By shell: the worktree in which its agent is to be resumed after a restart. */
+  #agentShells: ReadonlyMap<string, string> = new Map();
+  /** Worktrees whose agent ran at the end of the last launch: those whose shells come back, and those without any. */
+  readonly #restoreOwed: Set<string>;
+  readonly #resumeOwed: Set<string>;
+  #resuming = false;
+  #stored: string | null = null;
+  /** Conversations that this launch has taken up: none goes on in two shells. */
+  readonly #taken = new Set<string>();
+  readonly #known = new Map<string, Promise<ClaudeSession[]>>();
+
+  constructor(
+    private sections: Sections,
+    private worktrees: Worktrees,
+    private terminals: Terminals,
+    private agents: Agents,
+  ) {
+    const held = (root: string) => shellIds(sections.sections.get(root)!.tree);
+    const hasAgent = (id: string) => terminals.pendingShells.get(id)?.agent === RESUMABLE_AGENT;
+    this.#restoreOwed = new Set([...sections.sections.keys()].filter((root) => held(root).some(hasAgent)));
+    const listed = readResumeList(readText(RESUME_KEY));
+    this.#resumeOwed = new Set(listed.filter((path) => !this.#restoreOwed.has(path)));
+
+    terminals.surveyed.add((changed) => this.#afterSurvey(changed));
+    terminals.restored.add((id, shell) => this.#goOn(id, shell));
+    terminals.closed.add((id) => {
+      if (!this.#agentShells.has(id)) return;
+      this.#agentShells = new Map([...this.#agentShells].filter(([other]) => other !== id));
+      this.#storeResumeList();
+    });
+  }
+
+  start(): void {
+    $effect.root(() => {
+      $effect(
+        () =>
+          void this.#resumeOwedIn([...this.worktrees.worktrees, ...[...this.worktrees.workspaceRows.values()].flat()]),
+      );
+    });
+  }
+
+  /** Whether a worktree still waits for its agent of the last launch. */
+  owes(root: string): boolean {
+    return this.#resumeOwed.has(root);
+  }
+
+  // While agents run
+
+  #afterSurvey(agentsChanged: boolean): void {
+    const { terminals, terminalAgents, terminalAgentPids } = this.terminals;
+    const holding = (folder: string) => this.worktrees.worktreeHolding(folder)?.path ?? null;
+    this.#agentShells = nextAgentShells(this.#agentShells, terminals, terminalAgents, holding);
+    this.#storeResumeList();
+    for (const id of terminalAgents.keys()) this.terminals.resumed(id);
+    const claude = [...terminalAgentPids].filter(([id]) => terminalAgents.get(id) === RESUMABLE_AGENT);
+    if (claude.length || this.terminals.claudeSessionIds.size) void this.#read(claude, agentsChanged);
+  }
+
+  async #read(claude: [id: string, pid: number][], agentsChanged: boolean): Promise<void> {
+    const known = this.terminals.claudeSessionIds;
+    const found = await Promise.all(
+      claude.map(async ([id, pid]) => ({ id, session: await tarvik.agents.claudeSession(pid).catch(() => null) })),
+    );
+    const sessions = new Map(
+      found.flatMap(({ id, session }): [string, string][] => {
+        const now = session?.id ?? known.get(id);
+        return now === undefined ? [] : [[id, now]];
+      }),
+    );
+    const changed = sessions.size !== known.size || [...sessions].some(([id, session]) => known.get(id) !== session);
+    if (changed) this.terminals.claudeSessionIds = sessions;
+    this.located.tell(new Map(found.flatMap(({ id, session }) => (session ? [[id, session.cwd]] : []))));
+    if (changed || agentsChanged) this.sections.persistLayout();
+  }
+
+  #storeResumeList(): void {
+    const text = JSON.stringify([...new Set([...this.#agentShells.values(), ...this.#resumeOwed])].sort());
+    if (text !== this.#stored && !this.sections.quitting && writeText(RESUME_KEY, text)) this.#stored = text;
+  }
+
+  // After a restart
+
+  #conversationsIn(folder: string): Promise<ClaudeSession[]> {
+    let known = this.#known.get(folder);
+    if (!known) {
+      known = tarvik.agents.claudeSessions(folder).catch(() => []);
+      this.#known.set(folder, known);
+      setTimeout(() => this.#known.delete(folder), KNOWN_MS);
+    }
+    return known;
+  }
+
+  /** Types into a shell that came back what its agent needs to go on; nothing when that goes on elsewhere. */
+  async #goOn(id: string, shell: StoredShell): Promise<void> {
+    if (shell.agent !== RESUMABLE_AGENT) return;
+    const prompt = firstOutput(id, PROMPT_MS);
+    const sessions = await this.#conversationsIn(shell.cwd);
+    const running = new Set([...sessions.filter(({ live }) => live).map((session) => session.id), ...this.#taken]);
+    // What another shell will ask for by name is not free.
+    const spoken = [...this.terminals.pendingShells.values()].flatMap(({ session }) => session ?? []);
+    const session = sessionToResume(shell, running, newestFree(sessions, new Set([...running, ...spoken])));
+    if (session === null) return this.terminals.resumed(id);
+    this.#taken.add(session);
+    setTimeout(() => this.terminals.resumed(id), RESUME_VEIL_MS);
+    await prompt;
+    tarvik.terminal.write(id, `${resumeLine(session)}\r`);
+    setTimeout(() => void this.terminals.refreshTerminalActivity(), STARTED_MS);
+  }
+
+  async #resumeOwedIn(rows: readonly WorktreeRow[]): Promise<void> {
+    const there = rows.filter(({ prunable }) => !prunable);
+    for (const { path } of there) if (this.#restoreOwed.delete(path)) void this.terminals.restoreShells(path);
+    if (this.#resuming || !there.some(({ path }) => this.#resumeOwed.has(path))) return;
+    this.#resuming = true;
+    try {
+      for (const row of there) {
+        if (!this.#resumeOwed.delete(row.path)) continue;
+        if (!(await this.#resumeIn(row))) this.abandoned.tell(row.path);
+      }
+    } finally {
+      this.#resuming = false;
+      this.#storeResumeList();
+    }
+  }
+
+  async #resumeIn(row: WorktreeRow): Promise<boolean> {
+    const [newest] = await this.#conversationsIn(row.path);
+    if (!newest || newest.live || !isSessionId(newest.id) || this.#taken.has(newest.id)) return false;
+    if (this.agents.agentsIn(row).length) return false;
+    this.#taken.add(newest.id);
+    return (await this.agents.typeIntoNewShell(row, resumeLine(newest.id), RESUMABLE_AGENT)) !== null;
+  }
+}

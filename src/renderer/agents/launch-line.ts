@@ -1,0 +1,16 @@
+import type { Agent } from '../../shared/agents.ts';
+import { CHAT_EFFORTS } from '../../shared/chats.ts';
+
+export type LaunchChoice = { model?: string; effort?: string };
+
+const MODEL = /^[a-z][\w.-]{0,79}(?:\[1m\])?$/i;
+const EFFORTS: ReadonlySet<string> = new Set(CHAT_EFFORTS);
+
+/** What starts an agent in a shell; a choice that it would not understand is left out. */
+export function launchLine({ id, command }: Agent, { model = '', effort = '' }: LaunchChoice = {}): string {
+  const words = [command];
+  const codex = id === 'codex';
+  if (MODEL.test(model) && model !== 'default') words.push(codex ? '-m' : '--model', `'${model}'`);
+  if (EFFORTS.has(effort)) words.push(...(codex ? ['-c', `model_reasoning_effort=${effort}`] : ['--effort', effort]));
+  return words.join(' ');
+}

@@ -1,0 +1,72 @@
+/** Which conversations go on after a restart, and which agent a worktree opens with. */
+import type { ClaudeSession } from '../../shared/agent-sessions.ts';
+import { agentById } from '../../shared/agents.ts';
+import type { TerminalSession } from '../../shared/terminals.ts';
+import { isSessionId } from '../terminals/stored-shells.ts';
+
+/** The one agent that can be given a conversation to go on with. */
+export const RESUMABLE_AGENT = 'claude';
+export const RESUME_KEY = 'tarvik.agents.resume';
+
+type AgentShell = { agent: string | null; session: string | null };
+
+/**
+ * The conversation to resume in a shell: its own, else the newest of its folder.
+ * @param running those that go on somewhere, or are about to
+ */
+export function sessionToResume(
+  { agent, session }: AgentShell,
+  running: ReadonlySet<string>,
+  newest: string | null,
+): string | null {
+  const wanted = session ?? newest;
+  return agent === RESUMABLE_AGENT && isSessionId(wanted) && !running.has(wanted) ? wanted : null;
+}
+
+export const resumeLine = (session: string): string => `${agentById(RESUMABLE_AGENT)!.command} --resume ${session}`;
+
+/** The newest conversation that nobody is in. */
+export const newestFree = (sessions: readonly ClaudeSession[], running: ReadonlySet<string>): string | null =>
+  sessions.find(({ id }) => isSessionId(id) && !running.has(id))?.id ?? null;
+
+export function readResumeList(text: string | null): string[] {
+  try {
+    const stored: unknown = JSON.parse(text ?? 'null');
+    const isPath = (path: unknown): path is string => typeof path === 'string' && path !== '';
+    return Array.isArray(stored) ? [...new Set(stored.filter(isPath))] : [];
+  } catch {
+    return [];
+  }
+}
+
+/** By shell, the worktree in which its agent is to be resumed; a shell that has ended stays until its tab is closed. */
+export function nextAgentShells(
+  previous: ReadonlyMap<string, string>,
+  terminals: readonly TerminalSession[],
+  agents: ReadonlyMap<string, string>,
+  worktreeHolding: (folder: string) => string | null,
+): Map<string, string> {
+  const next = new Map(previous);
+  for (const { id, cwd } of terminals) {
+    const worktree = agents.get(id) === RESUMABLE_AGENT ? worktreeHolding(cwd) : null;
+    if (worktree === null) next.delete(id);
+    else next.set(id, worktree);
+  }
+  return next;
+}
+
+type Opening = { agent: string; session: string | null };
+
+/** What a worktree opens with; null when its conversation goes on elsewhere, or nothing is installed. */
+export function worktreeOpening(
+  newest: { id: string; live: boolean } | undefined,
+  installed: readonly string[],
+  chosen: string,
+): Opening | null {
+  if (newest?.live) return null;
+  if (newest && isSessionId(newest.id) && installed.includes(RESUMABLE_AGENT)) {
+    return { agent: RESUMABLE_AGENT, session: newest.id };
+  }
+  const agent = agentById(chosen)?.id ?? RESUMABLE_AGENT;
+  return installed.includes(agent) ? { agent, session: null } : null;
+}

@@ -1,0 +1,83 @@
+/** The commands that are run at shell prompts, remembered by project and offered again under the shell. */
+import { readText, writeText } from '../state/storage.ts';
+import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
+import { inside } from '../../shared/paths.ts';
+import {
+  type CommandBook,
+  COMMANDS_KEY,
+  forgetCommand,
+  keptCommand,
+  packBook,
+  parseBook,
+  pinCommand,
+  rememberCommand,
+  type RememberedCommand,
+  topCommands,
+} from './command-book.ts';
+import { setSessionHooks, typeIntoTerminal } from './sessions.ts';
+import type { Terminals } from './terminals.svelte.ts';
+import { isShell } from './typed-lines.ts';
+
+export class Commands {
+  #book = $state.raw<CommandBook>(parseBook(readText(COMMANDS_KEY)));
+
+  constructor(
+    private worktrees: Worktrees,
+    private terminals: Terminals,
+  ) {}
+
+  start(): void {
+    setSessionHooks({ onCommand: (id, line) => this.recordTerminalCommand(id, line) });
+  }
+
+  #change(book: CommandBook): void {
+    this.#book = book;
+    writeText(COMMANDS_KEY, packBook(book));
+  }
+
+  /** Whose commands a shell's are: all worktrees of a repository share theirs. */
+  commandProject(id: string): string | null {
+    const folder = this.terminals.terminals.find((terminal) => terminal.id === id)?.cwd;
+    if (folder === undefined || this.terminals.isChatTerminal(id)) return null;
+    const groups = this.worktrees.workspaceTree;
+    const group = groups.find(({ rows }) => rows.some((row) => inside(folder, row.path)));
+    if (group) return group.rows.find(({ main }) => main)?.path ?? group.entry.path;
+    return groups.find(({ entry }) => inside(folder, entry.path))?.entry.path ?? folder;
+  }
+
+  /** Whether what is typed into a shell now is a command, and not for a program that runs there. */
+  shellAtPrompt(id: string): boolean {
+    const foreground = this.terminals.terminalForeground.get(id);
+    return !this.terminals.terminalAgents.has(id) && (!foreground || isShell(foreground));
+  }
+
+  recordTerminalCommand(id: string, line: string): void {
+    const text = keptCommand(line);
+    const project = this.commandProject(id);
+    if (text === null || project === null || !this.shellAtPrompt(id)) return;
+    this.#change(rememberCommand(this.#book, project, text, Date.now()));
+  }
+
+  /** What is offered under a shell. */
+  commandChips(id: string): readonly RememberedCommand[] {
+    const project = this.terminals.terminalAgents.has(id) ? null : this.commandProject(id);
+    return project === null ? [] : topCommands(this.#book.get(project) ?? [], Date.now());
+  }
+
+  /** Types a command at the prompt, or with `run` has it run at once. */
+  useTerminalCommand(id: string, text: string, run: boolean): void {
+    typeIntoTerminal(id, text, run);
+    const project = this.commandProject(id);
+    if (run && project !== null) this.#change(rememberCommand(this.#book, project, text, Date.now()));
+  }
+
+  pinTerminalCommand(id: string, text: string, pinned: boolean): void {
+    const project = this.commandProject(id);
+    if (project !== null) this.#change(pinCommand(this.#book, project, text, pinned));
+  }
+
+  forgetTerminalCommand(id: string, text: string): void {
+    const project = this.commandProject(id);
+    if (project !== null) this.#change(forgetCommand(this.#book, project, text));
+  }
+}

@@ -1,0 +1,72 @@
+/** The lines that a person runs in a shell, read from the screen: so they are whole, however they were typed. */
+import type { IBuffer, IBufferCell, IMarker, Terminal } from '@xterm/xterm';
+
+const SHELLS = new Set('zsh bash fish sh dash ksh tcsh csh nu pwsh xonsh elvish'.split(' '));
+/** The palette's grey, in which shells suggest how a line may go on. */
+const GREY = 8;
+
+/** Whether a process in the foreground is a shell at its prompt. */
+export const isShell = (foreground: string): boolean =>
+  SHELLS.has(foreground.replace(/^-/, '').split('/').at(-1) ?? '');
+
+/** Where a line began that is being typed, until it is run or given up. */
+export class TypedLines {
+  #start: { marker: IMarker; column: number } | null = null;
+
+  constructor(
+    private terminal: Terminal,
+    private onLine: (line: string) => void,
+  ) {}
+
+  /** To be told whatever is typed or pasted, before the shell gets it. */
+  typed(data: string): void {
+    const { active } = this.terminal.buffer;
+    if (active.type === 'alternate') return this.reset();
+    if (data === '\r') {
+      const start = this.#start;
+      const text =
+        start && !start.marker.isDisposed && start.marker.line >= 0
+          ? typedLine(active, { y: start.marker.line, x: start.column }, this.terminal.cols)
+          : '';
+      this.reset();
+      if (text.trim()) this.onLine(text);
+    } else if (data.includes('\r') || data === '\x03' || data === '\x04') {
+      this.reset();
+    } else if (!this.#start) {
+      const marker = this.terminal.registerMarker();
+      if (marker) this.#start = { marker, column: active.cursorX };
+    }
+  }
+
+  reset(): void {
+    this.#start?.marker.dispose();
+    this.#start = null;
+  }
+}
+
+/** What stands between where a line began and its end, without suggestions and what a prompt shows at the right. */
+export function typedLine(buffer: IBuffer, start: { y: number; x: number }, cols: number): string {
+  const caret = { y: buffer.baseY + buffer.cursorY, x: buffer.cursorX };
+  if (caret.y < start.y) return '';
+  let last = caret.y;
+  while (buffer.getLine(last + 1)?.isWrapped) last++;
+  let typed = '';
+  for (let y = start.y; y <= last; y++) {
+    const line = buffer.getLine(y);
+    let text = '';
+    for (let x = y === start.y ? start.x : 0; line && x < line.length; x++) {
+      const cell = line.getCell(x)!;
+      if (cell.getWidth() === 0) continue;
+      const behind = y > caret.y || (y === caret.y && x >= caret.x);
+      if (behind && cell.getChars() && isSuggestion(cell)) return (typed + text).trimEnd();
+      text += cell.getChars() || ' ';
+    }
+    if (y === start.y && start.x + text.trimEnd().length >= cols - 2) {
+      text = /^(.*?\S)\s{4,}\S/.exec(text)?.[1] ?? text;
+    }
+    typed += text;
+  }
+  return typed.trimEnd();
+}
+
+const isSuggestion = (cell: IBufferCell) => cell.isDim() !== 0 || (cell.isFgPalette() && cell.getFgColor() === GREY);

@@ -1,0 +1,46 @@
+/** What may be typed into a coding agent, and whether it took it: read from its terminal's rows. */
+import { blank, findQuestion, unbox } from './agent-screen.ts';
+
+export const ENTER = '\r';
+
+/** The row to type into stands near the bottom, above at most a few lines of hints. */
+const LAST_ROWS = 10;
+const INPUT_ROW = /^\s{0,2}[❯›](?:\s|$)/u;
+const START_LENGTH = 24;
+/** Of a longer message, so much tells it from any other text. */
+const TELLING_LENGTH = 8;
+/** What agents draw in the place of a long paste. */
+const PASTE_NOTE = /^\[Pasted (?:text|content)\b/i;
+
+export function agentAwaitsInput(cols: number, lines: readonly string[]): boolean {
+  const rows = lines.map(unbox);
+  return !findQuestion(cols, rows) && inputRows(rows).length > 0;
+}
+
+/** Whether the start of a message still stands where it was typed. */
+export function inputHolds(lines: readonly string[], message: string): boolean {
+  const typed = oneLine((inputRows(lines.map(unbox)).at(-1) ?? '').replace(/^\s*[❯›]/u, ''));
+  const start = oneLine(message).slice(0, START_LENGTH);
+  if (!typed || !start) return false;
+  if (message.includes('\n') && PASTE_NOTE.test(typed)) return true;
+  if (typed.length >= start.length) return typed.startsWith(start);
+  return typed.length >= TELLING_LENGTH && start.startsWith(typed);
+}
+
+/** What to write so that a text stands in the agent's input row; `ENTER` sends it. */
+export function agentInputKeys(text: string): string {
+  const typed = text
+    .replace(/\r\n?/g, '\n')
+    .replace(/[\0-\x08\x0b-\x1f\x7f]/g, '')
+    .trim();
+  // A line break by itself would send what stands before it.
+  return typed.includes('\n') ? `\x1b[200~${typed}\x1b[201~` : typed;
+}
+
+const inputRows = (rows: readonly string[]) =>
+  rows
+    .filter((row) => !blank(row))
+    .slice(-LAST_ROWS)
+    .filter((row) => INPUT_ROW.test(row));
+
+const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim();

@@ -1,0 +1,113 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdtempSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test, vi } from 'vitest';
+import { makePrograms } from '../../scripts/selftest/fixture.js';
+import { FakeTray, startBus } from '../../src/desktop/fake-tray.ts';
+import { startProgram, type TestProgram } from './harness.ts';
+
+const until = <Value>(check: () => Promise<Value> | Value) => vi.waitFor(check, { timeout: 60_000, interval: 100 });
+
+const prepare = ({ home }: { home: string }) => makePrograms(join(home, 'bin'), home);
+
+function makeRepository(): string {
+  const folder = join(mkdtempSync(join(tmpdir(), 'tarvik-agents-')), 'shop');
+  execFileSync('git', ['init', '--quiet', '--initial-branch', 'main', folder]);
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@example.com', ...args], { cwd: folder });
+  git('commit', '--quiet', '--allow-empty', '--message', 'Begin');
+  git('worktree', 'add', '--quiet', '-b', 'login', `${folder}-login`);
+  return folder;
+}
+
+type Heard = { pid: number; args?: string[]; cwd?: string; took?: string; chose?: string };
+
+/** What the played agents noted. */
+const heard = ({ home }: TestProgram): Heard[] => {
+  const file = join(home, '.claude/heard.jsonl');
+  return existsSync(file)
+    ? readFileSync(file, 'utf8')
+        .trim()
+        .split('\n')
+        .map((line) => JSON.parse(line))
+    : [];
+};
+const shells = (page: Page): Promise<{ id: string }[]> =>
+  page.evaluate(() => (globalThis as any).tarvik.terminal.list());
+const type = (page: Page, id: string, text: string) =>
+  page.evaluate(([id, text]) => (globalThis as any).tarvik.terminal.write(id, text), [id, text]);
+
+/**
+ * Starts an agent in each shell of the window and talks to it, so that there is something to go on with.
+ * @param known how many conversations of other folders are already kept
+ */
+async function startAgents(program: TestProgram, page: Page, count: number, known = 0): Promise<void> {
+  await until(async () => expect(await page.locator('.xterm-rows').first().innerText()).toMatch(/[#$]/));
+  while ((await shells(page)).length < count) {
+    const before = (await shells(page)).length;
+    await page.getByTitle('New Terminal').first().click();
+    await until(async () => expect(await shells(page)).toHaveLength(before + 1));
+  }
+  const calls = heard(program).filter(({ args }) => args).length;
+  const taken = heard(program).filter(({ took }) => took).length;
+  for (const { id } of await shells(page)) await type(page, id, 'claude\r');
+  await until(() => expect(heard(program).filter(({ args }) => args)).toHaveLength(calls + count));
+  await until(async () => expect(await page.locator('.tab .agent-mark.claude').count()).toBe(count));
+  for (const { id } of await shells(page)) await type(page, id, 'Remember me\r');
+  await until(() => expect(heard(program).filter(({ took }) => took)).toHaveLength(taken + count));
+  // The window has heard which conversation each shell is in.
+  await until(async () => {
+    const stored = await page.evaluate(() => localStorage.getItem('tarvik.shells.restore')!);
+    expect(stored.match(/"session":"/g)).toHaveLength(known + count);
+  });
+}
+
+test('after a restart every conversation goes on once, in its own shell and folder', async () => {
+  const folder = makeRepository();
+  const program = await startProgram({ folder, prepare });
+  await startAgents(program, program.page, 2);
+  await program.quit();
+  program.options.folder = `${folder}-login`;
+  const second = await program.open(await program.start());
+  await startAgents(program, second, 2, 2);
+  await program.quit();
+
+  const third = await program.open(await program.start());
+  const resumed = () => heard(program).filter(({ args }) => args?.[0] === '--resume');
+  await until(() => expect(resumed()).toHaveLength(2));
+  expect(resumed().map(({ cwd }) => cwd)).toEqual([`${folder}-login`, `${folder}-login`]);
+  await third.locator('.side-slot').getByText('shop', { exact: true }).first().click();
+  await until(() => expect(resumed()).toHaveLength(4));
+  await until(async () => expect(await third.locator('.tab .agent-mark.claude').count()).toBe(2));
+  expect(new Set(resumed().map(({ args }) => args![1])).size).toBe(4);
+});
+
+test('a question is answered from the status icon of the desktop', async () => {
+  const address = await startBus();
+  const tray = await FakeTray.open(address);
+  const folder = makeRepository();
+  const program = await startProgram({ folder, prepare, env: { DBUS_SESSION_BUS_ADDRESS: address } });
+  const { page } = program;
+  await until(() => expect(tray.registered).toHaveLength(1));
+  await startAgents(program, page, 1);
+  const [shell] = await shells(page);
+  await type(page, shell!.id, 'ask Run the tests? Yes / No\r');
+  await until(async () => expect(await tray.facts()).toMatchObject({ XAyatanaLabel: '1' }));
+
+  const [project, agent] = await tray.entries();
+  expect([project!.label, agent!.label]).toEqual(['(shop)', expect.stringMatching(/ {2}– {2}Run the tests\?$/)]);
+  expect(agent!.entries.map(({ label }) => label)).toEqual([
+    '(Run the tests?)',
+    'separator',
+    '1. Yes',
+    '2. No',
+    'separator',
+    'Show in Tarvik',
+  ]);
+  await tray.click(agent!.entries[3]!);
+  await until(() => expect(heard(program).flatMap(({ chose }) => chose ?? [])).toEqual(['No']));
+  await until(async () => expect(await tray.facts()).toMatchObject({ XAyatanaLabel: '' }));
+  tray.close();
+});
