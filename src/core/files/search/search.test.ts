@@ -50,6 +50,7 @@ describe('text', () => {
       [{ query: '-e greet.*' }, ['z.json:1:1']],
       [{ query: 'greet\\)$', regex: true }, ['src/b.ts:2:10']],
       [{ query: 'greet(?=ing)', regex: true }, ['src/b.ts:2:1']],
+      [{ query: '1;\\ngreet', regex: true }, ['src/b.ts:1:15']],
       [{ query: 'greet', fileMask: '*.{json,yml}, *.log' }, everywhere.slice(0, 2)],
       [{ query: 'greet', fileMask: '*.ts,!deep.*' }, everywhere.slice(2, 5)],
       [{ query: 'greet', fileMask: 'src/**, dist/**' }, everywhere.slice(2)],

@@ -22,21 +22,33 @@ type MatchedLine = {
   line_number: number;
   submatches: { start: number; end: number }[];
 };
-type Report =
-  | { type: 'begin' | 'end'; data: object }
-  | { type: 'match'; data: MatchedLine }
-  | { type: 'summary'; data: { stats: { searches: number } } };
+type Report = { type: 'match'; data: MatchedLine } | { type: 'summary'; data: { stats: { searches: number } } };
+
+/** What was found until then is shown after this time (ms), and again each time the search has taken twice as long. */
+const FIRST_SHOWN = 100;
+
+const PLAIN_REPORT = /^\{"type":"(?:begin|end)"/;
 
 /** Finds text in files. Only the newest question matters: it ends the search for the one before. */
 export class TextSearch {
   #running: ChildProcess | null = null;
   #questions = 0;
 
-  async run(roots: string[], options: TextSearchOptions): Promise<TextSearchResult> {
+  async run(
+    roots: string[],
+    options: TextSearchOptions,
+    show: (found: TextSearchResult) => void = () => {},
+  ): Promise<TextSearchResult> {
     const question = ++this.#questions;
     this.#running?.kill('SIGKILL');
     const started = performance.now();
     const found = new Findings();
+    const elapsed = () => performance.now() - started;
+    const showFound = () => {
+      if (question === this.#questions && !found.isEmpty) show(found.result(elapsed()));
+      showing = setTimeout(showFound, elapsed());
+    };
+    let showing = setTimeout(showFound, FIRST_SHOWN);
     if (options.query !== '') {
       const { args, rules } = masksFor(options.fileMask);
       for (const root of roots) {
@@ -46,28 +58,41 @@ export class TextSearch {
         await found.read(root, search);
       }
     }
+    clearTimeout(showing);
     // What an interrupted search found by then looks like an answer, and is none.
     const answer = question === this.#questions ? found : new Findings();
-    return answer.result(performance.now() - started);
+    return answer.result(elapsed());
   }
 }
 
 function argumentsFor({ query, caseSensitive, wholeWord, regex }: TextSearchOptions): string[] {
+  const overLines = regex ? withAnyLineEnd(query) : query;
   return [
     '--json',
     '--crlf',
     regex ? '--engine=auto' : '--fixed-strings',
     caseSensitive ? '--case-sensitive' : '--ignore-case',
     ...(wholeWord ? ['--word-regexp'] : []),
-    `--regexp=${query}`,
+    ...(overLines !== query ? ['--multiline'] : []),
+    `--regexp=${overLines}`,
   ];
 }
 
+/** In the editor every line ends with the same sign; on disk it may be two. */
+const withAnyLineEnd = (expression: string): string =>
+  expression.replace(/\\[^n]|\[(?:\\.|[^\]])*\]|\\n/g, (part) => (part === '\\n' ? '(?:\\r?\\n)' : part));
+
 class Findings {
   #files: FileResult[] = [];
+  /** The file whose matches are coming in. */
+  #current: FileResult | null = null;
   #matches = 0;
   #searched = 0;
   error = '';
+
+  get isEmpty(): boolean {
+    return this.#matches === 0;
+  }
 
   get isFull(): boolean {
     return this.#matches > MAX_MATCHES;
@@ -92,7 +117,9 @@ class Findings {
       line.push(lines.shift()!);
       for (const next of lines) {
         if (this.isFull) return void search.kill('SIGKILL');
-        this.#take(root, JSON.parse(line.join('')) as Report);
+        const report = line.join('');
+        // Of each file it also tells when it begins and ends, which would be most of the work.
+        if (!PLAIN_REPORT.test(report)) this.#take(root, JSON.parse(report) as Report);
         line = [next];
       }
     });
@@ -101,8 +128,10 @@ class Findings {
   }
 
   #take(root: string, report: Report): void {
-    if (report.type === 'summary') this.#searched += report.data.stats.searches;
-    if (report.type !== 'match') return;
+    if (report.type === 'summary') {
+      this.#searched += report.data.stats.searches;
+      return;
+    }
     const { lines, line_number, submatches } = report.data;
     const relative = decode(report.data.path).slice('./'.length);
     const path = `${root}/${relative}`;
@@ -111,15 +140,19 @@ class Findings {
     const kept = (hits.length > 0 ? hits : submatches.slice(0, 1)).slice(0, MAX_MATCHES - this.#matches);
     this.#matches += Math.max(hits.length, 1);
     if (kept.length === 0) return;
-    if (this.#files.at(-1)?.path !== path)
-      this.#files.push({ path, relative, name: relative.slice(relative.lastIndexOf('/') + 1), matches: [] });
-    this.#files.at(-1)!.matches.push(...matchesIn(lines, line_number, kept));
+    if (this.#current?.path !== path) {
+      this.#current = { path, relative, name: relative.slice(relative.lastIndexOf('/') + 1), matches: [] };
+      this.#files.push(this.#current);
+    }
+    this.#current.matches.push(...matchesIn(lines, line_number, kept));
   }
 
   result(elapsedMs: number): TextSearchResult {
     const places = new Map(this.#files.map((file) => [file, file.relative.split('/')]));
+    // In its place: what was in order the last time costs next to nothing now.
+    this.#files.sort((a, b) => byPlace(places.get(a)!, places.get(b)!));
     return {
-      results: this.#files.sort((a, b) => byPlace(places.get(a)!, places.get(b)!)),
+      results: this.#files,
       fileCount: this.#files.length,
       matchCount: Math.min(this.#matches, MAX_MATCHES),
       filesScanned: Math.max(this.#searched, this.#files.length),
@@ -135,17 +168,23 @@ const decode = (part: Encoded): string =>
 
 /** ripgrep counts bytes, the editor UTF-16 units. */
 function matchesIn(lines: Encoded, line: number, hits: { start: number; end: number }[]): Match[] {
-  const text = decode(lines).replace(/\r?\n$/, '');
-  const bytes = 'text' in lines ? Buffer.from(lines.text) : Buffer.from(lines.bytes, 'base64');
+  const whole = decode(lines);
+  const isAscii = 'text' in lines && Buffer.byteLength(whole) === whole.length;
+  const bytes = isAscii ? null : 'text' in lines ? Buffer.from(whole) : Buffer.from(lines.bytes, 'base64');
+  const units = (from: number, to: number) => (bytes ? bytes.toString('utf8', from, to).length : to - from);
   let at = 0;
-  let units = 0;
+  let before = 0;
   return hits.map(({ start, end }) => {
-    units += bytes.toString('utf8', at, start).length;
-    const length = bytes.toString('utf8', start, end).length;
-    const column = units;
-    units += length;
+    const hit = before + units(at, start);
+    before = hit + units(start, end);
     at = end;
-    return { line, column: column + 1, length, ...cut(text, column) };
+    // An expression that goes over line ends brings several lines.
+    const first = whole.lastIndexOf('\n', hit - 1) + 1;
+    const last = whole.indexOf('\n', hit);
+    const text = whole.slice(first, last < 0 ? undefined : last).replace(/\r$/, '');
+    const length = last < 0 || last >= before ? before - hit : whole.slice(hit, before).replaceAll('\r\n', '\n').length;
+    const above = first === 0 ? 0 : whole.slice(0, first).split('\n').length - 1;
+    return { line: line + above, column: hit - first + 1, length, ...cut(text, hit - first) };
   });
 }
 
