@@ -15,7 +15,7 @@ export type FileContent = {
  * `changed`: the file held another text than the one that was to be replaced, and still does. `late`: what another
  * program wrote into the old file in the moment in which the new one took its place.
  */
-export type Saved = Outcome<{ stamp: TextStamp; late?: string }> & { changed?: true };
+export type Saved = Outcome<{ stamp: TextStamp; late?: string; changed?: true }>;
 export type FileStamp = { path: string; exists: boolean; len: number; modifiedMs?: number }; // len 0 when missing
 export type DirectoryEntry = { name: string; path: string; isDirectory: boolean; isHidden: boolean };
 export type DiskChanges = { paths: string[]; bulk: boolean; count: number };

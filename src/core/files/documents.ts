@@ -7,6 +7,7 @@ import { basename, dirname, isAbsolute, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import type { FileContent, FileStamp, Saved, TextStamp } from '../../shared/files.ts';
+import { Turns } from '../../shared/turns.ts';
 import { decode, encode, encodingOf } from './encodings.ts';
 import { failure, NO_PATH } from './failure.ts';
 import { languageFor, mediaFor } from './kinds.ts';
@@ -40,6 +41,8 @@ export async function readFile(path: string, asText?: boolean): Promise<FileCont
     if (media) return { ...answer, media: { ...media, size: found.size, version: `${found.mtimeMs}-${found.size}` } };
     if (found.size > MAX_TEXT) return { ...answer, error: `${name} is over 64 MB, too large to open.` };
     const { bytes, stats } = await using(await open(path), readAtRest);
+    const writer = writers.get(realPath(path));
+    if (writer) writer.last = null;
     const encoding = encodingOf(bytes) ?? (asText === true ? 'UTF-8' : null);
     if (!encoding) return { ...answer, error: `${name} is not a text file.` };
     return { ...answer, content: decode(bytes, encoding), stamp: await stampOf(bytes, stats) };
@@ -55,37 +58,59 @@ export async function readFile(path: string, asText?: boolean): Promise<FileCont
 export async function saveFile(path: string, content: string, over?: string): Promise<Saved> {
   if (typeof path !== 'string' || !isAbsolute(path)) return { ok: false, error: NO_PATH };
   if (typeof content !== 'string') return { ok: false, error: 'There is no text to save.' };
-  const name = basename(path);
   try {
     const target = realPath(path);
-    const found = await stat(target).catch(() => null);
-    if (!found) {
-      if (over !== undefined) return { ok: false, changed: true, error: `${name} is no longer there.` };
-      return { ok: true, stamp: await new Replacement(target, Buffer.from(content)).place() };
-    }
-    if (!found.isFile()) return { ok: false, error: `${name} is not a file.` };
-    return await using(await open(target), async (old) => {
-      const { bytes: before, stats } = await readAtRest(old);
-      const encoding = encodingOf(before);
-      // The editor showed such a file with its bytes replaced: writing that back would destroy it.
-      if (!encoding) return { ok: false, error: `${name} is not a text file, so it was left as it is.` };
-      const bytes = encode(content, encoding);
-      const stamp = await stampOf(before, stats);
-      if (before.equals(bytes)) return { ok: true, stamp };
-      const changed = { ok: false, changed: true, error: `${name} was changed by another program.` } as const;
-      if (over !== undefined && over !== stamp.hash) return changed;
-      await access(target, constants.W_OK);
-      const isUntouched = () => over === undefined || isSame(stats, statSync(target, { bigint: true }));
-      const replacement = new Replacement(target, bytes, isUntouched);
-      const placed = found.nlink > 1 ? null : await replacement.placeOver(old);
-      if (placed === 'changed') return changed;
-      if (placed) return { ok: true, stamp: placed, ...(await lateTextIn(old, stats)) };
-      if (!isUntouched()) return changed;
-      return { ok: true, stamp: await overwrite(target, bytes, before) };
-    });
+    return await writerOf(target).next(() => replaceText(path, target, content, over));
   } catch (error) {
     return { ok: false, error: failure(path, 'saved', error) };
   }
+}
+
+/** The saves of one file, one after the other. */
+class Writer extends Turns {
+  /**
+   * What the last save put in the place of which text. Whoever sends two saves in one go, as a page that closes does,
+   * can name only the text before the first.
+   */
+  last: { over: string; hash: string } | null = null;
+}
+
+const writers = new Map<string, Writer>();
+
+function writerOf(target: string): Writer {
+  const writer = writers.get(target) ?? new Writer();
+  writers.set(target, writer);
+  return writer;
+}
+
+async function replaceText(path: string, target: string, content: string, over?: string): Promise<Saved> {
+  const name = basename(path);
+  const found = await stat(target).catch(() => null);
+  if (!found) {
+    if (over !== undefined) return { ok: false, changed: true, error: `${name} is no longer there.` };
+    return { ok: true, stamp: await new Replacement(target, Buffer.from(content)).place() };
+  }
+  if (!found.isFile()) return { ok: false, error: `${name} is not a file.` };
+  return using(await open(target), async (old) => {
+    const { bytes: before, stats } = await readAtRest(old);
+    const encoding = encodingOf(before);
+    // The editor showed such a file with its bytes replaced: writing that back would destroy it.
+    if (!encoding) return { ok: false, error: `${name} is not a text file, so it was left as it is.` };
+    const bytes = encode(content, encoding);
+    const known = await stampOf(before, stats);
+    if (before.equals(bytes)) return { ok: true, stamp: known };
+    const changed = { ok: false, changed: true, error: `${name} was changed by another program.` } as const;
+    const writer = writerOf(target);
+    const isOurs = writer.last?.over === over && writer.last?.hash === known.hash;
+    if (over !== undefined && over !== known.hash && !isOurs) return changed;
+    await access(target, constants.W_OK);
+    const isUntouched = () => over === undefined || isSame(stats, statSync(target, { bigint: true }));
+    const placed = found.nlink > 1 ? null : await new Replacement(target, bytes, isUntouched).placeOver(old);
+    if (placed === 'changed' || (!placed && !isUntouched())) return changed;
+    const stamp = placed ?? (await overwrite(target, bytes, before));
+    writer.last = over === undefined ? null : { over, hash: stamp.hash };
+    return { ok: true, stamp, ...(placed && (await lateTextIn(old, stats))) };
+  });
 }
 
 /** A new file that takes the place of an old one in one step. */

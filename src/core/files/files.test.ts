@@ -133,8 +133,12 @@ test('only the text that was read is written over', async () => {
   const saved = await files.saveFile(at('notes.txt'), 'mine', stamp!.hash);
   expect(saved).toMatchObject({ ok: true, stamp: { len: 4 } });
   expect(await files.fileStamps([at('notes.txt')])).toMatchObject([{ modifiedMs: saved.stamp!.modifiedMs }]);
+  // A page that closes sends what was typed last without waiting for the answer to the save before.
+  await files.saveFile(at('notes.txt'), 'mine, and more', stamp!.hash);
+  expect(read('notes.txt')).toBe('mine, and more');
+  writeFileSync(at('notes.txt'), 'theirs');
   expect(await files.saveFile(at('notes.txt'), 'late', stamp!.hash)).toMatchObject({ ok: false, changed: true });
-  expect(read('notes.txt')).toBe('mine');
+  expect(read('notes.txt')).toBe('theirs');
   rmSync(at('notes.txt'));
   expect(await files.saveFile(at('notes.txt'), 'again', saved.stamp!.hash)).toMatchObject({ ok: false, changed: true });
   expect(existsSync(at('notes.txt'))).toBe(false);
