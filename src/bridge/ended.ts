@@ -1,31 +1,35 @@
 const LOOK = `
   #ended {
-    position: fixed; inset: 0; width: 100%; height: 100%; max-width: none; max-height: none; margin: 0; padding: 0;
-    border: 0; place-content: center; justify-items: center; gap: 16px;
-    background: var(--surface, Canvas); color: var(--text, CanvasText); font: var(--type-body, 13px/20px sans-serif);
+    position: fixed; inset: auto 0 0; width: auto; min-height: var(--height-status, 24px); margin: 0; border: 0;
+    padding: 2px 12px; align-items: center; gap: 12px;
+    background: color-mix(in srgb, var(--danger, red) 24%, var(--frame, Canvas));
+    color: var(--text-1, CanvasText); font: var(--type-small, 12px/16px sans-serif);
   }
-  #ended[open] { display: grid }
+  #ended:popover-open { display: flex }
   #ended button {
-    height: 32px; padding: 0 14px; border-radius: 8px; background: var(--accent, ButtonFace);
-    color: var(--on-accent, ButtonText); font-weight: 500;
+    padding: 2px 8px; border-radius: 6px; background: var(--accent, ButtonFace); color: var(--on-accent, ButtonText);
   }`;
 
-/** Covers a page that nobody answers any more, so that no one goes on working in it. */
+/**
+ * Says for good that nobody answers this page any more. It takes the place of the status bar and covers no text: what
+ * the page still holds may stand nowhere else, and can be copied.
+ */
 export function sayThatItEnded(byAnother: boolean): void {
-  const cover = document.createElement('dialog');
+  const bar = document.createElement('div');
   const style = document.createElement('style');
-  const words = document.createElement('p');
+  const words = document.createElement('span');
   const button = document.createElement('button');
-  cover.id = 'ended';
+  bar.id = 'ended';
+  bar.popover = 'manual';
+  bar.role = 'alert';
   style.textContent = LOOK;
   const name = document.title.split(', ').at(-1);
   words.textContent = byAnother
-    ? `${name} is open in another window now.`
-    : `${name} has ended. Start it again and open the address it prints.`;
+    ? `${name} is open in another window now. Nothing is saved from here.`
+    : `${name} has ended, and nothing is saved any more: copy what you need. Start it again and open the address it prints.`;
   button.textContent = 'Use it here';
   button.onclick = () => location.reload();
-  cover.oncancel = (event) => event.preventDefault();
-  cover.append(style, words, ...(byAnother ? [button] : []));
-  (document.body ?? document.documentElement).append(cover);
-  cover.showModal();
+  bar.append(style, words, ...(byAnother ? [button] : []));
+  (document.body ?? document.documentElement).append(bar);
+  bar.showPopover();
 }

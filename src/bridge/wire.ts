@@ -99,6 +99,8 @@ export function connect(): Wire {
       reject(new Error(`Error invoking remote method '${channel}': Error: The connection has ended.`));
     }
     waiting.clear();
+    // Dialogs lie over the page, and nobody answers them now.
+    void perform('hideDialogs', []);
     sayThatItEnded(code === CLOSED_BY_ANOTHER);
   };
 

@@ -1,5 +1,15 @@
-import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { execFileSync, spawn } from 'node:child_process';
+import {
+  existsSync,
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -144,17 +154,47 @@ test('two large files of linked worktrees are both saved when the program quits 
 });
 
 test('a file that cannot be written stays open with what was typed', async () => {
-  const { page, path } = await editing({ 'sub/a.txt': 'a\n', 'b.txt': 'b\n' });
-  rmSync(path('sub'), { recursive: true });
+  const prepare = (folder: string) => writeFileSync(join(folder, 'a.txt'), Buffer.from('caf\xe9\n', 'latin1'));
+  const { page, path } = await editing({ 'a.txt': '', 'b.txt': 'b\n' }, { prepare });
   await toStart(page);
-  await page.keyboard.type('typed ');
+  await page.keyboard.type('→ ');
   await page.keyboard.press('Control+w');
   const message = page.locator('.statusbar .flash');
-  await expect.poll(() => message.innerText()).toMatch(/a\.txt could not be saved: it or its folder does not exist/);
+  await expect.poll(() => message.innerText()).toMatch(/a\.txt could not be saved: it is written in Windows-1252/);
   await front(page, 'a.txt');
-  await expect.poll(() => shown(page)).toEqual(['typed a', '']);
+  await expect.poll(() => shown(page)).toEqual(['→ café', '']);
   await page.keyboard.press('Control+w');
   await page.getByText('Close a.txt without saving?').waitFor();
+  await page.keyboard.press('Escape');
+  for (const key of ['Home', 'Delete', 'Delete', 'Control+s']) await page.keyboard.press(key);
+  await expect.poll(() => unsaved(page)).toBe(0);
+  expect(readFileSync(path('a.txt'), 'latin1')).toBe('caf\xe9\n');
+});
+
+test('a file opened through a link follows its other names, and one that is deleted says so', async () => {
+  const prepare = (folder: string) => {
+    for (const name of ['CLAUDE.md', 'twin.md']) rmSync(join(folder, name));
+    symlinkSync('AGENTS.md', join(folder, 'CLAUDE.md'));
+    linkSync(join(folder, 'AGENTS.md'), join(folder, 'twin.md'));
+  };
+  const files = { 'CLAUDE.md': '', 'twin.md': '', 'AGENTS.md': 'agents\n' };
+  const { page, path, read } = await editing(files, { prepare });
+  writeFileSync(path('AGENTS.md'), 'written by another name\n');
+  for (const name of ['CLAUDE.md', 'twin.md']) {
+    await front(page, name);
+    await expect.poll(() => shown(page)).toEqual(['written by another name', '']);
+  }
+
+  rmSync(path('twin.md'));
+  await page.locator('.tab .deleted', { hasText: 'twin.md' }).waitFor();
+  await toStart(page);
+  await page.keyboard.type('typed, ');
+  // Longer than autosave waits.
+  await page.waitForTimeout(2_000);
+  expect(existsSync(path('twin.md'))).toBe(false);
+  await page.keyboard.press('Control+s');
+  await expect.poll(() => existsSync(path('twin.md')) && read('twin.md')).toBe('typed, written by another name\n');
+  await page.locator('.tab .deleted').waitFor({ state: 'detached' });
 });
 
 test('the keys of the window work in the editor, and none of its own popups opens', async () => {
@@ -230,4 +270,38 @@ test('panes that show one file share its text and its undo, each at its own plac
   await pane(0).locator('.tab', { hasText: 'a.txt' }).locator('.select').click();
   await expect.poll(() => pane(0).locator('.active-line-number').innerText()).toBe('200');
   expect(await pane(1).locator('.view-lines').innerText()).toContain('line\u00a00');
+});
+
+test('a person types while a program rewrites the file, and every letter of both stays', async () => {
+  const { page, path, read } = await editing({ 'shared.md': 'first\n\nlast\n' });
+  // Reads the file right before it writes, in place and by a new file in turn.
+  const script = `
+    const { readFileSync, renameSync, writeFileSync } = require('node:fs');
+    const file = process.argv[1];
+    for (let n = 0, until = Date.now() + 30_000; Date.now() < until; n++) {
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 100 + 200 * Math.random());
+      const text = readFileSync(file, 'utf8') + 'theirs ' + n + '\\n';
+      if (n % 2) writeFileSync(file, text);
+      else writeFileSync(file + '.new', text), renameSync(file + '.new', file);
+      console.log(n);
+    }`;
+  const other = spawn(process.execPath, ['-e', script, path('shared.md')], { stdio: ['ignore', 'pipe', 'inherit'] });
+  let written = -1;
+  other.stdout.on('data', (lines) => (written = Number(String(lines).trim().split('\n').at(-1))));
+  await toStart(page);
+  await page.keyboard.press('End');
+  const words: string[] = [];
+  while (other.exitCode === null) {
+    const word = ` word${words.length}`;
+    await page.keyboard.type(word, { delay: 40 });
+    words.push(word);
+    // Long enough to be saved now and then.
+    if (words.length % 8 === 0) await page.waitForTimeout(1_300);
+  }
+  await expect.poll(() => unsaved(page)).toBe(0);
+  const text = read('shared.md');
+  expect(text.split('\n')[0]).toBe(`first${words.join('')}`);
+  const theirs = Array.from({ length: written + 1 }, (_, n) => `theirs ${n}`);
+  expect(text.split('\n').filter((line) => line.startsWith('theirs'))).toEqual(theirs);
+  expect(written).toBeGreaterThan(50);
 });

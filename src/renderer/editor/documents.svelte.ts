@@ -98,20 +98,6 @@ export class Documents {
 }
 
 async function readFileTab(path: string): Promise<DocumentTab> {
-  // The stamp is never newer than the text: a write between the two is then seen as one.
-  const [file, [stamp]] = await Promise.all([
-    tarvik.readFile(path).catch((error) => ({ path, content: '', languageId: 'plaintext', error: failureText(error) })),
-    tarvik.fileStamps([path]).catch(() => []),
-  ]);
-  const tab = fileTab({ ...file, path });
-  if (stamp) stampTab(tab, stamp);
-  return tab;
-}
-
-/** Keeps what a stamp says of an existing file. */
-export function stampTab(
-  tab: DocumentTab,
-  { exists, len, modifiedMs }: { exists: boolean; len: number; modifiedMs?: number },
-): void {
-  if (exists) tab.stamp = { len, ...(modifiedMs !== undefined && { modifiedMs }) };
+  const failed = (error: unknown) => ({ content: '', languageId: 'plaintext', error: failureText(error) });
+  return fileTab({ ...(await tarvik.readFile(path).catch(failed)), path });
 }

@@ -1,5 +1,5 @@
 /** The open documents, whatever their kind, and the ids under which panes and stored layouts name them. */
-import type { FileContent } from '../../shared/files.ts';
+import type { FileContent, TextStamp } from '../../shared/files.ts';
 import { nameOf } from '../files/paths.ts';
 
 export type DocumentKind = 'file' | 'media' | 'diff' | 'merge' | 'note' | 'review';
@@ -16,8 +16,10 @@ export type DocumentTab = {
   /** The text as last read or written. */
   baseline: string;
   dirty: boolean;
-  /** The file's state before `baseline` was read. */
-  stamp?: { modifiedMs?: number; len: number };
+  /** Of the file, when it held `baseline`. */
+  stamp?: TextStamp;
+  /** What others did to the file, until the developer decides: changed the very lines that he did, or deleted it. */
+  standing?: 'conflict' | 'deleted';
   /** Why there is nothing to show; such a document is never saved. */
   error?: string;
   media?: FileContent['media'];
@@ -27,7 +29,7 @@ export type DocumentTab = {
 export type Reveal = { line: number; column?: number; length?: number };
 
 export function fileTab(file: FileContent): DocumentTab {
-  const { path, content, languageId, media, error } = file;
+  const { path, content, languageId, media, stamp, error } = file;
   return {
     id: path,
     kind: media ? 'media' : 'file',
@@ -38,6 +40,7 @@ export function fileTab(file: FileContent): DocumentTab {
     baseline: content,
     dirty: false,
     ...(media && { media }),
+    ...(stamp && { stamp }),
     ...(error !== undefined && { error }),
   };
 }

@@ -3,9 +3,9 @@
  * the editor; its record follows when typing pauses, and the file a moment later. A text that is neither on disk nor
  * in a record that somebody can open is lost, so nothing here lets go of one before the other has it.
  */
-import type { FileStamp } from '../../shared/files.ts';
+import type { FileStamp, Saved } from '../../shared/files.ts';
 import type { Outcome } from '../../shared/outcome.ts';
-import { answered, failureText } from '../failure.ts';
+import { answered } from '../failure.ts';
 import { nameOf } from '../files/paths.ts';
 import { unsavedCloseQuestion } from '../frame/close-questions.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
@@ -16,8 +16,9 @@ import { AUTO_SAVE_KEY, readStoredAutoSave } from '../settings/stored-settings.t
 import type { Folder } from '../state/folder.svelte.ts';
 import { writeFlag } from '../state/storage.ts';
 import { inside } from '../../shared/paths.ts';
-import { stampTab, type Documents } from './documents.svelte.ts';
+import type { Documents } from './documents.svelte.ts';
 import type { DocumentTab } from './documents.ts';
+import { FileOnDisk, isUnsaved, standingText } from './file-on-disk.ts';
 import { openTexts } from './open-texts.ts';
 
 /** How long typing pauses before its text is copied out of the editor, and before the file is written. */
@@ -37,7 +38,8 @@ export class Saving {
     private documents: Documents,
   ) {
     folder.willChange.add(() => this.#saveForChange());
-    folder.changed.add(({ paths, bulk }) => this.reloadOpenFiles(bulk ? null : new Set(paths)));
+    // All of them: a link leads to a file that has another path, and one stamp costs next to nothing.
+    folder.changed.add(() => this.reloadOpenFiles(null));
     sections.owners.set('file', {
       label: (id) => documents.documentOf(id)?.name ?? (nameOf(id) || id),
       open: (id) => {
@@ -61,17 +63,17 @@ export class Saving {
   readonly #mirrorTimers: Timers = new Map();
   readonly #saveTimers: Timers = new Map();
   #gitTimer: ReturnType<typeof setTimeout> | null = null;
-  /** The last write asked for of each file; two at once could end in the wrong order. */
-  readonly #writes = new Map<string, Promise<Outcome>>();
-  readonly #turns = new Map<string, Turn>();
+  readonly #files = new Map<string, FileOnDisk>();
+  /** Files that could not be written: autosave leaves them alone until a save succeeds. */
+  readonly #resting = new Set<string>();
   /** The developer lets go of what could not be saved. */
   #givenUp = false;
-  /** A write of the last save went over somebody else's. */
-  #overwrote = false;
+  /** What the editor reports now was not typed. */
+  #showing = false;
 
   /** Writes a file edited in the preview that no tab holds. */
-  async savePreviewedFile(path: string, content: string): Promise<boolean> {
-    const saved = await answered(() => tarvik.saveFile(path, content));
+  async savePreviewedFile(path: string, content: string, over?: string): Promise<boolean> {
+    const saved = await answered(() => tarvik.saveFile(path, content, over));
     if (saved.ok) this.scheduleGitRefresh();
     else this.notice.flash(saved.error || 'Could not save that file.');
     return saved.ok;
@@ -79,7 +81,8 @@ export class Saving {
 
   /** Whether something would be lost if the page went away now. */
   get hasUnsaved(): boolean {
-    return this.dirtyCount > 0 || this.#writes.size > 0 || this.unsavedPreview !== null;
+    const writes = [...this.#files.values()].some((file) => file.saving > 0);
+    return this.dirtyCount > 0 || writes || this.unsavedPreview !== null;
   }
 
   isDirty(tab: DocumentTab): boolean {
@@ -91,9 +94,13 @@ export class Saving {
   /** Runs for every change of a text in the editor, so it copies nothing. */
   noteEdit(id: string): void {
     const tab = this.documents.documentOf(id);
-    if (!tab) return;
+    if (!tab || this.#showing) return;
     tab.dirty = true;
     restart(this.#mirrorTimers, id, MIRROR_DELAY, () => this.flushBuffer(id));
+    this.#saveSoon(id);
+  }
+
+  #saveSoon(id: string): void {
     if (this.autoSave) restart(this.#saveTimers, id, AUTO_SAVE_DELAY, () => void this.autoSaveFile(id));
   }
 
@@ -113,70 +120,70 @@ export class Saving {
 
   // From the record to the disk
 
-  /** Writes what a document holds once the writes before have ended; one that was saved meanwhile is left alone. */
-  async #write(id: string): Promise<Outcome> {
-    const before = this.#writes.get(id);
-    const write = this.#writeAfter(before, id);
-    this.#writes.set(id, write);
-    const outcome = await write;
-    if (this.#writes.get(id) === write) this.#writes.delete(id);
-    return outcome;
+  #fileOf(tab: DocumentTab): FileOnDisk {
+    const { id } = tab;
+    const file =
+      this.#files.get(id) ??
+      new FileOnDisk(tab, { flush: () => this.flushBuffer(id), show: (text) => this.#show(tab, text) });
+    this.#files.set(id, file);
+    return file;
   }
 
-  async #writeAfter(before: Promise<Outcome> | undefined, id: string): Promise<Outcome> {
-    await before;
-    this.flushBuffer(id);
-    const tab = this.documents.documentOf(id);
-    if (!tab || !isUnsaved(tab)) return { ok: true };
-    stop(this.#saveTimers, id);
-    this.#turn(id).write += 1;
-    const text = tab.content;
-    const overwrites = await this.#wouldOverwrite(tab);
-    const outcome = await answered(() => tarvik.saveFile(tab.path, text));
-    if (!outcome.ok) return outcome;
-    tab.baseline = text;
-    tab.dirty = this.#mirrorTimers.has(id) || tab.content !== text;
-    this.#turn(id).told = null;
-    if (overwrites) {
-      this.#overwrote = true;
-      this.notice.flash(conflictMessage([tab.name]));
+  #show(tab: DocumentTab, text: string): void {
+    if (this.documents.documentOf(tab.id) !== tab) return;
+    this.#showing = true;
+    try {
+      openTexts.get(tab.id)?.replace(text);
+    } finally {
+      this.#showing = false;
     }
+  }
+
+  /** Writes what is typed into a file, after the writes before. */
+  async #write(tab: DocumentTab, insists = false): Promise<Saved | Outcome> {
+    stop(this.#saveTimers, tab.id);
+    const outcome = await this.#fileOf(tab).save(insists);
+    if (outcome.ok) this.#resting.delete(tab.id);
     return outcome;
-  }
-
-  /** Whether the file holds a text of somebody else that the developer was not told of; the news may be on its way. */
-  async #wouldOverwrite(tab: DocumentTab): Promise<boolean> {
-    const [stamp] = await tarvik.fileStamps([tab.path]).catch(() => []);
-    if (!stamp?.exists || !isStale(tab, stamp)) return false;
-    const { content, error } = await this.#read(tab.path);
-    return error === undefined && ![tab.baseline, tab.content, this.#turn(tab.id).told].includes(content);
-  }
-
-  #read(path: string): Promise<{ content: string; error?: string }> {
-    return tarvik.readFile(path).catch((error) => ({ content: '', error: failureText(error) }));
   }
 
   async autoSaveFile(id: string): Promise<void> {
     this.flushBuffer(id);
     const tab = this.documents.documentOf(id);
-    if (!this.autoSave || !tab || !isUnsaved(tab)) return;
-    const outcome = await this.#write(id);
+    if (!this.autoSave || !tab || !isUnsaved(tab) || !this.#savesItself(tab)) return;
+    const outcome = await this.#write(tab);
     if (outcome.ok) return this.scheduleGitRefresh();
-    // A file that silently is not written is worse than no autosave. The stored preference stays for the next launch.
-    this.autoSave = false;
-    this.notice.flash(`Autosave off: ${outcome.error || 'the file could not be written'}`);
+    if ('changed' in outcome) return this.#saveSoon(id);
+    // A file that silently is not written is worse than no autosave.
+    if (!tab.standing) this.#resting.add(id);
+    this.notice.flash(
+      tab.standing ? outcome.error : `Autosave off: ${outcome.error || 'the file could not be written'}`,
+    );
+  }
+
+  /** What others changed or deleted is written only when somebody says so. */
+  #savesItself(tab: DocumentTab): boolean {
+    return this.autoSave && !tab.standing && !this.#resting.has(tab.id);
   }
 
   /** Writes every changed file; done when all that can be is on disk. The window asks for it before it closes. */
   async saveAll(): Promise<void> {
     this.flushBuffers();
-    const changed = this.documents.tabs.filter(isUnsaved);
-    for (const { id } of changed) {
-      const outcome = await this.#write(id);
+    await this.#saveEach(this.documents.tabs.filter((tab) => isUnsaved(tab) && !tab.standing));
+    await this.unsavedPreview?.settle();
+  }
+
+  async #saveEach(tabs: DocumentTab[]): Promise<void> {
+    for (const tab of tabs) {
+      const outcome = await this.#write(tab, tab.standing !== undefined);
       if (!outcome.ok) this.notice.flash(outcome.error || 'Could not save.');
     }
-    if (changed.length > 0) void this.git.refreshGit();
-    await Promise.all([...this.#writes.values(), this.unsavedPreview?.settle()]);
+    if (tabs.length > 0) void this.git.refreshGit();
+  }
+
+  /** Sends every changed text on its way in one go: the page may be gone before the first answer comes. */
+  saveAtOnce(): void {
+    for (const tab of this.documents.tabs) if (tab.dirty) this.#fileOf(tab).saveAtOnce();
   }
 
   /** What the last save could not write. */
@@ -188,6 +195,8 @@ export class Saving {
   /** Git is about to write the files that are open here. */
   async #saveForChange(): Promise<Outcome> {
     await this.saveAll();
+    // Git reads what stands on disk now.
+    for (const file of this.#files.values()) file.forgetPast();
     const names = this.#unsavedNames();
     return names.length === 0 ? { ok: true } : { ok: false, error: `Not saved yet: ${names.join(', ')}` };
   }
@@ -205,15 +214,20 @@ export class Saving {
     return false;
   }
 
-  /** The save key: every changed file, whichever of them is in front. */
+  /**
+   * The save key: every changed file, whichever of them is in front. It also writes over what others changed or deleted
+   * meanwhile, when the developer was told of it before.
+   */
   async saveActive(): Promise<void> {
-    if (!this.documents.activeTab) return;
+    const front = this.documents.activeTab;
+    if (!front) return;
+    const saveIt = this.documents.kindOf(front.id)?.save;
+    if (saveIt) return saveIt(front);
     this.flushBuffers();
-    const changed = this.documents.tabs.filter(isUnsaved);
+    const changed = this.documents.tabs.filter((tab) => isUnsaved(tab) || (tab === front && tab.standing));
     if (changed.length === 0) return;
-    this.#overwrote = false;
-    await this.saveAll();
-    if (this.#overwrote || this.documents.tabs.some(isUnsaved)) return;
+    await this.#saveEach(changed);
+    if (changed.some((tab) => tab.dirty || tab.standing)) return;
     this.notice.flash(`Saved ${changed.length === 1 ? changed[0]!.name : `${changed.length} files`}`);
   }
 
@@ -227,6 +241,7 @@ export class Saving {
   setAutoSave(on: boolean): void {
     this.autoSave = on;
     writeFlag(AUTO_SAVE_KEY, on);
+    this.#resting.clear();
     if (on) void this.saveAll();
     this.notice.flash(on ? 'Autosave on' : 'Autosave off');
   }
@@ -239,11 +254,10 @@ export class Saving {
 
   /** The files among some tabs, each to be closed in one pane, whose changes nobody would ever save. */
   lostWith(ids: string[]): string[] {
-    if (this.autoSave) return [];
     return ids.flatMap((id) => {
       this.flushBuffer(id);
       const tab = this.documents.documentOf(id);
-      return tab && isUnsaved(tab) && this.sections.holdersOf(id) === 1 ? tab.name : [];
+      return tab && isUnsaved(tab) && !this.#savesItself(tab) && this.sections.holdersOf(id) === 1 ? tab.name : [];
     });
   }
 
@@ -251,12 +265,13 @@ export class Saving {
   releaseTab(id: string): void {
     this.flushBuffer(id);
     const tab = this.documents.documentOf(id);
-    if (tab && this.autoSave && isUnsaved(tab)) void this.#saveAndRelease(tab);
+    if (tab && isUnsaved(tab) && this.#savesItself(tab)) void this.#saveAndRelease(tab);
     else this.#drop(id);
   }
 
-  async #saveAndRelease({ id, name }: DocumentTab): Promise<void> {
-    const outcome = await this.#write(id);
+  async #saveAndRelease(tab: DocumentTab): Promise<void> {
+    const { id, name } = tab;
+    const outcome = await this.#write(tab);
     // Somebody may have opened it again meanwhile, and typed on.
     const isGone = !this.sections.heldAnywhere(id);
     if (outcome.ok) {
@@ -265,15 +280,15 @@ export class Saving {
     }
     // Behind the tab in front: whoever types there goes on typing there.
     if (isGone) this.sections.placeInSection(this.sections.activeRoot, { kind: 'file', id }, true);
-    // Else it could never be closed; without autosave closing asks.
-    this.autoSave = false;
+    // Else it could never be closed: now closing asks.
+    this.#resting.add(id);
     this.notice.flash(`${name}: ${outcome.error || 'could not be saved'}`);
   }
 
   /** Writes what was typed into a file, or into the files of a folder, before it moves or goes. */
   async saveWithin(path: string): Promise<Outcome> {
-    for (const { id } of this.#documentsIn(path)) {
-      const outcome = await this.#write(id);
+    for (const tab of this.#documentsIn(path)) {
+      const outcome = await this.#write(tab);
       if (!outcome.ok) return outcome;
     }
     return { ok: true };
@@ -317,89 +332,27 @@ export class Saving {
   #drop(id: string): void {
     stop(this.#mirrorTimers, id);
     stop(this.#saveTimers, id);
-    this.#turns.delete(id);
+    this.#files.delete(id);
+    this.#resting.delete(id);
     this.documents.tabs = this.documents.tabs.filter((tab) => tab.id !== id);
     openTexts.get(id)?.close();
   }
 
   // From the disk to the editor
 
-  #turn(id: string): Turn {
-    const turn = this.#turns.get(id) ?? { write: 0, read: 0, told: null };
-    this.#turns.set(id, turn);
-    return turn;
-  }
-
-  /**
-   * Compares open files with the disk, all of them for null. The text last read or written tells whether anybody
-   * else wrote one: the window's own writes look as if nothing had happened.
-   */
+  /** Compares open files with the disk, all of them for null, and takes in what others wrote. */
   async reloadOpenFiles(ids: Set<string> | null): Promise<void> {
-    const affected = this.documents.tabs.filter((tab) => tab.kind === 'file' && (ids === null || ids.has(tab.id)));
-    if (affected.length === 0) return;
-    const stamps = await tarvik.fileStamps(affected.map((tab) => tab.path)).catch(() => []);
-    const found = new Map(stamps.map((stamp) => [stamp.path, stamp]));
-    const conflicts: string[] = [];
-    await Promise.all(
-      affected
-        .filter((tab) => isStale(tab, found.get(tab.path)))
-        .map(async ({ id }) => {
-          if ((await this.#followDisk(id, found.get(id))) === 'conflict')
-            conflicts.push(this.documents.documentOf(id)!.name);
-        }),
-    );
-    if (conflicts.length > 0) this.notice.flash(conflictMessage(conflicts));
+    const open = this.documents.tabs.filter((tab) => tab.kind === 'file' && (ids === null || ids.has(tab.id)));
+    if (open.length === 0) return;
+    const stamps = await tarvik.fileStamps(open.map((tab) => tab.path)).catch(() => []);
+    const changed = open.filter((tab, at) => stamps[at] && isStale(tab, stamps[at]));
+    await Promise.all(changed.map((tab) => this.#fileOf(tab).look()));
+    const stillOpen = changed.filter((tab) => this.documents.documentOf(tab.id) === tab);
+    // What both wrote stands together only here.
+    for (const tab of stillOpen) if (isUnsaved(tab) && !this.#saveTimers.has(tab.id)) this.#saveSoon(tab.id);
+    const conflicts = stillOpen.filter((tab) => tab.standing === 'conflict').map((tab) => tab.name);
+    if (conflicts.length > 0) this.notice.flash(standingText('conflict', conflicts));
   }
-
-  async #followDisk(id: string, stamp: FileStamp | undefined): Promise<'conflict' | void> {
-    const turn = this.#turn(id);
-    const read = ++turn.read;
-    let write;
-    let file;
-    do {
-      write = turn.write;
-      file = await this.#read(id);
-      await this.#writes.get(id);
-      // A text read around a write of our own may be the one before it.
-    } while (write !== turn.write);
-    this.flushBuffer(id);
-    const tab = this.documents.documentOf(id);
-    // A later look has the newer text.
-    if (!tab || read !== turn.read) return;
-    const { content: text, error } = file;
-    if (error === undefined && text !== tab.baseline) {
-      if (tab.dirty && text !== tab.content) {
-        turn.told = text;
-        return 'conflict';
-      }
-      this.#takeText(tab, text);
-    }
-    if (stamp) stampTab(tab, stamp);
-  }
-
-  #takeText(tab: DocumentTab, text: string): void {
-    tab.error = undefined;
-    tab.content = tab.baseline = text;
-    openTexts.get(tab.id)?.replace(text);
-    // The editor reported this text as if it had been typed.
-    stop(this.#mirrorTimers, tab.id);
-    stop(this.#saveTimers, tab.id);
-    tab.dirty = false;
-  }
-}
-
-/** What happens between a document and its file, for answers to know what overtook them. */
-type Turn = {
-  /** Raised by each write, and by each look at the disk. */
-  write: number;
-  read: number;
-  /** Somebody else's text that stands on disk against what is typed here, as the developer was told. */
-  told: string | null;
-};
-
-function conflictMessage(names: string[]): string {
-  const more = names.length > 3 ? ` and ${names.length - 3} more` : '';
-  return `Changed on disk, and unsaved here: ${names.slice(0, 3).join(', ')}${more}`;
 }
 
 type Timers = Map<string, ReturnType<typeof setTimeout>>;
@@ -415,8 +368,6 @@ function stop(timers: Timers, id: string): boolean {
   return timers.delete(id);
 }
 
-const isUnsaved = (tab: DocumentTab): boolean => tab.kind === 'file' && tab.dirty && tab.error === undefined;
-
-function isStale({ stamp }: DocumentTab, now: FileStamp | undefined): boolean {
-  return !now?.exists || !stamp || stamp.len !== now.len || stamp.modifiedMs !== now.modifiedMs;
+function isStale({ stamp, standing }: DocumentTab, now: FileStamp): boolean {
+  return !now.exists || !stamp || !!standing || stamp.len !== now.len || stamp.modifiedMs !== now.modifiedMs;
 }

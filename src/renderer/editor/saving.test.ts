@@ -8,7 +8,7 @@ import { newApp } from '../state/testing.ts';
 const disk = {
   files: new Map<string, { text: string; at: number }>(),
   clock: 0,
-  refuses: false,
+  refuses: null as string | null,
   readTakes: [] as number[],
   writeTakes: [] as number[],
   reads: [] as string[],
@@ -18,26 +18,28 @@ const disk = {
 };
 const after = (ms = 0) => new Promise((resolve) => setTimeout(resolve, ms));
 
+const stampOf = ({ text, at }: { text: string; at: number }) => ({ len: text.length, modifiedMs: at, hash: text });
+
 const bridge = {
   async readFile(path: string) {
     disk.reads.push(path);
     const file = disk.files.get(path);
     await after(disk.readTakes.shift());
     const answer = { path, content: file?.text ?? '', languageId: 'plaintext' };
-    return file ? answer : { ...answer, error: 'It is gone.' };
+    return file ? { ...answer, stamp: stampOf(file) } : { ...answer, error: 'It is gone.' };
   },
-  async saveFile(path: string, text: string) {
+  async saveFile(path: string, text: string, over?: string) {
     await after(disk.writeTakes.shift());
-    if (disk.refuses) return { ok: false, error: 'The disk is full.' };
+    if (disk.refuses === path) return { ok: false, error: 'The disk is full.' };
+    if (over !== undefined && disk.files.get(path)?.text !== over)
+      return { ok: false, changed: true, error: 'Somebody else was quicker.' };
     disk.write(path, text);
-    return { ok: true };
+    return { ok: true, stamp: stampOf(disk.files.get(path)!) };
   },
   fileStamps: async (paths: string[]): Promise<FileStamp[]> =>
     paths.map((path) => {
       const file = disk.files.get(path);
-      return file
-        ? { path, exists: true, len: file.text.length, modifiedMs: file.at }
-        : { path, exists: false, len: 0 };
+      return file ? { path, exists: true, ...stampOf(file) } : { path, exists: false, len: 0 };
     }),
 };
 
@@ -86,7 +88,7 @@ const later = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 beforeEach(() => {
   localStorage.clear();
   vi.useFakeTimers();
-  Object.assign(disk, { files: new Map(), refuses: false, readTakes: [], writeTakes: [], reads: [] });
+  Object.assign(disk, { files: new Map(), refuses: null, readTakes: [], writeTakes: [], reads: [] });
   openTexts.clear();
   app = newApp(bridge);
 });
@@ -131,22 +133,22 @@ test('two writes of one file end in the order in which they were asked for', asy
   expect(disk.files.get('/a')!.text).toBe('text12');
 });
 
-test('what cannot be written is said and kept, and autosave rests until it is wanted again', async () => {
-  const [a] = await open('/a');
-  disk.refuses = true;
+test('a file that cannot be written is said and kept, and the others are saved all the same', async () => {
+  const [a, b] = await open('/a', '/b');
+  disk.refuses = '/a';
   a!.type('1');
   await later(1_100);
-  expect([app.notice.statusMessage, app.saving.autoSave, dirty()]).toEqual([
-    'Autosave off: The disk is full.',
-    false,
-    ['/a'],
-  ]);
-  // The next launch starts from the preference, which nobody changed.
-  expect(localStorage.getItem('tarvik.autosave')).toBe(null);
-  disk.refuses = false;
-  app.saving.toggleAutoSave();
+  expect([app.notice.statusMessage, dirty()]).toEqual(['Autosave off: The disk is full.', ['/a']]);
+  disk.refuses = null;
+  a!.type('2');
+  b!.type('1');
+  await later(1_100);
+  expect([disk.files.get('/a')!.text, disk.files.get('/b')!.text]).toEqual(['text', 'text1']);
+  void app.saving.saveActive();
   await later(10);
-  expect([disk.files.get('/a')!.text, localStorage.getItem('tarvik.autosave')]).toEqual(['text1', 'on']);
+  a!.type('3');
+  await later(1_100);
+  expect(disk.files.get('/a')!.text).toBe('text123');
 });
 
 test('a file follows what others write, in whatever order the answers come', async () => {
@@ -164,33 +166,81 @@ test('a file follows what others write, in whatever order the answers come', asy
   expect(disk.files.get('/a')!.text).toBe('second');
 });
 
-test('an old text read around a write of our own never comes back over it', async () => {
+test('what is typed and what others write meanwhile stand together, whoever comes first', async () => {
   const [a] = await open('/a');
-  disk.readTakes = [200];
-  writeOutside('/a', 'theirs');
+  writeOutside('/a', 'one\ntwo\n');
   await later(10);
-  a!.type(' mine');
+  // The news comes while one types.
+  a!.type('mine');
+  writeOutside('/a', 'ONE\ntwo\n');
+  await later(10);
+  expect([a!.text(), disk.files.get('/a')!.text]).toEqual(['ONE\ntwo\nmine', 'ONE\ntwo\n']);
+  await later(1_100);
+  expect([disk.files.get('/a')!.text, dirty()]).toEqual(['ONE\ntwo\nmine', []]);
+
+  // The save comes before the news.
+  a!.type('!');
+  disk.write('/a', 'ONE\nTWO\nmine');
+  await later(1_100);
+  expect([a!.text(), disk.files.get('/a')!.text]).toEqual(Array(2).fill('ONE\nTWO\nmine!'));
+
+  // Somebody had read the file before our save, and writes after it.
+  a!.type('?');
   void app.saving.saveAll();
-  await later(1_000);
-  expect([a!.text(), disk.files.get('/a')!.text]).toEqual(['text mine', 'text mine']);
-  expect(app.notice.statusMessage).toBe('Changed on disk, and unsaved here: a');
+  await later(10);
+  writeOutside('/a', 'one\nTWO\nmine!');
+  await later(1_100);
+  expect([a!.text(), disk.files.get('/a')!.text, dirty()]).toEqual([...Array(2).fill('one\nTWO\nmine!?'), []]);
 });
 
-test('a save that comes before the news of another write says what it went over', async () => {
+test('a text read while our own write runs never comes back over it', async () => {
+  const [a] = await open('/a');
+  disk.writeTakes = [200];
+  a!.type(' mine');
+  void app.saving.saveAll();
+  await later(10);
+  void app.saving.reloadOpenFiles(null);
+  await later(300);
+  a!.type('!');
+  await later(1_100);
+  expect([a!.text(), disk.files.get('/a')!.text]).toEqual(['text mine!', 'text mine!']);
+});
+
+test('where both changed the same line, only the save key writes over the disk, once it was said', async () => {
   const [a] = await open('/a');
   a!.type(' mine');
   disk.write('/a', 'theirs');
-  const saved = app.saving.saveActive();
+  void app.saving.saveActive();
   await later(10);
-  await saved;
   expect([disk.files.get('/a')!.text, app.notice.statusMessage]).toEqual([
-    'text mine',
+    'theirs',
     'Changed on disk, and unsaved here: a',
   ]);
   a!.type('!');
+  await later(1_100);
+  void app.saving.saveAll();
+  await later(10);
+  expect([disk.files.get('/a')!.text, dirty()]).toEqual(['theirs', ['/a']]);
+  app.tabs.closeTab('/a');
+  expect(app.notice.closeQuestion?.question.message).toBe('Close a without saving?');
+  app.notice.answerCloseQuestion(false);
   void app.saving.saveActive();
   await later(10);
   expect([disk.files.get('/a')!.text, app.notice.statusMessage]).toEqual(['text mine!', 'Saved a']);
+});
+
+test('a deleted file says so, and comes back only with the save key', async () => {
+  const [a] = await open('/a');
+  disk.files.delete('/a');
+  void app.saving.reloadOpenFiles(null);
+  await later(10);
+  expect([app.documents.documentOf('/a')!.standing, a!.text()]).toEqual(['deleted', 'text']);
+  a!.type('!');
+  await later(1_100);
+  expect([disk.files.has('/a'), dirty()]).toEqual([false, ['/a']]);
+  void app.saving.saveActive();
+  await later(10);
+  expect([disk.files.get('/a')!.text, app.documents.documentOf('/a')!.standing]).toEqual(['text!', undefined]);
 });
 
 test('what is typed stays when others write the same files, and the window says so', async () => {
@@ -220,7 +270,7 @@ test('the last tab of a changed file takes its text to the disk, or comes back w
   expect([disk.files.get('/a')!.text, tabs(), openTexts.has('/a')]).toEqual(['text1', ['/b'], false]);
 
   const [b] = [edit('/b')];
-  disk.refuses = true;
+  disk.refuses = '/b';
   b.type('2');
   app.tabs.closeTab('/b');
   await later(10);
@@ -251,7 +301,7 @@ test('a file opened again while it is saved for its closed tab loses nothing', a
   a!.type('2');
   app.tabs.closeTab('/a');
   await later(550);
-  disk.refuses = true;
+  disk.refuses = '/a';
   await later(100);
   expect([disk.files.get('/a')!.text, a!.text(), tabs(), dirty()]).toEqual(['text1', 'text12', ['/a'], ['/a']]);
 });
@@ -259,7 +309,7 @@ test('a file opened again while it is saved for its closed tab loses nothing', a
 test('a window with text that cannot be saved closes only after a yes', async () => {
   const [a] = await open('/a');
   a!.type('1');
-  disk.refuses = true;
+  disk.refuses = '/a';
   const first = app.saving.prepareToLeave();
   await later(10);
   expect([await first, app.notice.closeQuestion?.question.message]).toEqual([false, 'Close a without saving?']);

@@ -25,9 +25,18 @@ function move(from: string, to: string, keep = false) {
   if (!keep) disk.delete(from);
 }
 
+const stampOf = (text: string) => ({ len: text.length, modifiedMs: 0, hash: text });
+
 const bridge = {
-  readFile: async (path: string) => ({ path, content: disk.get(path) ?? '', languageId: 'plaintext' }),
-  saveFile: noted('save', (path: string, text: string) => (disk.set(path, text), { ok: true })),
+  readFile: async (path: string) => {
+    const content = disk.get(path) ?? '';
+    return { path, content, languageId: 'plaintext', stamp: stampOf(content) };
+  },
+  saveFile: (path: string, text: string) =>
+    noted('save', (path: string, text: string) => (disk.set(path, text), { ok: true, stamp: stampOf(text) }))(
+      path,
+      text,
+    ),
   listDirectory: async (folder: string) =>
     [...disk.keys()]
       .filter((path) => path.startsWith(`${folder}/`))

@@ -58,7 +58,7 @@ export class PreviewedFile {
       app.notice.flash(`Changed on disk, and unsaved here: ${nameOf(this.path)}`);
       return false;
     }
-    if (changed || (await app.saving.savePreviewedFile(this.path, text))) {
+    if (changed || (await app.saving.savePreviewedFile(this.path, text, disk.stamp?.hash))) {
       this.#written = text;
       return true;
     }

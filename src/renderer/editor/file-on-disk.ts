@@ -1,0 +1,147 @@
+import type { Outcome } from '../../shared/outcome.ts';
+import { Turns } from '../../shared/turns.ts';
+import { answered, failureText } from '../failure.ts';
+import type { DocumentTab } from './documents.ts';
+import { distance, joinChanges } from './joined-changes.ts';
+
+/** A program that reads a file, changes it and writes it back is done with it within this time (ms). */
+const READ_TO_WRITE = 500;
+/** So often in a row somebody else may be quicker. */
+const MAX_TRIES = 20;
+
+/** The text as it is edited. */
+export interface EditedText {
+  /** Brings the document's `content` up to date with what is typed. */
+  flush(): void;
+  /** Puts another text there, in one step that can be undone. */
+  show(text: string): void;
+}
+
+/**
+ * One open file between the editor and the disk, where others write too. `baseline` is the text that both began with:
+ * what was typed since and what others wrote since are joined, and neither goes over the other. Only where both
+ * changed the same lines the person decides, with the save key.
+ *
+ * Everything here takes turns: a look that begins while our own write runs would find the text before it.
+ */
+export class FileOnDisk {
+  #turns = new Turns();
+  #nextLook: Promise<void> | null = null;
+  /** Saves asked for and not done. */
+  saving = 0;
+  /** What stood on disk before our last save, and when that was: somebody may have read it, and write only now. */
+  #before: { text: string; until: number } | null = null;
+
+  constructor(
+    private tab: DocumentTab,
+    private text: EditedText,
+  ) {}
+
+  /** Takes in what others wrote. */
+  look(): Promise<void> {
+    this.#nextLook ??= this.#turns.next(() => {
+      this.#nextLook = null;
+      return this.#look();
+    });
+    return this.#nextLook;
+  }
+
+  /** `insists`: the person knows that others changed or deleted the file, and wants what stands here. */
+  async save(insists = false): Promise<Outcome> {
+    this.saving += 1;
+    try {
+      return await this.#turns.next(() => this.#save(insists));
+    } finally {
+      this.saving -= 1;
+    }
+  }
+
+  /** Sends what is typed without waiting for anything: the page may be gone in a moment. */
+  saveAtOnce(): void {
+    this.text.flush();
+    const { path, content, stamp, dirty, standing } = this.tab;
+    if (dirty && !standing) void answered(() => tarvik.saveFile(path, content, stamp?.hash));
+  }
+
+  /** From now on whoever writes the file has read what stands there now. */
+  forgetPast(): void {
+    this.#before = null;
+  }
+
+  async #look(insists = false): Promise<void> {
+    const { tab } = this;
+    const file = await tarvik
+      .readFile(tab.path)
+      .catch((error) => ({ content: '', stamp: undefined, error: failureText(error) }));
+    if (!file.stamp) {
+      const [now] = await tarvik.fileStamps([tab.path]).catch(() => []);
+      if (now?.exists === false && tab.error === undefined) tab.standing = 'deleted';
+      return;
+    }
+    this.text.flush();
+    const theirs = file.content;
+    const base = this.#beginningOf(theirs, file.stamp.modifiedMs);
+    const joined = tab.error === undefined ? joinChanges(base, tab.content, theirs, insists) : theirs;
+    if (joined === null) {
+      tab.standing = 'conflict';
+      return;
+    }
+    tab.error = tab.standing = undefined;
+    tab.baseline = theirs;
+    tab.stamp = file.stamp;
+    if (joined !== tab.content) this.text.show(joined);
+    tab.content = joined;
+    tab.dirty = joined !== theirs;
+  }
+
+  /** The text that others began with: the one of before our last save when theirs is nearer to that. */
+  #beginningOf(theirs: string, writtenMs: number): string {
+    const { baseline } = this.tab;
+    const before = this.#before;
+    // Exactly the old text is what somebody went back to.
+    if (!before || writtenMs > before.until || theirs === before.text || theirs === baseline) return baseline;
+    return distance(before.text, theirs) < distance(baseline, theirs) ? before.text : baseline;
+  }
+
+  async #save(insists: boolean): Promise<Outcome> {
+    const { tab } = this;
+    if (tab.standing === 'conflict') await this.#look(insists);
+    for (let tries = 0; ; tries++) {
+      this.text.flush();
+      if (!isUnsaved(tab) && !(insists && tab.standing === 'deleted')) return { ok: true };
+      if (tab.standing && !insists) return { ok: false, error: standingText(tab.standing, [tab.name]) };
+      const { content, baseline, stamp } = tab;
+      const over = tab.standing === 'deleted' ? undefined : stamp?.hash;
+      const saved = await answered(() => tarvik.saveFile(tab.path, content, over));
+      if (saved.ok) {
+        tab.standing = undefined;
+        tab.baseline = content;
+        tab.stamp = saved.stamp;
+        this.#before = { text: baseline, until: saved.stamp.modifiedMs + READ_TO_WRITE };
+        this.text.flush();
+        if (saved.late !== undefined) this.#takeLate(baseline, saved.late);
+        tab.dirty = tab.content !== tab.baseline;
+        if (saved.late === undefined) return { ok: true };
+      } else if (!saved.changed || tries === MAX_TRIES) {
+        return saved;
+      } else {
+        await this.#look(insists);
+      }
+    }
+  }
+
+  /** Written by somebody else into the very file that our save replaced. */
+  #takeLate(base: string, late: string): void {
+    const joined = joinChanges(base, this.tab.content, late, true)!;
+    if (joined !== this.tab.content) this.text.show(joined);
+    this.tab.content = joined;
+  }
+}
+
+export const isUnsaved = (tab: DocumentTab): boolean => tab.kind === 'file' && tab.dirty && tab.error === undefined;
+
+export function standingText(standing: 'conflict' | 'deleted', names: string[]): string {
+  const more = names.length > 3 ? ` and ${names.length - 3} more` : '';
+  const what = standing === 'deleted' ? 'Deleted on disk, and open here' : 'Changed on disk, and unsaved here';
+  return `${what}: ${names.slice(0, 3).join(', ')}${more}`;
+}
