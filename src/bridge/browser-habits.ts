@@ -12,6 +12,8 @@ interface Shell {
 
 const WITH_CONTROL = new Set([...'wrspfgontjhudeklmbq0123456789+-=_', 'F4', 'F5']);
 const WITH_ALT = new Set(['ArrowLeft', 'ArrowRight', 'Home', 'd', 'e', 'f']);
+/** These offer to erase what the program has stored, or to end its processes. */
+const WITH_SHIFT = new Set(['Control+Delete', 'Escape']);
 const ALONE = new Set(['F1', 'F3', 'F5', 'F6', 'F7', 'F10', 'F11', 'F12']);
 
 /**
@@ -98,8 +100,10 @@ function describe(event: KeyboardEvent, mac: boolean): string {
 
 function isBrowsers(event: KeyboardEvent, mac: boolean): boolean {
   const key = event.key.length === 1 ? event.key.toLowerCase() : event.key;
+  if (event.shiftKey && WITH_SHIFT.has(event.ctrlKey ? `Control+${key}` : key)) return true;
   if (mac ? event.metaKey : event.ctrlKey) return WITH_CONTROL.has(key);
   // Option and an arrow move by words in a Mac's text field.
   if (event.altKey) return !mac && WITH_ALT.has(key);
-  return ALONE.has(key);
+  // Some keyboards have keys for going back, reloading and more.
+  return ALONE.has(key) || key.startsWith('Browser');
 }

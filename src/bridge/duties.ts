@@ -38,9 +38,19 @@ const duties: Record<string, (...args: any[]) => unknown> = {
     dialogs ??= frameOver(address);
     // A frame lets the page through only while both are of one scheme.
     dialogs.style.colorScheme = dark ? 'dark' : 'light';
-    if (!dialogs.isConnected) document.body.append(dialogs);
+    const frame = dialogs.querySelector('iframe')!;
+    if (!dialogs.isConnected) {
+      // Until its page is there it would leave every key to the browser, and the window's page has no use for them.
+      frame.inert = true;
+      dialogs.onkeydown = (event) => event.preventDefault();
+      frame.onload = () => {
+        frame.inert = false;
+        if (dialogs!.open) frame.focus();
+      };
+      document.body.append(dialogs);
+    }
     dialogs.showModal();
-    dialogs.querySelector('iframe')!.focus();
+    frame.focus();
   },
   hideDialogs() {
     dialogs?.close();

@@ -25,7 +25,7 @@ export interface Program {
   version: string;
   /** The built pages; "index.html" among them is the main window's. */
   pages: string;
-  /** The classic script that runs before every page's own. */
+  /** The classic script that runs before every page's own, also the dialogs'. */
   script: string;
   /** Each directive of the pages' security policy; `media` is the origin of pictures and videos. */
   policy(media: string): Record<string, string>;
@@ -57,7 +57,7 @@ const SIZE = { width: 1280, height: 820 };
 /** How far apart (ms) two signals are that count as one request, and how long the first of two is remembered. */
 const SAME_SIGNAL = 500;
 const INSISTS = 60_000;
-/** How long a window must have stood to be opened again when its browser is lost (ms). */
+/** A browser that is lost twice within this time (ms) would be so for ever. */
 const CRASH_PAUSE = 10_000;
 /** With less room (bytes) a browser throws away what its pages stored. */
 const ROOM = 8 * 2 ** 20;
@@ -89,6 +89,8 @@ export class Desktop extends EventEmitter<Events> {
   #leaving: Promise<boolean> | null = null;
   /** Whether a request to quit was answered with a question. */
   #refused = false;
+  /** When the window was last lost with its browser. */
+  #lost = 0;
   #ending: Promise<void> | null = null;
   #exitCode = 0;
 
@@ -217,7 +219,8 @@ export class Desktop extends EventEmitter<Events> {
     this.#server.serve('ui', servePages({ folder, script, policy: main, root: () => this.#attributes }));
     // Only the main window's page may show the dialogs.
     const framed = policy({ 'frame-ancestors': ui! });
-    this.#server.serve('dialogs', servePages({ folder, script: null, policy: framed, root: () => ({}) }));
+    const root = { 'data-platform': process.platform, 'data-window': 'dialogs' };
+    this.#server.serve('dialogs', servePages({ folder, script, policy: framed, root: () => root }));
   }
 
   /** Opens the main window; without a display it prints the address at which any browser can. */
@@ -232,7 +235,6 @@ export class Desktop extends EventEmitter<Events> {
   }
 
   async #openWindow(): Promise<void> {
-    const opened = Date.now();
     const browser = new Browser({
       name: this.#program.name,
       folder: join(this.folders.profile, 'browser'),
@@ -251,7 +253,7 @@ export class Desktop extends EventEmitter<Events> {
       this.window = null;
       if (this.#ending) return;
       // A test wants to know of a crash, a person wants to go on: the shells and tasks live elsewhere.
-      if (intended || this.#program.unseen || Date.now() - opened < CRASH_PAUSE) this.emit('closed');
+      if (intended || this.#program.unseen) this.emit('closed');
       else this.#reopen();
     });
     await window.open();
@@ -270,7 +272,14 @@ export class Desktop extends EventEmitter<Events> {
   }
 
   #reopen(): void {
-    console.error(`The browser that shows ${this.#program.name} ended by accident. Its window opens again.`);
+    const since = Date.now() - this.#lost;
+    this.#lost = Date.now();
+    if (since < CRASH_PAUSE) {
+      console.error('The browser that shows the window ended by accident again.');
+      this.emit('closed');
+      return;
+    }
+    console.error('The browser that shows the window ended by accident. The window opens again.');
     this.#openWindow().catch((error) => {
       console.error('It did not open:', error);
       this.emit('closed');

@@ -22,8 +22,8 @@ const TYPES: Record<string, string> = {
 export interface PageFolder {
   /** The built pages. */
   folder: string;
-  /** A classic script that runs before every page's own; null for pages that need none. */
-  script: string | null;
+  /** A classic script that runs before every page's own. */
+  script: string;
   /** What the pages may load, as a content security policy. */
   policy: string;
   /** Attributes of the root element, known to the page before its first paint. */
@@ -49,7 +49,7 @@ export function servePages(
     } catch {
       return fail(403, 'Not available.');
     }
-    const path = pages.script && url.pathname === SCRIPT_PATH ? pages.script : resolve(folder, wanted);
+    const path = url.pathname === SCRIPT_PATH ? pages.script : resolve(folder, wanted);
     if (path !== pages.script && !path.startsWith(folder + sep)) return fail(403, 'Not available.');
     const facts = await stat(path).catch(() => null);
     if (!facts?.isFile()) return fail(404, 'Not found.');
@@ -61,7 +61,7 @@ export function servePages(
       const attributes = Object.entries(pages.root()).map(([name, value]) => ` ${name}="${escape(value)}"`);
       const text = (await readFile(path, 'utf8'))
         .replace(/<html\b/i, (tag) => tag + attributes.join(''))
-        .replace(/<head[^>]*>/i, (tag) => tag + (pages.script ? `<script src="${SCRIPT_PATH}"></script>` : ''));
+        .replace(/<head[^>]*>/i, (tag) => `${tag}<script src="${SCRIPT_PATH}"></script>`);
       response.setHeader('content-security-policy', pages.policy);
       response.setHeader('referrer-policy', 'no-referrer');
       response.setHeader('cache-control', 'no-store');

@@ -1,5 +1,5 @@
 import { execFileSync, spawn } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -33,6 +33,13 @@ const SCRIPT = `
     return !globalThis.refused;
   })()));`;
 
+/** Answers Enter with how often it was loaded. */
+const DIALOG = `<!doctype html><html><head></head><body><input autofocus><script src="/dialogs.js"></script></body></html>`;
+const DIALOG_SCRIPT = `
+  const socket = new WebSocket(location.origin.replace('http', 'ws') + '/.dialogs');
+  const loads = sessionStorage.loads = Number(sessionStorage.loads ?? 0) + 1;
+  addEventListener('keydown', ({ key }) => key === 'Enter' && socket.send(JSON.stringify([[{ answer: loads }]])));`;
+
 const run = (program: string, ...args: string[]) => execFileSync(program, args, { encoding: 'utf8' });
 const press = (...keys: string[]) => run('xdotool', 'key', '--delay', '30', ...keys);
 const windows = () => run('xdotool', 'search', '--onlyvisible', '--class', 'Fixture').trim().split('\n');
@@ -58,6 +65,8 @@ beforeAll(async () => {
   process.env.PATH = `${programs}:${process.env.PATH}`;
   writeFileSync(join(pages, 'index.html'), PAGE);
   writeFileSync(join(pages, 'page.js'), SCRIPT);
+  writeFileSync(join(pages, 'dialogs.html'), DIALOG);
+  writeFileSync(join(pages, 'dialogs.js'), DIALOG_SCRIPT);
 
   desktop = new Desktop({
     name: 'Fixture',
@@ -107,6 +116,21 @@ test('a browser keeps its habits to itself', async () => {
   click(300, 400);
   await until(async () => expect(await page.run('document.hasFocus()')).toBe(true));
   expect(await page.run('[mark, devicePixelRatio, innerWidth]')).toEqual([1, 1, 1280]);
+  expect(windows()).toHaveLength(1);
+});
+
+test('nor does it have any in a dialog', async () => {
+  const asked = desktop.dialogs.message({ message: 'Which?', buttons: ['This'], standard: 0, cancel: -1 });
+  const focused = () => page.run('document.activeElement.tagName');
+  await until(async () => expect(await focused()).toMatch(/DIALOG|IFRAME/));
+  const keys =
+    'ctrl+w ctrl+h ctrl+j ctrl+n ctrl+r F5 ctrl+shift+Delete shift+Escape ctrl+shift+t ctrl+shift+g XF86Back XF86Reload';
+  // Before its page is there, and after.
+  press(...keys.split(' '));
+  await until(async () => expect(await focused()).toBe('IFRAME'));
+  press(...keys.split(' '), 'Return');
+  expect(await asked).toBe(1);
+  expect(await page.run('globalThis.mark')).toBe(1);
   expect(windows()).toHaveLength(1);
 });
 
@@ -164,4 +188,31 @@ test('a page brings its work to safety before it is reloaded, and before its win
   press('alt+F4');
   await closed;
   expect(saved).toEqual([8e6, 8e6, 8e6]);
+});
+
+test('a window is named as the program, stands where it stood, and outlives its browser', async () => {
+  const geometry = () => run('xdotool', 'getwindowgeometry', windows()[0]!).replace(/^.*/, '');
+  const reopen = async () => {
+    await desktop.open();
+    await until(() => expect(windows()).toHaveLength(1));
+  };
+  await reopen();
+  run('xdotool', 'windowsize', '--sync', windows()[0]!, '900', '640', 'windowmove', windows()[0]!, '210', '130');
+  await until(() => expect(geometry()).toContain('900x640'));
+  const before = geometry();
+  const closed = new Promise<void>((resolve) => desktop.once('closed', resolve));
+  await desktop.close();
+  await closed;
+  await until(() => expect(readdirSync(join(root, 'profile/browser'))).not.toContain('owner'));
+  await reopen();
+  await until(() => expect(geometry()).toBe(before));
+
+  const lost = desktop.window;
+  const list = execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' }).split('\n');
+  const browser = list.find((line) => line.includes(join(root, 'profile')) && !line.includes('--type='))!;
+  process.kill(parseInt(browser), 'SIGKILL');
+  await until(() => expect([lost, null]).not.toContain(desktop.window));
+  page = new PageDriver(desktop.window!);
+  await page.loaded;
+  expect(await page.run('location.host')).toBe('ui.fixture.localhost');
 });
