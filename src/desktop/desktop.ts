@@ -176,9 +176,10 @@ export class Desktop extends EventEmitter<Events> {
     void this.#sockets.main?.ask('title', text);
   }
 
-  /** Data attributes of the root element, for every page that is loaded until they change. */
-  set facts(facts: Record<string, string>) {
-    this.#facts = Object.fromEntries(Object.entries(facts).map(([name, value]) => [`data-${name}`, value]));
+  /** Sets a data attribute of the root element, for every page that is loaded until it changes; null removes it. */
+  setFact(name: string, value: string | null): void {
+    if (value === null) delete this.#facts[`data-${name}`];
+    else this.#facts[`data-${name}`] = value;
   }
 
   /** Where pages find what `serveMedia` answers; known once `start` has settled. */

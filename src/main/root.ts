@@ -20,6 +20,7 @@ import { PageQuestions } from './questions/questions.ts';
 import { RunService } from './runs/run-service.ts';
 import { createTasks } from './tasks/tasks.ts';
 import { TerminalHost } from './terminals/terminal-host.ts';
+import { SharedSettings } from './settings/shared-settings.ts';
 import { Theme } from './theme/theme.ts';
 import { AndroidCli } from './workspace/android-cli.ts';
 import { DeviceTargets } from './workspace/device-targets.ts';
@@ -55,6 +56,7 @@ export function buildRoot(desktop: Desktop) {
   });
   own('the tasks', () => (tasks.runner.disposeAll(), tasks.stream.stop()), 4_000);
   const theme = new Theme(desktop);
+  const settings = new SharedSettings(desktop);
   const applePrograms = {
     simulatorHelper: SIMULATOR_HELPER,
     xcrun: '/usr/bin/xcrun',
@@ -84,7 +86,8 @@ export function buildRoot(desktop: Desktop) {
     entitle(title) {
       desktop.title = title;
       // The next page stands where this one does, no longer where the program was started.
-      desktop.facts = {};
+      desktop.setFact('folder', null);
+      desktop.setFact('open', workspace.rootPath);
     },
   });
 
@@ -126,6 +129,7 @@ export function buildRoot(desktop: Desktop) {
     menuBar,
     tasks,
     theme,
+    settings,
     workspace,
     linkedPictures,
     media,

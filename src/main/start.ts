@@ -14,8 +14,8 @@ import { applyGradlePolicy } from './tasks/gradle-policy.ts';
  * @param folder opened in the window, instead of the one of the last time
  */
 export async function start(root: Root, folder?: string): Promise<void> {
-  const { desktop, folders, native, push, tasks, runService, theme, linkedPictures } = root;
-  await theme.restore();
+  const { desktop, folders, native, push, settings, tasks, runService, theme, linkedPictures } = root;
+  await Promise.all([theme.restore(), settings.restore()]);
   registerChannels(desktop.channels, root);
   desktop.on('opened', (page) => {
     if (page !== desktop.page) return;
@@ -38,7 +38,7 @@ export async function start(root: Root, folder?: string): Promise<void> {
     }),
   );
   await useTestFolder(root);
-  if (folder) desktop.facts = { folder };
+  if (folder) desktop.setFact('folder', folder);
   await desktop.open();
   await environment;
   // Whoever quits this early has had everything stopped, and nothing would stop it again.

@@ -1,5 +1,5 @@
 import { agentReplies, agents } from './channels/agents.ts';
-import { app, edit, menuBar, update, window } from './channels/app.ts';
+import { app, edit, menuBar, settings, update, window } from './channels/app.ts';
 import { chatAgent, chats } from './channels/chats.ts';
 import { deviceMirror, deviceRecording, devices, mirrorWindow } from './channels/devices.ts';
 import { clipboard, documents, files, images } from './channels/files.ts';
@@ -45,7 +45,7 @@ export const channels = {
 };
 
 /** What the object sends and hears by itself. */
-export const behindTheObject = { agentReplies, terminalLine };
+export const behindTheObject = { agentReplies, settings, terminalLine };
 
 /** The page's one way to the rest of the program, its global `tarvik`. */
 export type TarvikBridge = PageSide<typeof channels> & {

@@ -193,19 +193,20 @@ test('a page brings its work to safety before it is reloaded, and before its win
 test('a window is named as the program, stands where it stood, and outlives its browser', async () => {
   const geometry = () => run('xdotool', 'getwindowgeometry', windows()[0]!).replace(/^.*/, '');
   const reopen = async () => {
+    // Before the last browser has ended its folder is not free.
+    await until(() => expect(readdirSync(join(root, 'profile/browser'))).not.toContain('owner'));
     await desktop.open();
     await until(() => expect(windows()).toHaveLength(1));
   };
   await reopen();
   run('xdotool', 'windowsize', '--sync', windows()[0]!, '900', '640', 'windowmove', windows()[0]!, '210', '130');
   await until(() => expect(geometry()).toContain('900x640'));
-  const before = geometry();
   const closed = new Promise<void>((resolve) => desktop.once('closed', resolve));
   await desktop.close();
   await closed;
-  await until(() => expect(readdirSync(join(root, 'profile/browser'))).not.toContain('owner'));
   await reopen();
-  await until(() => expect(geometry()).toBe(before));
+  // How far the frame moves it is the window manager's affair.
+  await until(() => expect(geometry()).toMatch(/Position: 21\d,1[3-9]\d .*\n.*900x640/));
 
   const lost = desktop.window;
   const list = execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' }).split('\n');

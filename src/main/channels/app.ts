@@ -1,4 +1,4 @@
-import type { app, edit, EditCommand, menuBar, update, window } from '../../shared/channels/app.ts';
+import type { app, edit, EditCommand, menuBar, settings, update, window } from '../../shared/channels/app.ts';
 import { isThemeMode } from '../../shared/theme.ts';
 import type { Root } from '../root.ts';
 import { textOf } from './arguments.ts';
@@ -18,6 +18,10 @@ export function appHandlers({ desktop, theme }: Root): Handlers<typeof app> {
     // The theme holds for this run also when it cannot be written down.
     setTheme: (mode: unknown) => void (isThemeMode(mode) && theme.choose(mode).catch(() => {})),
   };
+}
+
+export function settingsHandlers({ settings: shared }: Root): Handlers<typeof settings> {
+  return { changed: (changes: unknown) => void shared.change(changes).catch(console.error) };
 }
 
 /** Whoever runs Tarvik from its sources updates the sources. */

@@ -13,7 +13,7 @@ const root = buildRoot({ page: null, folders: { profile: '/nowhere' } } as unkno
 test('every channel is there once, and the object reaches them all', () => {
   const { channels: registry, wire, handlers, receivers } = memoryPair();
   registerChannels(registry, root);
-  expect([handlers.size, receivers.size]).toEqual([196, 47]);
+  expect([handlers.size, receivers.size]).toEqual([196, 48]);
 
   const members = [...declarationsOf(channels)].map(([member]) => member);
   const object = tarvikOver(wire, 'linux');

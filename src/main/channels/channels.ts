@@ -1,7 +1,7 @@
 import type { Channels } from '../../desktop/channels.ts';
 import { behindTheObject, channels } from '../../shared/channels.ts';
 import { agentHandlers, agentReplyHandlers } from './agents.ts';
-import { appHandlers, editHandlers, menuBarHandlers, updateHandlers, windowHandlers } from './app.ts';
+import { appHandlers, editHandlers, menuBarHandlers, settingsHandlers, updateHandlers, windowHandlers } from './app.ts';
 import { chatAgentHandlers, chatHandlers } from './chats.ts';
 import { deviceHandlers, deviceMirrorHandlers, deviceRecordingHandlers, mirrorWindowHandlers } from './devices.ts';
 import { clipboardHandlers, documentHandlers, fileHandlers, imageHandlers } from './files.ts';
@@ -49,6 +49,7 @@ export function handlersOver(root: Root): Handlers<typeof everything> {
     menuBar: menuBarHandlers(root),
     window: windowHandlers(root),
     agentReplies: agentReplyHandlers(root),
+    settings: settingsHandlers(root),
     terminalLine: terminalLineHandlers(root),
   };
 }

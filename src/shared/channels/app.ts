@@ -1,4 +1,5 @@
 import type { MenuBarAnswer, MenuBarSnapshot } from '../menu-bar.ts';
+import type { SettingChanges } from '../settings.ts';
 import type { ThemeMode } from '../theme.ts';
 import type { About, UpdateCheck, UpdateState } from '../updates.ts';
 import { event, message, request } from './kinds.ts';
@@ -8,6 +9,11 @@ export const app = {
   about: request<() => About>('app:about'),
   tourAllowed: request<() => boolean>('app:tourAllowed'),
   setTheme: message<(mode: ThemeMode) => void>('app:theme'),
+};
+
+/** How the choices of one window reach the next (see bridge/settings.ts). */
+export const settings = {
+  changed: message<(changes: SettingChanges) => void>('settings:changed'),
 };
 
 export const update = {

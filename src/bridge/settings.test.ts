@@ -1,0 +1,35 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { SettingChanges } from '../shared/settings.ts';
+import { shareSettings } from './settings.ts';
+
+beforeEach(() => localStorage.clear());
+
+/** Loads a page with these settings of the main process; answers what it told. */
+function load(settings: Record<string, string>, open?: string): SettingChanges[] {
+  const told: SettingChanges[] = [];
+  shareSettings({ settings: JSON.stringify(settings), open }, (changes) => told.push(changes));
+  return told;
+}
+
+test('a new browser takes the settings and the open folder, and tells what is changed in it', () => {
+  const told = load({ 'tarvik.theme': 'light', 'tarvik.other': 'x' }, '/work');
+  expect(['theme', 'other', 'root.last'].map((name) => localStorage.getItem(`tarvik.${name}`))).toEqual([
+    'light',
+    null,
+    '/work',
+  ]);
+  localStorage.setItem('tarvik.skin', 'terminal');
+  dispatchEvent(new Event('blur'));
+  dispatchEvent(new Event('blur'));
+  expect(told).toEqual([{ 'tarvik.skin': 'terminal' }]);
+});
+
+test('what was changed here and not told yet stays, and what was changed elsewhere comes', () => {
+  load({ 'tarvik.theme': 'light', 'tarvik.skin': 'terminal', 'tarvik.autosave': 'off' });
+  localStorage.setItem('tarvik.theme', 'dark');
+  localStorage.removeItem('tarvik.skin');
+  const told = load({ 'tarvik.theme': 'light', 'tarvik.skin': 'terminal', 'tarvik.autosave': 'on' }, '/work');
+  expect(told).toEqual([{ 'tarvik.theme': 'dark', 'tarvik.skin': null }]);
+  const now = ['theme', 'skin', 'autosave', 'root.last'].map((name) => localStorage.getItem(`tarvik.${name}`));
+  expect(now).toEqual(['dark', null, 'on', null]);
+});

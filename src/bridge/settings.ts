@@ -1,0 +1,54 @@
+import { type SettingChanges, SETTINGS, type StoredSettings } from '../shared/settings.ts';
+
+/** What page and main process agreed on last: whatever differs from it was changed here since. */
+const AGREED = 'tarvik.settings.agreed';
+const LAST_ROOT = 'tarvik.root.last';
+
+/**
+ * Brings the settings of this browser and those of the main process together, before the page reads them, and tells
+ * what is changed later. A browser that is new here also learns which folder is open.
+ * @param given the root element's data attributes
+ */
+export function shareSettings(given: DOMStringMap, tell: (changes: SettingChanges) => void): void {
+  const theirs = parse(given.settings);
+  const isNew = localStorage.getItem(AGREED) === null;
+  const changed = tellChanges(tell);
+  for (const name of SETTINGS) {
+    if (name in changed) continue;
+    if (theirs[name] === undefined) localStorage.removeItem(name);
+    else localStorage.setItem(name, theirs[name]);
+  }
+  localStorage.setItem(AGREED, JSON.stringify(read()));
+  if (isNew && given.open && localStorage.getItem(LAST_ROOT) === null) localStorage.setItem(LAST_ROOT, given.open);
+
+  // Whoever starts a second window leaves this one first.
+  for (const event of ['blur', 'leave']) addEventListener(event, () => tellChanges(tell));
+}
+
+function tellChanges(tell: (changes: SettingChanges) => void): SettingChanges {
+  const agreed = parse(localStorage.getItem(AGREED));
+  const now = read();
+  const changes: SettingChanges = {};
+  for (const name of SETTINGS) if (now[name] !== agreed[name]) changes[name] = now[name] ?? null;
+  if (Object.keys(changes).length) {
+    tell(changes);
+    localStorage.setItem(AGREED, JSON.stringify(now));
+  }
+  return changes;
+}
+
+const read = (): StoredSettings =>
+  Object.fromEntries(
+    SETTINGS.flatMap((name) => {
+      const text = localStorage.getItem(name);
+      return text === null ? [] : [[name, text]];
+    }),
+  );
+
+function parse(text: string | null | undefined): StoredSettings {
+  try {
+    return JSON.parse(text || '{}');
+  } catch {
+    return {};
+  }
+}
