@@ -79,6 +79,39 @@ test('the branch button follows the checkout, switches branches and reaches the 
   await expect.poll(() => report.locator('.what').textContent()).toContain('Fetch before forcing.');
 });
 
+test('what is typed right before a pull survives it, and so does what a colleague wrote', async () => {
+  const { project, elsewhere } = makeProject();
+  const { page } = await startProgram({ folder: project });
+  const lines = (from: string) => from.split('\n').filter((line) => /^[-+][^-+]/.test(line));
+  writeFileSync(join(elsewhere, 'README.md'), 'README.md\nTheirs\n');
+  git(elsewhere, 'commit', '--quiet', '--all', '--message', 'Theirs');
+  git(elsewhere, 'push', '--quiet');
+
+  await page.locator('.branch-widget .widget').waitFor();
+  await page.keyboard.press('Alt+1');
+  await page.locator('.tree-root .row', { hasText: 'README.md' }).dblclick();
+  const pull = async () => {
+    await page.locator('.branch-widget .widget').click();
+    await page.locator('.menu-actions').getByText('Pull').click();
+    await page.locator('.remote .dismiss').waitFor();
+    return page.locator('.remote .what').textContent();
+  };
+  const text = page.locator('.monaco-editor .view-lines');
+  await text.click();
+  await page.keyboard.press('Control+Home');
+  await page.keyboard.type('Ours ');
+  expect(await pull()).toBe('Uncommitted changes here would be overwritten. Commit or stash them first.');
+  expect(lines(git(project, 'diff'))).toEqual(['-README.md', '+Ours README.md']);
+
+  git(project, 'commit', '--quiet', '--all', '--message', 'Ours');
+  git(project, 'config', 'pull.rebase', 'true');
+  await text.click();
+  await page.keyboard.press('Control+Home');
+  await page.keyboard.type('All ');
+  expect(await pull()).toContain('unstaged changes');
+  expect(lines(git(project, 'diff'))).toEqual(['-Ours README.md', '+All Ours README.md']);
+});
+
 test('a remote that never answers does not outlive the program', async () => {
   const { project } = makeProject();
   const server = createServer();

@@ -59,9 +59,9 @@ export interface GitOperations {
   gitRebaseContinue(): Promise<Outcome>;
 
   // remotes; env: see "Credentials"
-  gitStop(): Promise<void>; // ends what waits on a network, else the hooks that a change waits for
+  gitStop(): Promise<void>; // ends whatever waits on a network, and the hooks that changes wait for
   gitFetch(env?: Record<string, string>): Promise<Outcome<{ output: string }>>;
-  gitPull(env?: Record<string, string>): Promise<Outcome<{ output: string }>>;
+  gitPull(env?: Record<string, string>, fetched?: string): Promise<Outcome<{ output: string }>>;
   gitPush(
     setUpstream: boolean,
     branch: string,

@@ -6,10 +6,10 @@ type Told = Outcome<{ output: string }>;
 
 /**
  * Fetches, and brings what came into the branch. Only that second part waits for other changes and holds them up: a
- * remote can take as long as it likes.
+ * remote can take as long as it likes. With the branch for which somebody has just fetched, there is no first part.
  */
-export async function pull(repository: Repository, env?: Record<string, string>): Promise<Told> {
-  const branch = await currentBranch(repository);
+export async function pull(repository: Repository, env?: Record<string, string>, fetched?: string): Promise<Told> {
+  const branch = fetched ?? (await currentBranch(repository));
   if (branch === '') return { ok: false, error: 'You are not currently on a branch.' };
   const setting = async (key: string) =>
     (await repository.read(['config', '--get', `branch.${branch}.${key}`], { none: /^/ })).trim();
@@ -17,8 +17,10 @@ export async function pull(repository: Repository, env?: Record<string, string>)
   if (!upstream) return { ok: false, error: 'There is no tracking information for the current branch.' };
 
   // One that tracks a local branch has nothing to fetch.
-  const fetched = remote === '.' ? null : await fetch(repository, env);
-  if (fetched?.ok === false) return fetched;
+  if (fetched === undefined && remote !== '.') {
+    const outcome = await fetch(repository, env);
+    if (!outcome.ok) return outcome;
+  }
   return repository.turns.next(async () => {
     if ((await currentBranch(repository)) !== branch)
       return { ok: false, error: `${branch} was left while its commits were fetched. Nothing was merged.` };

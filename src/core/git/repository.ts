@@ -24,7 +24,7 @@ export class Repository {
   readonly turns = new Turns();
   /** The status read last, and how the checkout was marked before that reading began. */
   lastStatus: { status: GitStatus; marks: string; readAt: number } | null = null;
-  #running = { network: new Set<AbortController>(), change: new Set<AbortController>() };
+  #running = new Set<AbortController>();
   #marker: string;
 
   constructor(
@@ -48,19 +48,17 @@ export class Repository {
   async run(args: string[], run: Omit<GitRun, 'cwd' | 'stop'>): Promise<GitResult> {
     if (run.kind === 'read') return runGit(args, { ...run, cwd: this.root });
     const stopper = new AbortController();
-    const running = this.#running[run.kind];
-    running.add(stopper);
+    this.#running.add(stopper);
     try {
       return await runGit(args, { ...run, cwd: this.root, stop: stopper.signal });
     } finally {
-      running.delete(stopper);
+      this.#running.delete(stopper);
     }
   }
 
-  /** Ends what waits on a network; without that, the hooks and other programs that a change waits for. */
+  /** Ends whatever waits on a network, and the hooks and other programs that changes wait for. */
   stop(): void {
-    const { network, change } = this.#running;
-    for (const stopper of network.size > 0 ? network : change) stopper.abort();
+    for (const stopper of this.#running) stopper.abort();
   }
 
   async readBytes(args: string[], { input, none }: ReadOptions = {}): Promise<Buffer> {

@@ -67,8 +67,8 @@ export function gitHandlers({ desktop, folders, native, tasks, media }: Root): H
     async fetch() {
       return (await gitOf(this)).gitFetch();
     },
-    async pull() {
-      return (await gitOf(this)).gitPull();
+    async pull(fetched) {
+      return (await gitOf(this)).gitPull(undefined, textOf(fetched) ?? undefined);
     },
     async push(setUpstream, branch, force: unknown) {
       return (await gitOf(this)).gitPush(setUpstream, branch, undefined, isOn(force));

@@ -1,6 +1,26 @@
 import type { editor } from 'monaco-editor';
-import type { BlameEntry } from './blame.ts';
+import { type BlameEntry, NOT_COMMITTED } from './blame.ts';
 import { monaco } from './monaco.ts';
+
+/** Lines typed since then stand beside the column as all others do. */
+export function blankDecorations(
+  model: editor.ITextModel,
+  entries: readonly BlameEntry[],
+  changes: readonly editor.IModelContentChange[],
+): editor.IModelDeltaDecoration[] {
+  const text = ' '.repeat(entries[0]?.text.length ?? 0);
+  const blank = changes.flatMap(({ range, text: typed }) => {
+    const added = typed.split('\n').length;
+    return added === 1 ? [] : Array.from({ length: added }, (_, at) => range.startLineNumber + at);
+  });
+  const isBare = (line: number) =>
+    !model.getLineDecorations(line).some(({ options }) => options.before?.inlineClassName?.includes('tarvik-blame'));
+  const lines = [...new Set(blank)].filter((line) => line <= model.getLineCount() && isBare(line));
+  return blameDecorations(
+    model,
+    lines.map((line) => ({ line, text, shade: 'uncommitted', hover: NOT_COMMITTED })),
+  );
+}
 
 /** Draws the column before the code. An edit on a line keeps its entry; the caret never stands in it. */
 export function blameDecorations(
@@ -20,7 +40,8 @@ export function blameDecorations(
         },
         showIfCollapsed: true,
         hoverMessage: { value: hover, isTrusted: false },
-        stickiness: monaco.editor.TrackedRangeStickiness.NeverGrowsWhenTypingAtEdges,
+        // Else what is typed at the start of a line would push the column to the right.
+        stickiness: monaco.editor.TrackedRangeStickiness.GrowsOnlyWhenTypingBefore,
       },
     }));
 }

@@ -1,21 +1,40 @@
 /** The files whose lines say who wrote them. */
 import type { BlameLine } from '../../shared/git.ts';
+import { Readings } from '../../shared/turns.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Git } from '../git/git.svelte.ts';
+import type { Folder } from '../state/folder.svelte.ts';
 import type { Documents } from './documents.svelte.ts';
 import type { Saving } from './saving.svelte.ts';
+
+/** Files of git that change with each commit and switch. */
+const NEW_COMMIT = /\/\.git\/(HEAD$|refs\/heads\/|packed-refs$)/;
 
 export class Blame {
   constructor(
     private notice: Notice,
+    private folder: Folder,
     private git: Git,
     private documents: Documents,
     private saving: Saving,
-  ) {}
+  ) {
+    folder.changed.add(({ paths, bulk }) => {
+      const isConcerned = (path: string) => this.blame.has(path) || NEW_COMMIT.test(path);
+      if (this.blame.size > 0 && (bulk || paths.some(isConcerned))) void this.#again.fresh();
+    });
+  }
 
-  /** By file, as git answered when its column was turned on. */
+  /** By file, as git answered last. */
   blame = $state.raw<ReadonlyMap<string, BlameLine[]>>(new Map());
   blameBusy = $state(false);
+
+  readonly #again = new Readings(async () => {
+    for (const path of this.blame.keys()) {
+      const lines = await this.#blameOf(path).catch(() => []);
+      // A file that git cannot read just now keeps what was there.
+      if (lines.length > 0 && this.isAnnotated(path)) this.blame = new Map(this.blame).set(path, lines);
+    }
+  });
 
   isAnnotated(path: string): boolean {
     return this.blame.has(path);
@@ -43,7 +62,8 @@ export class Blame {
     this.saving.flushBuffer(path);
     const tab = this.documents.documentOf(path);
     const root = this.git.git?.root;
-    if (!tab?.dirty || !root || !path.startsWith(`${root}/`)) return tarvik.git.blame(path);
-    return tarvik.git.blameText(path.slice(root.length + 1), null, tab.content);
+    const { git } = this.folder.here;
+    if (!tab?.dirty || !root || !path.startsWith(`${root}/`)) return git.blame(path);
+    return git.blameText(path.slice(root.length + 1), null, tab.content);
   }
 }

@@ -6,6 +6,8 @@ const AUTHOR_WIDTH = 14;
 const AGE_STEPS = 5;
 const UNCOMMITTED = 'Uncommitted';
 
+export const NOT_COMMITTED = '**Not committed yet.** This line is only in the working tree.';
+
 export type BlameEntry = { line: number; text: string; shade: string; hover: string };
 
 const isDated = ({ uncommitted, time }: BlameLine) => !uncommitted && time > 0;
@@ -58,7 +60,7 @@ export function ageBucket(time: number, oldest: number, newest: number): number 
 const asText = (text: string) => text.replace(/[!-/:-@[-`{-~]/g, '\\$&');
 
 function hoverText({ uncommitted, summary, author, time, shortHash }: BlameLine): string {
-  if (uncommitted) return '**Not committed yet.** This line is only in the working tree.';
+  if (uncommitted) return NOT_COMMITTED;
   const title = summary.trim();
   const facts = `${asText(author)} · ${dateOf(time).trim()} · \`${shortHash}\``;
   return title ? `**${asText(title)}**\n\n${facts}` : facts;

@@ -19,14 +19,27 @@ test.each([
     'Checkout',
     'Uncommitted changes here would be overwritten. Commit or stash them first.',
   ],
+  [
+    'From /remote\n   0123456..789abcd  main -> origin/main\nfatal: bad object',
+    'Pulling',
+    'Could not pull: bad object',
+  ],
+  ['Auto-merging a\nCONFLICT (content): in a', 'Pulling', 'Stopped at conflicts. Resolve them to continue.'],
+  [
+    'remote: \nremote: error: Protected branch.\nTo example.test:a\n ! [remote rejected] main -> main',
+    'Pushing',
+    'Could not push: Protected branch.',
+  ],
+  ['The operation was stopped.\n\nfatal: early EOF', 'Fetching', 'Stopped.'],
   ['FATAL: Authentication failed for x\nunable to access', 'Pulling', 'The remote refused these credentials.'],
 ])('%j while %s', (error, running, line) => expect(shortGitError(error, running)).toBe(line));
 
 test('how a remote operation went', () => {
   expect([fetchMessage(0, 0), fetchMessage(2, 1)]).toEqual(['Fetched, nothing new', 'Fetched: 2 behind, 1 ahead']);
   expect([pullMessage('Already up to date.'), pullMessage('Fast-forward')]).toEqual(['Already up to date', 'Pulled']);
-  expect(pushMessage('Everything up-to-date', 'a', false)).toBe('Nothing to push');
-  expect(pushMessage('', 'a', false)).toBe('Pushed, and a now tracks origin');
+  expect(pushMessage('Everything up-to-date', null, false)).toBe('Nothing to push');
+  const tracks = { branch: 'fix/a', upstream: 'hub/fix/a' };
+  expect(pushMessage('', tracks, false)).toBe('Pushed, and fix/a now tracks hub');
   expect(pushMessage('', null, true)).toBe('Force pushed');
   expect([rejectedPush('! [rejected] a -> a (stale info)'), rejectedPush('remote: no')]).toEqual([true, false]);
 });

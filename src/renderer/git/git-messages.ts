@@ -1,6 +1,8 @@
 /** What git said, as the one line that the corner has room for. The whole text stays behind "Details". */
 
 const KNOWN: [RegExp, string][] = [
+  [/^the operation was stopped/i, 'Stopped.'],
+  [/detected dubious ownership/i, 'This repository belongs to somebody else. The details say how to trust it.'],
   [/updates were rejected/i, 'The remote has work this branch does not. Pull before pushing.'],
   [
     /no tracking information|no upstream branch/i,
@@ -26,12 +28,17 @@ const KNOWN: [RegExp, string][] = [
     /would be overwritten by merge|local changes.*would be overwritten/i,
     'Uncommitted changes here would be overwritten. Commit or stash them first.',
   ],
+  [/^CONFLICT \(/m, 'Stopped at conflicts. Resolve them to continue.'],
   [/refusing to merge unrelated histories/i, 'The remote history is unrelated to this one.'],
   [/stale info/i, 'The remote has changed since it was last fetched. Fetch before forcing.'],
 ];
 
-/** Lines that git prints before it comes to the point. */
-const PREAMBLE = /^(hint:|(preparing worktree|head is now at)\b|updating files:)/i;
+/** Lines that git and servers print before they come to the point. */
+const PREAMBLE = [
+  /^(hint:|(preparing worktree|head is now at)\b|updating files:|auto-merging )/i,
+  // Where it was, and what went well.
+  /^(from|to) \S+$|^[*+-] |^[0-9a-f]{7,}\.\.|^remote:\s*$/i,
+];
 const LONGEST = 120;
 
 /** `running` is the action as the page names it while it goes on: "Pushing", "Commit". */
@@ -41,7 +48,10 @@ export function shortGitError(error: string | undefined, running: string): strin
   const known = KNOWN.find(([said]) => said.test(text));
   if (known) return known[1];
   const lines = text.split('\n').map((line) => line.trim());
-  const point = (lines.find((line) => line && !PREAMBLE.test(line)) ?? text).replace(/^(fatal|error|warning):\s*/i, '');
+  const point = (lines.find((line) => line && !PREAMBLE.some((said) => said.test(line))) ?? text).replace(
+    /^((fatal|error|warning|remote):\s*)+/i,
+    '',
+  );
   const line = point.length > LONGEST ? `${point.slice(0, LONGEST - 3)}...` : point;
   return `Could not ${running.replace(/ing$/, '').toLowerCase()}: ${line}`;
 }
@@ -61,8 +71,16 @@ export function pullMessage(output: string): string {
   return /already up to date/i.test(output) ? UP_TO_DATE : 'Pulled';
 }
 
-/** `tracking` is the branch that this push gave an upstream. */
-export function pushMessage(output: string, tracking: string | null, forced: boolean): string {
+/** `tracks` is the branch that this push gave an upstream, which may go by another name on the remote. */
+export function pushMessage(
+  output: string,
+  tracks: { branch: string; upstream: string } | null,
+  forced: boolean,
+): string {
   if (/everything up-to-date/i.test(output)) return 'Nothing to push';
-  return `${forced ? 'Force pushed' : 'Pushed'}${tracking === null ? '' : `, and ${tracking} now tracks origin`}`;
+  const pushed = forced ? 'Force pushed' : 'Pushed';
+  if (tracks === null) return pushed;
+  const { branch, upstream } = tracks;
+  const remote = upstream.endsWith(`/${branch}`) ? upstream.slice(0, -branch.length - 1) : upstream;
+  return `${pushed}, and ${branch} now tracks ${remote}`;
 }

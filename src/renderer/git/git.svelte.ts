@@ -4,6 +4,7 @@
  */
 import type { BranchInfo, GitStatus, LogCommit } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import { Readings } from '../../shared/turns.ts';
 import { answered, failureText } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
@@ -24,6 +25,9 @@ const REPORT_MS = 2_800;
 
 /** An operation that takes no time is announced this long all the same, so that the announcement can be read. */
 const LONG_ENOUGH_TO_SEE = 600;
+
+/** What takes longer than this is announced, so that somebody can stop it: a hook may hang. */
+const WORTH_TELLING = 1_500;
 
 export type RemoteOutcome = {
   text: string;
@@ -58,9 +62,10 @@ export class Git {
   gitPending = $state(false);
   commits = $state.raw<LogCommit[]>([]);
 
-  /** Raised by every read and every move: only the newest read writes. */
+  /** Raised by every read and every move: an answer about a checkout already left is dropped. */
   gitSeq = 0;
-  gitLatest: Promise<void> = Promise.resolve();
+  #readings = this.#newReadings();
+  /** When the last read began, or ended. */
   lastGitRefresh = 0;
   readonly gitSoon = new Floor(GIT_REFRESH_FLOOR, () => {
     if (this.folder.workspace) void this.refreshGit();
@@ -99,8 +104,9 @@ export class Git {
       !this.git.upstream &&
       !this.hasRemoteBranches,
   );
+  #announced = $state.raw<{ text: string; stop: () => unknown }[]>([]);
   /** The operation that goes on, as the window names it: "Pushing". */
-  gitRemoteOp = $state<string | null>(null);
+  readonly gitRemoteOp = $derived(this.#announced.at(-1)?.text ?? null);
   gitRemoteOutcome = $state.raw<RemoteOutcome | null>(null);
   remoteOutcomeTimer: ReturnType<typeof setTimeout> | null = null;
 
@@ -114,14 +120,13 @@ export class Git {
     return parts.slice(1).map((_, depth) => [root, ...parts.slice(0, depth + 1)].join('/'));
   }
 
-  /** Reads everything afresh; done when what is shown is current, so also when a newer read has taken over. */
-  async refreshGit(): Promise<void> {
-    this.gitLatest = this.readGit(++this.gitSeq);
-    let awaited;
-    do {
-      awaited = this.gitLatest;
-      await awaited;
-    } while (awaited !== this.gitLatest);
+  /** Reads everything afresh, after a read that is under way: in a large checkout that one would else never end. */
+  refreshGit(): Promise<void> {
+    return this.#readings.fresh();
+  }
+
+  #newReadings(): Readings<void> {
+    return new Readings(() => this.readGit(++this.gitSeq));
   }
 
   /** What changes on its own asks here, however often. */
@@ -137,6 +142,7 @@ export class Git {
       const status = await git.status();
       if (overtaken()) return;
       this.git = status;
+      if (status?.refused) throw new Error(status.refused);
       if (status?.isRepository) {
         const branches = await git.branches();
         if (overtaken()) return;
@@ -154,6 +160,8 @@ export class Git {
       if (overtaken() || text === this.#readFailure) return;
       this.#readFailure = text;
       this.reportGitFailure('Read status', text);
+    } finally {
+      this.lastGitRefresh = Date.now();
     }
   }
 
@@ -186,10 +194,19 @@ export class Git {
     }
   }
 
-  /** Every change that git makes for the developer goes through here; answers whether it was made. */
-  gitAction(label: string, action: () => Promise<Outcome>, instead?: OfferedAction): Promise<boolean> {
+  /**
+   * Every change that git makes for the developer goes through here; answers whether it was made. What is typed is
+   * saved first, unless the action leaves all files alone.
+   */
+  gitAction(
+    label: string,
+    action: () => Promise<Outcome>,
+    instead?: OfferedAction,
+    touchesFiles = true,
+  ): Promise<boolean> {
     return this.whileGitBusy(async () => {
-      const outcome = await answered(action);
+      const run = () => (touchesFiles ? this.folder.changing(action) : action());
+      const outcome = await this.announcedLate(label, () => answered(run));
       if (outcome.ok) {
         await this.refreshGit();
         return true;
@@ -203,7 +220,7 @@ export class Git {
 
   /** The way back of an entry in the undo list. */
   async undoGit(action: () => Promise<Outcome>): Promise<Outcome> {
-    const outcome = await answered(action);
+    const outcome = await answered(() => this.folder.changing(action));
     if (!outcome.ok) return { ok: false, error: outcome.error || 'git refused' };
     await this.refreshGit();
     void this.refreshLog();
@@ -233,6 +250,7 @@ export class Git {
   /** The window leaves its checkout: reads under way are dropped; `pending` when another one follows. */
   clearGit(pending: boolean): void {
     this.gitSeq += 1;
+    this.#readings = this.#newReadings();
     this.git = null;
     this.gitPending = pending;
     this.branches = [];
@@ -278,42 +296,77 @@ export class Git {
     await action?.run();
   }
 
+  /** Says what goes on until the answer is called, which settles when it could be read. */
+  announce(text: string): () => Promise<void> {
+    const { git } = this.folder.here;
+    const announced = { text, stop: () => git.stop() };
+    const startedAt = Date.now();
+    this.#announced = [...this.#announced, announced];
+    return async () => {
+      const left = startedAt + LONG_ENOUGH_TO_SEE - Date.now();
+      if (left > 0) await new Promise((resolve) => setTimeout(resolve, left));
+      this.#announced = this.#announced.filter((other) => other !== announced);
+    };
+  }
+
+  /** Announces a job only when it takes long. */
+  async announcedLate<T>(text: string, job: () => Promise<T>, after = WORTH_TELLING): Promise<T> {
+    let end: (() => Promise<void>) | undefined;
+    const timer = setTimeout(() => (end = this.announce(text)), after);
+    try {
+      return await job();
+    } finally {
+      clearTimeout(timer);
+      await end?.();
+    }
+  }
+
+  /** Ends what the operation on show waits for: a remote, or a hook. */
+  async stopGit(): Promise<void> {
+    await this.#announced.at(-1)?.stop();
+  }
+
   // Remotes
 
-  /** Runs what waits on a network, announced as `running`; `instead` offers a way on for some failures. */
-  remoteAction(
+  /**
+   * Runs what waits on a network, announced as `running`; `instead` offers a way on for some failures. Everything
+   * else goes on meanwhile: a remote may never answer.
+   */
+  async remoteAction(
     running: string,
     action: () => Promise<Outcome<{ output: string }>>,
     instead?: (error: string) => OfferedAction | undefined,
   ): Promise<{ ok: boolean; output: string }> {
-    return this.whileGitBusy(async () => {
-      const startedAt = Date.now();
-      this.clearRemoteOutcome();
-      this.gitRemoteOp = running;
-      try {
-        const outcome = await answered(action);
-        if (outcome.ok) {
-          await this.refreshGit();
-          return { ok: true, output: outcome.output };
-        }
-        this.reportRemote(shortGitError(outcome.error, running), true, outcome.error, instead?.(outcome.error));
-        return { ok: false, output: '' };
-      } finally {
-        await heldLongEnoughToSee(startedAt);
-        this.gitRemoteOp = null;
-      }
-    });
+    this.clearRemoteOutcome();
+    const end = this.announce(running);
+    try {
+      const outcome = await answered(action);
+      await this.refreshGit();
+      if (outcome.ok) return { ok: true, output: outcome.output };
+      this.reportRemote(shortGitError(outcome.error, running), true, outcome.error, instead?.(outcome.error));
+      return { ok: false, output: '' };
+    } finally {
+      await end();
+    }
   }
 
   async fetch(): Promise<void> {
-    const { git } = this.folder.here;
-    const { ok, output } = await this.remoteAction('Fetching', () => git.fetch());
-    if (ok) this.reportRemote(fetchMessage(this.git?.behind ?? 0, this.git?.ahead ?? 0), false, output);
+    const { here } = this.folder;
+    const { ok, output } = await this.remoteAction('Fetching', () => here.git.fetch());
+    if (!ok) return;
+    const { behind, ahead } = (here === this.folder.here && this.git) || { behind: 0, ahead: 0 };
+    this.reportRemote(fetchMessage(behind, ahead), false, output);
   }
 
   async pull(): Promise<void> {
     const { git } = this.folder.here;
-    const { ok, output } = await this.remoteAction('Pulling', () => this.folder.changing(() => git.pull()));
+    const branch = this.git?.detached ? '' : (this.git?.branch ?? '');
+    const { ok, output } = await this.remoteAction('Pulling', async () => {
+      const fetched = await git.fetch();
+      if (!fetched.ok) return fetched;
+      // Saved only now: whoever waits for a slow remote types on.
+      return this.whileGitBusy(() => this.folder.changing(() => git.pull(branch)));
+    });
     if (!ok) return;
     const message = pullMessage(output);
     this.reportRemote(message, false, output);
@@ -321,24 +374,27 @@ export class Git {
   }
 
   async push(force = false): Promise<void> {
-    const { git } = this.folder.here;
-    const branch = this.git?.branch ?? '';
-    const setUpstream = !this.git?.upstream;
+    const { here } = this.folder;
+    const { branch = '', upstream: before, detached } = this.git ?? {};
+    if (detached) return this.reportRemote('You are on no branch. Make one to push these commits.', true);
     const forceInstead = (error: string) =>
       rejectedPush(error) ? { label: 'Force Push', danger: true, run: () => this.push(true) } : undefined;
     const { ok, output } = await this.remoteAction(
       force ? 'Force pushing' : 'Pushing',
-      () => git.push(setUpstream, branch, force),
+      () => here.git.push(!before, branch, force),
       force ? undefined : forceInstead,
     );
-    if (ok) this.reportRemote(pushMessage(output, setUpstream ? branch : null, force), false, output);
+    if (!ok) return;
+    const upstream = here === this.folder.here ? this.git?.upstream : before;
+    const tracks = upstream === before ? null : { branch, upstream: upstream ?? '' };
+    this.reportRemote(pushMessage(output, tracks, force), false, output);
   }
 
   // Branches
 
   async checkout(ref: string): Promise<void> {
     const { here } = this.folder;
-    const checkout = (to: string) => this.folder.changing(() => here.git.checkout(to));
+    const checkout = (to: string) => here.git.checkout(to);
     const from = this.git?.detached ? await here.git.revParse('HEAD') : (this.git?.branch ?? null);
     if (!(await this.gitAction('Checkout', () => checkout(ref)))) return;
     // The window may show another checkout by now, and its branch.
@@ -353,9 +409,8 @@ export class Git {
 
   async createBranch(name: string, checkout: boolean, startPoint?: string): Promise<boolean> {
     const { git } = this.folder.here;
-    const make = () => git.createBranch(name, checkout, startPoint);
-    const create = () => (checkout ? this.folder.changing(make) : make());
-    if (!(await this.gitAction('Create branch', create))) return false;
+    const create = () => git.createBranch(name, checkout, startPoint);
+    if (!(await this.gitAction('Create branch', create, undefined, checkout))) return false;
     this.notice.flash(`Created ${name}`);
     void this.refreshLog();
     const start = await git.revParse(name);
@@ -371,9 +426,4 @@ export class Git {
     this.history.record({ label: 'Create branch', detail: name, undo });
     return true;
   }
-}
-
-async function heldLongEnoughToSee(since: number): Promise<void> {
-  const left = since + LONG_ENOUGH_TO_SEE - Date.now();
-  if (left > 0) await new Promise((resolve) => setTimeout(resolve, left));
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { BranchInfo, GitStatus, LogCommit } from '../../shared/git.ts';
+import type { Outcome } from '../../shared/outcome.ts';
 import { newApp } from '../state/testing.ts';
 
 const status = (changes: Partial<GitStatus> = {}): GitStatus => ({
@@ -30,26 +31,33 @@ const settled = () => vi.advanceTimersByTimeAsync(0);
 beforeEach(() => void vi.useFakeTimers({ now: 100_000 }));
 afterEach(() => void vi.useRealTimers());
 
-test('only the newest read writes, and whoever waited for an older one waits for it too', async () => {
+test('reads come one after another, each shown, and one of a checkout already left is dropped', async () => {
   const { ask, answer } = held<GitStatus>();
-  const app = newApp({ git: { status: ask, branches: async () => [], log: async () => [] } });
-  let done = false;
-  void app.git.refreshGit().then(() => (done = true));
-  void app.git.refreshGit();
-  answer(status({ branch: 'old' }));
+  let asked = 0;
+  const count = () => (asked++, ask());
+  const app = newApp({ git: { status: count, branches: async () => [], log: async () => [] } });
+  const done: string[] = [];
+  void app.git.refreshGit().then(() => done.push('first'));
+  // Files change faster than git can look.
+  for (const name of ['second', 'second too']) void app.git.refreshGit().then(() => done.push(name));
   await settled();
-  expect([app.git.git, done]).toEqual([null, false]);
+  expect(asked).toBe(1);
+  answer(status({ branch: 'one' }));
+  await settled();
+  expect([app.git.git?.branch, asked, done]).toEqual(['one', 2, ['first']]);
+  answer(status({ branch: 'two' }));
+  await settled();
+  expect([app.git.git?.branch, asked, done]).toEqual(['two', 2, ['first', 'second', 'second too']]);
 
-  // A move to another checkout drops the read that is still under way.
+  void app.git.refreshGit();
   app.git.clearGit(true);
   const moved = app.git.refreshGit();
   answer(status({ branch: 'left' }));
   await settled();
-  expect([app.git.git, app.git.gitPending, done]).toEqual([null, true, false]);
+  expect([app.git.git, app.git.gitPending]).toEqual([null, true]);
   answer(status({ branch: 'new' }));
   await moved;
-  await settled();
-  expect([app.git.git?.branch, app.git.gitPending, done]).toEqual(['new', false, true]);
+  expect([app.git.git?.branch, app.git.gitPending]).toEqual(['new', false]);
 });
 
 test.each<[string, Partial<GitStatus>, BranchInfo[], LogCommit[], object]>([
@@ -108,6 +116,7 @@ test('the buttons rest until the last of several actions has ended', async () =>
   const { ask, answer } = held<{ ok: true }>();
   const app = newApp({ git: { status: async () => status(), branches: async () => [], log: async () => [] } });
   const both = [app.git.gitAction('Stage', ask), app.git.gitAction('Stage', ask)];
+  await settled();
   answer({ ok: true });
   await both[0];
   expect(app.git.gitBusy).toBe(true);
@@ -131,7 +140,8 @@ test('a rejected push offers to force, and reports go when they are read or done
   await app.git.refreshGit();
   const push = app.git.push();
   await settled();
-  expect([app.git.gitRemoteOp, app.git.gitBusy]).toEqual(['Pushing', true]);
+  // A commit need not wait for the remote.
+  expect([app.git.gitRemoteOp, app.git.gitBusy]).toEqual(['Pushing', false]);
   await vi.runAllTimersAsync();
   await push;
   expect(app.git.gitRemoteOp).toBeNull();
@@ -187,4 +197,50 @@ test('a new branch can be undone until it has commits of its own', async () => {
     ['checkout', '-'],
     ['delete', 'topic', true],
   ]);
+});
+
+test('what is typed is saved before git writes, and what cannot be saved stops it', async () => {
+  const calls: string[] = [];
+  const note = (name: string) => async () => (calls.push(name), { ok: true, output: '' });
+  const git = {
+    status: async () => status(),
+    branches: async () => [],
+    log: async () => [],
+    revParse: async () => 'a',
+    fetch: note('fetch'),
+    pull: note('pull'),
+    checkout: note('checkout'),
+    createBranch: note('create'),
+  };
+  const app = newApp({ git });
+  let saved: Outcome = { ok: true };
+  app.folder.willChange.add(async () => (calls.push('save'), saved));
+  await app.git.checkout('topic');
+  await app.git.createBranch('made', false);
+  const pull = app.git.pull();
+  await vi.runAllTimersAsync();
+  await pull;
+  // What is typed while the remote takes its time is saved as well.
+  expect(calls).toEqual(['save', 'checkout', 'create', 'fetch', 'save', 'pull']);
+
+  calls.length = 0;
+  saved = { ok: false, error: 'Not saved yet: a.ts' };
+  await app.git.checkout('topic');
+  expect(calls).toEqual(['save']);
+  expect(app.git.gitRemoteOutcome).toMatchObject({ failed: true, text: expect.stringContaining('a.ts') });
+});
+
+test('an action that takes long is announced and can be stopped', async () => {
+  const { ask, answer } = held<Outcome>();
+  const stop = vi.fn(async () => answer({ ok: false, error: 'The operation was stopped.' }));
+  const app = newApp({ git: { status: async () => status(), branches: async () => [], log: async () => [], stop } });
+  const action = app.git.gitAction('Checkout', ask);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(app.git.gitRemoteOp).toBeNull();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(app.git.gitRemoteOp).toBe('Checkout');
+  await app.git.stopGit();
+  await vi.runAllTimersAsync();
+  expect(await action).toBe(false);
+  expect([app.git.gitRemoteOp, app.git.gitRemoteOutcome?.text]).toEqual([null, 'Stopped.']);
 });

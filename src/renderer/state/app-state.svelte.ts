@@ -54,7 +54,7 @@ export class AppState extends Page {
   readonly worktrees = new Worktrees(this.notice, this.folder, this.sections, this.docks);
   readonly documents = new Documents(this.folder, this.sections, this.panes, this.docks);
   readonly saving = new Saving(this.notice, this.folder, this.sections, this.git, this.documents);
-  readonly blame = new Blame(this.notice, this.git, this.documents, this.saving);
+  readonly blame = new Blame(this.notice, this.folder, this.git, this.documents, this.saving);
   readonly search = new Search(this.folder, this.docks, this.documents);
   readonly terminals = new Terminals(
     this.restored,

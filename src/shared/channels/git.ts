@@ -44,7 +44,8 @@ export const git = {
     request<(filePath: string, revision: string | null, contents: string | null) => BlameLine[]>('git:blameText'),
   stageContent: request<(filePath: string, content: string, expected: string | null) => Outcome>('git:stageContent'),
   fetch: request<() => Told>('git:fetch'),
-  pull: request<() => Told>('git:pull'),
+  /** With the branch for which the remote was just fetched, it only brings in what came. */
+  pull: request<(fetched?: string) => Told>('git:pull'),
   push: request<(setUpstream: boolean, branch: string, force?: boolean) => Told>('git:push'),
   /** Ends what keeps the operation in progress waiting: a remote, or a hook. */
   stop: request<() => void>('git:stop'),
