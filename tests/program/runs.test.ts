@@ -1,0 +1,60 @@
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { FakeTools, GRADLEW } from '../../src/core/workspace/fake-tools.ts';
+import { scratchProject } from '../../src/core/workspace/scratch-project.ts';
+import { startProgram } from './harness.ts';
+
+const PROJECT = {
+  'settings.gradle': "include ':app'",
+  'app/build.gradle': "plugins { id 'com.android.application' }\nandroid { namespace 'dev.harbor' }",
+  gradlew: GRADLEW,
+};
+
+test('Run leads to the app’s log; Stop and a reload work in every phase, and the log goes on without a run', async () => {
+  const tools = new FakeTools();
+  onTestFinished(() => tools.remove());
+  tools.connect('R5', { model: 'Pixel_9' });
+  const folder = scratchProject(PROJECT);
+  const { page } = await startProgram({
+    folder,
+    env: { ...tools.env, PATH: `${join(tools.folder, 'bin')}:${process.env['PATH']}` },
+  });
+  const log = () =>
+    page
+      .evaluate(() => document.querySelector('.bottom-slot .log .console .xterm-rows')?.textContent ?? '')
+      .then((text) => text.replace(/\s+/g, ' '));
+  const group = page.locator('.run-group');
+  const run = group.getByRole('button', { name: 'Run debug on Pixel 9' });
+  const stop = group.getByRole('button', { name: 'Stop' });
+
+  writeFileSync(join(folder, 'slow'), '');
+  await run.click();
+  for (const phase of ['> Task :app:installDebug R5', 'said by 100']) {
+    await expect.poll(log).toContain(phase);
+    await page.reload();
+    await stop.click();
+    await page.click('[title="Ledgra"]');
+    await expect.poll(log).toContain('[stopped]');
+    rmSync(join(folder, 'slow'), { force: true });
+    await run.click();
+  }
+  await expect.poll(log).toContain('said by 100');
+  await stop.click();
+
+  // The app runs on as the run left it: its log begins with the next start.
+  const follows = page.locator('.bottom-slot').getByRole('button', { name: 'Stop following dev.harbor.debug' });
+  await page.hover('.bottom-slot');
+  await follows.waitFor();
+  tools.write('process', '200');
+  await expect.poll(log).toContain('said by 200');
+  await page.reload();
+  tools.write('process', '300');
+  await run.waitFor();
+  await page.click('[title="Ledgra"]');
+  await expect.poll(log).toContain('said by 300');
+  await page.hover('.bottom-slot');
+  await follows.click();
+  await follows.waitFor({ state: 'detached' });
+  await expect.poll(() => tools.calls().length).toBe(0);
+});
