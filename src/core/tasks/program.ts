@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import type { ChildProcess } from 'node:child_process';
 import { accessSync, closeSync, constants, existsSync, openSync, readSync, statSync } from 'node:fs';
 import { delimiter, join, resolve } from 'node:path';
-import type { Readable } from 'node:stream';
+import type { Readable, Writable } from 'node:stream';
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import type { Guard } from './guard.ts';
 import { groupEnd, signalGroup } from './process-group.ts';
@@ -30,6 +30,7 @@ export interface Listener {
 /** A running program with everything it starts: they form a process group of their own. */
 export class Program {
   #pipes: Readable[];
+  #input: Writable | null;
   #closed: Promise<unknown>;
   #isClosed = false;
   #paused = false;
@@ -52,8 +53,11 @@ export class Program {
         if (!this.#over) listener.output(name, chunk);
       });
     }
+    this.#input = child.stdin;
     // Nothing is ever written there, but a program that closes its input is no error either.
-    child.stdin?.on('error', () => {});
+    this.#input?.on('error', () => {});
+    // Node.js would end it with the group's first program, while the others still shut down.
+    child.stdin = null;
     this.#closed = new Promise((resolve) => child.once('close', resolve)).then(() => {
       this.#isClosed = true;
       // What closed our pipes and lives on is a daemon that means to stay; after a Stop nothing may.
@@ -115,6 +119,7 @@ export class Program {
       await this.#lastWords();
     } while (stopped !== this.#cancelled);
     this.#over = true;
+    this.#input?.destroy();
     if (stopped) this.#release();
     // Something left behind may go on writing; a full or closed pipe would stop it.
     for (const pipe of this.#pipes) pipe.resume();

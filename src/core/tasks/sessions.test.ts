@@ -94,10 +94,12 @@ test('stopping ends the whole tree, also what ignores the polite signal', async 
 test('a stopped server has ended when its port is free, and its last words are heard', async () => {
   const server = `
     const server = require('net').createServer().listen(0, '127.0.0.1', () => console.log(server.address().port));
+    process.stdin.on('end', () => process.exit()).resume();
     process.on('SIGTERM', () => setTimeout(() => { console.log('closed'); process.exit(); }, 1_200));`;
   writeFileSync(join(folder, 'server.cjs'), server);
   // The shell between, like a package manager, is gone at once.
-  shell('server', `${JSON.stringify(process.execPath)} server.cjs & wait`, []);
+  const script = `exec 3<&0; ${JSON.stringify(process.execPath)} server.cjs <&3 & wait`;
+  sessions.start('server', 'sh', ['-c', script], folder, undefined, [], true);
   const port = await saidNumber();
   sessions.cancel('server');
   expect(text(await untilEnded('server'))).toBe('closed\n');
