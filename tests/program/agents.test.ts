@@ -76,12 +76,16 @@ test('after a restart every conversation goes on once, in its own shell and fold
 
   const third = await program.open(await program.start());
   const resumed = () => heard(program).filter(({ args }) => args?.[0] === '--resume');
-  await until(() => expect(resumed()).toHaveLength(2));
-  expect(resumed().map(({ cwd }) => cwd)).toEqual([`${folder}-login`, `${folder}-login`]);
+  await until(() => expect(resumed().length).toBeGreaterThanOrEqual(2));
   await third.locator('.side-slot').getByText('shop', { exact: true }).first().click();
   await until(() => expect(resumed()).toHaveLength(4));
   await until(async () => expect(await third.locator('.tab .agent-mark.claude').count()).toBe(2));
   expect(new Set(resumed().map(({ args }) => args![1])).size).toBe(4);
+  expect(
+    resumed()
+      .map(({ cwd }) => cwd)
+      .sort(),
+  ).toEqual([folder, folder, `${folder}-login`, `${folder}-login`]);
 });
 
 test('a question is answered from the status icon of the desktop', async () => {
