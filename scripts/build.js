@@ -1,5 +1,5 @@
 /** Builds what is stale: the core, the main process with its hosts, the bridge and the page. */
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
 import { parseArgs } from 'node:util';
@@ -32,6 +32,12 @@ async function build(name, { rooms, build }) {
   writeFileSync(stamp, now);
 }
 
+const began = new Date();
 mkdirSync('out', { recursive: true });
 const chosen = Object.entries(targets).filter(([name]) => !values.only || values.only.includes(name));
 await Promise.all(chosen.map(([name, target]) => build(name, target)));
+if (!values.only) {
+  // `start` need not ask here while nothing is newer. What was changed meanwhile is.
+  writeFileSync('out/.fresh', '');
+  utimesSync('out/.fresh', began, began);
+}

@@ -1,18 +1,19 @@
 # Installs what this machine lacks and builds what is stale. `start` and `test` begin with it.
 set -euo pipefail
-cd "$(dirname "${BASH_SOURCE[0]}")/.."
+cd "${BASH_SOURCE[0]%/*}/.."
 
 fail() { echo "$*" >&2; exit 1; }
 as_root() { if [ "$(id -u)" = 0 ]; then "$@"; else sudo "$@"; fi; }
 
 command -v node >/dev/null || fail 'Tarvik needs Node.js 20.19 or newer.'
-node -e 'const [a, b] = process.versions.node.split(".").map(Number); process.exit(a > 20 || (a === 20 && b >= 19) ? 0 : 1)' ||
-  fail "Tarvik needs Node.js 20.19 or newer; this is $(node --version)."
+version=$(node --version)
+[[ $version =~ ^v([0-9]+)\.([0-9]+) ]] && ((BASH_REMATCH[1] * 1000 + BASH_REMATCH[2] >= 20019)) ||
+  fail "Tarvik needs Node.js 20.19 or newer; this is $version."
 
 # Each program with the package that brings it. `test` asks for a screen and a keyboard of its own too.
 programs=(git:git ps:procps xclip:xclip xprop:x11-utils ${TEST_PROGRAMS:-})
 missing=()
-if [ "$(uname)" = Linux ]; then
+if [[ $OSTYPE == linux* ]]; then
   for program in "${programs[@]}"; do
     command -v "${program%:*}" >/dev/null || missing+=("${program#*:}")
   done
