@@ -1,4 +1,5 @@
 import type { Leave } from '../shared/wire.ts';
+import { clipboardDuties } from './clipboard.ts';
 
 /** What only a page can do for the main process. Each answers null when the browser does not let it. */
 const duties: Record<string, (...args: any[]) => unknown> = {
@@ -55,16 +56,7 @@ const duties: Record<string, (...args: any[]) => unknown> = {
   hideDialogs() {
     dialogs?.close();
   },
-  async clipboardFormats() {
-    return (await navigator.clipboard.read()).flatMap((item) => item.types);
-  },
-  async readClipboard(format: string) {
-    const item = (await navigator.clipboard.read()).find(({ types }) => types.includes(format));
-    return item ? new Uint8Array(await (await item.getType(format)).arrayBuffer()) : null;
-  },
-  async writeClipboard(format: string, content: Uint8Array<ArrayBuffer>) {
-    await navigator.clipboard.write([new ClipboardItem({ [format]: new Blob([content], { type: format }) })]);
-  },
+  ...clipboardDuties,
 };
 
 let dialogs: HTMLDialogElement | null = null;

@@ -1,4 +1,5 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import { CLIPBOARD_REFUSED } from '../shared/wire.ts';
 
 /** Formats are named as the system names them: "text/plain", "image/png", "text/uri-list" on Linux. */
 export interface Clipboard {
@@ -104,10 +105,16 @@ export class PageClipboard implements Clipboard {
   }
 
   async formats(): Promise<string[]> {
-    return ((await this.page()?.ask('clipboardFormats')) as string[] | undefined) ?? [];
+    return ((await this.#ask('clipboardFormats')) as string[] | undefined) ?? [];
   }
 
   async read(format: string): Promise<Buffer | null> {
-    return ((await this.page()?.ask('readClipboard', format)) as Buffer | null | undefined) ?? null;
+    return ((await this.#ask('readClipboard', format)) as Buffer | null | undefined) ?? null;
+  }
+
+  async #ask(duty: string, ...args: unknown[]): Promise<unknown> {
+    const answer = await this.page()?.ask(duty, ...args);
+    if (answer !== CLIPBOARD_REFUSED) return answer;
+    throw new Error('The browser keeps the clipboard to itself. Paste with the keyboard, or allow it for this page.');
   }
 }

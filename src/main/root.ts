@@ -11,7 +11,7 @@ import { FolderLists } from './folder/folder-lists.ts';
 import { FolderWatch } from './folder/folder-watch.ts';
 import { FolderOpener } from './folder/open-folder.ts';
 import { OpenedFolders } from './folder/opened-folders.ts';
-import { terminalLine } from '../shared/channels/terminals.ts';
+import { terminal, terminalLine } from '../shared/channels/terminals.ts';
 import { LinkedPictures } from './media/linked-pictures.ts';
 import { MediaAddresses } from './media/media-addresses.ts';
 import { native } from './native.ts';
@@ -40,7 +40,10 @@ export function buildRoot(desktop: Desktop) {
   const endings = new Endings();
   const own = endings.own.bind(endings);
   const questions = new PageQuestions(() => desktop.page);
-  const terminals = new TerminalHost(hostScript('terminal-host'), (id) => push(terminalLine.lost, { id, code: -1 }));
+  const terminals = new TerminalHost(hostScript('terminal-host'), (ids) => {
+    for (const id of ids) push(terminalLine.lost, { id, code: -1 });
+    push(terminal.onLost);
+  });
   own('the terminals', () => terminals.disposeAll());
   const awakeShells = new AwakeShells(
     (ids) => terminals.working(ids),

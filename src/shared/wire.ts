@@ -41,6 +41,9 @@ export interface Shortcut {
   edits?: true;
 }
 
+/** What a page answers when the browser does not let it look into the clipboard. */
+export const CLIPBOARD_REFUSED = 'refused';
+
 export const SOCKET_PATH = '/.socket';
 export const LINE_PATH = '/.line';
 /** The code with which a connection ends when the same page was opened elsewhere. */

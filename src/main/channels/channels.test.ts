@@ -18,7 +18,7 @@ test('every channel is there once, and the object reaches them all', () => {
   const members = [...declarationsOf(channels)].map(([member]) => member);
   const object = tarvikOver(wire, 'linux');
   expect(functionsOf(object).sort()).toEqual([...members, 'at'].sort());
-  expect([...members, 'platform']).toHaveLength(279);
+  expect([...members, 'platform']).toHaveLength(280);
 
   const sendable = [...declarationsOf({ ...channels, ...behindTheObject })].flatMap(([, entry]) =>
     entry.kind === 'request' || entry.kind === 'message' ? [entry.channel] : [],

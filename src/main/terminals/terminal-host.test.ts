@@ -20,8 +20,8 @@ test('a host that dies answers whoever waits, tells of its shells, and is follow
   const folder = mkdtempSync(join(tmpdir(), 'tarvik-owner-'));
   const script = join(folder, 'host.cjs');
   writeFileSync(script, HOST);
-  const lost: string[] = [];
-  const host = new TerminalHost(script, (id) => lost.push(id));
+  const lost: string[][] = [];
+  const host = new TerminalHost(script, (ids) => lost.push(ids));
   expect([await host.activity(), await host.working(['x']), host.list()]).toEqual([[], false, []]);
 
   await host.create('/a');
@@ -32,7 +32,7 @@ test('a host that dies answers whoever waits, tells of its shells, and is follow
     false,
     { ok: false, error: 'The terminal process stopped unexpectedly. Try again.' },
   ]);
-  expect([lost, host.list()]).toEqual([['1.1', '1.2'], []]);
+  expect([lost, host.list()]).toEqual([[['1.1', '1.2']], []]);
 
   expect(await host.create('/c')).toMatchObject({ ok: true, session: { title: 'host 2' } });
   host.kill('2.6');

@@ -25,7 +25,7 @@ export class TerminalHost {
 
   constructor(
     private script: string,
-    private lost: (id: string) => void,
+    private lost: (ids: string[]) => void,
   ) {}
 
   /** The page that is to have a line to the host, now and whenever a new host starts. */
@@ -126,7 +126,7 @@ export class TerminalHost {
     this.#host = null;
     const lost = [...this.#shells.keys()];
     this.#shells.clear();
-    for (const id of lost) this.lost(id);
+    if (lost.length) this.lost(lost);
     const error = 'The terminal process stopped unexpectedly. Try again.';
     for (const [seq, answer] of this.#waiting) answer({ kind: 'created', seq, result: { ok: false, error } });
     this.#waiting.clear();

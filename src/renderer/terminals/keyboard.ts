@@ -1,5 +1,6 @@
 /** The keys that the page's terminals take before the program in them does. */
 import type { Terminal } from '@xterm/xterm';
+import { inForeignBrowser } from '../platform.ts';
 import { KeyboardSelection, type Move } from './keyboard-selection.ts';
 
 export type KeyHooks = {
@@ -150,7 +151,8 @@ export function attachKeyboard(terminal: Terminal, hooks: KeyHooks): () => void 
 
   terminal.attachCustomKeyEventHandler((event) => {
     if (event.type !== 'keydown') return true;
-    if (keyAction(event, platform, false)?.do === 'leaveToWindow') return false;
+    const wanted = keyAction(event, platform, false)?.do;
+    if (wanted === 'leaveToWindow' || (wanted === 'paste' && inForeignBrowser)) return false;
     if (!take(event)) return !hooks.readOnly;
     event.preventDefault();
     event.stopPropagation();

@@ -87,6 +87,8 @@ export class Terminals {
   readonly #restoredRoots = new Set<string>();
   #restoring: Promise<unknown> = Promise.resolve();
   #watch: ReturnType<typeof setInterval> | null = null;
+  /** Surveys since any shell printed. */
+  #quietSurveys = 0;
   #exitSave: ReturnType<typeof setTimeout> | null = null;
 
   constructor(
@@ -128,6 +130,7 @@ export class Terminals {
 
   /** Runs for every chunk that any shell prints. */
   noteOutput(terminalId: string, characters: number): void {
+    this.#quietSurveys = 0;
     if (this.visibleTerminals.has(terminalId)) return;
     this.unreadBytes.set(terminalId, (this.unreadBytes.get(terminalId) ?? 0) + characters);
     this.unreadTimer ??= setTimeout(() => {
@@ -212,6 +215,7 @@ export class Terminals {
       onPictureLink: (link) => void this.previewLinkedImage(link),
       onFileLink: (path) => this.openLinkedFile(path),
     });
+    tarvik.terminal.onLost(() => this.notice.flash('The process that ran all terminals ended by accident.'));
     if (this.terminals.length) this.watchTerminals();
   }
 
@@ -355,6 +359,8 @@ export class Terminals {
     void this.refreshTerminalActivity();
     this.#watch = setInterval(() => {
       if (!this.terminals.length) this.#stopWatching();
+      // What starts or ends in a shell prints something, if only a prompt, and may do so a moment before.
+      else if (this.#quietSurveys >= 2 && !this.terminalAgents.size) return;
       else if (!outOfSight('terminals')) void this.refreshTerminalActivity();
     }, TERMINAL_WATCH_MS);
   }
@@ -369,6 +375,7 @@ export class Terminals {
 
   /** One survey; a failed one leaves everything as it was. */
   async refreshTerminalActivity(): Promise<void> {
+    this.#quietSurveys++;
     const rows = await tarvik.terminal.activity().catch(() => null);
     if (!rows) return;
     const foreground = new Map(rows.map(({ id, command }) => [id, command]));

@@ -1,0 +1,48 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { TarvikBridge } from '../../src/shared/channels.ts';
+import { startProgram } from './harness.ts';
+
+declare const tarvik: TarvikBridge;
+
+test('a browser of the person pastes without being asked, and says what it refuses', async () => {
+  const { page, context } = await startProgram({ folder: mkdtempSync(join(tmpdir(), 'paste-')) });
+  const other = await context.newPage();
+  await other.setContent('<input value="echo from-$((6*7))-elsewhere">');
+  await other.locator('input').focus();
+  await other.keyboard.press('Control+a');
+  await other.keyboard.press('Control+c');
+  await other.close();
+
+  const lines = page.locator('.xterm-rows');
+  await expect.poll(() => lines.innerText()).toMatch(/[#$]/);
+  await page.locator('.xterm-helper-textarea').focus();
+  await page.keyboard.press('Control+Shift+V');
+  await expect.poll(() => lines.innerText()).toContain('echo from-');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => lines.innerText()).toContain('from-42-elsewhere');
+
+  // Whatever has no event to read from has to ask the browser.
+  await expect
+    .poll(() => page.evaluate(() => tarvik.clipboard.readForPaste().catch((error) => String(error))))
+    .toContain('The browser keeps the clipboard to itself.');
+});
+
+test('another browser has the same settings and shows the folder that is open', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'second-'));
+  const program = await startProgram({ folder });
+  const { page, context } = program;
+  await expect.poll(() => page.title()).toMatch(/second-.*, Tarvik/);
+  await page.evaluate(() => {
+    localStorage.setItem('tarvik.theme', 'light');
+    dispatchEvent(new Event('blur'));
+  });
+  await page.evaluate(() => tarvik.about());
+  const second = await (await context.browser()!.newContext()).newPage();
+  await second.goto(program.address!);
+  await expect.poll(() => second.title()).toBe(await page.title());
+  await expect.poll(() => second.evaluate(() => document.documentElement.dataset.theme)).toBe('light');
+  await expect.poll(() => second.locator('body').innerText()).toContain('second-');
+});
