@@ -1,8 +1,9 @@
 import { randomInt } from 'node:crypto';
 import { EventEmitter } from 'node:events';
-import { mkdirSync, readFileSync, statfsSync, writeFileSync } from 'node:fs';
+import { closeSync, mkdirSync, readFileSync, statfsSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { isatty } from 'node:tty';
 import type { ThemeMode } from '../shared/theme.ts';
 import { Browser } from './browser.ts';
 import { CannotStart } from './cannot-start.ts';
@@ -93,6 +94,8 @@ export class Desktop extends EventEmitter<Events> {
   #lost = 0;
   #ending: Promise<void> | null = null;
   #exitCode = 0;
+  /** Those of input, output and errors that are a terminal. */
+  #terminals = [0, 1, 2].filter(isatty);
 
   constructor(program: Program) {
     super();
@@ -371,6 +374,7 @@ export class Desktop extends EventEmitter<Events> {
   async exit(code: number): Promise<never> {
     this.#exitCode ||= code;
     await this.end();
+    this.#terminals.forEach(letGoOfClosed);
     process.exit(this.#exitCode);
   }
 
@@ -410,6 +414,11 @@ export class Desktop extends EventEmitter<Events> {
     void this.#sockets.main?.ask('background', this.#background);
     this.emit('dark', this.dark);
   }
+}
+
+/** Node.js puts a terminal in order when it ends, and falls over one that was closed. */
+function letGoOfClosed(terminal: number): void {
+  if (!isatty(terminal)) closeSync(terminal);
 }
 
 /** Nobody else on this machine needs to look into it. */

@@ -23,7 +23,11 @@ export class Host {
   /** @param script the built entry script; its other side is `serveMain` */
   constructor(script: string, events: HostEvents = {}, { args = [], env = process.env }: HostOptions = {}) {
     // Own process group: an interrupt typed in the terminal that started us is for the main process alone.
-    this.#child = fork(script, args, { env, serialization: 'advanced', detached: true });
+    // What it prints goes through us: at its end it would fall over a terminal that was closed.
+    const stdio = ['ignore', 'pipe', 'pipe', 'ipc'] as const;
+    this.#child = fork(script, args, { env, serialization: 'advanced', detached: true, stdio: [...stdio] });
+    this.#child.stdout!.on('data', (text) => process.stdout.write(text));
+    this.#child.stderr!.on('data', (text) => process.stderr.write(text));
     Host.#running.add(this);
     let end = (_code: number | null) => {};
     this.#ended = new Promise<number | null>((resolve) => (end = resolve)).then((code) => {

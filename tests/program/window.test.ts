@@ -1,7 +1,9 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
-import { join } from 'node:path';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import pty from '@lydell/node-pty';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { WebSocket } from 'ws';
@@ -132,6 +134,24 @@ test('a text that cannot be saved outlives a request to quit, until the person h
   await new Promise((resolve) => setTimeout(resolve, 600));
   program.process.kill('SIGTERM');
   expect(await ended()).toBe(0);
+});
+
+test('the terminal that started the program may close', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'closed-terminal-'));
+  const main = resolve(import.meta.dirname, '../../out/main/main.js');
+  // The shell stays, to tell how the program ended.
+  const script = `trap : HUP; "${process.execPath}" "${main}"; echo $? > status`;
+  const own = { HOME: root, TARVIK_USER_DATA: root, SHELL: '/bin/sh', DISPLAY: '', WAYLAND_DISPLAY: '' };
+  const env = { ...process.env, ...own };
+  const terminal = pty.spawn('/bin/sh', ['-c', script], { cwd: root, env });
+  let output = '';
+  terminal.onData((text) => (output += text));
+  await expect.poll(() => output).toMatch(/key=/);
+  const program = descendantsOf(terminal.pid).find(({ command }) => command.includes(main))!;
+  (terminal as unknown as { destroy(): void }).destroy();
+  await expect.poll(() => readlinkSync(`/proc/${program.pid}/fd/0`)).toContain('deleted');
+  process.kill(program.pid, 'SIGHUP');
+  await expect.poll(() => existsSync(join(root, 'status')) && readFileSync(join(root, 'status'), 'utf8')).toBe('0\n');
 });
 
 test('while the login shell keeps everybody waiting, a page can be reloaded and the program ended', async () => {
