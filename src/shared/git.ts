@@ -1,4 +1,9 @@
 export type GitOperation = 'merge' | 'rebase' | 'cherry-pick' | 'revert';
+/**
+ * What moving the branch does with the difference: "soft" leaves it staged, "mixed" in the files only, "hard" nowhere.
+ * "keep" is the safe "hard": git refuses when a file it would write has changes of its own.
+ */
+export type ResetMode = 'soft' | 'mixed' | 'keep' | 'hard';
 /** How an operation's error begins that somebody has stopped. */
 export const STOPPED = 'The operation was stopped.';
 export type ChangeStatus =

@@ -1,4 +1,12 @@
-import type { BlameLine, BranchInfo, CommitDetail, GitStatus, LogCommit, StashEntry } from '../../shared/git.ts';
+import type {
+  BlameLine,
+  BranchInfo,
+  CommitDetail,
+  GitStatus,
+  LogCommit,
+  ResetMode,
+  StashEntry,
+} from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 
 /** All that git does in one opened folder: in the checkout that holds it. */
@@ -49,7 +57,7 @@ export interface GitOperations {
   gitRebaseInteractive(base: string, todo: string): Promise<Outcome>;
   gitCherryPick(hash: string): Promise<Outcome>;
   gitRevert(hash: string): Promise<Outcome>;
-  gitReset(mode: 'soft' | 'mixed' | 'hard', ref: string): Promise<Outcome>;
+  gitReset(mode: ResetMode, ref: string): Promise<Outcome>;
   gitSquash(baseRef: string, message: string): Promise<Outcome>;
   gitContinueOperation(): Promise<Outcome>; // whichever of the four is open
   gitAbortOperation(): Promise<Outcome>;

@@ -107,6 +107,8 @@ const rows: [string, keyof typeof trees, (hash: Hashes) => Promise<Outcome>, Exp
   ['soft reset', 'with a merge open', ({ base }) => git.gitReset('soft', base), refuses(/in the middle of a merge/)],
   ['mixed reset', 'changed', ({ base }) => git.gitReset('mixed', base), done('base')],
   ['hard reset', 'clean', ({ base }) => git.gitReset('hard', base), done('base', { a: 'base', d: null })],
+  ['hard reset that keeps changes', 'changed', ({ base }) => git.gitReset('keep', base), done('base', { a: 'base', d: null })],
+  ['hard reset that keeps changes', 'changed where it matters', ({ base }) => git.gitReset('keep', base), refuses(/not uptodate/)],
   ['reset to an option', 'changed', () => git.gitReset('hard', '--quiet'), refuses(/no name that git accepts/)],
 
   ['squash', 'clean', ({ base }) => git.gitSquash(base, 'both\n\n- a\n- d'), done('both, base')],

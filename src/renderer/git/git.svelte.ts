@@ -142,7 +142,10 @@ export class Git {
       const status = await git.status();
       if (overtaken()) return;
       this.git = status;
-      if (status?.refused) throw new Error(status.refused);
+      if (status?.refused) {
+        this.gitPending = false;
+        throw new Error(status.refused);
+      }
       if (status?.isRepository) {
         const branches = await git.branches();
         if (overtaken()) return;
@@ -341,9 +344,13 @@ export class Git {
     const end = this.announce(running);
     try {
       const outcome = await answered(action);
-      await this.refreshGit();
-      if (outcome.ok) return { ok: true, output: outcome.output };
+      if (outcome.ok) {
+        await this.refreshGit();
+        return { ok: true, output: outcome.output };
+      }
       this.reportRemote(shortGitError(outcome.error, running), true, outcome.error, instead?.(outcome.error));
+      // A pull may have stopped half way.
+      void this.refreshGit();
       return { ok: false, output: '' };
     } finally {
       await end();

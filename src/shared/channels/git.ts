@@ -1,5 +1,5 @@
 import type { ConflictDocument, DiffDocument, MediaChange } from '../diffs.ts';
-import type { BlameLine, BranchInfo, CommitDetail, GitStatus, LogCommit, StashEntry } from '../git.ts';
+import type { BlameLine, BranchInfo, CommitDetail, GitStatus, LogCommit, ResetMode, StashEntry } from '../git.ts';
 import type { Outcome } from '../outcome.ts';
 import { request } from './kinds.ts';
 
@@ -34,7 +34,7 @@ export const git = {
   rebaseSkip: request<() => Outcome>('git:rebaseSkip'),
   abortOperation: request<() => Outcome>('git:abortOperation'),
   continueOperation: request<() => Outcome>('git:continueOperation'),
-  reset: request<(mode: 'soft' | 'mixed' | 'hard', ref: Ref) => Outcome>('git:reset'),
+  reset: request<(mode: ResetMode, ref: Ref) => Outcome>('git:reset'),
   squash: request<(baseRef: Ref, message: string) => Outcome>('git:squash'),
   mergeBase: request<(a: Ref, b: Ref) => string | null>('git:mergeBase'),
   revParse: request<(ref: Ref) => string | null>('git:revParse'),
