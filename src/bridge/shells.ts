@@ -90,7 +90,7 @@ export function shellsOver(wire: Wire): Shells {
   return {
     write: (id, text) => post({ kind: 'write', id, data: text }),
     resize: (id, cols, rows) => post({ kind: 'resize', id, cols, rows }),
-    parsed: (id, characters) => post({ kind: 'parsed', id, characters }),
+    parsed: (id, characters, reading) => post({ kind: 'parsed', id, characters, reading }),
     clear: (id) => post({ kind: 'clear', id }),
     colors: (next) => {
       colors = next;

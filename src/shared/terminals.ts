@@ -7,7 +7,7 @@ export type TerminalActivity = { id: string; command: string; agent: string; age
 /** The visible rows as plain text, trailing blanks removed; no columns and no lines when there is no screen. */
 export type TerminalScreen = { cols: number; lines: string[] };
 
-/** The text that rebuilds a shell's screen in a fresh terminal of this size. */
+/** The text that rebuilds a shell's screen in a terminal of this size, whatever that showed before. */
 export type TerminalSnapshot = { cols: number; rows: number; data: string };
 
 /** What the page draws with, as `#rrggbb`: programs may ask for it, also in a shell that no page shows. */
@@ -19,8 +19,8 @@ export const noScreen = (): TerminalScreen => ({ cols: 0, lines: [] });
 export type ToTerminalHost =
   | { kind: 'write'; id: string; data: string }
   | { kind: 'resize'; id: string; cols: number; rows: number }
-  /** The page's terminal has parsed so many characters of what it was sent. */
-  | { kind: 'parsed'; id: string; characters: number }
+  /** The page's terminal has parsed so many characters; `reading`: somebody looks at more than the newest lines. */
+  | { kind: 'parsed'; id: string; characters: number; reading: boolean }
   /** Forgets the lines above the prompt. */
   | { kind: 'clear'; id: string }
   | { kind: 'colors'; colors: TerminalColors }

@@ -3,7 +3,7 @@ import type { TerminalColors, TerminalScreen, TerminalSnapshot } from '../../sha
 export type ToMirrorWorker =
   | { kind: 'create' | 'resize'; id: string; cols: number; rows: number }
   | { kind: 'write'; id: string; data: string }
-  | { kind: 'snapshot' | 'screen'; id: string; token: number }
+  | { kind: 'snapshot' | 'picture' | 'screen'; id: string; token: number }
   | { kind: 'colors'; id: string; colors: TerminalColors }
   | { kind: 'clear' | 'release' | 'dispose'; id: string };
 

@@ -87,7 +87,7 @@ test('a mirror answers queries until a snapshot and again after a release, each 
   mirror.write('b\x1b[6n');
   mirror.release();
   mirror.write('c\x1b[6n');
-  expect((await snapshot).data).toBe('a');
+  expect((await snapshot).data).toMatch(/\x1bca$/);
   expect((await mirror.screen()).lines).toEqual(['abc', ...Array(23).fill('')]);
   expect(replies).toEqual(['\x1b[1;2R', '\x1b[1;4R']);
 

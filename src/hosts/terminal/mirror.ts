@@ -27,6 +27,8 @@ export interface ScreenMirror {
    * there is much above the screen, `first` gets what can be seen at once; the snapshot then takes its place.
    */
   snapshot(first: (screen: TerminalSnapshot) => void): Promise<TerminalSnapshot>;
+  /** Only what can be seen; who answers the program's queries stays as it is. */
+  picture(): Promise<TerminalSnapshot>;
   screen(): Promise<TerminalScreen>;
   /** What to answer a program that asks for colours. */
   colors(colors: TerminalColors): void;
@@ -101,11 +103,19 @@ export class Mirror implements ScreenMirror {
       const { cols, rows, buffer } = this.#terminal;
       if (this.#disposed) return { cols, rows, data: '' };
       this.answering = false;
-      const rest = unserialised(this.#terminal, this.#tail);
-      const long = buffer.normal.length > 2 * rows;
-      if (long) first({ cols, rows, data: this.#serialiser.serialize({ scrollback: 0 }) + rest });
-      return { cols, rows, data: (long ? RESET : '') + this.#serialiser.serialize() + rest };
+      if (buffer.normal.length > 2 * rows) first(this.#visible());
+      return { cols, rows, data: AFRESH + this.#serialiser.serialize() + unserialised(this.#terminal, this.#tail) };
     });
+  }
+
+  picture(): Promise<TerminalSnapshot> {
+    return this.#cut(() => this.#visible());
+  }
+
+  #visible(): TerminalSnapshot {
+    const { cols, rows } = this.#terminal;
+    if (this.#disposed) return { cols, rows, data: '' };
+    return { cols, rows, data: AFRESH + this.#serialiser.serialize({ scrollback: 0 }) + unserialised(this.#terminal) };
   }
 
   screen(): Promise<TerminalScreen> {
@@ -145,4 +155,5 @@ export class Mirror implements ScreenMirror {
 }
 
 const TAIL = 4096;
-const RESET = '\x1bc';
+/** Abandons a sequence that was cut in two, and resets. */
+const AFRESH = '\x18\x1bc';

@@ -51,6 +51,11 @@ export class RemoteMirror implements ScreenMirror {
     return snapshot ?? { cols: this.cols, rows: this.rows, data: '' };
   }
 
+  async picture(): Promise<TerminalSnapshot> {
+    if (this.#local) return this.#local.picture();
+    return (await this.#ask<TerminalSnapshot>('picture')) ?? { cols: this.cols, rows: this.rows, data: '' };
+  }
+
   async screen(): Promise<TerminalScreen> {
     if (this.#local) return this.#local.screen();
     return (await this.#ask<TerminalScreen>('screen')) ?? noScreen();
@@ -108,7 +113,7 @@ export class RemoteMirror implements ScreenMirror {
   }
 
   /** Null when there is nobody to answer any more. */
-  #ask<T>(kind: 'snapshot' | 'screen', first?: Wait['first']): Promise<T | null> {
+  #ask<T>(kind: 'snapshot' | 'picture' | 'screen', first?: Wait['first']): Promise<T | null> {
     if (this.#disposed) return Promise.resolve(null);
     const token = ++this.#token;
     return new Promise((resolve) => {

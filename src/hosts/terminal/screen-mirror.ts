@@ -38,6 +38,9 @@ port.on('message', async (message: ToMirrorWorker) => {
           (await mirror?.snapshot((screen) => tell({ kind: 'first', id, token: message.token, screen }))) ?? null,
       });
       break;
+    case 'picture':
+      tell({ kind: 'snapshot', id, token: message.token, snapshot: (await mirror?.picture()) ?? null });
+      break;
     case 'screen':
       tell({ kind: 'screen', id, token: message.token, screen: (await mirror?.screen()) ?? noScreen() });
       break;

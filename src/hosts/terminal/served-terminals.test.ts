@@ -47,6 +47,8 @@ class Page {
   terminals = new Map<string, Terminal>();
   /** Whether it tells the host what it has dealt with. */
   confirms = true;
+  /** Whether somebody reads in its terminals. */
+  reading = false;
   /** How much came that was not confirmed, at most. */
   mostAhead = 0;
   #ahead = 0;
@@ -103,7 +105,7 @@ class Page {
     this.terminals.get(id)?.write(text, () => {
       if (!this.confirms) return;
       this.#ahead -= text.length;
-      this.say({ kind: 'parsed', id, characters: text.length });
+      this.say({ kind: 'parsed', id, characters: text.length, reading: this.reading });
     });
   }
 }
@@ -177,38 +179,75 @@ test('a program gets one answer to each query, whoever shows it and whichever wo
   await askedOnce(2);
 });
 
-test('a shell is never far ahead of the page that shows it, and waits for no page that is gone', async () => {
+const flood = (count: number, word: string) => `seq -f "%.0f is the number of a line" ${count}; echo ${word}$((1))\r`;
+
+test('a page that a flood outruns gets pictures of it, and at its end every line that is left', async () => {
+  vi.stubEnv('SHELL', '/bin/bash');
   const id = await shell();
   const page = new Page();
-  const flood = (word: string) =>
-    `yes "a line of some length" | head -c 4000000; echo ${word[0]}$((1))${word.slice(1)}\r`;
-  page.say({ kind: 'write', id, data: flood('first') });
+  // In the middle of it.
+  page.say({ kind: 'write', id, data: flood(100_000, 'first') });
   await until(() => page.heard.some((message) => message.kind === 'data' && message.quiet.length));
-  // In the middle of it: the screen that comes first counts too.
   page.attach(id);
-  await until(async () => (await page.text(id)).includes('f1irst'));
+  page.confirms = false;
+  await until(async () => (await page.text(id)).includes('first1'));
+  page.heard = [];
+  page.mostAhead = 0;
+  page.say({
+    kind: 'write',
+    id,
+    data: `${flood(200_000, 'then').trim()}; printf '\\e[6n'; read -rsdR at; echo "$at" | tail -c +2\r`,
+  });
+  await until(async () => /then1\n\[\d+;1\n/.test(await page.text(id)));
+  const numbered = async () =>
+    (await page.text(id)).split('\n').filter((line) => line.endsWith(' is the number of a line'));
+  await until(async () => (await numbered()).length > 4_900);
+  const lines = await numbered();
+  expect(lines).toEqual(lines.map((_, at) => `${200_001 - lines.length + at} is the number of a line`));
+  const received = page.heard.reduce((sum, message) => sum + lengthOf(message), 0);
+  expect(received).toBeLessThan(2_000_000);
+});
+
+const lengthOf = (message: FromTerminalHost) => {
+  if (message.kind === 'snapshot') return message.snapshot.data.length;
+  return message.kind === 'data' ? message.batch.reduce((sum, { data }) => sum + data.length, 0) : 0;
+};
+
+test('a shell waits for somebody who reads, and for no page that is gone', async () => {
+  const id = await shell();
+  const page = new Page();
+  page.attach(id);
+  page.reading = true;
+  page.say({ kind: 'parsed', id, characters: 0, reading: true });
+  await until(() => page.heard.length);
+  page.heard = [];
+  page.say({ kind: 'write', id, data: flood(150_000, 'all') });
+  await until(async () => (await page.text(id)).includes('all1'));
+  const output = page.heard
+    .flatMap((message) => (message.kind === 'data' ? message.batch : []))
+    .map(({ data }) => data);
+  expect(output.join('').match(/^\d+(?= is)/gm)).toHaveLength(150_000);
   expect(page.mostAhead).toBeLessThan(1_000_000);
 
   page.confirms = false;
-  page.say({ kind: 'write', id, data: flood('waits') });
-  await until(() => page.mostAhead > 300_000);
-  await page.text(id);
-  expect(page.mostAhead).toBeLessThan(1_000_000);
-  expect(await page.text(id)).not.toContain('w1aits');
+  page.say({ kind: 'write', id, data: flood(150_000, 'waits') });
+  await until(() => page.mostAhead > 500_000);
+  expect(await page.text(id)).not.toContain('waits1');
   page.close();
 
   const next = new Page();
   next.attach(id);
-  await until(async () => (await next.text(id)).includes('w1aits'));
+  await until(async () => (await next.text(id)).includes('waits1'));
   next.say({ kind: 'write', id, data: 'printf l$((1))ast; exit 4\r' });
   await until(() => told.some((message) => message.kind === 'exit'));
   expect(await next.text(id)).toMatch(/l1ast$/);
-  expect(next.heard.at(-1)).toEqual({ kind: 'exit', id, code: 4 });
+  const last = () => next.heard.filter(({ kind }) => kind !== 'data').at(-1)!;
+  expect(last()).toEqual({ kind: 'exit', id, code: 4 });
   next.say({ kind: 'screen', id, token: 7 });
-  await until(() => next.heard.at(-1)!.kind === 'screen');
-  expect(next.heard.at(-1)).toEqual({ kind: 'screen', token: 7, screen: { cols: 0, lines: [] } });
+  await until(() => last().kind === 'screen');
+  expect(last()).toEqual({ kind: 'screen', token: 7, screen: { cols: 0, lines: [] } });
   next.attach(id);
-  expect(next.heard.at(-1)).toEqual({ kind: 'exit', id, code: -1 });
+  expect(last()).toEqual({ kind: 'exit', id, code: 4 });
 });
 
 test('an agent works when it printed lately and its screen says so', async () => {

@@ -1,37 +1,19 @@
 import { readAgentScreen } from '../../shared/agent-screen.ts';
-import { FlowControl } from '../../shared/flow-control.ts';
-import {
-  noScreen,
-  type FromTerminalHost,
-  type TerminalColors,
-  type TerminalSnapshot,
-  type ToTerminalHost,
-} from '../../shared/terminals.ts';
+import { noScreen, type FromTerminalHost, type TerminalColors, type ToTerminalHost } from '../../shared/terminals.ts';
 import type { Line } from '../../shared/wire.ts';
 import { Mirror, type MirrorCallbacks, type ScreenMirror } from './mirror.ts';
+import { PageView } from './page-view.ts';
 import type { HostToMain, MainToHost } from './protocol.ts';
 import { FIRST_SIZE, TerminalService, type Output } from './terminal-service.ts';
 
 /** How long the page may wait to hear how much the shells printed that it does not show. */
 const QUIET_MS = 250;
-/**
- * How far ahead of the page's terminal a shell may be, in characters, and where it goes on. All of it is still drawn
- * after Control+C; with much less the shell would wait for every answer of the page.
- */
-const PAGE_AHEAD = 384 * 1024;
-const PAGE_CAUGHT_UP = 192 * 1024;
 
 type MakeMirror = (id: string, cols: number, rows: number, callbacks: MirrorCallbacks) => ScreenMirror;
 type Brake = 'window' | 'mirror';
 type Shell = {
   mirror: ScreenMirror;
-  attached: boolean;
-  /** Output kept back until the snapshot it follows has been sent. */
-  held: string[] | null;
-  attaching: Promise<void> | null;
-  attaches: number;
-  /** What the page was sent and has not yet parsed. */
-  sent: FlowControl;
+  view: PageView;
   /** Who cannot keep up; the shell is read while nobody brakes. */
   brakes: Set<Brake>;
 };
@@ -47,6 +29,8 @@ export class ServedTerminals {
   /** What shells printed that no page shows, in characters, since the page last heard of it. */
   #quiet = new Map<string, number>();
   #quietTimer: NodeJS.Timeout | null = null;
+  /** The codes of shells that have ended. */
+  #ended = new Map<string, number>();
   #colors: TerminalColors | null = null;
   /** Printed since the last question whether an agent works. */
   #spoke = new Set<string>();
@@ -118,9 +102,13 @@ export class ServedTerminals {
         reply: (text) => this.#service.write(id, text),
         flow: (flowing) => this.#brake(id, 'mirror', !flowing),
       });
-      const sent = new FlowControl((flowing) => this.#brake(id, 'window', !flowing), PAGE_AHEAD, PAGE_CAUGHT_UP);
-      const brakes = new Set<Brake>();
-      this.#shells.set(id, { mirror, attached: false, held: null, attaching: null, attaches: 0, sent, brakes });
+      const view = new PageView(
+        id,
+        mirror,
+        (message) => this.#tellWindow(message),
+        (on) => this.#brake(id, 'window', on),
+      );
+      this.#shells.set(id, { mirror, view, brakes: new Set() });
       if (this.#colors) mirror.colors(this.#colors);
     }
     this.tellMain({ kind: 'created', seq, result });
@@ -131,15 +119,12 @@ export class ServedTerminals {
     for (const output of batch) {
       const shell = this.#shells.get(output.id);
       if (!shell) continue;
+      // Who answers a query in it is settled first.
+      const way = shell.view.take(output.data);
       shell.mirror.write(output.data);
       this.#spoke.add(output.id);
-      if (!shell.attached) {
-        this.#quiet.set(output.id, (this.#quiet.get(output.id) ?? 0) + output.data.length);
-        continue;
-      }
-      shell.sent.wrote(output.data.length);
-      if (shell.held) shell.held.push(output.data);
-      else live.push(output);
+      if (way === 'send') live.push(output);
+      if (way === 'count') this.#quiet.set(output.id, (this.#quiet.get(output.id) ?? 0) + output.data.length);
     }
     if (live.length) this.#tellOutput(live);
     else if (this.#quiet.size) this.#quietTimer ??= setTimeout(() => this.#tellOutput([]), QUIET_MS);
@@ -153,9 +138,9 @@ export class ServedTerminals {
   }
 
   async #exited(id: string, code: number): Promise<void> {
-    // The page sees the last screen before it hears of the end.
-    await this.#shells.get(id)?.attaching;
+    await this.#shells.get(id)?.view.finish();
     this.#forget(id);
+    this.#ended.set(id, code);
     this.#tellWindow({ kind: 'exit', id, code });
     this.tellMain({ kind: 'exit', id, code });
   }
@@ -176,7 +161,7 @@ export class ServedTerminals {
         this.#shells.get(id)?.mirror.resize(message.cols, message.rows);
         break;
       case 'parsed':
-        this.#shells.get(id)?.sent.acknowledged(message.characters);
+        this.#shells.get(id)?.view.parsed(message.characters, message.reading);
         break;
       case 'clear':
         this.#shells.get(id)?.mirror.clear();
@@ -185,7 +170,7 @@ export class ServedTerminals {
         this.#attach(id);
         break;
       case 'detach':
-        this.#detach(id);
+        this.#shells.get(id)?.view.detach();
         break;
       case 'screen':
         void this.#tellScreen(id, message.token);
@@ -193,41 +178,14 @@ export class ServedTerminals {
   }
 
   #attach(id: string): void {
-    const shell = this.#shells.get(id);
+    const view = this.#shells.get(id)?.view;
     // The page may have heard of its end before it knew the shell, or while it was loading.
-    if (!shell) return this.#tellWindow({ kind: 'exit', id, code: -1 });
-    if (shell.attached) return;
-    shell.attached = true;
-    shell.held = [];
-    const attempt = ++shell.attaches;
-    const wanted = () => shell.attaches === attempt && shell.attached;
-    const show = (snapshot: TerminalSnapshot) => {
-      shell.sent.wrote(snapshot.data.length);
-      this.#tellWindow({ kind: 'snapshot', id, snapshot });
-    };
-    shell.attaching = shell.mirror
-      .snapshot((screen) => wanted() && show(screen))
-      .then((snapshot) => {
-        if (!wanted()) return;
-        show(snapshot);
-        const data = shell.held?.join('');
-        shell.held = null;
-        shell.attaching = null;
-        if (data) this.#tellWindow({ kind: 'data', batch: [{ id, data }], quiet: [] });
-      });
-  }
-
-  #detach(id: string): void {
-    const shell = this.#shells.get(id);
-    if (!shell?.attached) return;
-    shell.attached = false;
-    shell.held = null;
-    shell.mirror.release();
-    shell.sent.reset();
+    if (view) view.attach();
+    else this.#tellWindow({ kind: 'exit', id, code: this.#ended.get(id) ?? -1 });
   }
 
   #releaseWindow(): void {
-    for (const id of this.#shells.keys()) this.#detach(id);
+    for (const { view } of this.#shells.values()) view.detach();
   }
 
   async #tellScreen(id: string, token: number): Promise<void> {
@@ -259,9 +217,11 @@ export class ServedTerminals {
   }
 
   #forget(id: string): void {
+    this.#shells.get(id)?.view.detach();
     this.#shells.get(id)?.mirror.dispose();
     this.#shells.delete(id);
     this.#spoke.delete(id);
+    this.#quiet.delete(id);
   }
 
   #tellWindow(message: FromTerminalHost): void {

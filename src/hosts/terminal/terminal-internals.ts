@@ -76,8 +76,11 @@ const channels = (color: number) => [16, 8, 0].map((shift) => String((color >> s
 const SHAPES = { block: 1, underline: 3, bar: 5 };
 const GROUND = 0;
 
-/** What the serialiser leaves out of a screen, as the sequences that set it again. `tail` is the newest output. */
-export function unserialised(terminal: Terminal, tail: string): string {
+/**
+ * What the serialiser leaves out of a screen, as the sequences that set it again. `tail` is the newest output, where
+ * more output is to follow.
+ */
+export function unserialised(terminal: Terminal, tail = ''): string {
   let text = '';
   try {
     const { buffers, coreService, coreMouseService, _inputHandler } = (terminal as unknown as Internals)._core;

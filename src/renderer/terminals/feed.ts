@@ -14,7 +14,7 @@ window.addEventListener('keydown', () => (keyAt = performance.now()), true);
  * somebody types, it gets its output with pauses.
  */
 export class Feed {
-  #waiting: { text: string; parsed: () => void }[] = [];
+  #waiting: { text: string; parsed: () => void; begin?: () => void }[] = [];
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
@@ -32,6 +32,16 @@ export class Feed {
     if (this.#timer === undefined) this.#hand();
   }
 
+  /** A text that must not be seen half done, between the output before and after it. */
+  writeWhole(text: string, begin: () => void, end: () => void): void {
+    const parsed = () => {
+      this.parsed(text.length);
+      end();
+    };
+    this.#waiting.push({ text, parsed, begin });
+    if (this.#timer === undefined) this.#hand();
+  }
+
   dispose(): void {
     clearTimeout(this.#timer);
     this.#waiting = [];
@@ -40,7 +50,10 @@ export class Feed {
   #hand(): void {
     this.#timer = undefined;
     const patient = !this.focused() && performance.now() - keyAt < TYPING_MS;
-    for (const { text, parsed } of this.#waiting.splice(0, patient ? 1 : Infinity)) this.terminal.write(text, parsed);
+    for (const { text, parsed, begin } of this.#waiting.splice(0, patient ? 1 : Infinity)) {
+      begin?.();
+      this.terminal.write(text, parsed);
+    }
     if (this.#waiting.length) this.#timer = setTimeout(() => this.#hand(), PAUSE_MS);
   }
 }

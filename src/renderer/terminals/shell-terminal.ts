@@ -8,6 +8,7 @@ import { mentionLinks, type MentionHooks } from './mention-links.ts';
 import { openTerminal } from './open-terminal.ts';
 import { pasteInto, pasteText } from './paste.ts';
 import { TERMINAL_FONT_FAMILY, TERMINAL_FONT_SIZE, TERMINAL_LINE_HEIGHT } from './text.ts';
+import { Progress } from './progress.ts';
 import { newSearch } from './search.ts';
 import { TerminalPlace } from './terminal-place.ts';
 import { repaint, shellTheme, terminalContrast } from './theme.ts';
@@ -17,8 +18,6 @@ import { attachWheel } from './wheel.ts';
 
 const SCROLLBACK = 5_000;
 const MIDDLE = 1;
-/** The host sends ahead by far more: what is not confirmed yet holds up no shell. */
-const CONFIRM_EVERY = 16 * 1024;
 
 /** What every terminal of the page has in common. */
 export const TERMINAL_OPTIONS: ITerminalOptions = {
@@ -63,8 +62,7 @@ export class ShellTerminal {
   readonly place: TerminalPlace;
   readonly typed: TypedLines;
   #feed: Feed;
-  /** Parsed, and not yet told to the host. */
-  #parsed = 0;
+  #progress: Progress;
   #releaseKeyboard: () => void;
 
   constructor(
@@ -111,10 +109,13 @@ export class ShellTerminal {
     });
     // Old mouse reports are bytes; beyond column 95 they would no longer be what the program reads as text.
     terminal.onBinary((data) => /^[\0-\x7f]*$/.test(data) && send(data));
+    this.#progress = new Progress(terminal, host, (characters, reading) =>
+      tarvik.terminal.parsed(id, characters, reading),
+    );
     this.#feed = new Feed(
       terminal,
       () => this.place.focused,
-      (characters) => this.#confirm(characters),
+      (characters) => this.#progress.parsed(characters),
     );
   }
 
@@ -122,20 +123,15 @@ export class ShellTerminal {
     this.#feed.write(text);
   }
 
-  #confirm(characters: number): void {
-    this.#parsed += characters;
-    if (this.#parsed < CONFIRM_EVERY) return;
-    tarvik.terminal.parsed(this.id, this.#parsed);
-    this.#parsed = 0;
-  }
-
   /** Takes up the screen that the host kept, then the size of the view again. */
   catchUp({ cols, rows, data }: TerminalSnapshot): void {
-    this.terminal.resize(cols, rows);
-    this.terminal.write(data, () => {
-      this.#confirm(data.length);
-      this.place.fit();
-    });
+    const { terminal, place } = this;
+    const sized = () => cols === terminal.cols && rows === terminal.rows;
+    this.#feed.writeWhole(
+      data,
+      () => !sized() && terminal.resize(cols, rows),
+      () => place.fit(),
+    );
   }
 
   paste(): void {
@@ -177,8 +173,7 @@ export class ShellTerminal {
   }
 
   dispose(): void {
-    // What it still parses is nobody's: the shell's next terminal counts from its own first character.
-    this.#parsed = -Infinity;
+    this.#progress.end();
     this.place.leave();
     this.#feed.dispose();
     this.#releaseKeyboard();

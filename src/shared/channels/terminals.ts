@@ -21,8 +21,11 @@ export const terminal = {
 
   write: direct<(id: string, data: string) => void>(),
   resize: direct<(id: string, cols: number, rows: number) => void>(),
-  /** Tells how many characters of a shell's output the page has dealt with: the host sends only so far ahead. */
-  parsed: direct<(id: string, characters: number) => void>(),
+  /**
+   * Tells how many characters of a shell's output the page has dealt with. One that falls far behind gets pictures
+   * of the screen in place of every line, except while somebody is reading.
+   */
+  parsed: direct<(id: string, characters: number, reading: boolean) => void>(),
   clear: direct<(id: string) => void>(),
   colors: direct<(colors: TerminalColors) => void>(),
   attach: direct<(id: string) => void>(),
