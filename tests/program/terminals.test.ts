@@ -177,6 +177,14 @@ function hostOf(program: number): number {
   return Number(/^ *(\d+) .*terminal-host\.js/m.exec(children)![1]);
 }
 
+test('a shell that its start-up file ends says so', async () => {
+  const { page, home } = await withShell();
+  writeFileSync(join(home, '.bash_profile'), 'exit 3');
+  await page.locator('.new-tab').first().click();
+  await page.getByText('The shell ended at once, with code 3.').first().waitFor();
+  await expect.poll(() => page.locator('.tab').count()).toBe(1);
+});
+
 test('nobody but the page gets a line on which one types into shells', async () => {
   const { page, context } = await withShell();
   const { host, port, origin } = new URL(page.url());

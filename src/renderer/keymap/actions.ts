@@ -351,7 +351,7 @@ export const TREE_ACTIONS: readonly ActionDefinition[] = inCategory('Project Vie
 ]);
 
 /** So do the terminals. */
-export const TERMINAL_ACTIONS: readonly ActionDefinition[] = inCategory('Terminal', [
+export const TERMINAL_ACTIONS = inCategory('Terminal', [
   {
     id: 'terminal.copy',
     title: 'Copy Selection',
@@ -360,6 +360,7 @@ export const TERMINAL_ACTIONS: readonly ActionDefinition[] = inCategory('Termina
     note: 'With nothing selected the chord goes to the shell, so ⌃C still interrupts.',
   },
   { id: 'terminal.paste', title: 'Paste', mac: ['meta+v'], win: ['ctrl+shift+v'] },
+  { id: 'terminal.find', title: 'Find in Terminal', mac: ['meta+f'], win: ['ctrl+alt+f'] },
   {
     id: 'terminal.selectAll',
     title: 'Select Whole Buffer',
@@ -427,4 +428,5 @@ export const PALETTE_ACTIONS = [
   ...inCategory('Version Control', [{ id: 'vcs.fetch', title: 'Fetch' }]),
 ];
 
+export type TerminalActionId = (typeof TERMINAL_ACTIONS)[number]['id'];
 export type PaletteActionId = (typeof PALETTE_ACTIONS)[number]['id'];

@@ -11,6 +11,7 @@ import {
   type ActionDefinition,
   type GlobalActionId,
   type PaletteActionId,
+  type TerminalActionId,
 } from './actions.ts';
 import { canonicalChord, chordsFor, conflicts, isRebound, shortcutLabel, type KeymapOverrides } from './chords.ts';
 
@@ -84,7 +85,7 @@ function readStored(): KeymapOverrides {
 export const keymap = new KeymapState(platform);
 
 /** The keys to show beside a command, as they are now; undefined for an action without any. */
-export function actionShortcut(id: GlobalActionId | PaletteActionId): string | undefined {
-  const action = [...GLOBAL_ACTIONS, ...PALETTE_ACTIONS].find((candidate) => candidate.id === id);
+export function actionShortcut(id: GlobalActionId | PaletteActionId | TerminalActionId): string | undefined {
+  const action = [...GLOBAL_ACTIONS, ...PALETTE_ACTIONS, ...TERMINAL_ACTIONS].find((candidate) => candidate.id === id);
   return (action && keymap.label(action)) || undefined;
 }

@@ -45,6 +45,6 @@ test('only what can be moved clashes', () => {
   expect(keymap.clashes).toEqual([{ chord: 'meta+r', actionIds: ['run.run', 'editor.replace'] }]);
   expect(ALL_ACTIONS.filter(isFixed).map((action) => action.category)).toEqual([
     ...Array(4).fill('Project View'),
-    ...Array(9).fill('Terminal'),
+    ...Array(10).fill('Terminal'),
   ]);
 });

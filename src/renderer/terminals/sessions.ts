@@ -16,8 +16,8 @@ const RESTING_BUDGET = 200_000;
 
 type SessionHooks = Omit<ShellHooks, 'find' | 'mentions'> & {
   mentions: MentionHooks | null;
-  /** The shell's process has ended. */
-  onExit(id: string): void;
+  /** The shell's process has ended; -1: with its host. */
+  onExit(id: string, code: number): void;
   /** A shell printed so many characters, on screen or not. */
   onOutput(id: string, characters: number): void;
 };
@@ -110,6 +110,9 @@ export function clearTerminalSearch(id: string): void {
   if (session) clearSearch(session);
 }
 
+export const findInTerminal = (id: string) => finders.get(id)?.();
+export const shellTerminal = (id: string) => sessions.get(id);
+
 export function terminalSelection(id: string): string {
   return sessions.get(id)?.terminal.getSelection() ?? '';
 }
@@ -139,7 +142,7 @@ const shellHooks: ShellHooks = {
   onFileLink: (path) => hooks.onFileLink(path),
   onCommand: (id, line) => hooks.onCommand(id, line),
   mentions: () => hooks.mentions,
-  find: (id) => finders.get(id)?.(),
+  find: findInTerminal,
 };
 
 function listen(): void {
@@ -155,9 +158,9 @@ function listen(): void {
   });
   terminal.onQuiet((id, characters) => hooks.onOutput(id, characters));
   terminal.onSnapshot((id, snapshot) => sessions.get(id)?.catchUp(snapshot));
-  terminal.onExit((id) => {
+  terminal.onExit((id, code) => {
     sessions.get(id)?.end();
-    hooks.onExit(id);
+    hooks.onExit(id, code);
   });
   terminal.colors(terminalColors());
   onTerminalTheme(() => {

@@ -149,15 +149,25 @@ export class ShellTerminal {
     return true;
   }
 
+  /** Leaves the line with the cursor. */
+  clear(): void {
+    this.terminal.clear();
+    tarvik.terminal.clear(this.id);
+  }
+
   /** The last thing seen before the tab goes. */
   end(): void {
     this.#feed.write('\r\n\x1b[90m[process exited]\x1b[0m\r\n');
   }
 
-  /** The browser pastes on release what is selected: not where a program has just been told of the click. */
+  /** Whether the program hears of a click, which then has no other meaning. */
+  takesClick({ shiftKey }: MouseEvent): boolean {
+    return this.terminal.modes.mouseTrackingMode !== 'none' && !shiftKey;
+  }
+
+  /** The browser pastes on release what is selected. */
   #onMouseUp(event: MouseEvent): void {
-    const told = this.terminal.modes.mouseTrackingMode !== 'none' && !event.shiftKey;
-    if (event.button === MIDDLE && told) event.preventDefault();
+    if (event.button === MIDDLE && this.takesClick(event)) event.preventDefault();
   }
 
   #onPaste(event: ClipboardEvent): void {

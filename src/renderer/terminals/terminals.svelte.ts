@@ -36,6 +36,9 @@ const UNREAD_TICK = 500;
 /** A survey reads the machine's process table. */
 const TERMINAL_WATCH_MS = 3_000;
 
+/** A shell that lives no longer was ended by its own start-up files, as a rule. */
+const AT_ONCE_MS = 2_000;
+
 /** Shells that end together, as they do when the program quits, are taken out of what is stored in one step. */
 const EXIT_SAVE_MS = 1_500;
 
@@ -84,6 +87,7 @@ export class Terminals {
   /** Why the last shell did not start, while there is no other to show. */
   terminalError = $state<string | null>(null);
 
+  readonly #startedAt = new Map<string, number>();
   readonly #restoredRoots = new Set<string>();
   #restoring: Promise<unknown> = Promise.resolve();
   #watch: ReturnType<typeof setInterval> | null = null;
@@ -209,7 +213,7 @@ export class Terminals {
 
   start(): void {
     setSessionHooks({
-      onExit: (id) => this.removeTerminal(id, 'exited'),
+      onExit: (id, code) => this.#exited(id, code),
       onOutput: (id, characters) => this.noteOutput(id, characters),
       agentIn: (id) => this.terminalAgents.has(id),
       onPictureLink: (link) => void this.previewLinkedImage(link),
@@ -219,12 +223,25 @@ export class Terminals {
     if (this.terminals.length) this.watchTerminals();
   }
 
+  /** Its tab goes: a shell that ended before anyone saw it would otherwise seem never to have been asked for. */
+  #exited(id: string, code: number): void {
+    const started = this.#startedAt.get(id);
+    if (started !== undefined && performance.now() - started < AT_ONCE_MS && code >= 0) {
+      this.#tellFailure(`The shell ended at once, with code ${code}. Its start-up files may say why.`);
+    }
+    this.removeTerminal(id, 'exited');
+  }
+
+  #tellFailure(error: string): void {
+    this.terminalError = error;
+    this.notice.flash(error);
+  }
+
   /** Answers the new shell's id, or null when it did not start: then the reason is shown. */
   async newTerminal(target: NewTerminal = {}): Promise<string | null> {
     const created = await tarvik.terminal.create(target.cwd, target.title);
     if (!created.ok) {
-      this.terminalError = created.error;
-      this.notice.flash(created.error);
+      this.#tellFailure(created.error);
       return null;
     }
     this.#add(created.session);
@@ -247,6 +264,7 @@ export class Terminals {
     this.terminals = this.terminals.filter((terminal) => terminal.id !== id);
     this.forgetPending(id);
     this.resumed(id);
+    this.#startedAt.delete(id);
     this.sections.removeEverywhere(id);
     disposeTerminal(id);
     if (how === 'closed') return this.sections.persistLayout();
@@ -277,6 +295,7 @@ export class Terminals {
 
   #add(session: TerminalSession): void {
     this.terminalError = null;
+    this.#startedAt.set(session.id, performance.now());
     this.terminals = [...this.terminals, session];
     this.watchTerminals();
   }
@@ -344,8 +363,7 @@ export class Terminals {
     } else if (created.ok) {
       tarvik.terminal.kill(created.session.id);
     } else {
-      this.terminalError = created.error;
-      this.notice.flash(created.error);
+      this.#tellFailure(created.error);
       if (section) this.sections.amend(root, { tree: removeItemEverywhere(section.tree, tab) });
     }
     this.forgetPending(tab);
