@@ -18,7 +18,7 @@ const RESET = '\x1bc';
 /** Above this a console no longer draws all that it is told, as long as more keeps coming. */
 const FLOOD = 256 * 1024;
 const QUIET_MS = 50;
-const PAUSE_MS = 50;
+const PAUSE_MS = 100;
 
 /** What the terminal may have to parse at a time; the rest waits where it can still be left out. */
 const MOST_PARSING = 256 * 1024;
