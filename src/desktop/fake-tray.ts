@@ -24,11 +24,15 @@ export interface TrayEntry {
   entries: TrayEntry[];
 }
 
-export async function startBus(): Promise<string> {
+export async function startBus(): Promise<{ address: string; end(): Promise<void> }> {
   const daemon = spawn('dbus-daemon', ['--session', '--nofork', '--print-address=1']);
   onTestFinished(() => void daemon.kill());
   const [address] = await once(daemon.stdout, 'data');
-  return String(address).trim();
+  const end = async () => {
+    daemon.kill();
+    await once(daemon, 'exit');
+  };
+  return { address: String(address).trim(), end };
 }
 
 /** The panel; it shows the program that registered first. */

@@ -5,7 +5,7 @@ import { StatusItem, type StatusMenuItem } from './status-item.ts';
 const read = ({ label, entries }: TrayEntry): unknown => (entries.length ? [label, ...entries.map(read)] : label);
 
 test('a panel that comes late finds the icon, asks for its menu and clicks in it', async () => {
-  const address = await startBus();
+  const { address, end } = await startBus();
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', address);
   onTestFinished(() => void vi.unstubAllEnvs());
   const shown: boolean[] = [];
@@ -53,4 +53,8 @@ test('a panel that comes late finds the icon, asks for its menu and clicks in it
   expect(clicked).toEqual(['yes']);
   tray.close();
   await expect.poll(() => shown).toEqual([true, false]);
+
+  // A session that ends takes the icon with it, and nothing else.
+  await end();
+  await expect.poll(() => (item.label = String(Math.random()))).toBeTruthy();
 });

@@ -45,7 +45,12 @@ export class StatusItem {
 
   /** A few letters beside the icon, where the desktop has room for them, and in its tooltip. */
   set label(text: string) {
-    this.#icon.relabel(text);
+    try {
+      this.#icon.relabel(text);
+    } catch {
+      // The session has ended, and its bus with it.
+      this.#show(false);
+    }
   }
 
   /** Shows the item now, or as soon as the desktop has a place for it. */

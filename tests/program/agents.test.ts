@@ -93,7 +93,7 @@ test('after a restart every conversation goes on once, in its own shell and fold
 });
 
 test('a question is answered from the status icon of the desktop', async () => {
-  const address = await startBus();
+  const { address } = await startBus();
   const tray = await FakeTray.open(address);
   const folder = makeRepository();
   const program = await startProgram({ folder, prepare, env: { DBUS_SESSION_BUS_ADDRESS: address } });

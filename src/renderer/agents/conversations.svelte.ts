@@ -1,4 +1,5 @@
 /** The Claude Code conversation that each shell is in, and how those of the last launch go on. */
+import { untrack } from 'svelte';
 import type { ClaudeSession } from '../../shared/agent-sessions.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
@@ -26,6 +27,9 @@ const PROMPT_MS = 2_000;
 const KNOWN_MS = 5_000;
 /** After so long an agent that was to go on is no longer waited for. */
 const RESUME_VEIL_MS = 12_000;
+/** After a crash the agents of the last launch are still ending: their conversations are free a moment later. */
+const ENDING_MS = 1_000;
+const ENDING_LOOKS = 4;
 /** By then the agent runs, and a look tells. */
 const STARTED_MS = 1_500;
 
@@ -68,11 +72,13 @@ export class Conversations {
   }
 
   start(): void {
-    $effect.root(() => {
-      $effect(
-        () =>
-          void this.#resumeOwedIn([...this.worktrees.worktrees, ...[...this.worktrees.workspaceRows.values()].flat()]),
-      );
+    $effect.root(() => this.#followRows());
+  }
+
+  #followRows(): void {
+    $effect(() => {
+      const rows = [this.worktrees.worktrees, ...this.worktrees.workspaceRows.values()].flat();
+      untrack(() => void this.#resumeOwedIn(rows));
     });
   }
 
@@ -106,8 +112,10 @@ export class Conversations {
     );
     const changed = sessions.size !== known.size || [...sessions].some(([id, session]) => known.get(id) !== session);
     if (changed) this.terminals.claudeSessionIds = sessions;
+    const before = this.terminals.terminals;
     this.located.tell(new Map(found.flatMap(({ id, session }) => (session ? [[id, session.cwd]] : []))));
-    if (changed || agentsChanged) this.sections.persistLayout();
+    const moved = this.terminals.terminals !== before;
+    if (changed || agentsChanged || moved) this.sections.persistLayout();
   }
 
   #storeResumeList(): void {
@@ -129,9 +137,18 @@ export class Conversations {
 
   /** Types into a shell that came back what its agent needs to go on; nothing when that goes on elsewhere. */
   async #goOn(id: string, shell: StoredShell): Promise<void> {
-    if (shell.agent !== RESUMABLE_AGENT) return;
+    if (shell.agent !== RESUMABLE_AGENT) return this.terminals.resumed(id);
     const prompt = firstOutput(id, PROMPT_MS);
-    const sessions = await this.#conversationsIn(shell.cwd);
+    let sessions = await this.#conversationsIn(shell.cwd);
+    for (
+      let looks = 1;
+      looks < ENDING_LOOKS && sessions.some(({ id, live }) => live && id === shell.session);
+      looks++
+    ) {
+      await new Promise((resolve) => setTimeout(resolve, ENDING_MS));
+      this.#known.delete(shell.cwd);
+      sessions = await this.#conversationsIn(shell.cwd);
+    }
     const running = new Set([...sessions.filter(({ live }) => live).map((session) => session.id), ...this.#taken]);
     // What another shell will ask for by name is not free.
     const spoken = [...this.terminals.pendingShells.values()].flatMap(({ session }) => session ?? []);

@@ -60,9 +60,12 @@ test.each<[string, string, string | null]>([
   ['one beside a clock at the right edge', 'make\x1b7\x1b[33G12:30:00\x1b8', 'make'],
   ['blanks', '   ', null],
 ])('reads %s', async (_, echoed, line) => {
-  const terminal = await terminalWith('earlier\r\n$ ');
+  const terminal = await terminalWith('earlier\r\n');
   const lines: string[] = [];
   const typed = new TypedLines(terminal, (text) => lines.push(text));
+  // The shell asked what terminal it has.
+  typed.typed('\x1b[?1;2c');
+  await new Promise<void>((resolve) => terminal.write('$ ', resolve));
   typed.typed('g');
   await new Promise<void>((resolve) => terminal.write(echoed, resolve));
   typed.typed('\t');

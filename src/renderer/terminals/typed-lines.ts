@@ -5,6 +5,9 @@ const SHELLS = new Set('zsh bash fish sh dash ksh tcsh csh nu pwsh xonsh elvish'
 /** The palette's grey, in which shells suggest how a line may go on. */
 const GREY = 8;
 
+/** What the terminal itself tells a program that asked: where the cursor is, what it can do, who has the keyboard. */
+const REPORT = /^\x1b(?:\[[?>=]?[\d;]*[cnRy]|\[[IO]|[\]P])/;
+
 /** Whether a process in the foreground is a shell at its prompt. */
 export const isShell = (foreground: string): boolean =>
   SHELLS.has(foreground.replace(/^-/, '').split('/').at(-1) ?? '');
@@ -22,6 +25,7 @@ export class TypedLines {
   typed(data: string): void {
     const { active } = this.terminal.buffer;
     if (active.type === 'alternate') return this.reset();
+    if (REPORT.test(data)) return;
     if (data === '\r') {
       const start = this.#start;
       const text =
