@@ -305,3 +305,25 @@ test('a person types while a program rewrites the file, and every letter of both
   expect(text.split('\n').filter((line) => line.startsWith('theirs'))).toEqual(theirs);
   expect(written).toBeGreaterThan(50);
 });
+
+test('a file keeps its undo under a new name, and its place over a reload', async () => {
+  const lines = Array.from({ length: 200 }, (_, at) => `line ${at}`).join('\n');
+  const { page, path, read } = await editing({ 'src/a.txt': lines });
+  await toStart(page);
+  await page.keyboard.type('typed');
+  await page.keyboard.press('Alt+F1');
+  await page.locator('.tree-root .row', { has: page.getByText('src', { exact: true }) }).click();
+  await page.keyboard.press('Shift+F6');
+  await page.locator('.tree-root input').fill('lib');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => existsSync(path('lib/a.txt'))).toBe(true);
+  await page.locator('.view-line', { hasText: 'typedline 0' }).click();
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => read('lib/a.txt')).toBe(lines);
+
+  await page.keyboard.press('Control+End');
+  await page.locator('.view-line', { hasText: 'line 199' }).waitFor();
+  await page.reload();
+  await page.locator('.view-line', { hasText: 'line 199' }).waitFor();
+  await expect.poll(() => page.locator('.active-line-number').innerText()).toBe('200');
+});

@@ -33,5 +33,6 @@ export interface FilesCore {
   searchTouched(paths: string[]): void; // sync
   searchFiles(roots: string[], query: string, limit: number): Promise<FileMatch[]>;
   findFilesNamed(roots: string[], names: string[], perName: number): Promise<FileMatch[][]>;
-  searchText(roots: string[], options: TextSearchOptions): Promise<string>; // JSON text of TextSearchResult
+  /** JSON text of a TextSearchResult; `show` gets what a long search has found so far. */
+  searchText(roots: string[], options: TextSearchOptions, show?: (found: string) => void): Promise<string>;
 }

@@ -85,7 +85,7 @@ export const files: FilesCore = {
   async findFilesNamed(folders, wanted, perName) {
     return names.named(texts(folders), texts(wanted), perName);
   },
-  async searchText(folders, options) {
+  async searchText(folders, options, show) {
     const { query, fileMask, caseSensitive, wholeWord, regex } = (options ?? {}) as Partial<TextSearchOptions>;
     const question = {
       query: textIn(query),
@@ -94,6 +94,6 @@ export const files: FilesCore = {
       wholeWord: wholeWord === true,
       regex: regex === true,
     };
-    return JSON.stringify(await text.run(texts(folders), question));
+    return JSON.stringify(await text.run(texts(folders), question, (found) => show?.(JSON.stringify(found))));
   },
 };

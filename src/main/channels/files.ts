@@ -1,4 +1,4 @@
-import type { clipboard, documents, files, images } from '../../shared/channels/files.ts';
+import { type clipboard, documents, type files, type images } from '../../shared/channels/files.ts';
 import { nothingFound } from '../../shared/files.ts';
 import { copiedFiles } from '../clipboard/copied-files.ts';
 import { savePicture } from '../clipboard/pasted-pictures.ts';
@@ -18,8 +18,9 @@ export function documentHandlers({ native, workspace, media }: Root): Handlers<t
     findFilesNamed: (names: unknown) =>
       roots() ? native().findFilesNamed(roots()!, textsOf(names).slice(0, MAX_NAMES), PER_NAME) : [],
     async searchText(options) {
+      const show = (found: string) => this.page.send(documents.onTextFound.channel, options, found);
       try {
-        return roots() ? await native().searchText(roots()!, options) : JSON.stringify(nothingFound());
+        return roots() ? await native().searchText(roots()!, options, show) : JSON.stringify(nothingFound());
       } catch (error) {
         return JSON.stringify(nothingFound(messageOf(error)));
       }

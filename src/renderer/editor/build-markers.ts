@@ -12,10 +12,12 @@ type Model = Pick<Monaco.editor.ITextModel, 'getLineCount' | 'getLineMaxColumn' 
 
 const byFile = new Map<string, BuildProblem[]>();
 let editor: typeof Monaco | null = null;
+let modelOf: (path: string) => Monaco.editor.ITextModel | null = () => null;
 
 /** The editor is loaded when the first file opens; from then on it shows the markers. */
-export function showMarkersIn(loaded: typeof Monaco): void {
+export function showMarkersIn(loaded: typeof Monaco, models: typeof modelOf): void {
   editor = loaded;
+  modelOf = models;
   for (const file of byFile.keys()) markFile(file);
 }
 
@@ -46,7 +48,7 @@ export function allProblems(): BuildProblem[] {
 
 /** Underlines one file's problems, when it is open. */
 export function markFile(file: string): void {
-  const model = editor?.editor.getModel(editor.Uri.file(file));
+  const model = modelOf(file);
   if (!editor || !model) return;
   const { Error, Warning, Info } = editor.MarkerSeverity;
   const severities: Record<string, Monaco.MarkerSeverity> = { error: Error, warning: Warning };

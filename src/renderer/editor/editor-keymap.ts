@@ -89,6 +89,12 @@ const FIND_COMMANDS: Record<string, keyof FindHandlers> = {
   'editor.findPrevious': 'findPrevious',
 };
 
+/** An editor says nothing when it cannot. */
+const IN_SOME_LANGUAGES: Record<string, string> = {
+  'editor.reformat': 'There is no formatter for this kind of file.',
+  'editor.rename': 'Names cannot be changed everywhere at once in this kind of file.',
+};
+
 const commandId = (actionId: string) => `tarvik.${actionId}`;
 const typingIn = () => monaco.editor.getEditors().find((code) => code.hasTextFocus());
 
@@ -119,6 +125,18 @@ function chordToKeybinding(chord: string, platform: Platform): number | undefine
 for (const [actionId, handler] of Object.entries(FIND_COMMANDS)) {
   monaco.editor.addCommand({ id: commandId(actionId), run: () => findHandlersOf(typingIn())?.[handler]() });
 }
+for (const [actionId, refusal] of Object.entries(IN_SOME_LANGUAGES)) {
+  monaco.editor.addCommand({
+    id: commandId(actionId),
+    run() {
+      const code = typingIn();
+      const { editorCommand } = EDITOR_ACTIONS.find(({ id }) => id === actionId)!;
+      const own = code?.getAction(editorCommand!);
+      if (own?.isSupported()) void own.run();
+      else if (code) app.notice.flash(refusal);
+    },
+  });
+}
 for (const id of GLOBAL_IN_EDITOR) {
   monaco.editor.addCommand({
     id: commandId(id),
@@ -145,7 +163,7 @@ export function keybindingRules(keymap: KeymapState): editor.IKeybindingRule[] {
     // The last rule for a key wins. The editor has uses of its own for many keys of the window; only its undo stays.
     ...GLOBAL_ACTIONS.filter((action) => action.id !== 'edit.undo').flatMap((action) => bind(action, null)),
     ...EDITOR_ACTIONS.filter((action) => !PAUSED_EDITOR_ACTIONS.has(action.id)).flatMap((action) =>
-      bind(action, action.editorCommand),
+      bind(action, action.id in IN_SOME_LANGUAGES ? undefined : action.editorCommand),
     ),
     ...GLOBAL_ACTIONS.filter((action) => GLOBAL_IN_EDITOR.includes(action.id)).flatMap((action) => bind(action)),
     ...REMOVED.map((command) => ({ keybinding: 0, command: `-${command}` })),

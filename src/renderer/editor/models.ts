@@ -4,23 +4,32 @@
  */
 import type { editor } from 'monaco-editor';
 import { app } from '../state/app.ts';
-import { markFile } from './build-markers.ts';
+import { markFile, showMarkersIn } from './build-markers.ts';
 import { changedLines } from './changed-lines.ts';
 import { DiskForm, plainText } from './disk-form.ts';
 import type { DocumentTab } from './documents.ts';
+import { indentationOf } from './indentation.ts';
 import { monaco } from './monaco.ts';
-import { openTexts } from './open-texts.ts';
+import { type OpenText, openTexts } from './open-texts.ts';
 import { lendTextsBy } from './other-files.ts';
 
 type Model = editor.ITextModel;
 
 const forms = new WeakMap<Model, DiskForm>();
 
-const uriOf = (path: string) => monaco.Uri.file(path);
-const modelOf = (path: string): Model | null => monaco.editor.getModel(uriOf(path));
+/** By the path that each file has now: a model's own address stays the one it was made with. */
+const models = new Map<string, Model>();
+const modelOf = (path: string): Model | null => models.get(path) ?? null;
 
 function makeModel(path: string, content: string, language: string): Model {
-  const model = monaco.editor.createModel(plainText(content), language, uriOf(path));
+  let address = monaco.Uri.file(path);
+  // That of a file which was renamed since.
+  for (let copy = 1; monaco.editor.getModel(address); copy++) address = address.with({ query: String(copy) });
+  const model = monaco.editor.createModel(plainText(content), language, address);
+  const { tabs, width } = indentationOf(path, language);
+  model.detectIndentation(!tabs, width);
+  models.set(path, model);
+  model.onWillDispose(() => models.forEach((held, at) => held === model && models.delete(at)));
   forms.set(model, new DiskForm(content));
   model.onDidChangeContent(({ changes }) => forms.get(model)!.follow(changes));
   return model;
@@ -67,16 +76,26 @@ export function modelFor({ path, content, language }: Pick<DocumentTab, 'path' |
   const adopted = modelOf(path);
   const model = adopted ?? makeModel(path, content, language);
   lent.delete(path);
-  const watch = model.onDidChangeContent(() => app.saving.noteEdit(path));
-  openTexts.set(path, {
+  let place = path;
+  const watch = model.onDidChangeContent(() => app.saving.noteEdit(place));
+  const text: OpenText = {
     read: () => fileText(model),
     replace: (text) => replaceText(model, text),
+    moveTo(path, language) {
+      for (const list of [models, openTexts]) list.delete(place);
+      place = path;
+      models.set(path, model);
+      openTexts.set(path, text);
+      monaco.editor.setModelLanguage(model, language);
+      markFile(path);
+    },
     close() {
-      openTexts.delete(path);
+      openTexts.delete(place);
       watch.dispose();
       model.dispose();
     },
-  });
+  };
+  openTexts.set(path, text);
   markFile(path);
   if (adopted && fileText(adopted) !== content) app.saving.noteEdit(path);
   return model;
@@ -131,10 +150,14 @@ async function readModel(path: string): Promise<Model> {
   return modelOf(path) ?? makeModel(path, content, languageId);
 }
 
+showMarkersIn(monaco, modelOf);
+
 lendTextsBy(async (resource) => {
-  if (resource.scheme === 'file') return borrowModel(resource.path);
-  // It belongs to whoever made it.
   const model = monaco.editor.getModel(resource);
+  const held = [...models].find(([, held]) => held === model)?.[0];
+  const path = held ?? (model || resource.scheme !== 'file' ? null : resource.path);
+  if (path !== null) return borrowModel(path);
+  // It belongs to whoever made it.
   if (!model) throw new Error(`No model for ${resource}`);
   return { model, dispose() {} };
 });

@@ -10,7 +10,7 @@ import JsonWorker from 'monaco-editor/language/json/json.worker.js?worker';
 import { StandaloneServices } from 'monaco-editor/editor/standalone/browser/standaloneServices.js';
 import TypeScriptWorker from 'monaco-editor/language/typescript/ts.worker.js?worker';
 import './code.css';
-import { showMarkersIn } from './build-markers.ts';
+import { allowJsonComments } from './json-comments.ts';
 import { modelResolver, opener } from './other-files.ts';
 import { editorTheme, themeName } from './theme.ts';
 
@@ -47,6 +47,7 @@ for (const language of [html.htmlDefaults, html.handlebarDefaults, html.razorDef
   language.setModeConfiguration({ ...language.modeConfiguration, ...quiet });
 }
 json.jsonDefaults.setModeConfiguration({ ...json.jsonDefaults.modeConfiguration, ...quiet });
+allowJsonComments(monaco);
 for (const language of [typescript.typescriptDefaults, typescript.javascriptDefaults]) {
   // Without a project's settings and packages its service would be wrong more often than right.
   language.setModeConfiguration({});
@@ -54,6 +55,5 @@ for (const language of [typescript.typescriptDefaults, typescript.javascriptDefa
 }
 
 setEditorTheme('dark');
-showMarkersIn(monaco);
 
 export { monaco };

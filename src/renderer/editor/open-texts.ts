@@ -7,6 +7,8 @@ export interface OpenText {
   read(): string;
   /** Puts another text in its place, in one step that can be undone. */
   replace(text: string): void;
+  /** The file has another path now; the text and its undo stay. */
+  moveTo(path: string, language: string): void;
   close(): void;
 }
 

@@ -121,11 +121,10 @@ export class Saving {
   // From the record to the disk
 
   #fileOf(tab: DocumentTab): FileOnDisk {
-    const { id } = tab;
     const file =
-      this.#files.get(id) ??
-      new FileOnDisk(tab, { flush: () => this.flushBuffer(id), show: (text) => this.#show(tab, text) });
-    this.#files.set(id, file);
+      this.#files.get(tab.id) ??
+      new FileOnDisk(tab, { flush: () => this.flushBuffer(tab.id), show: (text) => this.#show(tab, text) });
+    this.#files.set(tab.id, file);
     return file;
   }
 
@@ -305,24 +304,33 @@ export class Saving {
 
   /** A file or folder has another path now: its open documents stay where they are, under the new one. */
   async followMove(from: string, to: string): Promise<void> {
-    await Promise.all(this.#documentsIn(from).map((tab) => this.#reopenAs(to + tab.id.slice(from.length), tab)));
+    await Promise.all(this.#documentsIn(from).map((tab) => this.#moveTab(to + tab.id.slice(from.length), tab)));
     this.sections.persistLayout();
   }
 
-  async #reopenAs(moved: string, tab: DocumentTab): Promise<void> {
+  async #moveTab(moved: string, tab: DocumentTab): Promise<void> {
+    const { id, kind } = tab;
     for (const [root, { tree }] of this.sections.sections) {
-      if (!hasItem(tree, tab.id)) continue;
-      this.sections.amend(root, { tree: renameItem(removeItemEverywhere(tree, moved), tab.id, moved) });
+      if (!hasItem(tree, id)) continue;
+      this.sections.amend(root, { tree: renameItem(removeItemEverywhere(tree, moved), id, moved) });
     }
-    this.flushBuffer(tab.id);
-    this.#drop(tab.id);
-    await this.documents.ensureTab(moved);
-    const now = this.documents.documentOf(moved);
-    if (!now || !isUnsaved(tab)) return;
-    // Typed while the file was on its way.
-    now.content = tab.content;
-    openTexts.get(moved)?.replace(tab.content);
-    this.noteEdit(moved);
+    this.flushBuffer(id);
+    if (this.documents.documentOf(moved)) this.#drop(moved);
+    if (kind !== 'file' || tab.error !== undefined) {
+      this.#drop(id);
+      return this.documents.ensureTab(moved);
+    }
+    const file = this.#fileOf(tab);
+    this.#files.delete(id);
+    this.#files.set(moved, file);
+    if (stop(this.#saveTimers, id)) this.#saveSoon(moved);
+    Object.assign(tab, { id: moved, path: moved, name: nameOf(moved) });
+    openTexts.get(id)?.moveTo(moved, tab.language);
+    // The new name may be that of another language.
+    const { languageId } = await tarvik.readFile(moved).catch(() => ({ languageId: tab.language }));
+    if (languageId === tab.language || tab.id !== moved) return;
+    tab.language = languageId;
+    openTexts.get(moved)?.moveTo(moved, languageId);
   }
 
   #documentsIn(path: string): DocumentTab[] {

@@ -54,6 +54,7 @@ function edit(path: string) {
       text = next;
       app.saving.noteEdit(path);
     },
+    moveTo: () => {},
     close: () => openTexts.delete(path),
   });
   return {

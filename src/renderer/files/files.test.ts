@@ -65,7 +65,17 @@ async function typeInto(name: string, text: string) {
 }
 
 function type(name: string, text: string) {
-  openTexts.set(at(name), { read: () => text, replace: () => {}, close: () => openTexts.delete(at(name)) });
+  let place = at(name);
+  const open = {
+    read: () => text,
+    replace: () => {},
+    moveTo(path: string) {
+      openTexts.delete(place);
+      openTexts.set((place = path), open);
+    },
+    close: () => openTexts.delete(place),
+  };
+  openTexts.set(place, open);
   app.saving.noteEdit(at(name));
 }
 

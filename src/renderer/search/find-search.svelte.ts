@@ -18,12 +18,14 @@ export class FindSearch {
   slow = $state(false);
 
   #generation = 0;
+  #isPart = false;
   #current: { key: string; landed: Promise<boolean> } | null = null;
   #slowTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
     private search: (inputs: TextSearchOptions) => Promise<string>,
-    private slowAfter = SLOW_MS,
+    /** Runs what puts another result in place. */
+    private replace = (showResult: () => void) => showResult(),
   ) {}
 
   /** Whether views say so, instead of going on with the results on hand. */
@@ -49,10 +51,27 @@ export class FindSearch {
     this.busy = true;
     this.#slowTimer = setTimeout(() => {
       if (generation === this.#generation) this.slow = true;
-    }, this.slowAfter);
+    }, SLOW_MS);
     const landed = this.#land(generation, key, { ...inputs });
     this.#current = { key, landed };
     return landed;
+  }
+
+  /** Shows what is found until now of the answer that is on its way. */
+  showPart(inputs: TextSearchOptions, found: string): void {
+    const key = findKey(inputs);
+    // The whole answer of a moment ago tells more.
+    if (this.#current?.key !== key || (this.resultKey === key && !this.#isPart)) return;
+    this.#show(JSON.parse(found), key);
+    this.#isPart = true;
+  }
+
+  #show(result: TextSearchResult | null, key: string | null): void {
+    this.#isPart = false;
+    this.replace(() => {
+      this.result = result;
+      this.resultKey = key;
+    });
   }
 
   clear(): void {
@@ -77,8 +96,7 @@ export class FindSearch {
   #settle(result: TextSearchResult | null, key: string | null): void {
     clearTimeout(this.#slowTimer);
     this.#current = null;
-    this.result = result;
-    this.resultKey = key;
+    this.#show(result, key);
     this.busy = false;
     this.slow = false;
   }

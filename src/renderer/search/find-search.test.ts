@@ -57,6 +57,19 @@ test('a search says so only when there is nothing to show or it takes long', asy
   expect(find.searching).toBe(true);
 });
 
+test('what is found first shows while the search still runs', async () => {
+  const run = find.run(ask('a'));
+  find.showPart(ask('b'), answer(9));
+  expect(find.result).toBe(null);
+  find.showPart(ask('a'), answer(1));
+  expect([find.result?.matchCount, find.busy, find.staleFor(ask('a'))]).toEqual([1, true, false]);
+  answers.get('a')!.land(answer(3));
+  await run;
+  void find.run(ask('a'), true);
+  find.showPart(ask('a'), answer(2));
+  expect(find.result?.matchCount).toBe(3);
+});
+
 test.each([
   [new Error('No core.'), 'No core.'],
   [new Error(''), 'The search failed.'],

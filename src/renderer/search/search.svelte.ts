@@ -23,6 +23,10 @@ export class Search {
     });
   }
 
+  start(): void {
+    tarvik.onTextFound((inputs, found) => this.find.showPart(inputs, found));
+  }
+
   paletteOpen = $state(false);
   paletteScope = $state<PaletteScope>('file');
   /** Raised each time the palette is asked for, so that its field takes the focus again. */
@@ -40,7 +44,10 @@ export class Search {
   findPopupOpen = $state(false);
   findPopupFocus = $state(0);
 
-  readonly find = new FindSearch((inputs) => tarvik.searchText(inputs));
+  readonly find = new FindSearch(
+    (inputs) => tarvik.searchText(inputs),
+    (showResult) => this.#keepChoice(showResult),
+  );
   readonly findInputs = $derived<TextSearchOptions>({
     query: this.findQuery,
     caseSensitive: this.findCaseSensitive,
@@ -80,15 +87,24 @@ export class Search {
   /** Searches for what is asked now; with `again` the files are read afresh. */
   async runFind(again = false): Promise<void> {
     if (!this.folder.workspace) return this.find.clear();
-    const before = this.find.resultKey;
-    if (!(await this.find.run(this.findInputs, again))) return;
-    if (this.find.resultKey === before) {
-      // Read afresh, the same question may have fewer answers.
-      this.findSelected = Math.max(0, Math.min(this.findSelected, this.findRows.length - 1));
+    await this.find.run(this.findInputs, again);
+  }
+
+  /** Another question begins at its first match; with other answers to the same one the chosen match stays chosen. */
+  #keepChoice(showResult: () => void): void {
+    const { resultKey } = this.find;
+    const chosen = this.findRows[this.findSelected];
+    showResult();
+    if (this.find.resultKey !== resultKey) {
+      this.findSelected = 0;
+      this.findCollapsed = {};
       return;
     }
-    this.findSelected = 0;
-    this.findCollapsed = {};
+    const same = this.findRows.findIndex(
+      ({ file, match }) =>
+        file.path === chosen?.file.path && match.line === chosen.match.line && match.column === chosen.match.column,
+    );
+    this.findSelected = same >= 0 ? same : Math.max(0, Math.min(this.findSelected, this.findRows.length - 1));
   }
 
   async openMatch(file: FoundFile, match: Match): Promise<void> {

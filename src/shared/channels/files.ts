@@ -16,6 +16,8 @@ export const documents = {
   findFilesNamed: request<(names: string[]) => FileMatch[][]>('files:named'),
   /** Answers a `TextSearchResult` as JSON text, which the page parses only when it shows it. */
   searchText: request<(options: TextSearchOptions) => string>('files:searchText'),
+  /** What a long search has found so far, in the same form, with the question that it answers. */
+  onTextFound: event<(options: TextSearchOptions, found: string) => void>('files:textFound'),
   warmSearch: message<() => void>('files:warmSearch'),
   listDirectory: request<(directory: string) => DirectoryEntry[]>('files:list'),
   readFile: request<(filePath: string, asText?: boolean) => FileContent>('files:read', (filePath, asText) => [

@@ -1,0 +1,36 @@
+/** Where each file was left: caret, scroll position and folds, also over a reload and a restart. */
+import type { editor } from 'monaco-editor';
+import { isRecord, readJson, writeText } from '../state/storage.ts';
+
+type Place = editor.ICodeEditorViewState;
+
+const KEY = 'tarvik.editor.places';
+/** Of the files left last. */
+const KEPT = 200;
+
+let places: Map<string, Place> | undefined;
+
+/** In a pane, else wherever the file was seen last. */
+export function placeOf(pane: string, path: string): Place | undefined {
+  const all = stored();
+  return all.get(`${pane} ${path}`) ?? all.get(path);
+}
+
+export function leavePlace(pane: string, path: string, place: Place): void {
+  const all = stored();
+  for (const key of [`${pane} ${path}`, path]) {
+    all.delete(key);
+    all.set(key, place);
+  }
+}
+
+export function storePlaces(): void {
+  writeText(KEY, JSON.stringify(Object.fromEntries([...stored()].slice(-2 * KEPT))));
+}
+
+function stored(): Map<string, Place> {
+  if (places) return places;
+  const found = readJson(KEY);
+  places = new Map(isRecord(found) ? (Object.entries(found) as [string, Place][]) : []);
+  return places;
+}
