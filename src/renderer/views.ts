@@ -2,10 +2,13 @@
  * Which component draws what. A subject adds its view by one line in its map; what has no line yet draws nothing.
  */
 import type { Component } from 'svelte';
+import CommitView from './commit/CommitView.svelte';
+import ChangeBody from './diffs/ChangeBody.svelte';
 import LogView from './consoles/LogView.svelte';
 import type { DocumentKind } from './editor/documents.ts';
 import FileEditor from './editor/FileEditor.svelte';
 import FindPanel from './search/FindPanel.svelte';
+import HistoryView from './history/HistoryView.svelte';
 import MediaPreview from './media/MediaPreview.svelte';
 import type { SideView } from './docks/docks.svelte.ts';
 import type { BottomView } from './panes/section.ts';
@@ -25,12 +28,16 @@ export type FileBody = Component<{ id: string | null; groupId: string }>;
 export const tabViews: { file?: FileBody } & Partial<Record<Exclude<DocumentKind, 'file'> | 'terminal', TabBody>> = {
   file: FileEditor,
   media: MediaPreview,
+  diff: ChangeBody,
+  merge: ChangeBody,
   terminal: TerminalView,
 };
 
 /** The bodies of the tool windows; their names and head buttons stand in docks/tool-views.ts. */
 export const sideViews: Partial<Record<SideView, Component>> = {
   files: FileTree,
+  commit: CommitView,
+  history: HistoryView,
   worktrees: WorkspacesView,
   tasks: TasksView,
 };

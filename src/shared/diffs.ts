@@ -8,6 +8,9 @@ export type DiffDocument = {
   modified: string;
   originalLabel: string;
   modifiedLabel: string;
+  /** This side has no such file: that is more than an empty one. */
+  noOriginal?: true;
+  noModified?: true;
 };
 
 export type MediaSide = { url: string; label: string };

@@ -31,6 +31,8 @@ export type GitChange = {
   originalPath?: string; // renames and copies
   conflictKind?: string;
 }; // conflicts: "both modified"
+/** All versions of a file that the index holds, as "mode hash stage": several while it is in conflict. */
+export type IndexEntry = { path: string; versions: string[] };
 export type BranchInfo = {
   name: string;
   remote: boolean;

@@ -3,6 +3,7 @@ import type {
   BranchInfo,
   CommitDetail,
   GitStatus,
+  IndexEntry,
   LogCommit,
   ResetMode,
   StashEntry,
@@ -41,6 +42,8 @@ export interface GitOperations {
   gitDiscard(paths: string[]): Promise<Outcome>; // working file back from the index (no page caller)
   gitRollback(absolutePaths: string[]): Promise<Outcome>; // HEAD version, index and working tree
   gitStageContent(path: string, content: string, expected: string | null): Promise<Outcome>; // null: no index entry
+  gitIndexEntries(paths: string[]): Promise<IndexEntry[]>; // and of the names they were renamed from
+  gitRestoreEntries(expected: IndexEntry[], entries: IndexEntry[]): Promise<Outcome>;
   gitStash(message?: string): Promise<Outcome>;
   gitStashPop(): Promise<Outcome>;
   gitStashApply(index: number): Promise<Outcome>; // no page caller

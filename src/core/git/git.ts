@@ -9,6 +9,7 @@ import { abortOperation, continueOperation, end } from './continue-or-abort.ts';
 import type { GitOperations } from './contract.ts';
 import { fetch } from './fetch.ts';
 import { conflictStages, fileAtCommit, hasFile, showFile, storedFile, submoduleInTree } from './file-versions.ts';
+import { indexEntries, restoreEntries } from './index-entries.ts';
 import { initRepository } from './init.ts';
 import { logGraph } from './log-graph.ts';
 import { firstPush, log } from './log.ts';
@@ -97,12 +98,14 @@ export function gitIn(opened: OpenFolder): GitOperations {
     gitFileAtCommit: reads({ before: '', after: '' }, fileAtCommit),
     gitConflictStages: reads({ base: null, ours: null, theirs: null }, conflictStages),
     gitStashList: reads([], stashList),
+    gitIndexEntries: reads([], indexEntries),
 
     gitStage: changes(stage),
     gitUnstage: changes(unstage),
     gitDiscard: changes(discard),
     gitRollback: changes(rollback),
     gitStageContent: changes(stageContent),
+    gitRestoreEntries: changes(restoreEntries),
     gitStash: changes(stash),
     gitStashPop: changes(stashPop),
     gitStashApply: changes(stashApply),

@@ -197,3 +197,37 @@ test('a stash takes new files along, comes back as it was, and never answers for
   expect(await git.gitStashPop()).toMatchObject({ ok: false });
   expect(await git.gitStashList()).toHaveLength(1);
 });
+
+test('the index comes back as it was, chosen lines, renames and conflicts with it, unless somebody changed it since', async () => {
+  scratch.write('a', 'a\nstaged\nnot staged\n');
+  await git.gitStageContent('a', 'a\nstaged\n', 'a\n');
+  scratch.git('mv', 'old', 'new');
+  const chosen = scratch.git('ls-files', '--stage');
+
+  const back = async (change: () => Promise<unknown>, paths: string[]) => {
+    const before = await git.gitIndexEntries(paths);
+    await change();
+    const after = await git.gitIndexEntries(before.map(({ path }) => path));
+    expect(scratch.git('ls-files', '--stage')).not.toBe(chosen);
+    return () => git.gitRestoreEntries(after, before);
+  };
+  for (const change of [() => git.gitStage(['a']), () => git.gitUnstage(['a', 'new'])]) {
+    const undo = await back(change, ['a', 'new']);
+    expect(await undo()).toMatchObject({ ok: true });
+    expect(scratch.git('ls-files', '--stage')).toBe(chosen);
+  }
+  const late = await back(() => git.gitUnstage(['a']), ['a']);
+  scratch.git('add', 'a');
+  expect(await late()).toEqual(refused(/a has changed in the index meanwhile/));
+
+  scratch.git('reset', '--hard', '--quiet');
+  scratch.git('checkout', '--quiet', '-b', 'side');
+  scratch.commit('theirs', { a: 'theirs\n' });
+  scratch.git('checkout', '--quiet', 'main');
+  scratch.commit('ours', { a: 'ours\n' });
+  await git.gitMerge('side');
+  const clash = scratch.git('ls-files', '--stage', 'a');
+  const undo = await back(() => git.gitStage(['a']), ['a']);
+  expect(await undo()).toMatchObject({ ok: true });
+  expect(scratch.git('ls-files', '--stage', 'a')).toBe(clash);
+});

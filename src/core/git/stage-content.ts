@@ -1,10 +1,10 @@
-import { copyFile, open, rename, rm, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Outcome } from '../../shared/outcome.ts';
 import { pathArgument, textArgument } from './arguments.ts';
+import { listEntries } from './index-entries.ts';
+import { withIndexLock } from './index-lock.ts';
 import type { Repository } from './repository.ts';
-
-type Entry = { mode: string; blob: string; stage: string };
 
 /**
  * Makes `content` the file's whole version in the index, provided that the index still holds `expected` (null: no
@@ -25,11 +25,7 @@ export async function stageContent(
 
   return withIndexLock(repository, async (index) => {
     const env = { GIT_INDEX_FILE: index };
-    const listed = await repository.run(['--literal-pathspecs', 'ls-files', '--stage', '-z', '--', name], {
-      kind: 'read',
-      env,
-    });
-    const entries = parseEntries(listed.stdout.toString());
+    const entries = await listEntries(repository, [name], env);
     const current = entries[0];
     if (entries.some((entry) => entry.stage !== '0')) return changed(`${name} is in conflict.`);
     if ((current?.blob ?? null) !== before) return changed(`${name} has changed in the index meanwhile.`);
@@ -40,52 +36,7 @@ export async function stageContent(
 
 const changed = (error: string): Outcome => ({ ok: false, error: `${error} Nothing was staged.` });
 
-function parseEntries(text: string): Entry[] {
-  return text
-    .split('\0')
-    .filter(Boolean)
-    .map((line) => {
-      const [mode, blob, stage] = line.slice(0, line.indexOf('\t')).split(' ') as [string, string, string];
-      return { mode, blob, stage };
-    });
-}
-
 async function isExecutable(path: string): Promise<boolean> {
   const file = await stat(path).catch(() => null);
   return file !== null && (file.mode & 0o100) !== 0;
-}
-
-/** Gives `job` a copy of the index that takes the index's place when the job succeeds. */
-async function withIndexLock(repository: Repository, job: (copy: string) => Promise<Outcome>): Promise<Outcome> {
-  const index = join(repository.gitFolder, 'index');
-  const lock = `${index}.lock`;
-  // Named as a lock too: whoever watches the folder leaves those out.
-  const copy = `${index}.tarvik.lock`;
-  try {
-    await (await open(lock, 'wx')).close();
-  } catch (error) {
-    return { ok: false, error: lockText(lock, error as NodeJS.ErrnoException) };
-  }
-  try {
-    await copyFile(index, copy).catch((error: NodeJS.ErrnoException) => {
-      // Before the first file is staged there is none.
-      if (error.code !== 'ENOENT') throw error;
-    });
-    const outcome = await job(copy);
-    if (outcome.ok) await rename(copy, index);
-    return outcome;
-  } finally {
-    await rm(copy, { force: true });
-    await rm(lock, { force: true });
-  }
-}
-
-/** In git's words, as for every other change that meets a lock. */
-function lockText(lock: string, error: NodeJS.ErrnoException): string {
-  if (error.code !== 'EEXIST') return `fatal: Unable to create '${lock}': ${error.message}`;
-  return [
-    `fatal: Unable to create '${lock}': File exists.`,
-    '',
-    'Another git process seems to be running in this repository, or one has crashed and left that file behind.',
-  ].join('\n');
 }

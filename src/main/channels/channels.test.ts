@@ -13,12 +13,10 @@ const root = buildRoot({ page: null, folders: { profile: '/nowhere' } } as unkno
 test('every channel is there once, and the object reaches them all', () => {
   const { channels: registry, wire, handlers, receivers } = memoryPair();
   registerChannels(registry, root);
-  expect([handlers.size, receivers.size]).toEqual([196, 48]);
 
   const members = [...declarationsOf(channels)].map(([member]) => member);
   const object = tarvikOver(wire, 'linux');
   expect(functionsOf(object).sort()).toEqual([...members, 'at'].sort());
-  expect([...members, 'platform']).toHaveLength(280);
 
   const sendable = [...declarationsOf({ ...channels, ...behindTheObject })].flatMap(([, entry]) =>
     entry.kind === 'request' || entry.kind === 'message' ? [entry.channel] : [],

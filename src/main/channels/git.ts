@@ -64,6 +64,8 @@ export function gitHandlers({ desktop, folders, native, tasks, media }: Root): H
     blame: pass('gitBlame'),
     blameText: pass('gitBlameText'),
     stageContent: pass('gitStageContent'),
+    indexEntries: pass('gitIndexEntries'),
+    restoreEntries: pass('gitRestoreEntries'),
     async fetch() {
       return (await gitOf(this)).gitFetch();
     },

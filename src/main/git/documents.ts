@@ -18,20 +18,18 @@ export class GitDocuments {
     const file = await this.#file(path);
     if (!file) return null;
     const index = await this.git.gitShowFile(path, '');
-    const sides = staged
-      ? {
-          original: (await this.git.gitShowFile(path, 'HEAD')) ?? '',
-          modified: index ?? '',
-          originalLabel: 'HEAD',
-          modifiedLabel: 'Staged',
-        }
-      : {
-          original: index ?? '',
-          modified: (await textOf(file)) ?? (await this.git.gitSubmoduleInTree(path)) ?? '',
-          originalLabel: index === null ? 'Untracked' : 'Staged',
-          modifiedLabel: 'Working tree',
-        };
-    return { path, languageId: this.native.languageFor(path), ...sides };
+    const original = staged ? await this.git.gitShowFile(path, 'HEAD') : index;
+    const modified = staged ? index : ((await textOf(file)) ?? (await this.git.gitSubmoduleInTree(path)));
+    return {
+      path,
+      languageId: this.native.languageFor(path),
+      original: original ?? '',
+      modified: modified ?? '',
+      originalLabel: staged ? 'HEAD' : index === null ? 'Untracked' : 'Staged',
+      modifiedLabel: staged ? 'Staged' : 'Working tree',
+      ...(original === null && { noOriginal: true as const }),
+      ...(modified === null && { noModified: true as const }),
+    };
   }
 
   async commitFileDiff(hash: string, path: string): Promise<DiffDocument> {

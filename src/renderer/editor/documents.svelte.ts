@@ -18,12 +18,10 @@ export type DocumentSource = {
   prefix: string;
   /** Null when there is nothing to show any more: its tab goes. */
   read(id: string): Promise<DocumentTab | null>;
-  /** The file that is edited in it, as the right side of a diff is: it is open as long as the document. */
-  fileIn?(id: string): string | null;
-  /** The save key, with the document in front. */
+  /** Its ids mean another thing in each checkout. */
+  perCheckout?: boolean;
+  /** The save key, with the document in front: what is typed there is written by nothing else. */
   save?(tab: DocumentTab): Promise<void>;
-  /** No pane shows it any more. */
-  release?(tab: DocumentTab): void;
 };
 
 export class Documents {
@@ -31,12 +29,13 @@ export class Documents {
   readonly kinds: DocumentSource[] = [{ prefix: '/', read: readFileTab }];
 
   constructor(
-    folder: Folder,
+    private folder: Folder,
     private sections: Sections,
     private panes: Panes,
     private docks: Docks,
   ) {
     folder.moved.add(() => (this.recentFiles = []));
+    sections.isLocal = (id) => this.kindOf(id)?.perCheckout ?? false;
   }
 
   tabs = $state<DocumentTab[]>([]);
@@ -51,7 +50,11 @@ export class Documents {
   }
 
   documentOf(id: string | null): DocumentTab | null {
-    return this.tabs.find((tab) => tab.id === id) ?? null;
+    return this.tabs.find((tab) => tab.id === id && this.#isHere(tab)) ?? null;
+  }
+
+  #isHere({ root }: DocumentTab): boolean {
+    return root === undefined || root === this.folder.workspace?.rootPath;
   }
 
   /** The document in front of the focused pane. */
@@ -71,9 +74,21 @@ export class Documents {
 
   /** Opens the document behind a tab, unless it is open. An id that names nothing adds none. */
   async ensureTab(id: string): Promise<void> {
-    if (this.documentOf(id)) return;
-    const tab = await this.kindOf(id)?.read(id);
-    if (tab && !this.documentOf(id)) this.tabs = [...this.tabs, tab];
+    if (!this.documentOf(id)) await this.build(id);
+  }
+
+  /** Builds a document anew, in the place of the one that is open; null when there is nothing to show. */
+  async build(id: string): Promise<DocumentTab | null> {
+    const kind = this.kindOf(id);
+    const root = this.folder.workspace?.rootPath;
+    const before = this.documentOf(id);
+    const tab = (await kind?.read(id)) ?? null;
+    if (tab && kind?.perCheckout) tab.root = root;
+    // Whoever asked twice gets one.
+    const open = this.tabs.find((other) => other.id === id && other.root === tab?.root);
+    if (!tab || (open && open !== before)) return open ?? null;
+    this.tabs = [...this.tabs.filter((other) => other !== before), tab];
+    return this.tabs.at(-1)!;
   }
 
   kindOf(id: string): DocumentSource | undefined {

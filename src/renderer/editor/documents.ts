@@ -1,4 +1,5 @@
 /** The open documents, whatever their kind, and the ids under which panes and stored layouts name them. */
+import type { ConflictDocument, DiffDocument, MediaChange } from '../../shared/diffs.ts';
 import type { FileContent, TextStamp } from '../../shared/files.ts';
 import { nameOf } from '../files/paths.ts';
 
@@ -23,6 +24,15 @@ export type DocumentTab = {
   /** Why there is nothing to show; such a document is never saved. */
   error?: string;
   media?: FileContent['media'];
+  /** The checkout that it was built for, where its id alone does not tell. */
+  root?: string;
+  /** The file that is edited in it, as the right side of a diff is: it stays open as long as this. */
+  file?: string;
+  diff?: DiffDocument;
+  /** The change at which a diff opens that was stepped to from another file. */
+  diffLanding?: 'first' | 'last';
+  conflict?: ConflictDocument;
+  mediaChange?: MediaChange;
 };
 
 /** A place in a file to show, and how much of it to select; lines and columns from 1. */

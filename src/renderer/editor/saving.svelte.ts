@@ -254,18 +254,31 @@ export class Saving {
   /** The files among some tabs, each to be closed in one pane, whose changes nobody would ever save. */
   lostWith(ids: string[]): string[] {
     return ids.flatMap((id) => {
-      this.flushBuffer(id);
       const tab = this.documents.documentOf(id);
-      return tab && isUnsaved(tab) && !this.#savesItself(tab) && this.sections.holdersOf(id) === 1 ? tab.name : [];
+      if (!tab || this.sections.holdersOf(id) !== 1) return [];
+      const file = tab.file !== undefined && !this.#isHeld(tab.file, tab) ? this.documents.documentOf(tab.file) : null;
+      return [tab, ...(file ? [file] : [])].filter((one) => this.#isLostWhenClosed(one)).map(({ name }) => name);
     });
+  }
+
+  #isLostWhenClosed(tab: DocumentTab): boolean {
+    this.flushBuffer(tab.id);
+    return this.documents.kindOf(tab.id)?.save ? tab.dirty : isUnsaved(tab) && !this.#savesItself(tab);
+  }
+
+  /** Whether a pane shows a file, or another document than the one given edits it. */
+  #isHeld(file: string, except?: DocumentTab): boolean {
+    return this.sections.heldAnywhere(file) || this.documents.tabs.some((tab) => tab !== except && tab.file === file);
   }
 
   /** Lets go of a document that no pane shows any more. With autosave on, what was typed into it is written first. */
   releaseTab(id: string): void {
+    if (this.#isHeld(id)) return;
     this.flushBuffer(id);
     const tab = this.documents.documentOf(id);
     if (tab && isUnsaved(tab) && this.#savesItself(tab)) void this.#saveAndRelease(tab);
     else this.#drop(id);
+    if (tab?.file !== undefined) this.releaseTab(tab.file);
   }
 
   async #saveAndRelease(tab: DocumentTab): Promise<void> {
@@ -342,7 +355,8 @@ export class Saving {
     stop(this.#saveTimers, id);
     this.#files.delete(id);
     this.#resting.delete(id);
-    this.documents.tabs = this.documents.tabs.filter((tab) => tab.id !== id);
+    const gone = this.documents.documentOf(id);
+    this.documents.tabs = this.documents.tabs.filter((tab) => tab !== gone);
     openTexts.get(id)?.close();
   }
 

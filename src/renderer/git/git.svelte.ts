@@ -239,13 +239,24 @@ export class Git {
       : `${this.folder.relative(first)} and ${others.length} more`;
   }
 
-  /** Those of some files that have a committed version to go back to. */
-  rollbackable(paths: string[]): string[] {
-    return [];
-  }
-
-  async rollback(paths: string[]): Promise<boolean> {
-    return false;
+  /**
+   * For the way back of something git is about to do here. It is open only while the checkout stands where that left
+   * it: an agent may have committed since.
+   * @returns call it as soon as it is done: whoever takes back the newest step at once means this one
+   */
+  recorder(label: string, detail: string): (undo: () => Promise<Outcome>) => void {
+    const { git } = this.folder.here;
+    const folder = this.folder.workspace?.rootPath ?? null;
+    const branch = this.git?.branch;
+    return (undo) => {
+      const head = git.revParse('HEAD');
+      const back = async (): Promise<Outcome> => {
+        await this.refreshGit();
+        if ((await git.revParse('HEAD')) === (await head) && this.git?.branch === branch) return this.undoGit(undo);
+        return { ok: false, error: `${label} cannot be undone any more: the branch has moved since.` };
+      };
+      this.history.record({ label, detail, undo: back, folder });
+    };
   }
 
   async refreshLog(): Promise<void> {}
@@ -300,9 +311,8 @@ export class Git {
   }
 
   /** Says what goes on until the answer is called, which settles when it could be read. */
-  announce(text: string): () => Promise<void> {
-    const { git } = this.folder.here;
-    const announced = { text, stop: () => git.stop() };
+  announce(text: string, stop = this.folder.here.git.stop): () => Promise<void> {
+    const announced = { text, stop };
     const startedAt = Date.now();
     this.#announced = [...this.#announced, announced];
     return async () => {
@@ -313,9 +323,14 @@ export class Git {
   }
 
   /** Announces a job only when it takes long. */
-  async announcedLate<T>(text: string, job: () => Promise<T>, after = WORTH_TELLING): Promise<T> {
+  async announcedLate<T>(
+    text: string,
+    job: () => Promise<T>,
+    after = WORTH_TELLING,
+    stop?: () => Promise<void>,
+  ): Promise<T> {
     let end: (() => Promise<void>) | undefined;
-    const timer = setTimeout(() => (end = this.announce(text)), after);
+    const timer = setTimeout(() => (end = this.announce(text, stop)), after);
     try {
       return await job();
     } finally {

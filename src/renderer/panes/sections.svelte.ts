@@ -130,9 +130,13 @@ export class Sections {
     );
   }
 
+  /** Whether a tab's id means another thing in each checkout. */
+  isLocal: (itemId: string) => boolean = () => false;
+
   /** How many panes show it, on screen or not. */
   holdersOf(itemId: string): number {
-    return [...this.sections.values()].reduce((count, { tree }) => count + findItem(tree, itemId).length, 0);
+    const sections = this.isLocal(itemId) ? [this.here] : [...this.sections.values()];
+    return sections.reduce((count, { tree }) => count + findItem(tree, itemId).length, 0);
   }
 
   /** A document stays open until the last pane that shows it lets go. */

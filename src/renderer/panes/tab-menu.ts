@@ -48,13 +48,13 @@ export function tabMenu(group: PaneGroup, item: PaneItem): ContextMenuItem[] {
   }
   const path = app.documents.tabs.find((tab) => tab.id === id)?.path;
   if (path === undefined) return menu;
-  if (app.git.rollbackable([path]).length > 0) {
+  if (app.commit.rollbackable([path]).length > 0) {
     menu.push({
       label: 'Rollback…',
       shortcut: actionShortcut('vcs.rollback'),
       separatorBefore: true,
       danger: true,
-      run: () => app.git.rollback([path]),
+      run: () => app.commit.rollback([path]),
     });
   }
   menu.push(

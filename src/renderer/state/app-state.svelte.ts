@@ -10,7 +10,10 @@ import { Conversations } from '../agents/conversations.svelte.ts';
 import { MenuBar } from '../agents/menu-bar.svelte.ts';
 import { Subagents } from '../agents/subagents.svelte.ts';
 import { Chats } from '../chats/chats.svelte.ts';
+import { Comments } from '../comments/comments.svelte.ts';
+import { Commit } from '../commit/commit.svelte.ts';
 import { Devices } from '../devices/devices.svelte.ts';
+import { Diffs } from '../diffs/diffs.svelte.ts';
 import { Docks } from '../docks/docks.svelte.ts';
 import { Blame } from '../editor/blame.svelte.ts';
 import { Documents } from '../editor/documents.svelte.ts';
@@ -18,6 +21,7 @@ import { Saving } from '../editor/saving.svelte.ts';
 import { Files } from '../files/files.svelte.ts';
 import { Notice } from '../frame/notice.svelte.ts';
 import { Git } from '../git/git.svelte.ts';
+import { Sequencer } from '../git/sequencer.svelte.ts';
 import { Panes } from '../panes/panes.svelte.ts';
 import { Sections } from '../panes/sections.svelte.ts';
 import { Tabs } from '../panes/tabs.svelte.ts';
@@ -55,6 +59,7 @@ export class AppState extends Page {
   readonly documents = new Documents(this.folder, this.sections, this.panes, this.docks);
   readonly saving = new Saving(this.notice, this.folder, this.sections, this.git, this.documents);
   readonly blame = new Blame(this.notice, this.folder, this.git, this.documents, this.saving);
+  readonly diffs = new Diffs(this.notice, this.folder, this.sections, this.panes, this.tabs, this.git, this.documents);
   readonly search = new Search(this.folder, this.docks, this.documents);
   readonly terminals = new Terminals(
     this.restored,
@@ -98,6 +103,32 @@ export class AppState extends Page {
   readonly devices = new Devices(this.notice, this.folder, this.sections, this.tasks);
   readonly appLog = new AppLog(this.folder, this.tasks, this.devices, this.docks);
   readonly runs = new Runs(this.notice, this.folder, this.tasks, this.devices, this.appLog);
+  readonly sequencer = new Sequencer(this.notice, this.folder, this.git);
+  readonly commit = new Commit(
+    this.notice,
+    this.folder,
+    this.history,
+    this.docks,
+    this.git,
+    this.documents,
+    this.saving,
+    this.diffs,
+    this.tasks,
+  );
+  readonly comments = new Comments(
+    this.notice,
+    this.folder,
+    this.git,
+    this.documents,
+    this.saving,
+    this.diffs,
+    this.worktrees,
+    this.terminals,
+    this.agents,
+    this.agentScreens,
+    this.agentTyping,
+    this.subagents,
+  );
   readonly chats = new Chats(this.panes, this.docks);
   readonly projects = new Projects(
     this.notice,

@@ -10,6 +10,8 @@ export type Operation = {
   undo?: () => Promise<Outcome> | Outcome;
   /** Why there is no way back, as a clause: "the ref is gone". */
   irreversible?: string;
+  /** Where it was done; here, when absent. */
+  folder?: string | null;
 };
 export type OperationEntry = Operation & { id: number; at: number; folder: string | null };
 
@@ -34,7 +36,7 @@ export class OperationHistory {
   }
 
   record(operation: Operation): void {
-    const entry = { ...operation, id: this.#nextId++, at: Date.now(), folder: this.#here };
+    const entry = { folder: this.#here, ...operation, id: this.#nextId++, at: Date.now() };
     this.entries = [entry, ...this.entries].slice(0, LIMIT);
   }
 

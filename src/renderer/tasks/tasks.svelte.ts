@@ -58,6 +58,12 @@ export class Tasks {
     return this.folder.workspace !== null && worktreeLogOf(taskId) === this.runSessionId;
   }
 
+  /** What another part runs in a console of its own. */
+  noteRunning(taskId: string, running: boolean): void {
+    const others = this.runningTaskIds.filter((id) => id !== taskId);
+    this.runningTaskIds = running ? [...others, taskId] : others;
+  }
+
   isTaskRunning(taskId: string): boolean {
     return this.runningTaskIds.includes(taskId);
   }

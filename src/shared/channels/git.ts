@@ -1,5 +1,14 @@
 import type { ConflictDocument, DiffDocument, MediaChange } from '../diffs.ts';
-import type { BlameLine, BranchInfo, CommitDetail, GitStatus, LogCommit, ResetMode, StashEntry } from '../git.ts';
+import type {
+  BlameLine,
+  BranchInfo,
+  CommitDetail,
+  GitStatus,
+  IndexEntry,
+  LogCommit,
+  ResetMode,
+  StashEntry,
+} from '../git.ts';
 import type { Outcome } from '../outcome.ts';
 import { request } from './kinds.ts';
 
@@ -43,6 +52,9 @@ export const git = {
   blameText:
     request<(filePath: string, revision: string | null, contents: string | null) => BlameLine[]>('git:blameText'),
   stageContent: request<(filePath: string, content: string, expected: string | null) => Outcome>('git:stageContent'),
+  indexEntries: request<(paths: string[]) => IndexEntry[]>('git:indexEntries'),
+  /** Refused when the index no longer holds what is expected. */
+  restoreEntries: request<(expected: IndexEntry[], entries: IndexEntry[]) => Outcome>('git:restoreEntries'),
   fetch: request<() => Told>('git:fetch'),
   /** With the branch for which the remote was just fetched, it only brings in what came. */
   pull: request<(fetched?: string) => Told>('git:pull'),

@@ -1,0 +1,76 @@
+import type { IndexEntry } from '../../shared/git.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import { BadArgument, pathArguments } from './arguments.ts';
+import { withIndexLock } from './index-lock.ts';
+import { FEW, lastVersions } from './last-commit.ts';
+import type { Repository } from './repository.ts';
+import { bytesOf, isText, namesIn } from './texts.ts';
+
+/** What the index holds of some files, and of those that they were renamed from. */
+export async function indexEntries(repository: Repository, paths: string[]): Promise<IndexEntry[]> {
+  const { names } = await lastVersions(repository, pathArguments(repository.root, paths));
+  return versionsOf(names, await listEntries(repository, names));
+}
+
+/**
+ * Gives the index these versions back, provided that it still holds those expected. Comparing and writing happen under
+ * git's own lock.
+ */
+export async function restoreEntries(
+  repository: Repository,
+  expected: IndexEntry[],
+  entries: IndexEntry[],
+): Promise<Outcome> {
+  const names = pathArguments(
+    repository.root,
+    entries.map((entry) => entry?.path),
+  );
+  const input = entries.map(versionLines).join('');
+  const outcome = await withIndexLock(repository, async (index) => {
+    const env = { GIT_INDEX_FILE: index };
+    const now = versionsOf(names, await listEntries(repository, names, env));
+    const known = new Map(expected.map((entry) => [entry.path, entry.versions.join()]));
+    const changed = now.find((entry) => entry.versions.join() !== known.get(entry.path));
+    if (changed) return { ok: false, error: `${changed.path} has changed in the index meanwhile.` };
+    return repository.change(['update-index', '-z', '--index-info'], { env, input: bytesOf(input) });
+  });
+  if (outcome.ok) await repository.change(['update-index', '-q', '--refresh']);
+  return outcome;
+}
+
+export type ListedEntry = { mode: string; blob: string; stage: string; path: string };
+
+export async function listEntries(
+  repository: Repository,
+  names: string[],
+  env: Record<string, string> = {},
+): Promise<ListedEntry[]> {
+  // Only what is text can stand on a command line.
+  const pathspecs = names.length <= FEW && names.every(isText) ? ['--', ...names] : [];
+  const args = ['--literal-pathspecs', 'ls-files', '--full-name', '--stage', '-z', ...pathspecs];
+  const { stdout } = await repository.run(args, { kind: 'read', env });
+  const wanted = new Set(names);
+  return namesIn(stdout)
+    .filter(Boolean)
+    .map((line) => {
+      const tab = line.indexOf('\t');
+      const [mode, blob, stage] = line.slice(0, tab).split(' ') as [string, string, string];
+      return { mode, blob, stage, path: line.slice(tab + 1) };
+    })
+    .filter((entry) => wanted.has(entry.path));
+}
+
+function versionsOf(names: string[], listed: ListedEntry[]): IndexEntry[] {
+  const versions = new Map<string, string[]>(names.map((name) => [name, []]));
+  for (const { mode, blob, stage, path } of listed) versions.get(path)!.push(`${mode} ${blob} ${stage}`);
+  return [...versions].map(([path, held]) => ({ path, versions: held }));
+}
+
+const VERSION = /^[0-7]{6} ([0-9a-f]{40}|[0-9a-f]{64}) [0-3]$/;
+
+function versionLines({ path, versions }: IndexEntry): string {
+  if (!versions.every((version) => VERSION.test(version))) throw new BadArgument(`${path} has no such version.`);
+  // Whatever is there goes first: a settled file and its clashing versions cannot stand together.
+  const nothing = `0 ${'0'.repeat(40)}\t${path}\0`;
+  return nothing + versions.map((version) => `${version}\t${path}\0`).join('');
+}

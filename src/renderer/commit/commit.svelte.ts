@@ -1,0 +1,320 @@
+/** What goes into the next commit, the commit itself, and the way back of each step. */
+import type { DiffDocument } from '../../shared/diffs.ts';
+import type { CommitFile } from '../../shared/git.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import type { Diffs } from '../diffs/diffs.svelte.ts';
+import type { Docks } from '../docks/docks.svelte.ts';
+import type { Documents } from '../editor/documents.svelte.ts';
+import type { Saving } from '../editor/saving.svelte.ts';
+import { answered } from '../failure.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
+import { shortGitError } from '../git/git-messages.ts';
+import type { Git } from '../git/git.svelte.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+import type { OperationHistory } from '../state/operation-history.svelte.ts';
+import { readFlag, writeFlag } from '../state/storage.ts';
+import type { Tasks } from '../tasks/tasks.svelte.ts';
+
+const GROUPED_KEY = 'tarvik.commit.grouped';
+/** A commit that takes longer is announced, and what its hooks print is shown. */
+const ANNOUNCE_AFTER = 300;
+
+type Draft = { message: string; amend: boolean };
+
+export class Commit {
+  commitMessage = $state('');
+  /** The next commit takes the place of the last one. */
+  amendMode = $state(false);
+  /** Changed files stand in their folders. */
+  commitGrouped = $state(readFlag(GROUPED_KEY));
+  /** Raised to give the message the keyboard. */
+  commitFocus = $state(0);
+  /** Somebody wants to see what a push would send. */
+  pushReviewPending = $state(false);
+  /** The commits not pushed yet whose files are unfolded, and those files. */
+  expandedCommits = $state.raw<ReadonlySet<string>>(new Set());
+  commitFiles = $state.raw<ReadonlyMap<string, CommitFile[]>>(new Map());
+
+  /** What was being written in each checkout: who looks into another one finds it again. */
+  readonly #drafts = new Map<string, Draft>();
+  #root: string | null = null;
+
+  constructor(
+    private notice: Notice,
+    private folder: Folder,
+    private history: OperationHistory,
+    private docks: Docks,
+    private git: Git,
+    private documents: Documents,
+    private saving: Saving,
+    private diffs: Diffs,
+    private tasks: Tasks,
+  ) {
+    folder.moved.add(({ root }) => this.#moveTo(root));
+  }
+
+  #moveTo(root: string | null): void {
+    if (this.#root !== null) this.#drafts.set(this.#root, { message: this.commitMessage, amend: this.amendMode });
+    this.#root = root;
+    const draft = root === null ? undefined : this.#drafts.get(root);
+    this.commitMessage = draft?.message ?? '';
+    this.amendMode = draft?.amend ?? false;
+    this.expandedCommits = new Set();
+    this.commitFiles = new Map();
+  }
+
+  setCommitGrouped(on: boolean): void {
+    this.commitGrouped = on;
+    writeFlag(GROUPED_KEY, on);
+  }
+
+  focusCommitMessage(): void {
+    this.commitFocus += 1;
+  }
+
+  showCommit(): void {
+    this.docks.showSide('commit');
+    this.focusCommitMessage();
+  }
+
+  /** Shows what a push would send; nothing is sent until its button is pressed. */
+  reviewPush(): void {
+    this.docks.showSide('commit');
+    this.pushReviewPending = true;
+  }
+
+  async toggleCommitFiles(hash: string): Promise<void> {
+    if (this.expandedCommits.has(hash)) {
+      this.expandedCommits = new Set([...this.expandedCommits].filter((other) => other !== hash));
+      return;
+    }
+    this.expandedCommits = new Set([...this.expandedCommits, hash]);
+    if (this.commitFiles.has(hash)) return;
+    const detail = await this.folder.here.git.commitDetail(hash).catch(() => null);
+    if (detail) this.commitFiles = new Map([...this.commitFiles, [hash, detail.files]]);
+  }
+
+  // Into the index and out of it
+
+  stage(paths: string[]): Promise<boolean> {
+    const { git } = this.folder.here;
+    return this.#moveFiles('Stage', paths, () => git.stage(paths));
+  }
+
+  unstage(paths: string[]): Promise<boolean> {
+    const { git } = this.folder.here;
+    return this.#moveFiles('Unstage', paths, () => git.unstage(paths));
+  }
+
+  #moveFiles(label: string, paths: string[], move: () => Promise<Outcome>): Promise<boolean> {
+    return this.git.gitAction(label, () => this.#changeIndex(label, this.git.pathSummary(paths), paths, move));
+  }
+
+  /** The way back gives the index as it was: the plain opposite would throw away what was chosen line by line. */
+  async #changeIndex(
+    label: string,
+    detail: string,
+    paths: string[],
+    change: () => Promise<Outcome>,
+    undone?: () => unknown,
+  ): Promise<Outcome> {
+    const { git } = this.folder.here;
+    const record = this.git.recorder(label, detail);
+    const before = await git.indexEntries(paths);
+    const outcome = await change();
+    if (!outcome.ok) return outcome;
+    const after = git.indexEntries(before.map((entry) => entry.path));
+    record(async () => {
+      const back = await git.restoreEntries(await after, before);
+      await undone?.();
+      return back;
+    });
+    return outcome;
+  }
+
+  /**
+   * Moves one change of a diff into the index, or out of it.
+   * @param content the file's whole version in the index, with that change moved
+   */
+  async moveChange(diff: DiffDocument, content: string, out: boolean): Promise<boolean> {
+    const { path } = diff;
+    const label = out ? 'Unstage change' : 'Stage change';
+    const rebuild = () => this.diffs.refreshTabs(path);
+    const move = () => this.#moveContent(diff, content, out);
+    const moved = await this.git.gitAction(label, () => this.#changeIndex(label, path, [path], move, rebuild));
+    // Also when it was refused: the diff was old, and the next press shall work.
+    await rebuild();
+    return moved;
+  }
+
+  /** The only change of a new or deleted file is the file: an empty version of it would be committed as an empty file. */
+  #moveContent({ path, original, modified, noOriginal, noModified }: DiffDocument, content: string, out: boolean) {
+    const { git } = this.folder.here;
+    if (out && noOriginal && content === '') return git.unstage([path]);
+    if (out) return git.stageContent(path, content, noModified ? null : modified);
+    if (noModified && content === '') return git.stage([path]);
+    return git.stageContent(path, content, noOriginal ? null : original);
+  }
+
+  /** Writes a file with one of its changes reverted, where no editor holds it. */
+  async revertChange(path: string, file: string, content: string): Promise<boolean> {
+    if (!(await this.saving.savePreviewedFile(file, content))) return false;
+    await this.diffs.refreshTabs(path);
+    return true;
+  }
+
+  // Back to the last commit
+
+  /** Those of some files that have a committed version to go back to. */
+  rollbackable(paths: string[]): string[] {
+    const status = this.git.git;
+    const changes = status ? [...status.staged, ...status.unstaged, ...status.conflicted] : [];
+    const tracked = new Set(changes.filter((one) => one.status !== 'untracked').map((one) => one.absolutePath));
+    return paths.filter((path) => tracked.has(path));
+  }
+
+  /** What the commit window has ticked, else the file in front. */
+  async rollbackSelection(): Promise<void> {
+    if (!this.git.git) return;
+    const staged = this.git.git.staged.map((change) => change.absolutePath);
+    const front = this.documents.activeTab;
+    await this.rollback(staged.length > 0 ? staged : front?.kind === 'file' ? [front.path] : []);
+  }
+
+  async rollback(paths: string[], confirm = true): Promise<boolean> {
+    const targets = this.rollbackable(paths);
+    if (targets.length === 0) {
+      const none = 'Only unversioned files were selected. Git has no committed version to go back to.';
+      this.notice.flash(paths.length === 0 ? 'Nothing to roll back.' : none);
+      return false;
+    }
+    const { here } = this.folder;
+    const summary = this.git.pathSummary(targets);
+    if (confirm && !(await here.git.confirmRollback(summary, targets.length))) return false;
+
+    const record = this.git.recorder('Rollback', summary);
+    const done = await this.git.gitAction('Rollback', async () => {
+      const before = await this.#textsOf(targets);
+      const outcome = await here.git.rollback(targets);
+      if (!outcome.ok) return outcome;
+      if (before.includes(null)) this.history.recordIrreversible('Rollback', 'some of it is not text', summary);
+      else record(() => this.#bringBack(here, targets, before as string[]));
+      return outcome;
+    });
+    if (!done) return false;
+    await this.saving.reloadOpenFiles(new Set(targets));
+    const count = `${targets.length} files`;
+    this.notice.flash(`Rolled back ${targets.length === 1 ? this.folder.relative(targets[0]!) : count}`);
+    return true;
+  }
+
+  /** Null for what is no text, or not there. */
+  #textsOf(paths: string[]): Promise<(string | null)[]> {
+    const read = async (path: string) => {
+      const { content, error, media } = await tarvik.readFile(path);
+      return error === undefined && !media ? content : null;
+    };
+    return Promise.all(paths.map((path) => read(path).catch(() => null)));
+  }
+
+  async #bringBack(here: typeof tarvik, paths: string[], texts: string[]): Promise<Outcome> {
+    await this.saving.saveAll();
+    const now = await this.#textsOf(paths);
+    for (const [index, path] of paths.entries()) {
+      if (now[index] !== null && sameLines(now[index]!, await this.#leftAt(here, path, texts[index]!))) continue;
+      return { ok: false, error: `${this.folder.relative(path)} was changed since. Nothing was written.` };
+    }
+    for (const [index, path] of paths.entries()) {
+      const saved = await answered(() => tarvik.saveFile(path, texts[index]!));
+      if (!saved.ok)
+        return { ok: false, error: `${this.folder.relative(path)}: ${saved.error || 'could not be restored'}` };
+    }
+    await this.saving.reloadOpenFiles(new Set(paths));
+    return { ok: true };
+  }
+
+  /** What a rollback left in a file: the last commit's text, or its own where no commit holds it. */
+  async #leftAt(here: typeof tarvik, path: string, before: string): Promise<string> {
+    const root = this.git.git?.root ?? '';
+    const diff = await here.git.diff(path.slice(root.length + 1), true);
+    return !diff || diff.noOriginal ? before : diff.original;
+  }
+
+  // The commit
+
+  async setAmend(on: boolean): Promise<void> {
+    this.amendMode = on;
+    if (!on || this.commitMessage.trim() !== '') return;
+    const { here } = this.folder;
+    const last = await here.git.lastCommitMessage();
+    // Somebody may have typed meanwhile, or gone elsewhere.
+    if (here === this.folder.here && this.amendMode && this.commitMessage.trim() === '') this.commitMessage = last;
+  }
+
+  async commit(andPush: boolean): Promise<void> {
+    const written = this.commitMessage;
+    const message = written.trim();
+    const amend = this.amendMode;
+    if (message === '') return this.notice.flash('Enter a commit message.');
+    if ((this.git.git?.staged.length ?? 0) === 0 && !amend) return this.notice.flash('Nothing is staged.');
+
+    const { here } = this.folder;
+    const root = this.#root;
+    const head = await here.git.revParse('HEAD');
+    const label = amend ? 'Amend commit' : 'Commit';
+    const summary = message.split('\n')[0]!;
+    const record = this.git.recorder(label, summary);
+    const outcome = await this.git.whileGitBusy(() => this.#runCommit(message, amend));
+    if (!outcome.ok) {
+      const said = outcome.error.split('\n').map((line) => line.trim());
+      const reason = said.findLast((line) => line !== '' && !/^hint:/i.test(line)) ?? '';
+      this.git.reportRemote(shortGitError(reason, 'Commit'), true, outcome.error);
+      return;
+    }
+
+    if (head === null) this.history.recordIrreversible(label, 'it is the first commit', summary);
+    else {
+      record(async () => {
+        const undone = await here.git.reset('soft', head);
+        if (undone.ok && this.commitMessage.trim() === '') this.commitMessage = written;
+        return undone;
+      });
+    }
+    this.#forget(root, written);
+    this.git.reportRemote(amend ? 'Commit amended' : 'Committed', false, outcome.output);
+    if (here !== this.folder.here) return;
+    void this.git.refreshLog();
+    if (andPush) await this.git.push();
+  }
+
+  /** A committed message is done with; what was typed since, or elsewhere, is another one. */
+  #forget(root: string | null, written: string): void {
+    if (root === this.#root) {
+      if (this.commitMessage === written) this.commitMessage = '';
+      this.amendMode = false;
+    } else if (root !== null && this.#drafts.get(root)?.message === written) this.#drafts.delete(root);
+  }
+
+  async #runCommit(message: string, amend: boolean): Promise<Outcome<{ output: string }>> {
+    const { git } = this.folder.here;
+    const session = this.tasks.commitSessionId;
+    this.git.clearRemoteOutcome();
+    this.tasks.noteRunning(session, true);
+    const commit = () => answered(() => this.folder.changing(() => git.commit(message, amend)));
+    const show = setTimeout(() => this.tasks.showRunConsole(), ANNOUNCE_AFTER);
+    try {
+      const outcome = await this.git.announcedLate('Committing', commit, ANNOUNCE_AFTER, () =>
+        this.tasks.cancelTask(session),
+      );
+      if (!outcome.ok) this.tasks.showRunConsole();
+      await this.git.refreshGit();
+      return outcome;
+    } finally {
+      clearTimeout(show);
+      this.tasks.noteRunning(session, false);
+    }
+  }
+}
+
+/** Git may end lines on disk in another way than in its commits. */
+const sameLines = (a: string, b: string) => a.replaceAll('\r\n', '\n') === b.replaceAll('\r\n', '\n');

@@ -1,0 +1,261 @@
+/** Changes as documents: text and picture diffs, and files in conflict. */
+import type { BlameLine, GitChange } from '../../shared/git.ts';
+import type { DiffDocument } from '../../shared/diffs.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import type { Documents } from '../editor/documents.svelte.ts';
+import type { DocumentTab } from '../editor/documents.ts';
+import { answered } from '../failure.ts';
+import { nameOf } from '../files/paths.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
+import { sortChanges } from '../git/change-tree.ts';
+import type { Git } from '../git/git.svelte.ts';
+import { findItem } from '../panes/layout-tree.ts';
+import type { Panes } from '../panes/panes.svelte.ts';
+import type { Sections } from '../panes/sections.svelte.ts';
+import type { Tabs } from '../panes/tabs.svelte.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+import { readText, writeText } from '../state/storage.ts';
+import { diffTabId, mediaDiffId, mergeTabId, parseChangeId } from './change-ids.ts';
+
+const INLINE_KEY = 'tarvik.diff.inline';
+const MARKER = /<{7}|>{7}/;
+
+export class Diffs {
+  /** One column for every diff, instead of two sides. */
+  inline = $state(readText(INLINE_KEY) === 'yes');
+
+  constructor(
+    private notice: Notice,
+    private folder: Folder,
+    private sections: Sections,
+    private panes: Panes,
+    private tabs: Tabs,
+    private git: Git,
+    private documents: Documents,
+  ) {
+    documents.kinds.push(
+      { prefix: 'diff:', perCheckout: true, read: (id) => this.#readDiff(id) },
+      { prefix: 'media-diff:', perCheckout: true, read: (id) => this.#readMediaDiff(id) },
+      {
+        prefix: 'merge:',
+        perCheckout: true,
+        read: (id) => this.#readMerge(id),
+        save: (tab) => this.markResolved(tab),
+      },
+    );
+    folder.changed.add(() => void this.#followMerges());
+  }
+
+  setInline(inline: boolean): void {
+    this.inline = inline;
+    writeText(INLINE_KEY, inline ? 'yes' : 'no');
+  }
+
+  /** The file on disk that a working diff edits; other diffs show what is no file. */
+  fileOf(id: string): string | null {
+    const root = this.git.git?.root;
+    return root && id.startsWith('diff:work:') ? `${root}/${parseChangeId(id)!.path}` : null;
+  }
+
+  // Opening
+
+  async openDiff(path: string, staged: boolean): Promise<void> {
+    this.panes.leaveChat();
+    await this.#openChange(staged ? 'staged' : 'work', path);
+  }
+
+  openCommitDiff(hash: string, path: string): Promise<void> {
+    return this.#openChange(hash, path);
+  }
+
+  openMerge(path: string): Promise<void> {
+    return this.#open([mergeTabId(path)], 'Could not load that conflict.');
+  }
+
+  /** A changed picture is shown as one, never as text. */
+  #openChange(source: string, path: string): Promise<void> {
+    return this.#open([mediaDiffId(source, path), diffTabId(source, path)], 'Could not load that diff.');
+  }
+
+  /** Brings the first of these documents to the front that is open already or can be built. */
+  async #open(ids: string[], failure: string): Promise<void> {
+    this.documents.revealEditor();
+    const { here } = this.folder;
+    const open = ids.find((id) => findItem(this.sections.layout, id).length > 0 && this.documents.documentOf(id));
+    if (open !== undefined) {
+      this.panes.activeTabId = open;
+      return;
+    }
+    for (const id of ids) {
+      const tab = await this.documents.build(id);
+      // The window has moved on, and nobody waits for this any more.
+      if (here !== this.folder.here) return;
+      if (!tab) continue;
+      this.panes.activeTabId = id;
+      return;
+    }
+    this.notice.flash(failure);
+  }
+
+  async jumpToSource(path: string, line?: number, column = 1): Promise<void> {
+    const root = this.git.git?.root ?? this.folder.workspace?.rootPath;
+    if (root) await this.documents.openFile(`${root}/${path}`, line === undefined ? undefined : { line, column });
+  }
+
+  /** Goes on from a file's last change to the next changed file, in the commit window's order; false at either end. */
+  async stepFile(id: string, direction: 1 | -1): Promise<boolean> {
+    const here = parseChangeId(id);
+    const status = this.git.git;
+    if (!here || !status || !['work', 'staged'].includes(here.source)) return false;
+    const isNew = (change: GitChange) => change.status === 'untracked';
+    const files = [
+      ...sortChanges(status.staged),
+      ...sortChanges(status.unstaged.filter((change) => !isNew(change))),
+      ...sortChanges(status.unstaged.filter(isNew)),
+    ].map(({ path, staged }) => ({ path, source: staged ? 'staged' : 'work' }));
+    const at = files.findIndex(({ path, source }) => path === here.path && source === here.source);
+    const next = files[at + direction];
+    if (at < 0 || !next) return false;
+
+    const ids = [mediaDiffId(next.source, next.path), diffTabId(next.source, next.path)];
+    const open = ids.find((one) => findItem(this.sections.layout, one).length > 0 && this.documents.documentOf(one));
+    if (open !== undefined) {
+      this.panes.activeTabId = open;
+      return true;
+    }
+    const requests = this.folder.here;
+    for (const nextId of ids) {
+      const tab = await this.documents.build(nextId);
+      if (requests !== this.folder.here) return true;
+      if (!tab) continue;
+      tab.diffLanding = direction === 1 ? 'first' : 'last';
+      this.#replaceTab(id, nextId);
+      return true;
+    }
+    return false;
+  }
+
+  /** A review of twenty files is one tab that moves, not twenty tabs. */
+  #replaceTab(id: string, next: string): void {
+    const holders = findItem(this.sections.layout, id).map(({ group }) => group);
+    const pane = holders.find((group) => group.id === this.sections.focusedGroupId) ?? holders[0];
+    if (!pane) {
+      this.panes.activeTabId = next;
+      return;
+    }
+    const index = pane.items.findIndex((item) => item.id === id);
+    this.panes.placeItem(pane.id, { kind: 'file', id: next }, index + 1);
+    this.tabs.closeItem(pane.id, id);
+  }
+
+  /** Builds the open diffs of a file anew after one of its changes went somewhere else. */
+  async refreshTabs(path: string): Promise<void> {
+    const ids = [diffTabId('work', path), diffTabId('staged', path)];
+    for (const id of ids) {
+      const tab = this.documents.documentOf(id);
+      const fresh = tab && (await this.folder.here.git.diff(path, id === ids[1]).catch(() => null));
+      if (fresh) tab.diff = fresh;
+    }
+  }
+
+  // Who wrote each line of both sides
+
+  async blameSides(diff: DiffDocument, source: string, typed: string): Promise<[BlameLine[], BlameLine[]]> {
+    const { git } = this.folder.here;
+    const blame = (revision: string | null, contents: string | null) => git.blameText(diff.path, revision, contents);
+    if (source === 'work') {
+      const isNew = diff.originalLabel === 'Untracked';
+      return Promise.all([isNew ? [] : blame(null, diff.original), blame(null, typed)]);
+    }
+    if (source === 'staged') return Promise.all([blame('HEAD', null), blame(null, typed)]);
+    return Promise.all([blame(`${source}^`, null), blame(source, null)]);
+  }
+
+  // Reading
+
+  async #readDiff(id: string): Promise<DocumentTab | null> {
+    const { source, path } = parseChangeId(id) ?? {};
+    if (source === undefined || path === undefined) return null;
+    const { git } = this.folder.here;
+    const working = source === 'work' || source === 'staged';
+    const request = working ? git.diff(path, source === 'staged') : git.commitFileDiff(source, path);
+    const diff = await request.catch(() => null);
+    if (!diff) return null;
+    const file = this.fileOf(id);
+    if (file !== null) await this.documents.ensureTab(file);
+    return {
+      ...document(id, 'diff', path, nameOfChange(source, path)),
+      ...text(diff.languageId, diff.modified),
+      diff,
+      ...(file !== null && { file }),
+    };
+  }
+
+  async #readMediaDiff(id: string): Promise<DocumentTab | null> {
+    const { source, path } = parseChangeId(id) ?? {};
+    if (source === undefined || path === undefined) return null;
+    const mediaChange = await this.folder.here.git.mediaDiff(path, source).catch(() => null);
+    return mediaChange && { ...document(id, 'media', path, nameOfChange(source, path)), mediaChange };
+  }
+
+  async #readMerge(id: string): Promise<DocumentTab | null> {
+    const path = id.slice(mergeTabId('').length);
+    const conflict = await this.folder.here.git.conflict(path).catch(() => null);
+    return (
+      conflict && {
+        ...document(id, 'merge', path, `${nameOf(path)} (merge)`),
+        ...text(conflict.languageId, conflict.merged),
+        conflict,
+      }
+    );
+  }
+
+  // Conflicts
+
+  /** Writes a merge and stages it, once nothing in it is left to decide. */
+  async markResolved(tab: DocumentTab): Promise<void> {
+    if (MARKER.test(tab.content)) return this.notice.flash('Conflict markers remain. Resolve them before saving.');
+    const { git } = this.folder.here;
+    const now = await git.conflict(tab.path).catch(() => null);
+    const known = tab.conflict!;
+    if (now && now.merged !== known.merged) {
+      // Pressed again, it goes over what was just told of.
+      tab.conflict = { ...known, merged: now.merged };
+      return this.notice.flash(`${nameOf(tab.path)} has changed on disk. Mark it resolved again to write over it.`);
+    }
+    const written: Outcome = await answered(() => git.resolveConflict(tab.path, tab.content));
+    if (!written.ok) return this.notice.flash(written.error);
+    tab.dirty = false;
+    for (const { group } of findItem(this.sections.layout, tab.id)) this.tabs.closeItem(group.id, tab.id);
+    await this.git.refreshGit();
+  }
+
+  editMerge(id: string, content: string): void {
+    const tab = this.documents.documentOf(id);
+    if (tab) Object.assign(tab, { content, dirty: content !== tab.baseline });
+  }
+
+  /** An agent may resolve the same file: a merge that nobody touched here shows what it wrote. */
+  async #followMerges(): Promise<void> {
+    const { git } = this.folder.here;
+    for (const { id, path } of this.documents.tabs.filter((tab) => tab.kind === 'merge' && !tab.dirty)) {
+      if (!this.documents.documentOf(id)) continue;
+      const conflict = await git.conflict(path).catch(() => null);
+      const tab = this.documents.documentOf(id);
+      if (!tab || tab.dirty || !conflict || conflict.merged === tab.baseline) continue;
+      Object.assign(tab, { conflict, content: conflict.merged, baseline: conflict.merged });
+    }
+  }
+}
+
+function nameOfChange(source: string, path: string): string {
+  const working = source === 'work' || source === 'staged';
+  return working ? `${nameOf(path)} (diff)` : `${nameOf(path)} @ ${source.slice(0, 7)}`;
+}
+
+const document = (id: string, kind: DocumentTab['kind'], path: string, name: string): DocumentTab => ({
+  ...{ id, kind, path, name, dirty: false },
+  ...text('plaintext', ''),
+});
+
+const text = (language: string, content: string) => ({ language, content, baseline: content });

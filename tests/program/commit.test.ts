@@ -1,0 +1,258 @@
+import { execFileSync } from 'node:child_process';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { startProgram } from './harness.ts';
+
+class Project {
+  readonly root = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-commit-')));
+
+  constructor(files: Record<string, string>) {
+    this.git('init', '--quiet', '--initial-branch=main');
+    this.git('config', 'user.name', 'Ada');
+    this.git('config', 'user.email', 'ada@example.test');
+    this.write(files);
+    this.git('add', '--all');
+    this.git('commit', '--quiet', '--message', 'First');
+  }
+
+  git(...args: string[]): string {
+    return execFileSync('git', args, { cwd: this.root, encoding: 'utf8', stdio: 'pipe' });
+  }
+
+  write(files: Record<string, string>): void {
+    for (const [path, text] of Object.entries(files)) writeFileSync(join(this.root, path), text);
+  }
+
+  read(path: string): string {
+    return readFileSync(join(this.root, path), 'utf8');
+  }
+
+  index(path: string): string | null {
+    return this.git('ls-files', '--', path) === '' ? null : this.git('show', `:${path}`);
+  }
+
+  hook(name: string, script: string): void {
+    const path = join(this.root, '.git/hooks', name);
+    mkdirSync(join(this.root, '.git/hooks'), { recursive: true });
+    writeFileSync(path, `#!/bin/sh\n${script}\n`);
+    chmodSync(path, 0o755);
+  }
+}
+
+const row = (page: Page, section: string, name: string) =>
+  page.locator('.changes section', { hasText: section }).locator('.change', { hasText: name });
+
+/** Opens a file's diff from the commit window. */
+async function openDiff(page: Page, section: string, name: string) {
+  await row(page, section, name).locator('.open').click();
+  const bar = page.locator('.diff .bar', { hasText: section === 'Staged' ? 'HEAD' : 'Working tree' });
+  await bar.locator('.path', { hasText: name }).waitFor();
+}
+
+const arrow = (page: Page, side: 'left' | 'right') => page.locator(`.diff .tarvik-diff-take-${side}`);
+
+async function showCommit(page: Page) {
+  await page.getByTitle('Commit', { exact: true }).click();
+  await page.locator('.change').first().waitFor();
+}
+
+test('each change is staged, unstaged and reverted alone, to the byte, and every step is taken back', async () => {
+  const lines = (end: string, change: Record<number, string> = {}) =>
+    Array.from({ length: 20 }, (_, at) => change[at] ?? `line ${at}`).join(end);
+  const both = { 2: 'near the top', 17: 'near the bottom' };
+  const files: Record<string, (change?: Record<number, string>) => string> = {
+    'plain.txt': (change) => `${lines('\n', change)}\n`,
+    'open-end.txt': (change) => lines('\n', change),
+    'windows.txt': (change) => `\ufeff${lines('\r\n', change)}\r\n`,
+  };
+  const project = new Project(Object.fromEntries(Object.entries(files).map(([name, text]) => [name, text()])));
+  project.write(Object.fromEntries(Object.entries(files).map(([name, text]) => [name, text(both)])));
+  const { page } = await startProgram({ folder: project.root });
+  await showCommit(page);
+
+  for (const [name, text] of Object.entries(files)) {
+    await openDiff(page, 'Changes', name);
+    await expect.poll(() => arrow(page, 'right').count()).toBe(2);
+    await arrow(page, 'right').first().click();
+    await expect.poll(() => project.index(name), { message: name }).toBe(text({ 2: both[2] }));
+    expect(project.read(name)).toBe(text(both));
+    await expect.poll(() => arrow(page, 'right').count()).toBe(1);
+
+    // Reverted in the file itself, which is saved a moment later.
+    await arrow(page, 'left').click();
+    await expect.poll(() => project.read(name), { message: name }).toBe(text({ 2: both[2] }));
+    expect(project.index(name)).toBe(text({ 2: both[2] }));
+
+    await openDiff(page, 'Staged', name);
+    await arrow(page, 'left').click();
+    await expect.poll(() => project.index(name), { message: name }).toBe(text());
+    await page.locator('.changes h3').first().click();
+    await page.keyboard.press('Control+z');
+    await expect.poll(() => project.index(name), { message: name }).toBe(text({ 2: both[2] }));
+  }
+});
+
+test('the only change of a new or deleted file is the file; ticks and their undo keep what was chosen by line', async () => {
+  const project = new Project({ 'gone.txt': 'one\n', 'half.txt': 'a\nb\nc\n' });
+  rmSync(join(project.root, 'gone.txt'));
+  project.write({ 'new.txt': 'new\n', 'half.txt': 'A\nb\nC\n' });
+  const { page } = await startProgram({ folder: project.root });
+  await showCommit(page);
+
+  await openDiff(page, 'Changes', 'gone.txt');
+  await arrow(page, 'right').click();
+  await expect.poll(() => project.index('gone.txt')).toBeNull();
+  await openDiff(page, 'Unversioned', 'new.txt');
+  await arrow(page, 'right').click();
+  await expect.poll(() => project.index('new.txt')).toBe('new\n');
+  await openDiff(page, 'Staged', 'new.txt');
+  await arrow(page, 'left').click();
+  await expect.poll(() => project.index('new.txt')).toBeNull();
+  expect(project.read('new.txt')).toBe('new\n');
+
+  await openDiff(page, 'Changes', 'half.txt');
+  await arrow(page, 'right').first().click();
+  await expect.poll(() => project.index('half.txt')).toBe('A\nb\nc\n');
+  const box = row(page, 'Changes', 'half.txt').getByRole('checkbox');
+  await expect.poll(() => box.evaluate((node) => (node as HTMLInputElement).indeterminate)).toBe(true);
+  await box.click();
+  await expect.poll(() => project.index('half.txt')).toBe('A\nb\nC\n');
+  await page.locator('.changes h3').first().click();
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => project.index('half.txt')).toBe('A\nb\nc\n');
+});
+
+test('a commit: refused by a hook it keeps the message, done it can be taken back until the branch moves', async () => {
+  const project = new Project({ 'a.txt': 'a\n', 'b.txt': 'b\n' });
+  project.hook('pre-commit', 'test ! -e block || { echo "\\033[31mNot today\\033[0m"; exit 1; }');
+  project.write({ 'a.txt': 'A\n', block: '' });
+  const { page } = await startProgram({ folder: project.root });
+  await showCommit(page);
+  const message = page.getByPlaceholder('Commit message');
+  const commit = page.locator('.composer').getByRole('button', { name: 'Commit', exact: true });
+  await row(page, 'Changes', 'a.txt').getByRole('checkbox').click();
+  await row(page, 'Staged', 'a.txt').waitFor();
+  await message.fill('Change a');
+  await commit.click();
+  await page.locator('.remote.failed', { hasText: 'Not today' }).waitFor();
+  expect(await message.inputValue()).toBe('Change a');
+
+  rmSync(join(project.root, 'block'));
+  await commit.click();
+  await expect.poll(() => project.git('log', '-1', '--format=%s')).toBe('Change a\n');
+  await expect.poll(() => message.inputValue()).toBe('');
+  await page.locator('.changes h3').first().click();
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => project.git('log', '-1', '--format=%s')).toBe('First\n');
+  expect(project.index('a.txt')).toBe('A\n');
+  await expect.poll(() => message.inputValue()).toBe('Change a');
+
+  await commit.click();
+  await expect.poll(() => project.git('log', '-1', '--format=%s')).toBe('Change a\n');
+  await expect.poll(() => message.inputValue()).toBe('');
+  project.git('commit', '--quiet', '--allow-empty', '--message', 'By an agent');
+  await page.locator('.changes h3').first().click();
+  await page.keyboard.press('Control+z');
+  await page.getByText('the branch has moved since').waitFor();
+  expect(project.git('log', '-1', '--format=%s')).toBe('By an agent\n');
+});
+
+test('a rollback keeps files that no commit holds, and comes back unless somebody wrote since', async () => {
+  const project = new Project({ 'a.txt': 'a\n', 'b.txt': 'b\n' });
+  project.write({ 'a.txt': 'A\n', 'added.txt': 'added\n' });
+  project.git('add', '--all');
+  const { page } = await startProgram({ folder: project.root });
+  await showCommit(page);
+  const rollBack = async () => {
+    await row(page, 'Staged', 'a.txt').click({ button: 'right' });
+    await page.getByText(/^Rollback/).click();
+    await page.frameLocator('iframe').getByRole('button', { name: 'Rollback' }).click();
+    await expect.poll(() => project.read('a.txt')).toBe('a\n');
+  };
+  await rollBack();
+  expect(project.read('added.txt')).toBe('added\n');
+  await page.locator('.changes h3').first().click();
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => project.read('a.txt')).toBe('A\n');
+
+  project.git('add', '--all');
+  await page.getByTitle('Refresh status').click();
+  await rollBack();
+  project.write({ 'a.txt': 'by an agent\n' });
+  await page.locator('.changes h3').first().click();
+  await page.keyboard.press('Control+z');
+  await page.getByText('was changed since').waitFor();
+  expect(project.read('a.txt')).toBe('by an agent\n');
+});
+
+test('a conflict is settled region by region, and what an agent writes meanwhile is not written over unseen', async () => {
+  const text = (first: string, second: string) => `${first}\r\n1\r\n2\r\n3\r\n4\r\n${second}\r\n`;
+  const project = new Project({ 'a.txt': text('top', 'end') });
+  project.git('checkout', '--quiet', '-b', 'side');
+  project.write({ 'a.txt': text('their top', 'their end') });
+  project.git('commit', '--quiet', '--all', '--message', 'Side');
+  project.git('checkout', '--quiet', 'main');
+  project.write({ 'a.txt': text('our top', 'our end') });
+  project.git('commit', '--quiet', '--all', '--message', 'Main');
+  expect(() => project.git('-c', 'merge.conflictStyle=diff3', 'merge', 'side')).toThrow();
+
+  const { page } = await startProgram({ folder: project.root });
+  await showCommit(page);
+  await page.locator('.banner', { hasText: 'Merge in progress' }).waitFor();
+  await page.getByText('Resolve', { exact: true }).click();
+  const merge = page.locator('.merge');
+  await merge.getByText('Conflict 1 of 2').waitFor();
+  await merge.getByText('Accept Left').click();
+  await merge.getByText('Conflict 1 of 1').waitFor();
+  await merge.getByText('Accept Right').click();
+  await merge.getByText('Resolved', { exact: true }).waitFor();
+
+  const theirs = `${project.read('a.txt')}by an agent\r\n`;
+  project.write({ 'a.txt': theirs });
+  await merge.getByText('Mark Resolved').click();
+  await page.getByText('has changed on disk').waitFor();
+  expect(project.read('a.txt')).toBe(theirs);
+  await merge.getByText('Mark Resolved').click();
+  await expect.poll(() => project.read('a.txt')).toBe(text('our top', 'their end'));
+  await merge.waitFor({ state: 'detached' });
+  await page.locator('.banner').getByRole('button', { name: 'Continue' }).click();
+  await expect.poll(() => existsSync(join(project.root, '.git/MERGE_HEAD'))).toBe(false);
+  expect(project.git('show', 'HEAD:a.txt')).toBe(text('our top', 'their end'));
+});
+
+test('a comment stays at its lines, and comes back with its tab half written', async () => {
+  const project = new Project({ 'a.txt': 'one\ntwo\nthree\n' });
+  project.write({ 'a.txt': 'one\nTWO\nthree\n' });
+  const { page } = await startProgram({ folder: project.root });
+  await showCommit(page);
+  await openDiff(page, 'Changes', 'a.txt');
+  const code = page.locator('.diff .modified .view-line', { hasText: 'TWO' });
+  await code.click();
+  await page.keyboard.press('Control+Alt+m');
+  const field = page.getByLabel('Comment on line 2');
+  await field.fill('Why capitals?');
+  await page.locator('.tab', { hasText: 'Local' }).first().click();
+  await page.locator('.tab', { hasText: 'a.txt (diff)' }).click();
+  await expect.poll(() => field.inputValue()).toBe('Why capitals?');
+  await page.keyboard.press('Control+Enter');
+  await page.locator('[data-review-note=kept]', { hasText: 'Why capitals?' }).waitFor();
+  expect(await page.locator('[data-review-notes]').allTextContents()).toHaveLength(2);
+
+  await page.locator('.diff .modified .view-line', { hasText: 'one' }).click();
+  await page.keyboard.press('Home');
+  await page.keyboard.type('zero\n');
+  const stored = () => page.evaluate(() => JSON.parse(localStorage['tarvik.reviewNotes'])[0]);
+  await expect.poll(stored).toMatchObject({ start: 3, end: 3, code: 'TWO', side: 'new', path: 'a.txt' });
+});
