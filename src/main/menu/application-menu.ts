@@ -1,8 +1,7 @@
 import type { Desktop } from '../../desktop/desktop.ts';
 import type { Menu, MenuItem } from '../../desktop/menu.ts';
 import type { EditCommand } from '../../shared/channels/app.ts';
-
-const REPOSITORY = 'https://github.com/tarvik/tarvik';
+import { PROJECT_PAGE } from '../../shared/project-page.ts';
 
 /**
  * The program's menus. The clipboard's four items act on nothing themselves: each is told to `route`, for only the
@@ -49,6 +48,6 @@ export function applicationMenu(desktop: Desktop, route: (command: EditCommand) 
         { label: 'Close', click: () => void desktop.close() },
       ],
     },
-    { label: 'Help', items: [{ label: 'Tarvik on GitHub', click: () => desktop.openLink(REPOSITORY) }] },
+    { label: 'Help', items: [{ label: 'Tarvik on GitHub', click: () => desktop.openLink(PROJECT_PAGE) }] },
   ];
 }

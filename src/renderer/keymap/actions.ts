@@ -426,6 +426,18 @@ export const PALETTE_ACTIONS = [
     { id: 'terminal.splitDown', title: 'Split Terminal Down' },
   ]),
   ...inCategory('Version Control', [{ id: 'vcs.fetch', title: 'Fetch' }]),
+  // The menus of a program, which no menu bar shows here. Their keys are the browser's.
+  ...inCategory('Window', [
+    { id: 'menu.reload', title: 'Reload Window', mac: ['meta+r'] },
+    { id: 'menu.fullScreen', title: 'Toggle Full Screen', win: ['f11'] },
+    { id: 'menu.zoomIn', title: 'Zoom In', mac: ['meta+equals'], win: ['ctrl+equals'] },
+    { id: 'menu.zoomOut', title: 'Zoom Out', mac: ['meta+minus'], win: ['ctrl+minus'] },
+    { id: 'menu.zoomReset', title: 'Reset Zoom', mac: ['meta+0'], win: ['ctrl+0'] },
+    { id: 'menu.developerTools', title: 'Developer Tools', mac: ['meta+alt+i'], win: ['ctrl+shift+i'] },
+    { id: 'menu.minimize', title: 'Minimize Window' },
+    { id: 'menu.close', title: 'Close Window' },
+  ]),
+  ...inCategory('Help', [{ id: 'menu.projectPage', title: 'Tarvik on GitHub' }]),
 ];
 
 export type TerminalActionId = (typeof TERMINAL_ACTIONS)[number]['id'];

@@ -5,7 +5,11 @@
 import { app } from '../state/app.ts';
 import type { SideView } from '../docks/docks.svelte.ts';
 import type { BottomView } from '../panes/section.ts';
+import { PROJECT_PAGE } from '../../shared/project-page.ts';
+import { inForeignBrowser } from '../foreign-browser.ts';
+import { platform } from '../platform.ts';
 import { bottomViews, sideViews } from '../views.ts';
+import { shortcutLabel } from './chords.ts';
 import {
   GLOBAL_ACTIONS,
   PALETTE_ACTIONS,
@@ -77,6 +81,20 @@ const globalHandlers: Record<GlobalActionId, Run> = {
   'help.keymap': () => (app.settings.keymapHelpOpen = true),
 };
 
+/** No page can do it: whoever finds it here learns the key. */
+const leftToBrowser = (id: PaletteActionId): Run => {
+  const keys = shortcutLabel(
+    PALETTE_ACTIONS.find((action) => action.id === id)!,
+    platform,
+    {},
+  );
+  return () => app.notice.flash(`The browser does this itself: press ${keys}`);
+};
+
+function toggleFullScreen(): Promise<void> {
+  return document.fullscreenElement ? document.exitFullscreen() : document.documentElement.requestFullscreen();
+}
+
 const paletteHandlers: Record<PaletteActionId, Run> = {
   'workspace.rescan': async () => {
     if (!app.folder.workspace) return;
@@ -94,6 +112,15 @@ const paletteHandlers: Record<PaletteActionId, Run> = {
   'terminal.splitRight': () => app.terminals.splitTerminal('right'),
   'terminal.splitDown': () => app.terminals.splitTerminal('bottom'),
   'vcs.fetch': () => app.git.fetch(),
+  'menu.reload': () => location.reload(),
+  'menu.fullScreen': toggleFullScreen,
+  'menu.zoomIn': leftToBrowser('menu.zoomIn'),
+  'menu.zoomOut': leftToBrowser('menu.zoomOut'),
+  'menu.zoomReset': leftToBrowser('menu.zoomReset'),
+  'menu.developerTools': leftToBrowser('menu.developerTools'),
+  'menu.minimize': inForeignBrowser ? null : () => tarvik.window.minimize(),
+  'menu.close': inForeignBrowser ? null : () => tarvik.window.close(),
+  'menu.projectPage': () => tarvik.openLink(PROJECT_PAGE),
 };
 
 export const globalActions: readonly RunnableAction[] = GLOBAL_ACTIONS.map((action) => ({

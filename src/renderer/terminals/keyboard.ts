@@ -1,5 +1,6 @@
 /** The keys that the page's terminals take before the program in them does. */
 import type { Terminal } from '@xterm/xterm';
+import { inForeignBrowser } from '../foreign-browser.ts';
 import { KeyboardSelection, type Move } from './keyboard-selection.ts';
 
 export type KeyHooks = {
@@ -23,8 +24,6 @@ type KeyAction =
 type Key = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey' | 'isComposing'>;
 type Platform = 'mac' | 'other';
 
-/** There only what is pasted into a page may it read without a question. */
-const inForeignBrowser = document.documentElement.dataset.window === 'foreign';
 /** Starts a line in a prompt without sending it. */
 const NEW_LINE = '\x1b\r';
 const WORD_LEFT = '\x1bb';
