@@ -49,6 +49,8 @@ await loadedAll(page);
 const headlines = [];
 const launches = [];
 for (let at = 0; at < RUNS; at += 1) {
+  // What the run before led to is over.
+  await sleep(1_500);
   writeFileSync(calls, '');
   const [headline, launched] = await run.evaluate(async (button) => {
     const rows = () => document.querySelector('.log .console .xterm-rows')?.textContent ?? '';
