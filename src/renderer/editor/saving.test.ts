@@ -36,6 +36,10 @@ const bridge = {
     disk.write(path, text);
     return { ok: true, stamp: stampOf(disk.files.get(path)!) };
   },
+  runTask: async (path: string) => {
+    disk.reads.push(`run with ${disk.files.get(path)!.text}`);
+    return { ok: true };
+  },
   fileStamps: async (paths: string[]): Promise<FileStamp[]> =>
     paths.map((path) => {
       const file = disk.files.get(path);
@@ -337,4 +341,14 @@ test('a file that is not there yet is shown once it is', async () => {
   writeOutside('/late', 'here');
   await later(10);
   expect(app.documents.documentOf('/late')).toMatchObject({ error: undefined, content: 'here', dirty: false });
+});
+
+test('a program that is started finds in the files what was typed last', async () => {
+  const [file] = await open('/a');
+  app.saving.setAutoSave(false);
+  file!.type('!');
+  const running = app.tasks.runTask('/a');
+  await vi.runAllTimersAsync();
+  await running;
+  expect(disk.reads.at(-1)).toBe('run with text!');
 });

@@ -99,7 +99,7 @@ export class AppState extends Page {
     this.terminals,
     this.tree,
   );
-  readonly tasks = new Tasks(this.notice, this.folder, this.sections, this.git);
+  readonly tasks = new Tasks(this.notice, this.folder, this.sections, this.git, this.saving);
   readonly devices = new Devices(this.notice, this.folder, this.sections, this.tasks);
   readonly appLog = new AppLog(this.folder, this.tasks, this.devices, this.docks);
   readonly runs = new Runs(this.notice, this.folder, this.tasks, this.devices, this.appLog);

@@ -2,7 +2,6 @@
 import type { Outcome } from '../../shared/outcome.ts';
 import { clearConsole } from '../consoles/consoles.ts';
 import type { Devices } from '../devices/devices.svelte.ts';
-import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { AppLog } from './app-log.svelte.ts';
@@ -60,7 +59,8 @@ export class Runs {
     this.tasks.consoleChars = { ...this.tasks.consoleChars, [session]: 0 };
     this.tasks.runningTaskIds = [...this.tasks.runningTaskIds, session];
 
-    const started = await answered(() => this.folder.here.runProject(mode));
+    const { here } = this.folder;
+    const started = await this.tasks.starting(() => here.runProject(mode));
     if (!started.ok) {
       this.tasks.runningTaskIds = this.tasks.runningTaskIds.filter((id) => id !== session);
       const error = started.error || (mode === 'build' ? 'The build could not start.' : 'The run could not start.');

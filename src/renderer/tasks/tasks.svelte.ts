@@ -1,10 +1,13 @@
 /** Tasks and what they say: each checkout has one log console, into which all that runs there writes. */
 import { COMMIT_SESSION_ID, endMarker, RUN_SESSION_ID, worktreeLogOf } from '../../shared/consoles.ts';
+import type { Outcome } from '../../shared/outcome.ts';
 import { isManifest } from '../../shared/providers.ts';
 import type { TaskBatch, TaskRow } from '../../shared/runs.ts';
 import type { BuildProblem } from '../../shared/tasks.ts';
 import { clearConsole, disposeAllConsoles, followConsole, narrateConsole, writeConsole } from '../consoles/consoles.ts';
 import { addProblems, allProblems, resetProblems } from '../editor/build-markers.ts';
+import type { Saving } from '../editor/saving.svelte.ts';
+import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Git } from '../git/git.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
@@ -20,6 +23,7 @@ export class Tasks {
     private folder: Folder,
     private sections: Sections,
     private git: Git,
+    private saving: Saving,
   ) {
     folder.moved.add(({ keepConsoles }) => {
       this.tasks = [];
@@ -79,14 +83,21 @@ export class Tasks {
   }
 
   async runTask(taskId: string): Promise<void> {
+    const { here } = this.folder;
     this.showRunConsole();
     this.runningTaskIds = [...this.runningTaskIds, taskId];
-    const started = await tarvik.runTask(taskId);
+    const started = await this.starting(() => here.runTask(taskId));
     if (started.ok) return;
     // Only what this start added: the same task may be running, and keeps its Stop.
     const added = this.runningTaskIds.lastIndexOf(taskId);
     this.runningTaskIds = this.runningTaskIds.filter((_, at) => at !== added);
     this.appendOutput(taskId, `\n${started.error || 'Task failed to start.'}\n`);
+  }
+
+  /** Starts what reads the files here: it shall find in them what was typed last. */
+  async starting(start: () => Promise<Outcome>): Promise<Outcome> {
+    await this.saving.saveAll();
+    return answered(start);
   }
 
   async cancelTask(taskId: string | undefined): Promise<void> {
