@@ -49,7 +49,16 @@ export function headActions(view: SideView): HeadAction[] {
     case 'worktrees': {
       if (app.panes.activeChatId !== null) return [];
       const refresh = () => Promise.all([app.worktrees.refreshWorktrees(), app.worktrees.refreshOtherWorkspaces()]);
-      return [{ icon: 'refresh', label: 'Refresh worktrees', run: refresh }];
+      return [
+        {
+          icon: 'settings',
+          label: 'Worktree settings',
+          run: () => app.worktrees.toggleSettings(),
+          pressed: app.worktrees.settingsOpen,
+          disabled: !app.git.git?.isRepository,
+        },
+        { icon: 'refresh', label: 'Refresh worktrees', run: refresh },
+      ];
     }
     case 'pulls':
     case 'notes':

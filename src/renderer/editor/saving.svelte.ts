@@ -306,6 +306,12 @@ export class Saving {
     return { ok: true };
   }
 
+  /** How many open files of a folder hold text that is not on disk. */
+  unsavedWithin(path: string): number {
+    this.flushBuffers();
+    return this.#documentsIn(path).filter(isUnsaved).length;
+  }
+
   /** Closes a file, or the files of a folder, in every pane and writes nothing: they have gone from the disk. */
   forgetWithin(path: string): void {
     for (const { id } of this.#documentsIn(path)) {

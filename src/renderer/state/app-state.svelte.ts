@@ -34,7 +34,11 @@ import { Commands } from '../terminals/commands.svelte.ts';
 import { Mentions } from '../terminals/mentions.svelte.ts';
 import { Terminals } from '../terminals/terminals.svelte.ts';
 import { Tree } from '../tree/tree.svelte.ts';
+import { Arrangement } from '../workspaces/arrangement.svelte.ts';
+import { NewWorktrees } from '../workspaces/new-worktrees.svelte.ts';
+import { Overview } from '../workspaces/overview.svelte.ts';
 import { Projects } from '../workspaces/projects.svelte.ts';
+import { Removals } from '../workspaces/removals.svelte.ts';
 import { Worktrees } from '../workspaces/worktrees.svelte.ts';
 import { Folder } from './folder.svelte.ts';
 import { OperationHistory } from './operation-history.svelte.ts';
@@ -55,7 +59,8 @@ export class AppState extends Page {
   readonly docks = new Docks(this.sections, this.panes);
   readonly tabs = new Tabs(this.notice, this.sections, this.panes);
   readonly git = new Git(this.notice, this.folder, this.history, this.docks);
-  readonly worktrees = new Worktrees(this.notice, this.folder, this.sections, this.docks);
+  readonly arrangement = new Arrangement();
+  readonly worktrees = new Worktrees(this.notice, this.folder, this.sections, this.docks, this.arrangement);
   readonly documents = new Documents(this.folder, this.sections, this.panes, this.docks);
   readonly saving = new Saving(this.notice, this.folder, this.sections, this.git, this.documents);
   readonly blame = new Blame(this.notice, this.folder, this.git, this.documents, this.saving);
@@ -137,6 +142,7 @@ export class AppState extends Page {
     this.panes,
     this.docks,
     this.git,
+    this.arrangement,
     this.worktrees,
     this.documents,
     this.saving,
@@ -145,6 +151,38 @@ export class AppState extends Page {
     this.conversations,
     this.tree,
     this.devices,
+  );
+  readonly newWorktrees = new NewWorktrees(
+    this.notice,
+    this.folder,
+    this.git,
+    this.arrangement,
+    this.worktrees,
+    this.agents,
+    this.agentTyping,
+    this.projects,
+  );
+  readonly removals = new Removals(
+    this.notice,
+    this.folder,
+    this.history,
+    this.git,
+    this.arrangement,
+    this.worktrees,
+    this.saving,
+    this.terminals,
+    this.projects,
+  );
+  readonly overview = new Overview(
+    this.arrangement,
+    this.worktrees,
+    this.terminals,
+    this.tasks,
+    this.agents,
+    this.agentScreens,
+    this.agentMoves,
+    this.subagents,
+    this.projects,
   );
 
   /** Once, right after the store is built: each part begins what runs as long as the page does. */

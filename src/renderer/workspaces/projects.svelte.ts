@@ -24,6 +24,7 @@ import type { Folder } from '../state/folder.svelte.ts';
 import { writeText, readText, removeText } from '../state/storage.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Tree } from '../tree/tree.svelte.ts';
+import type { Arrangement } from './arrangement.svelte.ts';
 import {
   closeTargets,
   removeWorkspace,
@@ -47,6 +48,7 @@ export class Projects {
     private panes: Panes,
     private docks: Docks,
     private git: Git,
+    private arrangement: Arrangement,
     private worktrees: Worktrees,
     private documents: Documents,
     private saving: Saving,
@@ -68,7 +70,6 @@ export class Projects {
   switchingTo = $state<string | null>(null);
   /** The row that the window is moving to; the panel shows it as chosen meanwhile. */
   switchingRow = $state<string | null>(null);
-  worktreeCreating = $state(false);
 
   /** The section on its way back; whoever wants its shell waits for it. */
   restoring: Promise<void> = Promise.resolve();
@@ -78,12 +79,14 @@ export class Projects {
   async fill(root: string): Promise<void> {
     const section = this.sections.sections.get(root);
     if (!section || allGroups(section.tree).some((group) => group.items.length > 0)) return;
-    if (this.conversations.owes(root) || (await this.agents.openWorktreeAgent(root))) return;
+    if (this.conversations.owes(root)) return;
+    if (!this.arrangement.hasNoAgent(root) && (await this.agents.openWorktreeAgent(root))) return;
     await this.terminals.newTerminal({ root, cwd: root, background: true });
   }
 
   /** The window is worked in again: asks once for what the slowed polls have passed over. */
   catchUp(): void {
+    this.worktrees.focusedAt = Date.now();
     this.git.refreshGitSoon();
     if (this.terminals.terminals.length > 0) void this.terminals.refreshTerminalActivity();
     if (!this.docks.isSideOpen('worktrees')) return;
@@ -170,8 +173,6 @@ export class Projects {
     this.sections.activate(root);
     writeText(LAST_ROOT_KEY, root);
 
-    if (!sameRepository) this.worktreeCreating = false;
-
     const [listing] = await Promise.allSettled([this.tree.expandDirectory(root), this.loadRecent()]);
     // A folder that cannot be listed still has shells and files to come back to.
     if (listing.status === 'rejected') this.notice.flash(failureText(listing.reason));
@@ -188,6 +189,7 @@ export class Projects {
     if (this.git.git?.isRepository) {
       void this.git.refreshLog();
       void this.worktrees.refreshWorktrees();
+      this.worktrees.follow();
     } else {
       this.worktrees.worktrees = [];
       if (this.worktrees.activeWorkspacePath === root) void this.worktrees.scanWorkspace(root);

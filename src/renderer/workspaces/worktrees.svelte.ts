@@ -1,15 +1,22 @@
 /** The open projects and the checkouts of each, as the panel lists them. */
 import type { TerminalSession } from '../../shared/terminals.ts';
-import type { FoundRepository, WorktreeRow } from '../../shared/worktrees.ts';
+import type { BranchPull, GitHubRepo } from '../../shared/github.ts';
+import type { FoundRepository, WorktreeConfig, WorktreeRow } from '../../shared/worktrees.ts';
 import { inside } from '../../shared/paths.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { NO_ROOT } from '../panes/stored-layout.ts';
 import type { Folder } from '../state/folder.svelte.ts';
+import { outOfSight } from '../state/background-pace.ts';
 import { writeText, readJson } from '../state/storage.ts';
+import type { Arrangement } from './arrangement.svelte.ts';
+import { type PullsKey, pullsDue, pullsKey } from './pull-polling.ts';
+import { arrangeRows, pinBase, type WorkspaceBlock } from './row-order.ts';
 import {
   addWorkspace,
+  allowRepositories,
+  declineRepositories,
   groupName,
   heldBy,
   learnRepository,
@@ -35,12 +42,21 @@ export type WorkspaceGroup = {
   suggestion: FoundRepository[] | null;
 };
 
+/** The newest pull request of a row's branch, and where it is. */
+export type RowPull = BranchPull & { repo: GitHubRepo };
+
+const WATCH_MS = 3_000;
+/** The other projects are read with every third look at the one on screen. */
+const OTHERS_EVERY = 3;
+const NO_CONFIG: WorktreeConfig = { root: '', setup: '', agent: '' };
+
 export class Worktrees {
   constructor(
     private notice: Notice,
     private folder: Folder,
     private sections: Sections,
     private docks: Docks,
+    private arrangement: Arrangement,
   ) {
     folder.moved.add(({ root }) => {
       if (root === null) this.worktrees = [];
@@ -49,6 +65,7 @@ export class Worktrees {
       if (view !== 'worktrees') return;
       void this.refreshWorktrees();
       void this.refreshOtherWorkspaces();
+      this.follow();
     });
   }
 
@@ -58,7 +75,18 @@ export class Worktrees {
   /** By entry: the rows last seen of the projects that are not on screen. */
   workspaceRows = $state.raw<ReadonlyMap<string, WorktreeRow[]>>(new Map());
   foundRepositories = $state.raw<ReadonlyMap<string, FoundRepository[]>>(new Map());
+  /** The settings of the repository on screen. */
+  config = $state.raw<WorktreeConfig>(NO_CONFIG);
+  settingsOpen = $state(false);
+  /** By row. */
+  pulls = $state.raw<ReadonlyMap<string, RowPull>>(new Map());
+  /** A worktree is being made or removed. */
+  busy = $state(false);
+  /** When the window was last come back to. */
+  focusedAt = 0;
   #readingOthers = false;
+  #pullsAsked = new Map<string, PullsKey & { at: number }>();
+  #watching: ReturnType<typeof setInterval> | null = null;
 
   readonly cachedCheckouts = $derived(
     new Map([...this.workspaceRows].map(([path, rows]) => [path, rows.map((row) => row.path)])),
@@ -101,7 +129,7 @@ export class Worktrees {
   }
 
   #groupOf(entry: WorkspaceEntry): WorkspaceGroup {
-    const rows = this.rowsFor(entry.path);
+    const rows = this.arrangement.arranged(this.rowsFor(entry.path));
     const found = entry.offerRepositories ? (this.foundRepositories.get(entry.path) ?? []) : [];
     return {
       entry,
@@ -143,9 +171,79 @@ export class Worktrees {
 
   // The rows of the projects
 
-  /** Reads the checkouts of the repository on screen. */
+  /** Reads the checkouts of the repository on screen. It runs every few seconds: what fails is tried again. */
   async refreshWorktrees(): Promise<void> {
+    const root = this.folder.workspace?.rootPath;
+    if (root === undefined) {
+      this.worktrees = [];
+      return;
+    }
+    const rows = await this.folder.here.worktrees.list().catch(() => null);
+    if (!rows || root !== this.folder.workspace?.rootPath) return;
+    this.worktrees = withUnchanged(rows, this.worktrees);
     this.learnActiveRepository();
+    void this.#refreshPulls(rows);
+  }
+
+  /** Looks again and again as long as somebody sees the list. */
+  follow(): void {
+    if (!this.docks.isSideOpen('worktrees')) return;
+    void this.loadConfig().catch(() => {});
+    let ticks = 0;
+    this.#watching ??= setInterval(() => {
+      if (!this.docks.isSideOpen('worktrees')) {
+        clearInterval(this.#watching!);
+        this.#watching = null;
+      } else if (!outOfSight('worktrees')) {
+        void this.refreshWorktrees();
+        if (++ticks % OTHERS_EVERY === 0) void this.refreshOtherWorkspaces();
+      }
+    }, WATCH_MS);
+  }
+
+  async loadConfig(): Promise<void> {
+    const root = this.folder.workspace?.rootPath;
+    const config = await this.folder.here.worktrees.config();
+    if (root === this.folder.workspace?.rootPath) this.config = config;
+  }
+
+  toggleSettings(): void {
+    this.settingsOpen = !this.settingsOpen;
+    if (!this.settingsOpen) return;
+    this.expandActiveWorkspace();
+    void this.loadConfig().catch(() => {});
+  }
+
+  /** Fails when they cannot be stored. */
+  async saveConfig(changes: Partial<WorktreeConfig>): Promise<void> {
+    const root = this.folder.workspace?.rootPath;
+    const config = await this.folder.here.worktrees.setConfig(changes);
+    if (root === this.folder.workspace?.rootPath) this.config = config;
+  }
+
+  async #refreshPulls(rows: WorktreeRow[]): Promise<void> {
+    const project = (rows.find((row) => row.main) ?? rows[0])?.path;
+    if (project === undefined) return;
+    const key = pullsKey(rows);
+    const now = Date.now();
+    if (!pullsDue(this.#pullsAsked.get(project), key, now, this.focusedAt)) return;
+    this.#pullsAsked.set(project, { ...key, at: now });
+    const branches = key.branches === '' ? [] : key.branches.split('\n');
+    const answer = await tarvik.github.branchPulls(project, branches).catch(() => null);
+    if (!answer || answer.error !== null) return;
+    const { repo, pulls } = answer;
+    const next = new Map(this.pulls);
+    for (const { path, branch } of rows) {
+      const pull = branch !== null && repo ? pulls[branch] : undefined;
+      if (pull) next.set(path, { ...pull, repo: repo! });
+      else next.delete(path);
+    }
+    if (JSON.stringify([...next]) !== JSON.stringify([...this.pulls])) this.pulls = next;
+  }
+
+  /** A project's rows as they are drawn and moved: those whose pull requests build on each other as one. */
+  blocksOf(group: WorkspaceGroup): WorkspaceBlock[] {
+    return pinBase(arrangeRows(group.rows, this.pulls));
   }
 
   /** Runs the project's set-up command in a worktree again. */
@@ -181,7 +279,8 @@ export class Worktrees {
       for (const [at, { path }] of wanted.entries()) {
         const rows = answers[at];
         if (!rows || this.isLive(path)) continue;
-        known.set(path, rows);
+        known.set(path, withUnchanged(rows, known.get(path) ?? []));
+        void this.#refreshPulls(rows);
         const main = rows.find((row) => row.main)?.path;
         const index = list.findIndex((entry) => entry.path === path);
         if (!main || index < 0 || list[index]!.repository === main) continue;
@@ -195,6 +294,13 @@ export class Worktrees {
     } finally {
       this.#readingOthers = false;
     }
+  }
+
+  /** Its folder has just been removed. */
+  forgetRow(path: string): void {
+    const others = (rows: WorktreeRow[]) => rows.filter((row) => row.path !== path);
+    this.worktrees = others(this.worktrees);
+    this.workspaceRows = new Map([...this.workspaceRows].map(([entry, rows]) => [entry, others(rows)]));
   }
 
   /** The deepest checkout, of any open project, that holds a folder. */
@@ -241,6 +347,19 @@ export class Worktrees {
     }
   }
 
+  /** The no to the offer to open them. */
+  keepAsFolder(path: string): void {
+    this.setOpenWorkspaces(declineRepositories(this.openWorkspaces, path));
+  }
+
+  /** Asks again. */
+  async findRepositoriesIn(path: string): Promise<void> {
+    this.setOpenWorkspaces(allowRepositories(this.openWorkspaces, path));
+    await this.scanWorkspace(path);
+    if (this.foundRepositories.get(path)?.length) return;
+    this.notice.flash(`No git repositories directly inside ${workspaceName(path)}.`);
+  }
+
   projectName(path: string): string {
     return this.workspaceTree.find((group) => group.entry.path === path)?.name ?? workspaceName(path);
   }
@@ -252,6 +371,13 @@ export class Worktrees {
     const others = this.workspaceTree.filter((group) => group.entry.path !== path).flatMap(roots);
     return (folder) => heldBy(folder, own, others);
   }
+}
+
+/** The new rows, of which those that say nothing new are the old ones: they are not drawn again. */
+function withUnchanged(rows: WorktreeRow[], old: WorktreeRow[]): WorktreeRow[] {
+  const known = new Map(old.map((row) => [JSON.stringify(row), row]));
+  const next = rows.map((row) => known.get(JSON.stringify(row)) ?? row);
+  return next.length === old.length && next.every((row, at) => row === old[at]) ? old : next;
 }
 
 export function deepest(rows: WorktreeRow[], directory: string): WorktreeRow | null {

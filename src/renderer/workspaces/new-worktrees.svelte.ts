@@ -1,0 +1,129 @@
+/** Making worktrees: the form that asks for one, and what follows until somebody can work there. */
+import type { CreateWorktreeRequest, WorktreeRow } from '../../shared/worktrees.ts';
+import { agentById } from '../../shared/agents.ts';
+import type { AgentTyping } from '../agents/agent-typing.svelte.ts';
+import type { Agents } from '../agents/agents.svelte.ts';
+import type { LaunchChoice } from '../agents/launch-line.ts';
+import { answered } from '../failure.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
+import type { Git } from '../git/git.svelte.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+import type { Arrangement } from './arrangement.svelte.ts';
+import type { Projects } from './projects.svelte.ts';
+import { worktreeTitle } from './workspaces-list.ts';
+import type { WorkspaceGroup, Worktrees } from './worktrees.svelte.ts';
+
+/** How long (ms) the window waits before it says that a task is still to be handed over. */
+const TASK_PATIENCE = 25_000;
+
+/** A worktree that git is making. */
+export type PendingWorktree = {
+  key: string;
+  name: string;
+  /** The project that was open when it was asked for. */
+  project: string | null;
+};
+
+/** Who is to work in a new worktree; an empty agent means nobody. */
+export type FirstWork = { agent: string; launch?: LaunchChoice; task?: string };
+
+export class NewWorktrees {
+  formOpen = $state(false);
+  pending = $state.raw<PendingWorktree | null>(null);
+  /** Why the last one could not be made: an agent that asked for it is told. */
+  lastError: string | null = null;
+
+  constructor(
+    private notice: Notice,
+    private folder: Folder,
+    private git: Git,
+    private arrangement: Arrangement,
+    private worktrees: Worktrees,
+    private agents: Agents,
+    private typing: AgentTyping,
+    private projects: Projects,
+  ) {
+    folder.moved.add(({ sameRepository }) => {
+      if (!sameRepository) this.formOpen = false;
+    });
+  }
+
+  /** Opens the form, in the project it is asked for. */
+  async begin(group?: WorkspaceGroup): Promise<void> {
+    if (group && !group.live) {
+      const row = group.rows.find(({ main }) => main) ?? group.rows[0] ?? null;
+      await this.projects.openInWorkspace(group.entry, row);
+      if (this.worktrees.activeWorkspacePath !== group.entry.path) return;
+    }
+    this.worktrees.expandActiveWorkspace();
+    this.formOpen = true;
+  }
+
+  /** Answers the new worktree, in which the window stands then, or null when there is none. */
+  async create(request: CreateWorktreeRequest, { agent, launch, task = '' }: FirstWork): Promise<WorktreeRow | null> {
+    const name = request.label?.trim() || request.branch;
+    const project = this.worktrees.activeWorkspacePath;
+    const pending = { key: `pending:${request.branch}`, name, project };
+    const { projects, worktrees } = this;
+    const { worktrees: here } = this.folder.here;
+    worktrees.busy = true;
+    this.pending = pending;
+    projects.switchingRow = pending.key;
+    try {
+      const made = await answered(() => here.create(request));
+      await (project === worktrees.activeWorkspacePath
+        ? worktrees.refreshWorktrees()
+        : worktrees.refreshOtherWorkspaces());
+      if (!made.ok) {
+        this.lastError = made.error;
+        this.git.reportGitFailure('Create worktree', made.error);
+        return null;
+      }
+      const { worktree } = made;
+      if (this.pending === pending) this.pending = null;
+      this.arrangement.setNoAgent(worktree.path, agent === '');
+
+      if (project !== worktrees.activeWorkspacePath) {
+        // The developer has gone on to something else meanwhile, and stays there.
+        this.notice.flash(`Made a worktree for ${name}`);
+        await this.#start(worktree, { agent, launch, task });
+        return worktree;
+      }
+      if (projects.switchingRow === pending.key) projects.switchingRow = worktree.path;
+      const setsUp = worktrees.config.setup.trim() !== '';
+      const shell = await this.#startAgent(worktree, agent, launch);
+      this.notice.flash(`Opened a worktree for ${name}${setsUp ? ', setting it up' : ''}`);
+      worktrees.busy = false;
+      await projects.openWorktree(worktree.path);
+      await projects.restoring;
+      if (shell === null) await this.agents.showWorktreeTerminal(worktree);
+      else void this.#giveTask(worktree, shell, task);
+      return worktree;
+    } finally {
+      worktrees.busy = false;
+      if (this.pending === pending) this.pending = null;
+      if (projects.switchingRow === pending.key || this.#isHere(projects.switchingRow)) projects.switchingRow = null;
+    }
+  }
+
+  #isHere(row: string | null): boolean {
+    return row !== null && row === this.folder.workspace?.rootPath;
+  }
+
+  async #start(worktree: WorktreeRow, { agent, launch, task = '' }: FirstWork): Promise<void> {
+    const shell = await this.#startAgent(worktree, agent, launch);
+    if (shell !== null) void this.#giveTask(worktree, shell, task);
+  }
+
+  async #startAgent(worktree: WorktreeRow, agent: string, launch?: LaunchChoice): Promise<string | null> {
+    return agentById(agent) ? this.agents.startAgentIn(worktree, agent, launch) : null;
+  }
+
+  async #giveTask(worktree: WorktreeRow, shell: string, task: string): Promise<void> {
+    if (!task.trim()) return;
+    const outcome = await this.typing.handToAgent(shell, task, TASK_PATIENCE);
+    const title = worktreeTitle(worktree);
+    if (outcome === 'waiting') this.notice.flash(`${title} gets its task once its agent is ready`);
+    if (outcome === 'gone') this.notice.flash(`The agent in ${title} closed before it took its task`);
+  }
+}

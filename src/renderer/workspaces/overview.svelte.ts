@@ -1,0 +1,80 @@
+/** What goes on in the checkouts, as the panel and the rail say it. */
+import type { WorktreeRow } from '../../shared/worktrees.ts';
+import type { AgentMoves } from '../agents/agent-moves.svelte.ts';
+import type { AgentScreens } from '../agents/agent-screens.svelte.ts';
+import type { Agents } from '../agents/agents.svelte.ts';
+import type { Subagents } from '../agents/subagents.svelte.ts';
+import type { Tasks } from '../tasks/tasks.svelte.ts';
+import type { Terminals } from '../terminals/terminals.svelte.ts';
+import type { Arrangement } from './arrangement.svelte.ts';
+import { shellsKeptAwake } from './kept-awake.ts';
+import type { Projects } from './projects.svelte.ts';
+import { type WorktreeStatus, worktreeStatus } from './worktree-status.ts';
+import type { Worktrees } from './worktrees.svelte.ts';
+
+/** Stands before the ids of what runs in a linked worktree; what runs elsewhere has nothing there. */
+const OF_A_WORKTREE = 'worktree:';
+
+export class Overview {
+  /** Something happens, or has been said unseen, in a checkout of any open project. */
+  readonly busy = $derived.by(() => this.worktrees.workspaceTree.some(({ rows }) => this.isBusy(rows)));
+
+  constructor(
+    private arrangement: Arrangement,
+    private worktrees: Worktrees,
+    private terminals: Terminals,
+    private tasks: Tasks,
+    private agents: Agents,
+    private screens: AgentScreens,
+    private moves: AgentMoves,
+    private subagents: Subagents,
+    private projects: Projects,
+  ) {}
+
+  start(): void {
+    let told = '[]';
+    $effect.root(() => {
+      $effect(() => {
+        const rows = this.worktrees.workspaceTree.flatMap((group) => group.rows.map(({ path }) => path));
+        const shells = shellsKeptAwake(this.terminals.terminals, rows, this.arrangement.keptAwake);
+        if (JSON.stringify(shells) === told) return;
+        told = JSON.stringify(shells);
+        tarvik.agents.keepAwakeFor(shells);
+      });
+    });
+  }
+
+  statusOf(row: WorktreeRow): WorktreeStatus {
+    return worktreeStatus(row, {
+      agents: this.agents.agentsIn(row),
+      screen: this.screens.agentScreenIn(row)?.screen,
+      subagents: this.subagents.subagentsIn(row).length,
+      tasks: this.#tasksIn(row),
+      movedTo: this.moves.agentMovedFrom(row),
+    });
+  }
+
+  #tasksIn(row: WorktreeRow): number {
+    const ids = [...this.tasks.runningTaskIds];
+    if (row.taskPrefix !== '') return ids.filter((id) => id.startsWith(row.taskPrefix)).length;
+    // A task without a prefix was started in the project on screen.
+    const isHere = row.main && row.path === this.worktrees.liveRepository;
+    return isHere ? ids.filter((id) => !id.startsWith(OF_A_WORKTREE)).length : 0;
+  }
+
+  /** The one that the window stands in, or is moving to. */
+  isChosen({ path, active }: WorktreeRow): boolean {
+    const { switchingRow } = this.projects;
+    return switchingRow === null
+      ? active && this.worktrees.worktrees.some((row) => row.path === path)
+      : switchingRow === path;
+  }
+
+  isBusy(rows: WorktreeRow[]): boolean {
+    return rows.some((row) => {
+      if (this.terminals.worktreeUnread(row) > 0) return true;
+      const { id, tone } = this.statusOf(row);
+      return tone === 'busy' || id === 'agent';
+    });
+  }
+}

@@ -1,0 +1,191 @@
+/** Taking worktrees away, without losing what somebody still wants. */
+import type { Outcome } from '../../shared/outcome.ts';
+import type { WorktreeCheck, WorktreeRow } from '../../shared/worktrees.ts';
+import { inside } from '../../shared/paths.ts';
+import type { Saving } from '../editor/saving.svelte.ts';
+import { answered } from '../failure.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
+import type { Git } from '../git/git.svelte.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+import type { OperationHistory } from '../state/operation-history.svelte.ts';
+import type { Terminals } from '../terminals/terminals.svelte.ts';
+import type { Arrangement } from './arrangement.svelte.ts';
+import { mergedRows } from './merged-pulls.ts';
+import type { Projects } from './projects.svelte.ts';
+import { holdsMore, removalOf } from './removals.ts';
+import type { WorkspaceGroup, Worktrees } from './worktrees.svelte.ts';
+
+/** A worktree to be removed, and another checkout of its repository, in which git does it. */
+type Doomed = { row: WorktreeRow; repository: string; check: WorktreeCheck };
+
+export class Removals {
+  /** The worktrees that are being removed, by their folders. */
+  removing = $state.raw<ReadonlySet<string>>(new Set());
+
+  constructor(
+    private notice: Notice,
+    private folder: Folder,
+    private history: OperationHistory,
+    private git: Git,
+    private arrangement: Arrangement,
+    private worktrees: Worktrees,
+    private saving: Saving,
+    private terminals: Terminals,
+    private projects: Projects,
+  ) {}
+
+  /** Removes a worktree of any open project, after a question when something would be lost. */
+  async discard(path: string): Promise<void> {
+    const group = this.worktrees.workspaceTree.find(({ rows }) => rows.some((row) => row.path === path));
+    const row = group?.rows.find((known) => known.path === path);
+    if (!group || !row) return;
+    if (row.main) return this.notice.flash('That is the repository itself, not a worktree.');
+    const repository = this.#repositoryOf(group);
+    if (repository === undefined) {
+      return this.notice.flash('The repository this worktree belongs to is not open.');
+    }
+    const label = 'Discard worktree';
+    const checked = await answered(() => this.#look([row], repository));
+    if (!checked.ok) return this.git.reportGitFailure(label, checked.error);
+    const doomed = checked.all[0]!;
+    const { removal, ask } = this.#removalOf(doomed);
+    if (ask && !(await tarvik.worktrees.confirmRemove(removal))) return;
+
+    await this.#whileRemoving([row], async () => {
+      if (!(await this.#leave([path]))) return;
+      const outcome = await this.#remove(doomed);
+      await this.#refresh();
+      if (!outcome.ok) return this.git.reportGitFailure(label, outcome.error);
+      if (!outcome.gone) return;
+      const { branch } = doomed.check;
+      this.notice.flash(
+        branch === null ? 'Removed the worktree' : `Removed the worktree. ${branch} is still a branch.`,
+      );
+      this.history.recordIrreversible(label, 'the directory is gone', branch ?? path);
+    });
+  }
+
+  /** Those of a project whose work is in. */
+  merged(group: WorkspaceGroup): WorktreeRow[] {
+    return mergedRows(group.rows, this.worktrees.pulls, this.removing);
+  }
+
+  /** Removes them together, after one question. */
+  async discardMerged(group: WorkspaceGroup, only?: readonly string[]): Promise<void> {
+    const rows = this.merged(group).filter(({ path }) => only?.includes(path) ?? true);
+    const repository = this.#repositoryOf(group);
+    if (rows.length === 0 || repository === undefined) return;
+    const label = 'Remove merged worktrees';
+    const checked = await answered(() => this.#look(rows, repository));
+    if (!checked.ok) return this.git.reportGitFailure(label, checked.error);
+    const removals = checked.all.map((doomed) => this.#removalOf(doomed).removal);
+    if (!(await tarvik.worktrees.confirmRemoveMany(removals))) return;
+
+    await this.#whileRemoving(rows, async () => {
+      if (!(await this.#leave(rows.map(({ path }) => path)))) return;
+      const removed: string[] = [];
+      let error: string | null = null;
+      // git locks the repository's list of worktrees for each of them.
+      for (const doomed of checked.all) {
+        const outcome = await this.#remove(doomed);
+        if (outcome.ok && outcome.gone) removed.push(doomed.check.branch ?? doomed.row.path);
+        if (!outcome.ok) error ??= outcome.error || 'Git could not remove the worktree.';
+      }
+      await this.#refresh();
+      if (error !== null) this.git.reportGitFailure(label, error);
+      if (removed.length === 0) return;
+      this.notice.flash(
+        removed.length === rows.length
+          ? `Removed ${removed.length} merged worktrees. Their branches are kept.`
+          : `Removed ${removed.length} of ${rows.length} merged worktrees.`,
+      );
+      this.history.recordIrreversible(label, 'the directories are gone', removed.join(', '));
+    });
+  }
+
+  /** Forgets worktrees whose folders were deleted from outside. */
+  async prune(): Promise<void> {
+    const outcome = await answered(() => this.folder.here.worktrees.prune());
+    await this.worktrees.refreshWorktrees();
+    if (outcome.ok) this.notice.flash('Pruned');
+    else this.git.reportGitFailure('Prune worktrees', outcome.error);
+  }
+
+  /** The repository's own checkout; a bare one has none, but the window may stand in another of its worktrees. */
+  #repositoryOf(group: WorkspaceGroup): string | undefined {
+    return group.rows.find((row) => row.main)?.path ?? (group.live ? this.folder.workspace?.rootPath : undefined);
+  }
+
+  async #look(rows: WorktreeRow[], repository: string): Promise<Outcome<{ all: Doomed[] }>> {
+    const look = async (row: WorktreeRow) => ({ row, repository, check: await this.#check(row, repository) });
+    return { ok: true, all: await Promise.all(rows.map(look)) };
+  }
+
+  /** What removing would cost, with the text in open tabs that is on no disk. */
+  async #check({ path }: WorktreeRow, repository: string, endWork = false): Promise<WorktreeCheck> {
+    if (this.saving.autoSave) await this.saving.saveWithin(path);
+    const check = await tarvik.worktrees.check(path, repository, endWork);
+    const unsaved = this.saving.unsavedWithin(path);
+    return { ...check, changed: check.changed + unsaved, safe: check.safe && unsaved === 0 };
+  }
+
+  #removalOf({ row, check }: Doomed) {
+    return removalOf(check, this.worktrees.pulls.get(row.path), this.#agentsOn(row));
+  }
+
+  #agentsOn({ path }: WorktreeRow): number {
+    const { terminals, terminalAgents } = this.terminals;
+    return terminals.filter((terminal) => terminalAgents.has(terminal.id) && this.worktrees.onRow(terminal, path))
+      .length;
+  }
+
+  /** Answers whether it is gone: more may be lost than the developer has agreed to, and is not wanted lost. */
+  #remove({ row, repository, check: agreed }: Doomed): Promise<Outcome<{ gone: boolean }>> {
+    const { path } = row;
+    return answered<{ gone: boolean }>(async () => {
+      // An agent works on while a question stands open: it is ended, and what it made since is asked about.
+      const check = await this.#check(row, repository, true);
+      if (holdsMore(check, agreed)) {
+        const { removal } = removalOf(check, undefined, 0);
+        if (!(await tarvik.worktrees.confirmRemove(removal))) return { ok: true, gone: false };
+      }
+      const outcome = await tarvik.worktrees.remove(path, !check.safe, repository);
+      if (!outcome.ok) return outcome;
+      // Its documents have nowhere to be written to any more.
+      this.saving.forgetWithin(path);
+      this.projects.dropSection(path);
+      this.arrangement.forget(path);
+      this.worktrees.forgetRow(path);
+      return { ok: true, gone: true };
+    });
+  }
+
+  async #whileRemoving(rows: WorktreeRow[], job: () => Promise<void>): Promise<void> {
+    const paths = rows.map(({ path }) => path);
+    this.worktrees.busy = true;
+    this.removing = new Set([...this.removing, ...paths]);
+    try {
+      await job();
+    } finally {
+      this.worktrees.busy = false;
+      this.removing = new Set([...this.removing].filter((path) => !paths.includes(path)));
+    }
+  }
+
+  /** Takes the window out of worktrees that are about to go. False: it cannot leave. */
+  async #leave(paths: string[]): Promise<boolean> {
+    const standsThere = () => {
+      const root = this.folder.workspace?.rootPath;
+      return root !== undefined && paths.some((path) => inside(root, path));
+    };
+    if (!standsThere()) return true;
+    const main = this.worktrees.worktrees.find((row) => row.main);
+    if (main) await this.projects.openWorktree(main.path);
+    else this.notice.flash('There is nowhere to move to before discarding this worktree.');
+    return !standsThere();
+  }
+
+  async #refresh(): Promise<void> {
+    await Promise.all([this.worktrees.refreshWorktrees(), this.worktrees.refreshOtherWorkspaces()]);
+  }
+}
