@@ -1,7 +1,7 @@
 import type { Root } from './root.ts';
 
 /** Tests the program or draws one of its screens when the environment asks for it; both end the program. */
-export async function proveItself({ desktop, endings }: Root): Promise<void> {
+export async function proveItself({ branchPulls, desktop, endings, removalQuestions }: Root): Promise<void> {
   const { env } = process;
   const tests = env.TARVIK_SMOKE === '1';
   const picture = env.TARVIK_SHOT;
@@ -27,5 +27,9 @@ export async function proveItself({ desktop, endings }: Root): Promise<void> {
   }
   const { SelfTest } = await import('../selftest/selftest.ts');
   const { stages } = await import('../selftest/stages.ts');
-  await desktop.exit(await new SelfTest({ page, env, settle: () => endings.endAll() }, stages).run());
+  const lent = {
+    setPulls: (pulls: typeof branchPulls.lent) => (branchPulls.lent = pulls),
+    removalQuestion: () => removalQuestions.last,
+  };
+  await desktop.exit(await new SelfTest({ page, env, lent, settle: () => endings.endAll() }, stages).run());
 }

@@ -12,6 +12,7 @@ import { FolderWatch } from './folder/folder-watch.ts';
 import { FolderOpener } from './folder/open-folder.ts';
 import { OpenedFolders } from './folder/opened-folders.ts';
 import { terminal, terminalLine } from '../shared/channels/terminals.ts';
+import { BranchPulls } from './github/branch-pulls.ts';
 import { LinkedPictures } from './media/linked-pictures.ts';
 import { MediaAddresses } from './media/media-addresses.ts';
 import { native } from './native.ts';
@@ -147,6 +148,7 @@ export function buildRoot(desktop: Desktop) {
     worktrees,
     removalQuestions,
     worktreeNamer,
+    branchPulls: new BranchPulls(),
   };
 }
 

@@ -136,6 +136,44 @@ function makeHand() {
     return null;
   }
 
+  /** The checkouts in the panel of workspaces, as drawn. */
+  const rows = () => all('.side-slot .item:not(.pending, .chat-item) .worktree');
+  const nameOf = (row: Element) => text(find('.name', row));
+  const rowFor = (name: string) => rows().find((row) => nameOf(row) === name) ?? null;
+  /** No checkout is being opened or removed. */
+  const panelIsSettled = () => !find('.side-slot .item[aria-busy="true"]');
+
+  /** As `until`, with the window come back to before each look: lists are then read again. */
+  const settle = <T>(check: () => T | Promise<T>) =>
+    until(
+      async () => {
+        window.dispatchEvent(new FocusEvent('focus'));
+        await pause(300);
+        return check();
+      },
+      40,
+      100,
+    );
+
+  const closeMenu = () => (find('.menu[role="menu"]')?.previousElementSibling as HTMLElement | null)?.click();
+
+  /** Opens the menu of an element; answers what it offers and leaves it open. */
+  async function menuLabels(target: Element): Promise<string[]> {
+    rightClick(target, 30, 8);
+    await until(() => find('.menu[role="menu"] .item'), 10, 100);
+    return all('.menu[role="menu"] .item').map(text);
+  }
+
+  /** Answers whether the menu had that entry, which was then chosen. */
+  async function menuOn(target: Element, label: string): Promise<boolean> {
+    await menuLabels(target);
+    const entry = all('.menu[role="menu"] .item').find((item) => text(item) === label);
+    if (entry) entry.click();
+    else closeMenu();
+    await sleep(entry ? 250 : 150);
+    return entry !== undefined;
+  }
+
   /** Moves the window back to the repository's own checkout. */
   async function leaveWorktree(): Promise<boolean> {
     const own = async () => (await tarvik.worktrees.list()).find((row) => row.main);
@@ -184,6 +222,14 @@ function makeHand() {
     show,
     action,
     newFile,
+    rows,
+    nameOf,
+    rowFor,
+    panelIsSettled,
+    settle,
+    closeMenu,
+    menuLabels,
+    menuOn,
     leaveWorktree,
     shell,
   };

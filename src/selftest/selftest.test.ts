@@ -28,7 +28,11 @@ async function run(stages: Stage[], env: Record<string, string>, ...answers: (ob
       return answer;
     },
   } as unknown as PageDriver;
-  const code = await new SelfTest({ page, env, settle: async () => {} }, stages, 0).run();
+  const code = await new SelfTest(
+    { page, env, lent: { setPulls: () => {}, removalQuestion: () => null }, settle: async () => {} },
+    stages,
+    0,
+  ).run();
   for (const spy of spies) spy.mockRestore();
   return { code, printed: printed.join('\n') };
 }

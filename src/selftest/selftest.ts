@@ -2,6 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageDriver } from '../desktop/driver.ts';
+import type { BranchPull } from '../shared/github.ts';
 import { Focus } from './focus.ts';
 import { type Hand, scriptOf } from './hand.ts';
 
@@ -25,9 +26,18 @@ export interface Stage {
   run(test: SelfTest): Promise<Seen>;
 }
 
+/** What a stage may ask of services, or tell them, that no hand on the window could. */
+export interface Lent {
+  /** The pull requests that the page is given by branch; null: those there are. */
+  setPulls(pulls: Record<string, BranchPull> | null): void;
+  /** What was asked last before worktrees were removed. */
+  removalQuestion(): { message: string; detail: string; confirm: string } | null;
+}
+
 /** What the program lends its self-test. */
 export interface SelfTestHost {
   page: PageDriver;
+  lent: Lent;
   env: NodeJS.ProcessEnv;
   /** Stops what must not be in flight when the program ends, and puts back what it changed outside itself. */
   settle(): Promise<void>;
@@ -37,7 +47,7 @@ export interface SelfTestHost {
 const SKIPPED = new Proxy({}, { get: () => [] });
 
 /** The end of a run that cannot go on. */
-class Broken extends Error {}
+export class Broken extends Error {}
 
 export class SelfTest {
   readonly problems = new Problems();
@@ -50,6 +60,13 @@ export class SelfTest {
   get page(): PageDriver {
     return this.host.page;
   }
+
+  get lent(): Lent {
+    return this.host.lent;
+  }
+
+  /** What menus call this machine. */
+  readonly computer = process.platform === 'darwin' ? 'Mac' : 'Computer';
 
   constructor(
     private host: SelfTestHost,

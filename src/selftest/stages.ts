@@ -18,7 +18,10 @@ import { switcher } from './stages/switcher.ts';
 import { buildProblems, runTask } from './stages/tasks.ts';
 import { variants } from './stages/variants.ts';
 import { watching } from './stages/watching.ts';
+import { refusedWorktree } from './stages/refused-worktree.ts';
 import { workspace } from './stages/workspace.ts';
+import { worktreeOrder } from './stages/worktree-order.ts';
+import { branchWorktree, describedWorktree, worktreeWork } from './stages/worktrees.ts';
 
 /** In the order in which they run, each on the window as the one before left it. */
 export const stages: readonly Stage[] = [
@@ -42,5 +45,10 @@ export const stages: readonly Stage[] = [
   buildProblems,
   settings,
   branches,
+  branchWorktree,
+  describedWorktree,
+  worktreeWork,
+  worktreeOrder,
+  refusedWorktree,
   lightTour,
 ];

@@ -19,10 +19,11 @@
  * with two lines, the folder it was started in and another one, takes it to the second.
  */
 import { ClaudeFiles } from './claude-files.js';
+import { nameWorktree } from './naming.js';
 import { play } from './screen.js';
 
 /** Other ways to be called: by the argument that tells them, what then plays the part with all arguments. */
-const roles = {};
+const roles = { '--json-schema': nameWorktree };
 
 const args = process.argv.slice(2);
 const files = new ClaudeFiles(args);

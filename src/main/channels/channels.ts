@@ -45,7 +45,7 @@ export function handlersOver(root: Root): Handlers<typeof everything> {
     chatAgent: chatAgentHandlers(),
     agents: agentHandlers(root),
     notes: noteHandlers(),
-    github: githubHandlers(),
+    github: githubHandlers(root),
     menuBar: menuBarHandlers(root),
     window: windowHandlers(root),
     agentReplies: agentReplyHandlers(root),

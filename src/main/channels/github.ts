@@ -1,5 +1,7 @@
 import type { github } from '../../shared/channels/github.ts';
 import type { PullRequestLists } from '../../shared/github.ts';
+import type { Root } from '../root.ts';
+import { textsOf } from './arguments.ts';
 import { cannotYet, type Handlers, notYet } from './handlers.ts';
 
 const NO_PULL_REQUESTS: PullRequestLists = {
@@ -14,7 +16,7 @@ const NO_PULL_REQUESTS: PullRequestLists = {
   error: null,
 };
 
-export function githubHandlers(): Handlers<typeof github> {
+export function githubHandlers({ branchPulls }: Root): Handlers<typeof github> {
   return {
     state: notYet({ accounts: [], project: null, deviceFlow: false, persistent: false }),
     beginSignIn: notYet({ error: 'This version of Tarvik cannot sign in to GitHub yet.' }),
@@ -24,7 +26,7 @@ export function githubHandlers(): Handlers<typeof github> {
     signOut: notYet(undefined),
     pin: notYet(undefined),
     pullRequests: notYet(NO_PULL_REQUESTS),
-    branchPulls: notYet({ repo: null, pulls: {}, error: null }),
+    branchPulls: (_, branches: unknown) => branchPulls.of(textsOf(branches)),
     pullDetail: cannotYet('read pull requests'),
     comment: cannotYet('comment on pull requests'),
     reply: cannotYet('comment on pull requests'),
