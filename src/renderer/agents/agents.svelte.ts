@@ -53,7 +53,10 @@ export class Agents {
     return [...new Set(here.map(({ id }) => terminalAgents.get(id)!))];
   }
 
-  /** Types a line into a new shell of a worktree's own section; answers the shell's id, or null. */
+  /**
+   * Types a line into a new shell of a worktree's own section, as soon as that has a prompt. Answers the shell's id
+   * at once, or null.
+   */
   async typeIntoNewShell(
     worktree: WorktreeRow,
     line: string,
@@ -63,9 +66,7 @@ export class Agents {
     const { path } = worktree;
     const title = `${worktreeTitle(worktree)} ${agentById(agent)?.name ?? agent}`;
     const id = await this.terminals.newTerminal({ root: path, cwd: path, title, background });
-    if (id === null) return null;
-    await firstOutput(id, PROMPT_MS);
-    tarvik.terminal.write(id, `${line}\r`);
+    if (id !== null) void firstOutput(id, PROMPT_MS).then(() => tarvik.terminal.write(id, `${line}\r`));
     return id;
   }
 

@@ -66,6 +66,8 @@ export class NewWorktrees {
     const pending = { key: `pending:${request.branch}`, name, project };
     const { projects, worktrees } = this;
     const { worktrees: here } = this.folder.here;
+    /** The row that is chosen on behalf of this request, until another one is. */
+    let chosen = pending.key;
     worktrees.busy = true;
     this.pending = pending;
     projects.switchingRow = pending.key;
@@ -89,7 +91,7 @@ export class NewWorktrees {
         await this.#start(worktree, { agent, launch, task });
         return worktree;
       }
-      if (projects.switchingRow === pending.key) projects.switchingRow = worktree.path;
+      if (projects.switchingRow === chosen) projects.switchingRow = chosen = worktree.path;
       const setsUp = worktrees.config.setup.trim() !== '';
       const shell = await this.#startAgent(worktree, agent, launch);
       this.notice.flash(`Opened a worktree for ${name}${setsUp ? ', setting it up' : ''}`);
@@ -102,12 +104,8 @@ export class NewWorktrees {
     } finally {
       worktrees.busy = false;
       if (this.pending === pending) this.pending = null;
-      if (projects.switchingRow === pending.key || this.#isHere(projects.switchingRow)) projects.switchingRow = null;
+      if (projects.switchingRow === chosen) projects.switchingRow = null;
     }
-  }
-
-  #isHere(row: string | null): boolean {
-    return row !== null && row === this.folder.workspace?.rootPath;
   }
 
   async #start(worktree: WorktreeRow, { agent, launch, task = '' }: FirstWork): Promise<void> {

@@ -58,6 +58,7 @@ export class Projects {
     private tree: Tree,
     private devices: Devices,
   ) {
+    worktrees.missed.add(() => void this.#leaveGone());
     agents.visited.add((folder) => this.goToCheckout(folder));
     conversations.abandoned.add((root) => root === sections.activeRoot && this.fill(root));
   }
@@ -74,6 +75,8 @@ export class Projects {
   /** The section on its way back; whoever wants its shell waits for it. */
   restoring: Promise<void> = Promise.resolve();
   #adoptions = 0;
+  /** Where the window stood before. */
+  #cameFrom: string | null = null;
 
   /** Gives a section that holds nothing its agent, or a shell; once, so that what is closed there stays closed. */
   async fill(root: string): Promise<void> {
@@ -167,6 +170,8 @@ export class Projects {
     this.saving.flushBuffers();
 
     const root = info.rootPath;
+    if (this.folder.workspace && root !== this.folder.workspace.rootPath)
+      this.#cameFrom = this.folder.workspace.rootPath;
     this.worktrees.enterWorkspace(root, info.repository ?? null);
     this.folder.moveTo(info, { sameRepository, keepConsoles });
     const gitRead = this.git.refreshGit();
@@ -293,6 +298,21 @@ export class Projects {
     } finally {
       if (this.switchingTo === name) this.switchingTo = null;
       if (marks) this.switchingRow = null;
+    }
+  }
+
+  /** Nothing can be done in a folder that somebody has removed: back to the repository, or to where the window was. */
+  async #leaveGone(): Promise<void> {
+    const root = this.folder.workspace?.rootPath;
+    if (root === undefined || this.switchingTo !== null || (await this.folderExists(root))) return;
+    const places = [
+      this.folder.workspace?.repository,
+      this.#cameFrom,
+      ...this.worktrees.openWorkspaces.map(({ path }) => path),
+    ];
+    for (const place of new Set(places)) {
+      if (root !== this.folder.workspace?.rootPath) return;
+      if (place && place !== root && (await this.folderExists(place))) await this.openWorktree(place);
     }
   }
 

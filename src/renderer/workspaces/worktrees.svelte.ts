@@ -8,6 +8,7 @@ import type { Notice } from '../frame/notice.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { NO_ROOT } from '../panes/stored-layout.ts';
 import type { Folder } from '../state/folder.svelte.ts';
+import { Listeners } from '../state/listeners.ts';
 import { outOfSight } from '../state/background-pace.ts';
 import { writeText, readJson } from '../state/storage.ts';
 import type { Arrangement } from './arrangement.svelte.ts';
@@ -84,6 +85,8 @@ export class Worktrees {
   busy = $state(false);
   /** When the window was last come back to. */
   focusedAt = 0;
+  /** The folder on screen is in no checkout that git knows: it may have gone. */
+  readonly missed = new Listeners();
   #readingOthers = false;
   #pullsAsked = new Map<string, PullsKey & { at: number }>();
   #watching: ReturnType<typeof setInterval> | null = null;
@@ -180,6 +183,8 @@ export class Worktrees {
     }
     const rows = await this.folder.here.worktrees.list().catch(() => null);
     if (!rows || root !== this.folder.workspace?.rootPath) return;
+    // git lets anybody remove the worktree that the window stands in.
+    if (!rows.some((row) => row.active && !row.prunable)) this.missed.tell();
     this.worktrees = withUnchanged(rows, this.worktrees);
     this.learnActiveRepository();
     void this.#refreshPulls(rows);

@@ -35,7 +35,7 @@ export const worktreeLooks: readonly Look[] = [
   {
     stage: 'worktrees: as drawn, mid-drag',
     shot: 'worktrees-drag-dark',
-    async script({ sleep, find, rows, rowFor }) {
+    script: async ({ sleep, find, rows, rowFor }) => {
       const [first, row] = [rows()[0], rowFor('smoke-tidy-c')];
       if (!first || !row) return { error: 'no rows to drag' };
       const from = row.getBoundingClientRect();
@@ -63,7 +63,7 @@ export const worktreeLooks: readonly Look[] = [
   {
     stage: 'worktrees: the mark picker, as drawn',
     shot: 'mark-picker-light',
-    async script(hand) {
+    script: async (hand) => {
       const { sleep, until, find } = hand;
       hand.press({ code: 'Escape', key: 'Escape' }, window);
       window.dispatchEvent(new PointerEvent('pointerup', { pointerId: 9, buttons: 0, bubbles: true }));
@@ -81,7 +81,7 @@ export const worktreeLooks: readonly Look[] = [
   {
     stage: 'worktrees: the panel, as drawn',
     shot: 'worktrees-dark',
-    async script({ sleep, find, press, rowFor }) {
+    script: async ({ sleep, find, press, rowFor }) => {
       press({ code: 'Escape', key: 'Escape' }, window);
       await sleep(300);
       const row = rowFor('smoke-tidy-a')!;
@@ -100,7 +100,7 @@ export const worktreeLooks: readonly Look[] = [
   {
     stage: 'worktrees: keep awake, from the menu',
     shot: 'keep-awake-menu-light',
-    async script({ sleep, menuLabels, rowFor }, computer) {
+    script: async ({ sleep, menuLabels, rowFor }, computer) => {
       const labels = await menuLabels(rowFor('smoke-tidy-a')!);
       await sleep(300);
       return { looksAwakeOffered: labels.includes(`Keep ${computer} Awake`) };
@@ -110,7 +110,7 @@ export const worktreeLooks: readonly Look[] = [
   {
     stage: 'worktrees: kept awake, as drawn',
     shot: 'keep-awake-row-dark',
-    async script({ sleep, closeMenu, menuOn, rowFor }, computer) {
+    script: async ({ sleep, closeMenu, menuOn, rowFor }, computer) => {
       closeMenu();
       await sleep(150);
       const row = () => rowFor('smoke-tidy-a')!;
@@ -128,7 +128,7 @@ export const worktreeLooks: readonly Look[] = [
   theme('worktrees: kept awake, light', 'light', 'keep-awake-row-light'),
   {
     stage: 'worktrees: let the Mac sleep again',
-    async script({ sleep, menuOn, rowFor }, computer) {
+    script: async ({ sleep, menuOn, rowFor }, computer) => {
       await menuOn(rowFor('smoke-tidy-a')!, `Let ${computer} Sleep`);
       await sleep(250);
       return { looksAwakeOff: !rowFor('smoke-tidy-a')!.querySelector('[data-awake]') };
@@ -138,7 +138,7 @@ export const worktreeLooks: readonly Look[] = [
   {
     stage: 'worktrees: a long name fades into its mark',
     shot: 'long-name-dark',
-    async script({ all, rows, rowFor, settle }) {
+    script: async ({ all, rows, rowFor, settle }) => {
       const label = 'Payments rewrite for the new provider and the whole checkout';
       const entry = (await tarvik.worktrees.list()).find(({ branch }) => branch === 'smoke-tidy-c');
       if (!entry) return { error: 'the worktree to rename is gone' };
@@ -171,7 +171,7 @@ export const worktreeLooks: readonly Look[] = [
   theme('worktrees: a long name, light', 'light', 'long-name-light'),
   {
     stage: 'worktrees: back to the theme it had',
-    async script({ sleep, settle, rowFor }) {
+    script: async ({ sleep, settle, rowFor }) => {
       const page = globalThis as { __smokeLongPath?: string; __smokeTheme?: string };
       if (page.__smokeLongPath) {
         await tarvik.worktrees.rename(page.__smokeLongPath, '');
