@@ -80,13 +80,7 @@ export class CardDrag {
     if (!drag) return;
     const to = dropTarget(drag.from, drag.at);
     if (to !== drag.from) app.arrangement.moveBlock(press.blocks, drag.from, to);
-    // Letting go is no click on the card.
-    const swallow = (click: Event) => {
-      click.preventDefault();
-      click.stopPropagation();
-    };
-    addEventListener('click', swallow, { capture: true, once: true });
-    setTimeout(() => removeEventListener('click', swallow, true));
+    swallowClick();
   };
 
   #key = (event: KeyboardEvent): void => {
@@ -94,5 +88,17 @@ export class CardDrag {
     event.preventDefault();
     event.stopPropagation();
     this.end();
+    // The button is still down.
+    addEventListener('pointerup', swallowClick, { once: true });
   };
+}
+
+/** Letting go of a card is no click on it. */
+function swallowClick(): void {
+  const swallow = (click: Event) => {
+    click.preventDefault();
+    click.stopPropagation();
+  };
+  addEventListener('click', swallow, { capture: true, once: true });
+  setTimeout(() => removeEventListener('click', swallow, true));
 }

@@ -1,0 +1,140 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator, Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { makePrograms } from '../../scripts/selftest/fixture.js';
+import { Scratch, scratchFolder, scratchRepository } from '../../src/core/git/scratch-repository.ts';
+import type { TarvikBridge } from '../../src/shared/channels.ts';
+import { startProgram } from './harness.ts';
+
+declare const tarvik: TarvikBridge;
+
+/** A project with worktrees, on a machine where Claude Code is the one that tests play. */
+async function openProject(...branches: string[]) {
+  const project = scratchRepository(join(scratchFolder(), 'harbor'));
+  project.commit('first', { 'notes.txt': 'one\n' });
+  const folderOf = (branch: string) => `${project.root}-worktrees/${branch}`;
+  for (const branch of branches) project.git('worktree', 'add', '--quiet', '-b', branch, folderOf(branch));
+  const programs = join(scratchFolder(), 'bin');
+  const { page } = await startProgram({
+    folder: project.root,
+    env: { PATH: `${programs}:${process.env['PATH']}` },
+    prepare({ home }) {
+      makePrograms(programs, home);
+      mkdirSync(join(home, '.claude'), { recursive: true });
+    },
+  });
+  await page.locator('.worktree').nth(branches.length).waitFor();
+  const card = (branch: string) =>
+    page.locator('.item', { has: page.locator('.name', { hasText: new RegExp(`^\\s*${branch}\\s*$`) }) });
+  const names = async () => (await page.locator('.worktree .name').allTextContents()).map((name) => name.trim());
+  return { page, project, folderOf, card, names, box: page.frameLocator('iframe') };
+}
+
+async function discard(page: Page, card: Locator) {
+  await card.locator('.worktree').click({ button: 'right' });
+  await page.locator('.menu .item', { hasText: 'Remove Worktree' }).click();
+}
+
+test('nothing is lost by removing a worktree that the developer has not agreed to lose', async () => {
+  const { page, project, folderOf, card, names, box } = await openProject('busy', 'safe');
+  const folder = folderOf('busy');
+  await page.evaluate(() => localStorage.setItem('tarvik.autosave', 'off'));
+
+  // A worktree with nothing in it goes without a question, its branch stays.
+  await discard(page, card('safe'));
+  await expect.poll(names).toEqual(['main', 'busy']);
+  expect(project.git('branch', '--list', 'safe')).toContain('safe');
+
+  // Somebody writes there while the question is open, from one of the worktree's shells.
+  writeFileSync(join(folder, 'draft.txt'), 'a draft');
+  await page.evaluate(async (cwd) => {
+    const created = await tarvik.terminal.create(cwd);
+    if (!created.ok) throw new Error(created.error);
+    tarvik.terminal.write(created.session.id, 'sleep 1; while :; do date > "made later"; sleep 0.1; done\r');
+  }, folder);
+  await discard(page, card('busy'));
+  await box.getByText(/It holds 1 changed file, 1 open terminal\./).waitFor();
+  await expect.poll(() => existsSync(join(folder, 'made later'))).toBe(true);
+  await box.getByRole('button', { name: 'Remove Worktree' }).click();
+  await box.getByText(/It holds 2 changed files\./).waitFor();
+  await box.getByRole('button', { name: 'Cancel' }).click();
+  expect(new Scratch(folder).read('draft.txt')).toBe('a draft');
+  await expect.poll(names).toEqual(['main', 'busy']);
+
+  // The window stands in it, below its top, and leaves before it goes.
+  mkdirSync(join(folder, 'deep'));
+  await page.evaluate((deep) => tarvik.openFolder(deep), join(folder, 'deep'));
+  await page.evaluate((deep) => localStorage.setItem('tarvik.root.last', deep), join(folder, 'deep'));
+  await page.reload();
+  await page.locator('.item.active', { hasText: 'busy' }).waitFor();
+  await discard(page, card('busy'));
+  await box.getByRole('button', { name: 'Remove Worktree' }).click();
+  await expect.poll(names).toEqual(['main']);
+  await page.locator('.item.active', { hasText: 'main' }).waitFor();
+  expect(existsSync(folder)).toBe(false);
+}, 120_000);
+
+test('rows are dragged with a real pointer, and Escape puts them back', async () => {
+  const { page, card, names } = await openProject('a', 'b', 'c');
+  const drag = async (from: string, to: string, before: () => Promise<unknown> = async () => {}) => {
+    const [source, target] = [(await card(from).boundingBox())!, (await card(to).boundingBox())!];
+    await page.mouse.move(source.x + 60, source.y + 12);
+    await page.mouse.down();
+    await page.mouse.move(source.x + 60, source.y + 2, { steps: 3 });
+    await page.mouse.move(target.x + 60, target.y + 4, { steps: 8 });
+    await before();
+    await page.mouse.up();
+  };
+  const isActive = () => page.locator('.item.active .name').textContent();
+  await drag('c', 'a', () => page.locator('.drop-line').waitFor());
+  await expect.poll(names).toEqual(['main', 'c', 'a', 'b']);
+  await drag('b', 'c', () => page.keyboard.press('Escape'));
+  await drag('a', 'a');
+  await drag('a', 'main');
+  await expect.poll(names).toEqual(['main', 'a', 'c', 'b']);
+  // Letting go opened nothing.
+  expect((await isActive())?.trim()).toBe('main');
+}, 120_000);
+
+test('an agent is answered from its card, but not by a click meant for what stood there before', async () => {
+  const { page, folderOf, card } = await openProject('first', 'second');
+  const start = async (branch: string) => {
+    await card(branch).hover();
+    await card(branch).locator('.row-history').click();
+    await page.getByText('New session').click();
+    await card(branch).getByText('agent idle').waitFor();
+  };
+  const say = (branch: string, text: string) =>
+    page.evaluate(
+      async ([folder, text]) => {
+        const shell = (await tarvik.terminal.list()).find(({ cwd }) => cwd === folder)!;
+        tarvik.terminal.write(shell.id, text!);
+        setTimeout(() => tarvik.terminal.write(shell.id, '\r'), 300);
+      },
+      [folderOf(branch), text],
+    );
+  await start('first');
+  await start('second');
+  await say('second', 'ask Run the migration? Yes / No');
+  const yes = card('second').locator('.choice', { hasText: 'Yes' });
+  const no = card('second').locator('.choice', { hasText: 'No' });
+  await no.waitFor();
+
+  // The pointer rests on "No" when the card above grows: "Yes" slides under it.
+  const [one, other] = [(await yes.boundingBox())!, (await no.boundingBox())!];
+  await page.mouse.move(other.x + 20, other.y + 12);
+  await page.locator('.workspaces').evaluate((panel, by) => {
+    panel.style.paddingTop = `${by}px`;
+    panel.style.marginTop = '0';
+  }, other.y - one.y);
+  await page.mouse.down();
+  await page.mouse.up();
+  await page.waitForTimeout(1_500);
+  expect(await yes.count()).toBe(1);
+
+  await no.hover();
+  await no.click();
+  await expect.poll(() => card('second').locator('.choice').count()).toBe(0);
+  await card('second').getByText(/No/).waitFor();
+}, 120_000);
