@@ -1,6 +1,7 @@
-import { rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { isRunning } from '../../src/core/tasks/is-running.ts';
 import { FakeTools, GRADLEW } from '../../src/core/workspace/fake-tools.ts';
 import { scratchProject } from '../../src/core/workspace/scratch-project.ts';
 import { startProgram } from './harness.ts';
@@ -16,10 +17,11 @@ test('Run leads to the app’s log; Stop and a reload work in every phase, and t
   onTestFinished(() => tools.remove());
   tools.connect('R5', { model: 'Pixel_9' });
   const folder = scratchProject(PROJECT);
-  const { page } = await startProgram({
+  const program = await startProgram({
     folder,
     env: { ...tools.env, PATH: `${join(tools.folder, 'bin')}:${process.env['PATH']}` },
   });
+  const { page } = program;
   const log = () =>
     page
       .evaluate(() => document.querySelector('.bottom-slot .log .console .xterm-rows')?.textContent ?? '')
@@ -56,5 +58,11 @@ test('Run leads to the app’s log; Stop and a reload work in every phase, and t
   await page.hover('.bottom-slot');
   await follows.click();
   await follows.waitFor({ state: 'detached' });
-  await expect.poll(() => tools.calls().length).toBe(0);
+
+  await run.click();
+  await expect.poll(log).toContain('said by 100');
+  const reader = Number(readFileSync(join(tools.folder, 'reader'), 'utf8'));
+  expect(isRunning(reader)).toBe(true);
+  expect(await program.quit()).toBe(0);
+  await expect.poll(() => isRunning(reader)).toBe(false);
 });

@@ -93,3 +93,46 @@ test('tasks run, are read and searched, and stop with all that they started', as
   await page.keyboard.press('Enter');
   await expect.poll(() => page.locator('.editor-slot .squiggly-error').count()).toBe(1);
 });
+
+test('two projects keep apart what runs in them, what it says and what is wrong', async () => {
+  const project = (name: string) =>
+    scratchProject({
+      'package.json': JSON.stringify({
+        scripts: { check: 'node check.js', dev: `echo "${name} $$."; exec sleep 600` },
+      }),
+      'check.js': FILES['check.js'],
+      'lib.rs': FILES['lib.rs'],
+    });
+  const [first, second] = [project('first'), project('second')];
+  const { page } = await startProgram({ folder: first });
+  const rows = () =>
+    page.evaluate(() => document.querySelector('.bottom-slot .log .console .xterm-rows')?.textContent ?? '');
+  const button = (name: string) => page.locator('.run-group').getByRole('button', { name });
+  const numberOf = async (name: string) => {
+    await expect.poll(rows).toMatch(new RegExp(`${name} \\d+\\.`));
+    return Number(new RegExp(`${name} (\\d+)\\.`).exec(await rows())![1]);
+  };
+  const problems = page.locator('[data-build-problems]');
+
+  await button('Run').click();
+  const server = await numberOf('first');
+  await page.keyboard.press('Control+Shift+A');
+  await page.keyboard.type('Show Tasks');
+  await page.keyboard.press('Enter');
+  await page.click('.task:has(.cmd:text-is("npm run check")) .run');
+  await problems.waitFor();
+
+  await page.keyboard.press('Control+Shift+A');
+  await page.keyboard.type('Open Folder');
+  await page.keyboard.press('Enter');
+  const dialogs = page.frameLocator('iframe');
+  await dialogs.getByLabel('Folder', { exact: true }).fill(second);
+  await dialogs.getByRole('button', { name: 'Open', exact: true }).click();
+  await problems.waitFor({ state: 'detached' });
+  await button('Run').click();
+  const other = await numberOf('second');
+  expect(await rows()).not.toContain('first');
+  await button('Stop').click();
+  await expect.poll(rows).toContain('[stopped]');
+  expect([server, other].map(isRunning)).toEqual([true, false]);
+});

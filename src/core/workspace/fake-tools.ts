@@ -49,6 +49,7 @@ case "$*" in
   'logcat '*)
     [ -e "$state/old-logcat" ] && [ "$2" = --pid ] && { echo 'logcat: unrecognized option --pid'; exit 1; }
     echo "01-02 03:04:05.678  1  1 I App: said by \${3}"
+    echo $$ > "$state/reader"
     exec sleep 600 ;;
   *) echo "adb: unknown command $*" >&2; exit 1 ;;
 esac`,

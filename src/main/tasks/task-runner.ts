@@ -5,12 +5,14 @@ import type { TaskStream } from './task-stream.ts';
 
 /** Programs print no colours into anything but a terminal unless told to; our consoles show them. */
 const COLOURS = { FORCE_COLOR: '1', CLICOLOR_FORCE: '1', CARGO_TERM_COLOR: 'always' };
+/** And Python keeps to itself what it prints until there is a lot of it. */
+const AT_ONCE = { PYTHONUNBUFFERED: '1' };
 
-/** Whoever has said anything about colours is right. */
-function coloursWanted(): Record<string, string> {
+/** Has programs speak as they would in a terminal. Whoever has said anything about it already is right. */
+function asInTerminal(): Record<string, string> {
   const { env } = process;
-  if (env['NO_COLOR'] !== undefined) return {};
-  return Object.fromEntries(Object.entries(COLOURS).filter(([name]) => env[name] === undefined));
+  const wanted = env['NO_COLOR'] === undefined ? { ...COLOURS, ...AT_ONCE } : AT_ONCE;
+  return Object.fromEntries(Object.entries(wanted).filter(([name]) => env[name] === undefined));
 }
 
 /** Runs the tasks that a workspace lists. */
@@ -28,7 +30,7 @@ export class TaskRunner {
     const command = task.command.startsWith('.') ? resolve(task.cwd, task.command) : task.command;
     const start = this.stream.launch(task.id, command, task.args, {
       cwd: task.cwd,
-      env: { ...coloursWanted(), ...task.env },
+      env: { ...asInTerminal(), ...task.env },
       openInput: true,
       // A task that names no matcher is read by all of them.
       matchers: task.problemMatchers?.length ? task.problemMatchers : undefined,
