@@ -1,24 +1,41 @@
-/** How fast shells are on screen and off it, beside a bare pseudo-terminal that nobody draws. */
-import { execFileSync } from 'node:child_process';
-import { mkdtempSync, openSync, readFileSync, rmSync, writeSync } from 'node:fs';
+/** How fast shells are on screen and off it, beside a bare pseudo-terminal that nobody draws, and xterm. */
+import { execFileSync, spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { randomBytes } from 'node:crypto';
+import { mkdtempSync, openSync, readFileSync, rmSync, writeFileSync, writeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import pty from '@lydell/node-pty';
 import { percentile, report, timed } from './figures.js';
 import { openProgram } from './program.js';
 
-const HUNDRED_MB = 100_000_000;
+const FIFTY_MB = 50_000_000;
 const UNSEEN = 12;
 const folder = mkdtempSync(join(tmpdir(), 'tarvik-bench-'));
 process.on('exit', () => rmSync(folder, { recursive: true, force: true }));
 const pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
 
-const log = join(folder, 'log.txt');
-const line = (at) =>
-  `${String(at).padStart(9, '0')} a line of a build's output that is as long as most of them are, or so\n`;
-const lines = Array.from({ length: 10_000 }, (_, at) => line(at)).join('');
-const file = openSync(log, 'w');
-for (let left = HUNDRED_MB; left > 0; left -= lines.length) writeSync(file, lines.slice(0, left));
+/** A file of so many lines as it takes. */
+function fileOf(name, size, line) {
+  const path = join(folder, name);
+  const lines = Buffer.from(Array.from({ length: 10_000 }, (_, at) => line(at)).join(''));
+  const file = openSync(path, 'w');
+  for (let left = size; left > 0; left -= lines.length) writeSync(file, lines.subarray(0, left));
+  return path;
+}
+const plainLog = fileOf(
+  'plain.txt',
+  FIFTY_MB,
+  (at) => `${String(at).padStart(9, '0')} a line of a build's output that is as long as most of them are, or so\n`,
+);
+const colored = fileOf(
+  'colored.txt',
+  FIFTY_MB,
+  (at) =>
+    `\x1b[90m12:00:0${at % 10}\x1b[0m \x1b[32mINFO\x1b[0m \x1b[1mshop.${at % 7}\x1b[0m GET \x1b[36m/api/${at}\x1b[0m in \x1b[33m${at % 100} ms\x1b[0m\n`,
+);
+const binary = join(folder, 'binary');
+writeFileSync(binary, randomBytes(FIFTY_MB / 5));
 
 /** A program on a pseudo-terminal, and nothing else. */
 function bare(program, args, received = () => {}) {
@@ -46,7 +63,26 @@ async function bareKeys() {
   return percentile(times, 0.95);
 }
 
-const bareFile = () => timed(() => new Promise((resolve) => bare('/bin/cat', [log]).onExit(resolve)));
+async function bareFile(file) {
+  const time = await timed(() => new Promise((resolve) => bare('/bin/cat', [file]).onExit(resolve)));
+  return { tool: 'bare pseudo-terminal', value: time / 1000 };
+}
+
+/** What xterm needs for the same file on a display of its own; null where it is not installed. */
+async function xtermFile(file) {
+  if (spawnSync('which', ['xterm', 'Xvfb']).status !== 0) return null;
+  const display = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1280x900x24'], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+  });
+  const [number] = await once(display.stdio[3], 'data');
+  const times = join(folder, 'times');
+  const script = `date +%s%N > ${times}; cat ${file}; date +%s%N >> ${times}`;
+  const env = { ...process.env, DISPLAY: `:${String(number).trim()}` };
+  await once(spawn('xterm', ['-geometry', '120x36', '-e', 'sh', '-c', script], { env }), 'exit');
+  display.kill();
+  const [start, end] = readFileSync(times, 'utf8').trim().split('\n').map(Number);
+  return { tool: 'xterm', value: (end - start) / 1e9 };
+}
 
 /** What so many shells print together in a second, in MB. */
 async function bareFlood(count) {
@@ -130,23 +166,33 @@ await run(1, 'yes\r', 'y$');
 report('the same while the shell beside it runs "yes"', await keys(), 'ms', plainKey);
 report('from Control+C during "yes" to the prompt', await run(1, '\x03', '[$#]$'), 'ms');
 
-const before = processor(pid);
-const shown = await run(1, `clear; cat ${log}; echo do$((1))ne\r`, 'do1ne');
-report('100 MB of output in a shell on screen', shown / 1000, 's', {
-  tool: 'bare pseudo-terminal',
-  value: (await bareFile()) / 1000,
-});
-report("the main process's processor time for it", processor(pid) - before, 'ms');
+let files = 0;
+/** Erases the line first: what was no text may have asked the terminal much, and the answers stand there. */
+const printed = (file) => run(1, `\x15clear; cat ${file}; echo do$((${++files}))ne\r`, `do${files}ne`);
+
+const output = { '10 MB that are no text': binary, '50 MB of a coloured log': colored, '50 MB of text': plainLog };
+for (const [what, file] of Object.entries(output)) {
+  const before = processor(pid);
+  const shown = await printed(file);
+  const main = processor(pid) - before;
+  report(`${what} in a shell on screen`, shown / 1000, 's', await bareFile(file), await xtermFile(file));
+  report("the main process's processor time for it", main, 'ms');
+}
 report("the terminal host's memory after it", memory(hostOf(pid)), 'MB');
 report("the page's memory after it", (await page.evaluate(() => performance.memory.usedJSHeapSize)) / 1e6, 'MB');
 
 await page.reload({ waitUntil: 'commit' });
 const restored = await page.evaluate(async () => {
   const last = () => document.querySelectorAll('.xterm-rows')[1]?.textContent;
-  while (!last()?.includes('do1ne')) await new Promise((next) => setTimeout(next, 4));
+  while (!last()?.includes('do3ne')) await new Promise((next) => setTimeout(next, 4));
   return performance.now();
 });
 report('from a reload to the screen of a shell with 5,000 full lines', restored, 'ms');
+
+await run(1, 'yes\r', 'y$');
+await page.reload({ waitUntil: 'commit' });
+await page.waitForFunction(() => /y$/.test(document.querySelectorAll('.xterm-rows')[1]?.textContent));
+report('from Control+C during "yes" just after a reload to the prompt', await run(1, '\x03', '[$#]$'), 'ms');
 
 await prompt(0);
 const flood = await page.evaluate(async (count) => {

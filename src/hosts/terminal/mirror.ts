@@ -7,8 +7,8 @@ import { COLOR_COMMANDS, colorAnswers } from './color-queries.ts';
 import { keepUnderlines, unserialised } from './terminal-internals.ts';
 
 const SCROLLBACK = 5_000;
-const HIGH_WATER = 1_000_000;
-const LOW_WATER = 250_000;
+const HIGH_WATER = 256 * 1024;
+const LOW_WATER = 96 * 1024;
 
 export type MirrorCallbacks = {
   /** The answer to a query of the program; it goes to the shell as input. */

@@ -5,8 +5,8 @@ import type { ScreenMirror } from './mirror.ts';
  * How far ahead of the page's terminal a shell may be, in characters, and where one that waited goes on. All of it is
  * still drawn after Control+C.
  */
-const AHEAD = 512 * 1024;
-const CAUGHT_UP = 128 * 1024;
+const AHEAD = 256 * 1024;
+const CAUGHT_UP = 64 * 1024;
 const PICTURE_MS = 50;
 /** What a page may still have to parse when it gets the next picture. */
 const READY = 32 * 1024;

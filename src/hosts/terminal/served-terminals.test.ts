@@ -231,7 +231,7 @@ test('a shell waits for somebody who reads, and for no page that is gone', async
 
   page.confirms = false;
   page.say({ kind: 'write', id, data: flood(150_000, 'waits') });
-  await until(() => page.mostAhead > 500_000);
+  await until(() => page.mostAhead > 250_000);
   expect(await page.text(id)).not.toContain('waits1');
   page.close();
 
