@@ -1,2 +1,0 @@
-export { default } from "./++ContextMenu.svelte.ts";
-export * from "./++ContextMenu.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++Dot.svelte.ts";
-export * from "./++Dot.svelte.ts";

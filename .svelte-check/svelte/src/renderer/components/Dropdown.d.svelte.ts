@@ -1,2 +1,0 @@
-export { default } from "./++Dropdown.svelte.ts";
-export * from "./++Dropdown.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++FindFields.svelte.ts";
-export * from "./++FindFields.svelte.ts";

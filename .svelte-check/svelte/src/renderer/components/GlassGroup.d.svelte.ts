@@ -1,2 +1,0 @@
-export { default } from "./++GlassGroup.svelte.ts";
-export * from "./++GlassGroup.svelte.ts";

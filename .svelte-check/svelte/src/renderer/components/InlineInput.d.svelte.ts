@@ -1,2 +1,0 @@
-export { default } from "./++InlineInput.svelte.ts";
-export * from "./++InlineInput.svelte.ts";

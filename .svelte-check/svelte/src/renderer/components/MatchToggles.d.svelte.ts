@@ -1,2 +1,0 @@
-export { default } from "./++MatchToggles.svelte.ts";
-export * from "./++MatchToggles.svelte.ts";

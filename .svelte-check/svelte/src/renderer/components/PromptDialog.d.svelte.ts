@@ -1,2 +1,0 @@
-export { default } from "./++PromptDialog.svelte.ts";
-export * from "./++PromptDialog.svelte.ts";

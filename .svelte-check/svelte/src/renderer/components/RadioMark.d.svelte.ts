@@ -1,2 +1,0 @@
-export { default } from "./++RadioMark.svelte.ts";
-export * from "./++RadioMark.svelte.ts";

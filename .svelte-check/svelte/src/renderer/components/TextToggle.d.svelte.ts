@@ -1,2 +1,0 @@
-export { default } from "./++TextToggle.svelte.ts";
-export * from "./++TextToggle.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++WidgetButton.svelte.ts";
-export * from "./++WidgetButton.svelte.ts";

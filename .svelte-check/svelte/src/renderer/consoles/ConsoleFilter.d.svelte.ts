@@ -1,2 +1,0 @@
-export { default } from "./++ConsoleFilter.svelte.ts";
-export * from "./++ConsoleFilter.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++ConsoleFind.svelte.ts";
-export * from "./++ConsoleFind.svelte.ts";

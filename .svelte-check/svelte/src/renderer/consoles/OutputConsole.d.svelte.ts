@@ -1,2 +1,0 @@
-export { default } from "./++OutputConsole.svelte.ts";
-export * from "./++OutputConsole.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++Dialogs.svelte.ts";
-export * from "./++Dialogs.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++FileDialog.svelte.ts";
-export * from "./++FileDialog.svelte.ts";

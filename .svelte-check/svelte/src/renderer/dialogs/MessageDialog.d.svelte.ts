@@ -1,2 +1,0 @@
-export { default } from "./++MessageDialog.svelte.ts";
-export * from "./++MessageDialog.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++BottomPanel.svelte.ts";
-export * from "./++BottomPanel.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++ToolStripe.svelte.ts";
-export * from "./++ToolStripe.svelte.ts";

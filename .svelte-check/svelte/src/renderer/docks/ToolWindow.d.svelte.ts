@@ -1,2 +1,0 @@
-export { default } from "./++ToolWindow.svelte.ts";
-export * from "./++ToolWindow.svelte.ts";

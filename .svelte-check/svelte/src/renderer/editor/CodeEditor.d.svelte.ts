@@ -1,2 +1,0 @@
-export { default } from "./++CodeEditor.svelte.ts";
-export * from "./++CodeEditor.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++EditorFind.svelte.ts";
-export * from "./++EditorFind.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++FileIcon.svelte.ts";
-export * from "./++FileIcon.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++FileMark.svelte.ts";
-export * from "./++FileMark.svelte.ts";

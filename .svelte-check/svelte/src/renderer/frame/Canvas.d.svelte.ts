@@ -1,2 +1,0 @@
-export { default } from "./++Canvas.svelte.ts";
-export * from "./++Canvas.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++CloseQuestion.svelte.ts";
-export * from "./++CloseQuestion.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++BranchList.svelte.ts";
-export * from "./++BranchList.svelte.ts";

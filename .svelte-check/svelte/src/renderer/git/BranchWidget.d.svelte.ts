@@ -1,2 +1,0 @@
-export { default } from "./++BranchWidget.svelte.ts";
-export * from "./++BranchWidget.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++RemoteProgress.svelte.ts";
-export * from "./++RemoteProgress.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++KeymapHead.svelte.ts";
-export * from "./++KeymapHead.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++KeymapHelp.svelte.ts";
-export * from "./++KeymapHelp.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++KeymapPage.svelte.ts";
-export * from "./++KeymapPage.svelte.ts";

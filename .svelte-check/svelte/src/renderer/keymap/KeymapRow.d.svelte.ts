@@ -1,2 +1,0 @@
-export { default } from "./++KeymapRow.svelte.ts";
-export * from "./++KeymapRow.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++MediaPreview.svelte.ts";
-export * from "./++MediaPreview.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++DragGhost.svelte.ts";
-export * from "./++DragGhost.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++Pane.svelte.ts";
-export * from "./++Pane.svelte.ts";

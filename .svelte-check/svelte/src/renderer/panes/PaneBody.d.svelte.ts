@@ -1,2 +1,0 @@
-export { default } from "./++PaneBody.svelte.ts";
-export * from "./++PaneBody.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++PaneTree.svelte.ts";
-export * from "./++PaneTree.svelte.ts";

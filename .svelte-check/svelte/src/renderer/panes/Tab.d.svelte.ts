@@ -1,2 +1,0 @@
-export { default } from "./++Tab.svelte.ts";
-export * from "./++Tab.svelte.ts";

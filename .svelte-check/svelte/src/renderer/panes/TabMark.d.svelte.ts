@@ -1,2 +1,0 @@
-export { default } from "./++TabMark.svelte.ts";
-export * from "./++TabMark.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++TabStrip.svelte.ts";
-export * from "./++TabStrip.svelte.ts";

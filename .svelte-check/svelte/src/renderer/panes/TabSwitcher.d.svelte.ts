@@ -1,2 +1,0 @@
-export { default } from "./++TabSwitcher.svelte.ts";
-export * from "./++TabSwitcher.svelte.ts";

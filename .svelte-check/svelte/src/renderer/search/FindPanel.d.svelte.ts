@@ -1,2 +1,0 @@
-export { default } from "./++FindPanel.svelte.ts";
-export * from "./++FindPanel.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++FindPopup.svelte.ts";
-export * from "./++FindPopup.svelte.ts";

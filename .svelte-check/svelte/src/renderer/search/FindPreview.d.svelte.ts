@@ -1,2 +1,0 @@
-export { default } from "./++FindPreview.svelte.ts";
-export * from "./++FindPreview.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++FindQuery.svelte.ts";
-export * from "./++FindQuery.svelte.ts";

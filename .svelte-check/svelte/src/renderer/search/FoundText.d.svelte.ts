@@ -1,2 +1,0 @@
-export { default } from "./++FoundText.svelte.ts";
-export * from "./++FoundText.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++SearchDialog.svelte.ts";
-export * from "./++SearchDialog.svelte.ts";

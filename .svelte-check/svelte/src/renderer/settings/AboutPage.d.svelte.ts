@@ -1,2 +1,0 @@
-export { default } from "./++AboutPage.svelte.ts";
-export * from "./++AboutPage.svelte.ts";

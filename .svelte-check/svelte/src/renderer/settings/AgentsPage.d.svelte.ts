@@ -1,2 +1,0 @@
-export { default } from "./++AgentsPage.svelte.ts";
-export * from "./++AgentsPage.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++AppearancePage.svelte.ts";
-export * from "./++AppearancePage.svelte.ts";

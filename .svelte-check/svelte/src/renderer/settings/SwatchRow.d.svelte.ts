@@ -1,2 +1,0 @@
-export { default } from "./++SwatchRow.svelte.ts";
-export * from "./++SwatchRow.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++ToolsPage.svelte.ts";
-export * from "./++ToolsPage.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++TasksView.svelte.ts";
-export * from "./++TasksView.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++FileLinkCard.svelte.ts";
-export * from "./++FileLinkCard.svelte.ts";

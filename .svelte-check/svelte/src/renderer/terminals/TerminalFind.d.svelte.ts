@@ -1,2 +1,0 @@
-export { default } from "./++TerminalFind.svelte.ts";
-export * from "./++TerminalFind.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++TerminalView.svelte.ts";
-export * from "./++TerminalView.svelte.ts";

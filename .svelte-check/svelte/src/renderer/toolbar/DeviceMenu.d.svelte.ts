@@ -1,2 +1,0 @@
-export { default } from "./++DeviceMenu.svelte.ts";
-export * from "./++DeviceMenu.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++LayoutMenu.svelte.ts";
-export * from "./++LayoutMenu.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++RunGroup.svelte.ts";
-export * from "./++RunGroup.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++Toolbar.svelte.ts";
-export * from "./++Toolbar.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++VariantMenu.svelte.ts";
-export * from "./++VariantMenu.svelte.ts";

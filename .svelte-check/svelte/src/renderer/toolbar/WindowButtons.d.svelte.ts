@@ -1,2 +1,0 @@
-export { default } from "./++WindowButtons.svelte.ts";
-export * from "./++WindowButtons.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++FileTree.svelte.ts";
-export * from "./++FileTree.svelte.ts";

@@ -1,2 +1,0 @@
-export { default } from "./++FileTreeRow.svelte.ts";
-export * from "./++FileTreeRow.svelte.ts";

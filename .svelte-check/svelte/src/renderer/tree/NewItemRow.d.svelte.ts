@@ -1,2 +1,0 @@
-export { default } from "./++NewItemRow.svelte.ts";
-export * from "./++NewItemRow.svelte.ts";

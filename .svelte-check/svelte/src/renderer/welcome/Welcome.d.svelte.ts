@@ -1,2 +1,0 @@
-export { default } from "./++Welcome.svelte.ts";
-export * from "./++Welcome.svelte.ts";

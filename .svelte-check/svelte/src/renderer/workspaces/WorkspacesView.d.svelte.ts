@@ -1,2 +1,0 @@
-export { default } from "./++WorkspacesView.svelte.ts";
-export * from "./++WorkspacesView.svelte.ts";
