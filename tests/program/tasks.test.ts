@@ -113,6 +113,14 @@ test('two projects keep apart what runs in them, what it says and what is wrong'
     return Number(new RegExp(`${name} (\\d+)\\.`).exec(await rows())![1]);
   };
   const problems = page.locator('[data-build-problems]');
+  const open = async (folder: string) => {
+    await page.keyboard.press('Control+Shift+A');
+    await page.keyboard.type('Open Folder');
+    await page.keyboard.press('Enter');
+    const dialogs = page.frameLocator('iframe');
+    await dialogs.getByLabel('Folder', { exact: true }).fill(folder);
+    await dialogs.getByRole('button', { name: 'Open', exact: true }).click();
+  };
 
   await button('Run').click();
   const server = await numberOf('first');
@@ -122,12 +130,7 @@ test('two projects keep apart what runs in them, what it says and what is wrong'
   await page.click('.task:has(.cmd:text-is("npm run check")) .run');
   await problems.waitFor();
 
-  await page.keyboard.press('Control+Shift+A');
-  await page.keyboard.type('Open Folder');
-  await page.keyboard.press('Enter');
-  const dialogs = page.frameLocator('iframe');
-  await dialogs.getByLabel('Folder', { exact: true }).fill(second);
-  await dialogs.getByRole('button', { name: 'Open', exact: true }).click();
+  await open(second);
   await problems.waitFor({ state: 'detached' });
   await button('Run').click();
   const other = await numberOf('second');
@@ -135,4 +138,10 @@ test('two projects keep apart what runs in them, what it says and what is wrong'
   await button('Stop').click();
   await expect.poll(rows).toContain('[stopped]');
   expect([server, other].map(isRunning)).toEqual([true, false]);
+
+  // Whoever comes back finds what the server said.
+  await open(first);
+  await expect.poll(rows).toContain(`first ${server}.`);
+  await button('Stop').click();
+  await expect.poll(() => isRunning(server)).toBe(false);
 });

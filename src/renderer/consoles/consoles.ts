@@ -72,8 +72,9 @@ export function followConsole(id: string): void {
 }
 
 /** One that is on screen stays there, empty. */
-export function disposeAllConsoles(): void {
+export function disposeAllConsoles(except: ReadonlySet<string> = new Set()): void {
   for (const [id, console] of consoles) {
+    if (except.has(id)) continue;
     if (console.shown) console.clear();
     else {
       console.dispose();

@@ -153,9 +153,10 @@ export class Tasks {
     followConsole(this.runSessionId);
   }
 
-  /** Forgets the text of every console; what runs goes on. */
+  /** Forgets the text of every console in which nothing runs: whoever comes back to a server finds what it said. */
   disposeConsoles(): void {
-    disposeAllConsoles();
-    this.consoleChars = {};
+    const alive = new Set(this.runningTaskIds.map(worktreeLogOf));
+    disposeAllConsoles(alive);
+    this.consoleChars = Object.fromEntries(Object.entries(this.consoleChars).filter(([id]) => alive.has(id)));
   }
 }

@@ -58,6 +58,11 @@ test('a batch goes to the consoles of its checkouts, its ends after its words', 
     'worktree:b:tarvik:run': 6,
   });
   expect(consoleLineCounts('tarvik:run').total).toBe(4);
+  // Another project opens: what still runs keeps its words.
+  app.folder.moveTo(workspace('/c', 'project:c:'));
+  expect(app.tasks.consoleChars).toEqual({ 'worktree:b:tarvik:run': 6 });
+  expect(['tarvik:run', 'worktree:b:tarvik:run'].map((id) => consoleLineCounts(id).total)).toEqual([0, 1]);
+  app.folder.workspace = workspace('/a');
   expect(app.tasks.runningTaskIds).toEqual(['worktree:b:npm:test']);
   expect(app.tasks.runningHere).toEqual([]);
 });
