@@ -9,6 +9,7 @@ import type { DocumentKind } from './editor/documents.ts';
 import FileEditor from './editor/FileEditor.svelte';
 import FindPanel from './search/FindPanel.svelte';
 import HistoryView from './history/HistoryView.svelte';
+import GitLog from './log/GitLog.svelte';
 import MediaPreview from './media/MediaPreview.svelte';
 import type { SideView } from './docks/docks.svelte.ts';
 import type { BottomView } from './panes/section.ts';
@@ -42,4 +43,4 @@ export const sideViews: Partial<Record<SideView, Component>> = {
   tasks: TasksView,
 };
 
-export const bottomViews: Partial<Record<BottomView, Component>> = { run: LogView, find: FindPanel };
+export const bottomViews: Partial<Record<BottomView, Component>> = { run: LogView, find: FindPanel, git: GitLog };

@@ -40,6 +40,7 @@ export type BranchInfo = {
   ahead: number;
   behind: number;
   unborn?: true;
+  tip?: string; // the hash of its newest commit
 };
 export type LogCommit = {
   hash: string;

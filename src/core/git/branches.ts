@@ -23,12 +23,13 @@ export async function listBranches(repository: Repository): Promise<BranchInfo[]
   const moved = await distances(repository, pairs);
 
   const branches: BranchInfo[] = [];
-  for (const [ref, , target, head] of refs) {
+  for (const [ref, tip, target, head] of refs) {
     const { ahead, behind } = moved.get(ref) ?? { ahead: 0, behind: 0 };
     if (ref.startsWith(LOCAL))
-      branches.push({ name: ref.slice(LOCAL.length), remote: false, current: head === '*', ahead, behind });
+      branches.push({ name: ref.slice(LOCAL.length), remote: false, current: head === '*', ahead, behind, tip });
     // One that points at another is the remote's HEAD, no branch of its own.
-    else if (!target) branches.push({ name: ref.slice(REMOTE.length), remote: true, current: false, ahead, behind });
+    else if (!target)
+      branches.push({ name: ref.slice(REMOTE.length), remote: true, current: false, ahead, behind, tip });
   }
   if (branches.some((branch) => branch.current)) return branches;
 

@@ -283,7 +283,6 @@ export class Commit {
     this.#forget(root, written);
     this.git.reportRemote(amend ? 'Commit amended' : 'Committed', false, outcome.output);
     if (here !== this.folder.here) return;
-    void this.git.refreshLog();
     if (andPush) await this.git.push();
   }
 

@@ -73,7 +73,15 @@ export function bottomActions(view: BottomView): HeadAction[] {
     case 'find':
       return [{ icon: 'refresh', label: 'Search again', run: () => app.search.runFind(true) }];
     case 'git':
-      return [{ icon: 'refresh', label: 'Refresh log', run: () => app.git.refreshLog() }];
+      return [
+        {
+          icon: 'graph',
+          label: app.log.logAll ? 'Show the current branch only' : 'Show all branches',
+          pressed: app.log.logAll,
+          run: () => app.log.setLogAll(!app.log.logAll),
+        },
+        { icon: 'refresh', label: 'Refresh log', run: () => app.log.refreshLog() },
+      ];
     case 'proxy':
       return [];
   }

@@ -65,10 +65,8 @@ export function fetchMessage(behind: number, ahead: number): string {
   return behind === 0 && ahead === 0 ? 'Fetched, nothing new' : `Fetched: ${behind} behind, ${ahead} ahead`;
 }
 
-export const UP_TO_DATE = 'Already up to date';
-
 export function pullMessage(output: string): string {
-  return /already up to date/i.test(output) ? UP_TO_DATE : 'Pulled';
+  return /already up to date/i.test(output) ? 'Already up to date' : 'Pulled';
 }
 
 /** `tracks` is the branch that this push gave an upstream, which may go by another name on the remote. */

@@ -10,8 +10,9 @@ import type { Notice } from '../frame/notice.svelte.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import type { OperationHistory } from '../state/operation-history.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
+import { Listeners } from '../state/listeners.ts';
 import { Floor } from './floor.ts';
-import { fetchMessage, pullMessage, pushMessage, rejectedPush, shortGitError, UP_TO_DATE } from './git-messages.ts';
+import { fetchMessage, pullMessage, pushMessage, rejectedPush, shortGitError } from './git-messages.ts';
 
 /** The least time between reads that nobody asked for. */
 const GIT_REFRESH_FLOOR = 1_000;
@@ -48,9 +49,11 @@ export class Git {
     folder.changed.add(() => this.refreshGitSoon());
     docks.shown.add((view) => {
       if (view === 'commit') this.refreshGitSoon();
-      if (view === 'git' && this.commits.length === 0) void this.refreshLog();
     });
   }
+
+  /** Status and branches have been read. */
+  readonly refreshed = new Listeners();
 
   /** The status read last; null before the first one of a checkout. */
   git = $state.raw<GitStatus | null>(null);
@@ -60,7 +63,6 @@ export class Git {
   branchHasCommits = $state(false);
   /** The window moved to another checkout whose first status is not here yet. */
   gitPending = $state(false);
-  commits = $state.raw<LogCommit[]>([]);
 
   /** Raised by every read and every move: an answer about a checkout already left is dropped. */
   gitSeq = 0;
@@ -93,6 +95,8 @@ export class Git {
   readonly conflictedFolders = $derived(
     new Set((this.git?.conflicted ?? []).flatMap((change) => this.#foldersAbove(change.absolutePath))),
   );
+  /** What the checkout stands on, as git takes it in a range. */
+  readonly head = $derived(this.git && !this.git.detached && this.git.branch ? this.git.branch : 'HEAD');
   readonly isClean = $derived(this.git !== null && this.changedCount === 0);
   readonly operation = $derived(this.git?.operation);
   readonly hasRemoteBranches = $derived(this.branches.some((branch) => branch.remote));
@@ -157,6 +161,7 @@ export class Git {
       if (overtaken()) return;
       this.gitPending = false;
       this.#readFailure = null;
+      this.refreshed.tell();
     } catch (error) {
       // What was read before stays on screen.
       const text = failureText(error);
@@ -226,7 +231,6 @@ export class Git {
     const outcome = await answered(() => this.folder.changing(action));
     if (!outcome.ok) return { ok: false, error: outcome.error || 'git refused' };
     await this.refreshGit();
-    void this.refreshLog();
     return { ok: true };
   }
 
@@ -259,8 +263,6 @@ export class Git {
     };
   }
 
-  async refreshLog(): Promise<void> {}
-
   /** The window leaves its checkout: reads under way are dropped; `pending` when another one follows. */
   clearGit(pending: boolean): void {
     this.gitSeq += 1;
@@ -270,7 +272,6 @@ export class Git {
     this.branches = [];
     this.unpushed = [];
     this.branchHasCommits = false;
-    this.commits = [];
     this.#readFailure = null;
   }
 
@@ -390,9 +391,7 @@ export class Git {
       return this.whileGitBusy(() => this.folder.changing(() => git.pull(branch)));
     });
     if (!ok) return;
-    const message = pullMessage(output);
-    this.reportRemote(message, false, output);
-    if (message !== UP_TO_DATE) void this.refreshLog();
+    this.reportRemote(pullMessage(output), false, output);
   }
 
   async push(force = false): Promise<void> {
@@ -423,7 +422,6 @@ export class Git {
     if (here !== this.folder.here) return;
     const landed = this.git?.detached ? ref : (this.git?.branch ?? ref);
     this.notice.flash(`Switched to ${landed}`);
-    void this.refreshLog();
     const detail = `${from ?? '?'} → ${landed}`;
     if (from === null) this.history.recordIrreversible('Checkout', 'the previous ref is unknown', detail);
     else this.history.record({ label: 'Checkout', detail, undo: () => this.undoGit(() => checkout(from)) });
@@ -434,7 +432,6 @@ export class Git {
     const create = () => git.createBranch(name, checkout, startPoint);
     if (!(await this.gitAction('Create branch', create, undefined, checkout))) return false;
     this.notice.flash(`Created ${name}`);
-    void this.refreshLog();
     const start = await git.revParse(name);
     const undo = async (): Promise<Outcome> => {
       // Commits made there since then, in a terminal perhaps, would be on no branch.

@@ -21,14 +21,12 @@ export class Sequencer {
     }
     if (!(await this.git.gitAction('Continue', () => git.continueOperation()))) return;
     this.notice.flash(this.git.operation ? 'Continued' : `Finished the ${label}`);
-    void this.git.refreshLog();
   }
 
   async skipCommit(): Promise<void> {
     const { git } = this.folder.here;
     if (!(await this.git.gitAction('Skip', () => git.rebaseSkip()))) return;
     this.notice.flash(this.git.operation ? 'Skipped that commit' : 'Finished the rebase');
-    void this.git.refreshLog();
   }
 
   async abortOperation(): Promise<void> {
@@ -36,6 +34,5 @@ export class Sequencer {
     const label = this.git.operation ?? 'operation';
     if (!(await this.git.gitAction('Abort', () => git.abortOperation()))) return;
     this.notice.flash(`Aborted the ${label}`);
-    void this.git.refreshLog();
   }
 }

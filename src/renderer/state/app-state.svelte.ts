@@ -22,6 +22,7 @@ import { Files } from '../files/files.svelte.ts';
 import { Notice } from '../frame/notice.svelte.ts';
 import { Git } from '../git/git.svelte.ts';
 import { Sequencer } from '../git/sequencer.svelte.ts';
+import { Log } from '../log/log.svelte.ts';
 import { Panes } from '../panes/panes.svelte.ts';
 import { Sections } from '../panes/sections.svelte.ts';
 import { Tabs } from '../panes/tabs.svelte.ts';
@@ -59,6 +60,7 @@ export class AppState extends Page {
   readonly docks = new Docks(this.sections, this.panes);
   readonly tabs = new Tabs(this.notice, this.sections, this.panes);
   readonly git = new Git(this.notice, this.folder, this.history, this.docks);
+  readonly log = new Log(this.folder, this.sections, this.docks, this.git);
   readonly arrangement = new Arrangement();
   readonly worktrees = new Worktrees(this.notice, this.folder, this.sections, this.docks, this.arrangement);
   readonly documents = new Documents(this.folder, this.sections, this.panes, this.docks);

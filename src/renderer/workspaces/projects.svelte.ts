@@ -192,7 +192,6 @@ export class Projects {
   async #readAround(root: string): Promise<void> {
     if (this.sections.activeRoot !== root) return;
     if (this.git.git?.isRepository) {
-      void this.git.refreshLog();
       void this.worktrees.refreshWorktrees();
       this.worktrees.follow();
     } else {

@@ -1,0 +1,138 @@
+/**
+ * The history in the bottom panel: one branch's, every branch's, or what two branches lack of each other. It follows
+ * the repository while it is on screen, and keeps showing what was asked for.
+ */
+import type { LogCommit } from '../../shared/git.ts';
+import type { Docks } from '../docks/docks.svelte.ts';
+import { failureText } from '../failure.ts';
+import type { Git } from '../git/git.svelte.ts';
+import type { Sections } from '../panes/sections.svelte.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+import { readFlag, writeFlag } from '../state/storage.ts';
+
+const LOG_ALL_KEY = 'tarvik.log.all';
+const LOG_LIMIT = 200;
+const LOG_ALL_LIMIT = 500;
+
+export type Comparison = {
+  current: string;
+  other: string;
+  /** What `other` has and `current` lacks. */
+  incoming: LogCommit[];
+  outgoing: LogCommit[];
+};
+
+export class Log {
+  /** Newest first, each before its parents; null until the first answer. */
+  commits = $state.raw<LogCommit[] | null>(null);
+  selectedCommit = $state<string | null>(null);
+  /** The branch on show; null means the one that is checked out. */
+  logRef = $state<string | null>(null);
+  logAll = $state(readFlag(LOG_ALL_KEY));
+  compare = $state.raw<Comparison | null>(null);
+
+  /** The branch to compare with, before the comparison is there. */
+  #other: string | null = null;
+  /** Raised by every read and every move: only the newest answer is shown. */
+  #reading = 0;
+  /** Where the branches stood when the log was read. */
+  #readAt = '';
+
+  constructor(
+    private folder: Folder,
+    private sections: Sections,
+    private docks: Docks,
+    private git: Git,
+  ) {
+    folder.moved.add(() => this.#forget());
+    git.refreshed.add(() => this.#follow());
+    docks.shown.add((view) => {
+      if (view === 'git') this.#follow();
+    });
+  }
+
+  #forget(): void {
+    this.#reading += 1;
+    this.#readAt = '';
+    this.commits = null;
+    this.selectedCommit = null;
+    this.logRef = null;
+    this.compare = this.#other = null;
+  }
+
+  get #standing(): string {
+    return [this.git.git?.branch, ...this.git.branches.map(({ name, tip }) => `${name} ${tip}`)].join('\n');
+  }
+
+  #follow(): void {
+    const isShown = this.sections.panelVisible && this.sections.bottomView === 'git';
+    if (isShown && this.git.git?.isRepository && this.#readAt !== this.#standing) void this.refreshLog();
+  }
+
+  async refreshLog(): Promise<void> {
+    const reading = ++this.#reading;
+    this.#readAt = this.#standing;
+    try {
+      const show = this.#other === null ? await this.#read() : await this.#compared(this.#other);
+      if (reading === this.#reading) show();
+    } catch (error) {
+      if (reading !== this.#reading) return;
+      this.commits ??= [];
+      this.git.reportGitFailure('Read the log', failureText(error));
+    }
+  }
+
+  /** Reads, and answers how to show what was read. */
+  async #read(): Promise<() => void> {
+    const { git } = this.folder.here;
+    const commits = this.logAll
+      ? await git.logGraph(LOG_ALL_LIMIT)
+      : await git.logGraph(LOG_LIMIT, this.logRef ?? 'HEAD');
+    return () => {
+      this.compare = null;
+      this.commits = commits;
+    };
+  }
+
+  async #compared(other: string): Promise<() => void> {
+    const { git } = this.folder.here;
+    const current = this.git.head;
+    const [incoming, outgoing] = await Promise.all([
+      git.log(LOG_LIMIT, `${current}..${other}`),
+      git.log(LOG_LIMIT, `${other}..${current}`),
+    ]);
+    return () => {
+      this.logRef = null;
+      this.compare = { current, other, incoming, outgoing };
+    };
+  }
+
+  setLogAll(on: boolean): Promise<void> {
+    this.logAll = on;
+    writeFlag(LOG_ALL_KEY, on);
+    return this.openLogFor(null, on);
+  }
+
+  /** Shows the history of a branch, or of the one checked out. */
+  openLogFor(ref: string | null, all = ref === null && this.logAll): Promise<void> {
+    this.#other = null;
+    this.logRef = ref;
+    this.logAll = all;
+    return this.#show();
+  }
+
+  compareWith(other: string): Promise<void> {
+    this.#other = other;
+    return this.#show();
+  }
+
+  endCompare(): Promise<void> {
+    return this.openLogFor(null);
+  }
+
+  #show(): Promise<void> {
+    const read = this.refreshLog();
+    this.docks.showBottom('git');
+    return read;
+  }
+}
