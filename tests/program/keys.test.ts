@@ -28,16 +28,13 @@ beforeAll(async () => {
 });
 afterAll(() => program.end());
 
-/** No field has the keyboard, and nothing lies over the window. */
-beforeEach(async () => {
-  await page.keyboard.press('Escape');
-  await page.evaluate(() => (document.activeElement as HTMLElement | null)?.blur());
-});
+/** Nothing lies over the window. */
+beforeEach(() => page.keyboard.press('Escape'));
 
 const dialog = () => page.getByRole('dialog');
 const frontTab = () => page.locator('.tab.active .name').innerText();
 
-test('shortcuts go by the place of their keys, whatever the layout prints there', async () => {
+test('shortcuts go by the letters of the layout, and digits by their place', async () => {
   const keyboard = await page.context().newCDPSession(page);
   const press = async (code: string, key: string, modifiers: number) => {
     for (const type of ['rawKeyDown', 'keyUp'] as const) {
@@ -45,8 +42,8 @@ test('shortcuts go by the place of their keys, whatever the layout prints there'
     }
   };
   const [alt, controlAndShift] = [1, 10];
-  // A French keyboard: Q stands where others have A, and digits need Shift.
-  await press('KeyA', 'Q', controlAndShift);
+  // A French keyboard: A stands where others have Q, and digits need Shift.
+  await press('KeyQ', 'A', controlAndShift);
   await dialog().getByPlaceholder('Find action').waitFor();
   await page.keyboard.press('Escape');
   await dialog().waitFor({ state: 'detached' });

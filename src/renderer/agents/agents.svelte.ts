@@ -160,7 +160,6 @@ export class Agents {
     if (holder) return this.panes.selectItem(holder.group.id, id);
     this.sections.removeEverywhere(id);
     this.panes.placeItem(null, { kind: 'terminal', id });
-    this.terminals.focusTerminal(id);
   }
 
   /** Every worktree of the repository in a pane of its own. */

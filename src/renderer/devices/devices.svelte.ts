@@ -33,21 +33,6 @@ const GRADLE_BUILD_FILE =
   /(?:^|[/\\])(?:(?:build|settings)\.gradle(?:\.kts)?|(?:gradle|local|gradle-wrapper)\.properties|[^/\\]*\.versions\.toml)$/;
 
 export class Devices {
-  constructor(
-    private notice: Notice,
-    private folder: Folder,
-    private sections: Sections,
-    private tasks: Tasks,
-  ) {
-    folder.moved.add(({ root, sameRepository }) => {
-      if (root === null) this.leaveDevices();
-      else this.enterDevices(root, sameRepository);
-    });
-    folder.changed.add(({ paths, bulk }) => this.noteBuildFiles(paths, bulk));
-    // A run may have started its device.
-    tasks.ended.add((taskId) => isRunSession(taskId) && this.refreshDevices(true));
-  }
-
   /** Somebody chose another device or variant. */
   readonly chosen = new Listeners();
 
@@ -99,6 +84,21 @@ export class Devices {
 
   /** The device column, at the right of the panes. */
   readonly deviceSectionShown = false;
+
+  constructor(
+    private notice: Notice,
+    private folder: Folder,
+    private sections: Sections,
+    private tasks: Tasks,
+  ) {
+    folder.moved.add(({ root, sameRepository }) => {
+      if (root === null) this.leaveDevices();
+      else this.enterDevices(root, sameRepository);
+    });
+    folder.changed.add(({ paths, bulk }) => this.noteBuildFiles(paths, bulk));
+    // A run may have started its device.
+    tasks.ended.add((taskId) => isRunSession(taskId) && this.refreshDevices(true));
+  }
 
   // Coming and going
 

@@ -2,6 +2,7 @@
  * The tool windows around the panes: two side docks and the bottom panel. Stripes, keys, seams and agents call
  * these. Callers name a view, never a side.
  */
+import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import { Listeners } from '../state/listeners.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
 import type { BottomView } from '../panes/section.ts';
@@ -33,11 +34,6 @@ function defaultDockWidth(side: DockSide): number {
 }
 
 export class Docks {
-  constructor(
-    private sections: Sections,
-    private panes: Panes,
-  ) {}
-
   /** Somebody asked for this view: what it says is brought up to date. */
   readonly shown = new Listeners<[view: SideView | BottomView]>();
 
@@ -49,8 +45,12 @@ export class Docks {
   /** What a full panel hid, to be given back. */
   docksBeforeZoom = { left: true, right: true };
   lastToolArea = $state<DockSide | 'bottom'>('left');
-  /** Somebody asked for this view, and means to go on in it: it takes the keyboard. */
-  wantedView = $state<SideView | null>(null);
+
+  constructor(
+    private sections: Sections,
+    private keyboard: Keyboard,
+    private panes: Panes,
+  ) {}
 
   dockView(side: DockSide): SideView {
     return side === 'left' ? this.leftView : this.rightView;
@@ -91,7 +91,13 @@ export class Docks {
     else this.rightView = view;
   }
 
-  /** A stripe button or its key: shows the view, or hides it when it is there. */
+  /** Its key: goes there, or hides it when the person is there already. */
+  visitSide(view: SideView): void {
+    if (this.panelZoom !== 'full' && this.isSideOpen(view) && this.keyboard.at !== view) this.keyboard.give(view);
+    else this.toggleSide(view);
+  }
+
+  /** A stripe button: shows the view, or hides it when it is there. */
   toggleSide(view: SideView): void {
     // Behind a full panel nothing is there to hide.
     if (this.panelZoom === 'full' || !this.isSideOpen(view)) return this.showSide(view);
@@ -105,7 +111,7 @@ export class Docks {
     this.#leaveFullPanel(side);
     this.setDockView(view);
     this.setDockVisible(side, true);
-    this.wantedView = view;
+    this.keyboard.give(view);
     this.shown.tell(view);
   }
 
@@ -125,6 +131,12 @@ export class Docks {
 
   // The bottom panel
 
+  visitBottom(view: BottomView): void {
+    const isOpen = this.sections.panelVisible && this.sections.bottomView === view;
+    if (isOpen && this.keyboard.at !== view) this.keyboard.give(view);
+    else this.toggleBottom(view);
+  }
+
   toggleBottom(view: BottomView): void {
     if (this.sections.panelVisible && this.sections.bottomView === view) {
       this.lastToolArea = 'bottom';
@@ -134,6 +146,11 @@ export class Docks {
   }
 
   showBottom(view: BottomView): void {
+    this.keyboard.give(view);
+    this.#openBottom(view);
+  }
+
+  #openBottom(view: BottomView): void {
     this.lastToolArea = 'bottom';
     this.sections.bottomView = view;
     this.sections.panelVisible = true;
@@ -148,9 +165,9 @@ export class Docks {
     this.#openForAgent('proxy');
   }
 
-  /** What the developer has there already, a paused log too, is left as it is. */
+  /** What the developer has there already, a paused log too, is left as it is, and so is the keyboard. */
   #openForAgent(view: BottomView): void {
-    if (!this.sections.panelVisible || this.sections.bottomView !== view) this.showBottom(view);
+    if (!this.sections.panelVisible || this.sections.bottomView !== view) this.#openBottom(view);
   }
 
   closePanel(): void {

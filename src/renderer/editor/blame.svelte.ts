@@ -11,6 +11,18 @@ import type { Saving } from './saving.svelte.ts';
 const NEW_COMMIT = /\/\.git\/(HEAD$|refs\/heads\/|packed-refs$)/;
 
 export class Blame {
+  /** By file, as git answered last. */
+  blame = $state.raw<ReadonlyMap<string, BlameLine[]>>(new Map());
+  blameBusy = $state(false);
+
+  readonly #again = new Readings(async () => {
+    for (const path of this.blame.keys()) {
+      const lines = await this.#blameOf(path).catch(() => []);
+      // A file that git cannot read just now keeps what was there.
+      if (lines.length > 0 && this.isAnnotated(path)) this.blame = new Map(this.blame).set(path, lines);
+    }
+  });
+
   constructor(
     private notice: Notice,
     private folder: Folder,
@@ -23,18 +35,6 @@ export class Blame {
       if (this.blame.size > 0 && (bulk || paths.some(isConcerned))) void this.#again.fresh();
     });
   }
-
-  /** By file, as git answered last. */
-  blame = $state.raw<ReadonlyMap<string, BlameLine[]>>(new Map());
-  blameBusy = $state(false);
-
-  readonly #again = new Readings(async () => {
-    for (const path of this.blame.keys()) {
-      const lines = await this.#blameOf(path).catch(() => []);
-      // A file that git cannot read just now keeps what was there.
-      if (lines.length > 0 && this.isAnnotated(path)) this.blame = new Map(this.blame).set(path, lines);
-    }
-  });
 
   isAnnotated(path: string): boolean {
     return this.blame.has(path);

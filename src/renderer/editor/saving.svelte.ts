@@ -30,6 +30,23 @@ const AUTO_SAVE_DELAY = 1_000;
 const GIT_REFRESH_DELAY = 700;
 
 export class Saving {
+  /** Edited in the popup's preview, and not on disk yet. */
+  unsavedPreview: { path: string; settle(): Promise<boolean> } | null = null;
+  autoSave = $state(readStoredAutoSave());
+
+  readonly dirtyCount = $derived.by(() => this.documents.tabs.filter((tab) => tab.dirty).length);
+
+  readonly #mirrorTimers: Timers = new Map();
+  readonly #saveTimers: Timers = new Map();
+  #gitTimer: ReturnType<typeof setTimeout> | null = null;
+  readonly #files = new Map<string, FileOnDisk>();
+  /** Files that could not be written: autosave leaves them alone until a save succeeds. */
+  readonly #resting = new Set<string>();
+  /** The developer lets go of what could not be saved. */
+  #givenUp = false;
+  /** What the editor reports now was not typed. */
+  #showing = false;
+
   constructor(
     private notice: Notice,
     folder: Folder,
@@ -53,23 +70,6 @@ export class Saving {
       release: (id) => this.releaseTab(id),
     });
   }
-
-  /** Edited in the popup's preview, and not on disk yet. */
-  unsavedPreview: { path: string; settle(): Promise<boolean> } | null = null;
-  autoSave = $state(readStoredAutoSave());
-
-  readonly dirtyCount = $derived.by(() => this.documents.tabs.filter((tab) => tab.dirty).length);
-
-  readonly #mirrorTimers: Timers = new Map();
-  readonly #saveTimers: Timers = new Map();
-  #gitTimer: ReturnType<typeof setTimeout> | null = null;
-  readonly #files = new Map<string, FileOnDisk>();
-  /** Files that could not be written: autosave leaves them alone until a save succeeds. */
-  readonly #resting = new Set<string>();
-  /** The developer lets go of what could not be saved. */
-  #givenUp = false;
-  /** What the editor reports now was not typed. */
-  #showing = false;
 
   /** Writes a file edited in the preview that no tab holds. */
   async savePreviewedFile(path: string, content: string, over?: string): Promise<boolean> {

@@ -20,6 +20,11 @@ import { folderOf, nameOf } from './paths.ts';
 type Copied = { paths: string[]; cut: boolean };
 
 export class Files {
+  /** Replaced whole by every copy: it goes to the main process as it is. */
+  fileClipboard = $state.raw<Copied | null>(null);
+  renamingPath = $state<string | null>(null);
+  creatingIn = $state.raw<{ directory: string; isDirectory: boolean } | null>(null);
+
   constructor(
     private notice: Notice,
     private folder: Folder,
@@ -37,11 +42,6 @@ export class Files {
       this.creatingIn = null;
     });
   }
-
-  /** Replaced whole by every copy: it goes to the main process as it is. */
-  fileClipboard = $state.raw<Copied | null>(null);
-  renamingPath = $state<string | null>(null);
-  creatingIn = $state.raw<{ directory: string; isDirectory: boolean } | null>(null);
 
   // Files made from a pane
 

@@ -5,21 +5,14 @@ import { globalActions } from '../keymap/global-actions.ts';
 import { keymap } from '../keymap/keymap.svelte.ts';
 import { app } from '../state/app.ts';
 
-/** What lies over the window and closes with Escape; while one is open no other key works here. */
-const overlays: { isOpen: () => boolean; close: () => void }[] = [
-  { isOpen: () => app.settings.keymapHelpOpen, close: () => (app.settings.keymapHelpOpen = false) },
-  { isOpen: () => app.settings.settingsOpen, close: () => (app.settings.settingsOpen = false) },
-  { isOpen: () => app.search.paletteOpen, close: () => (app.search.paletteOpen = false) },
-  { isOpen: () => app.search.findPopupOpen, close: () => (app.search.findPopupOpen = false) },
-];
-
-const openOverlay = () => overlays.find(({ isOpen }) => isOpen());
+/** A dialog has the keys to itself: what they do must not happen behind it. */
+const inDialog = () => document.querySelector('dialog:modal') !== null;
 
 const doubleShift = new DoubleShift();
 
 /** Sees every key before any view does. */
 export function onEarlyKey(event: KeyboardEvent): void {
-  if (openOverlay()) return;
+  if (inDialog()) return;
   const field = textField(event.target);
   if (!doubleShift.press(event, field !== null && !field.closest('.monaco-editor, .xterm'))) return;
   event.preventDefault();
@@ -28,13 +21,7 @@ export function onEarlyKey(event: KeyboardEvent): void {
 
 /** Key presses that no view used. */
 export function onGlobalKey(event: KeyboardEvent): void {
-  if (event.defaultPrevented || event.isComposing) return;
-  const overlay = openOverlay();
-  if (overlay) {
-    if (event.key === 'Escape') overlay.close();
-    return;
-  }
-  if (app.terminals.imagePreview) return;
+  if (event.defaultPrevented || event.isComposing || inDialog()) return;
   const action = resolve(globalActions, event, keymap.platform, keymap.overrides);
   // A field takes back its own letters.
   if (!action || (action.id === 'edit.undo' && textField(event.target))) return;

@@ -43,7 +43,9 @@ test.each([
 });
 
 test.each([
-  ['the place counts, not the letter', pressed('KeyQ', 'a', 'ctrl'), 'ctrl+q'],
+  ['the letter counts, not its place', pressed('KeyQ', 'a', 'ctrl'), 'ctrl+a'],
+  ['also where others have a sign', pressed('Semicolon', 'M', 'ctrl+shift'), 'ctrl+shift+m'],
+  ['without Latin letters the place counts', pressed('KeyZ', 'я', 'ctrl'), 'ctrl+z'],
   ['a digit under another sign', pressed('Digit1', '&', 'shift'), 'shift+1'],
   ['the keypad is the same digit', pressed('Numpad1', '1', 'meta'), 'meta+1'],
   ['the keypad has its own plus', pressed('NumpadAdd', '+', 'ctrl'), 'ctrl++'],

@@ -1,6 +1,7 @@
 /**
- * Keyboard shortcuts as texts such as "shift+meta+o": which key press they mean, and how they read. Keys go by their
- * place on the keyboard, so that a shortcut stays where it is whatever the layout prints there.
+ * Keyboard shortcuts as texts such as "shift+meta+o": which key press they mean, and how they read. Letters go by what
+ * the layout prints, as they do in every text field and in the editor; where it has no Latin letters, and for all other
+ * keys, the place on the keyboard counts.
  */
 import type { Platform } from '../platform.ts';
 import type { ActionDefinition } from './actions.ts';
@@ -100,8 +101,9 @@ const WIN_MODIFIERS: Record<Modifier, string> = { ctrl: 'Ctrl', alt: 'Alt', shif
 
 const MODIFIER_KEYS = new Set(['Shift', 'Control', 'Alt', 'Meta', 'AltGraph']);
 
-/** The name of the key that was pressed. Keys that only some layouts have go by what they print. */
+/** The name of the key that was pressed. */
 function keyToken({ code, key }: Pick<KeyPress, 'code' | 'key'>): string {
+  if (/^[a-z]$/i.test(key)) return key.toLowerCase();
   const plain = /^(?:Key([A-Z])|(?:Digit|Numpad)(\d)|(F\d{1,2}))$/.exec(code);
   if (plain) return (plain[1] ?? plain[2] ?? plain[3])!.toLowerCase();
   return NAMED_KEYS[code] ?? key.toLowerCase();

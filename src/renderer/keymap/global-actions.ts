@@ -21,8 +21,8 @@ import {
 type Run = (() => unknown) | null;
 export type RunnableAction = ActionDefinition & { run: Run };
 
-const toggleSide = (view: SideView): Run => (sideViews[view] ? () => app.docks.toggleSide(view) : null);
-const toggleBottom = (view: BottomView): Run => (bottomViews[view] ? () => app.docks.toggleBottom(view) : null);
+const toggleSide = (view: SideView): Run => (sideViews[view] ? () => app.docks.visitSide(view) : null);
+const toggleBottom = (view: BottomView): Run => (bottomViews[view] ? () => app.docks.visitBottom(view) : null);
 
 /** The field for the new name stands in the tree, so the tree is shown first. */
 function createInTree(isDirectory: boolean): void {

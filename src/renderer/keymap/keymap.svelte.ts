@@ -13,7 +13,16 @@ import {
   type PaletteActionId,
   type TerminalActionId,
 } from './actions.ts';
-import { canonicalChord, chordsFor, conflicts, isRebound, shortcutLabel, type KeymapOverrides } from './chords.ts';
+import {
+  canonicalChord,
+  chordsFor,
+  conflicts,
+  isRebound,
+  type KeymapOverrides,
+  type KeyPress,
+  resolve,
+  shortcutLabel,
+} from './chords.ts';
 
 const KEYMAP_KEY = 'tarvik.keymap';
 
@@ -49,6 +58,11 @@ export class KeymapState {
 
   rebound(action: ActionDefinition): boolean {
     return isRebound(action, this.overrides);
+  }
+
+  /** The window's own action that a key press means, if any. */
+  actionFor(event: KeyPress): ActionDefinition | undefined {
+    return resolve(GLOBAL_ACTIONS, event, this.platform, this.overrides);
   }
 
   /** No chords at all leave the action without a key. */

@@ -1,5 +1,5 @@
 /** What a person does with the panes of the section on screen. The trees themselves are values (layout-tree.ts). */
-import { enterPane } from './enter-pane.ts';
+import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import {
   findItem,
   insertItem,
@@ -30,8 +30,6 @@ import type { Sections } from './sections.svelte.ts';
 export type DragPayload = { item: PaneItem; label: string; from: string | null };
 
 export class Panes {
-  constructor(private sections: Sections) {}
-
   start(): void {
     $effect.root(() => this.followTabUse());
   }
@@ -42,6 +40,11 @@ export class Panes {
   readonly isSplit = $derived.by(() => this.sections.paneGroups.length > 1);
   /** The chat in front of the panes. */
   activeChatId = $state<string | null>(null);
+
+  constructor(
+    private sections: Sections,
+    private keyboard: Keyboard,
+  ) {}
 
   #frontItem(kind: PaneItem['kind']): string | null {
     const group = this.sections.focusedGroup;
@@ -79,18 +82,13 @@ export class Panes {
     this.#bringToFront('terminal', id);
   }
 
-  focusGroup(groupId: string): void {
-    if (groupId !== this.sections.focusedGroupId && findGroup(this.sections.layout, groupId))
-      this.sections.focusedGroupId = groupId;
-  }
-
   selectItem(groupId: string, itemId: string): void {
     // It may have closed since it was offered.
     const item = findGroup(this.sections.layout, groupId)?.items.find((held) => held.id === itemId);
     if (!item) return;
     this.sections.focusedGroupId = groupId;
     this.sections.setLayout(setActive(this.sections.layout, groupId, itemId));
-    this.sections.owners.get(item.kind)?.focus?.(itemId);
+    this.keyboard.givePane(groupId);
   }
 
   /** Puts a tab into a pane, or into the focused one when that pane is not there. */
@@ -100,6 +98,7 @@ export class Panes {
     if (!target) return;
     this.sections.setLayout(insertItem(this.sections.layout, target.id, item, index));
     this.sections.focusedGroupId = target.id;
+    this.keyboard.givePane(target.id);
   }
 
   /** A new pane beside one. It shows the same document; a shell stands in one pane only. */
@@ -113,13 +112,14 @@ export class Panes {
   splitWith(fresh: LayoutNode, edge: Side, groupId: string): void {
     this.sections.setLayout(splitGroup(this.sections.layout, groupId, edge, fresh));
     this.sections.focusedGroupId = fresh.id;
+    this.keyboard.givePane(fresh.id);
   }
 
   focusPane(direction: Direction): void {
     const neighbour = neighbourGroup(this.sections.layout, this.sections.focusedGroupId, direction);
     if (!neighbour) return;
     this.sections.focusedGroupId = neighbour;
-    enterPane(neighbour);
+    this.keyboard.givePane(neighbour);
   }
 
   togglePin(groupId: string, itemId: string): void {
@@ -144,9 +144,8 @@ export class Panes {
       tree: setActive(this.sections.layout, target, item.id),
       focusedGroupId: target,
     });
-    const owner = this.sections.owners.get(item.kind);
-    owner?.focus?.(item.id);
-    if (from === null) owner?.open?.(item.id);
+    this.keyboard.givePane(target);
+    if (from === null) this.sections.owners.get(item.kind)?.open?.(item.id);
   }
 
   /** On every move of a seam's drag. */
@@ -181,6 +180,7 @@ export class Panes {
     const pane = makeGroup();
     this.sections.setLayout(redistribute(this.sections.layout, pane));
     this.sections.focusedGroupId = pane.id;
+    this.keyboard.givePane(pane.id);
   }
 
   /** Keeps the order in which the tab switcher offers the tabs of a root. */

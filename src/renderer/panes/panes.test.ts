@@ -42,6 +42,7 @@ beforeEach(() => {
           : { ok: false, error: 'No shell.' },
     },
   });
+  app.sections.activate('/');
 });
 
 test('a new pane shows the same document, but never the same shell', () => {

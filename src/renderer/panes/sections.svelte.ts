@@ -26,8 +26,6 @@ export type TabOwner = {
   label(id: string): string;
   /** Its tab was put into a pane by hand: a file dragged out of the tree. */
   open?(id: string): void;
-  /** Gives it the keyboard. */
-  focus?(id: string): void;
   /** What would be ended or lost if these tabs, of whatever kind, were closed; null when nothing would. */
   question?(ids: string[]): Omit<CloseQuestion, 'close'> | null;
   /** No pane shows it any more. */
@@ -104,6 +102,10 @@ export class Sections {
 
   set focusedGroupId(focusedGroupId: string) {
     this.amend(this.activeRoot, { focusedGroupId });
+  }
+
+  focusGroup(groupId: string): void {
+    if (groupId !== this.focusedGroupId && findGroup(this.layout, groupId)) this.focusedGroupId = groupId;
   }
 
   get panelVisible(): boolean {

@@ -21,13 +21,13 @@ import type { Panes } from './panes.svelte.ts';
 import type { Sections, TabOwner } from './sections.svelte.ts';
 
 export class Tabs {
+  switcher = $state<{ entries: { groupId: string; item: PaneItem }[]; index: number } | null>(null);
+
   constructor(
     private notice: Notice,
     private sections: Sections,
     private panes: Panes,
   ) {}
-
-  switcher = $state<{ entries: { groupId: string; item: PaneItem }[]; index: number } | null>(null);
 
   /** Closes a pane with all that is not pinned in it; when agents work there, only after a yes. */
   closePane(groupId = this.sections.focusedGroupId): void {

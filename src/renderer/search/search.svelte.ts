@@ -18,9 +18,6 @@ export class Search {
     private documents: Documents,
   ) {
     folder.moved.add(() => this.clearFind());
-    docks.shown.add((view) => {
-      if (view === 'find') this.findFocus += 1;
-    });
   }
 
   start(): void {
@@ -40,7 +37,6 @@ export class Search {
   findSelected = $state(0);
   /** By relative path: the files whose matches are folded. */
   findCollapsed = $state<Record<string, true>>({});
-  findFocus = $state(0);
   findPopupOpen = $state(false);
   findPopupFocus = $state(0);
 

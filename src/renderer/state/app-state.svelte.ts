@@ -23,6 +23,7 @@ import { Notice } from '../frame/notice.svelte.ts';
 import { Git } from '../git/git.svelte.ts';
 import { Sequencer } from '../git/sequencer.svelte.ts';
 import { Log } from '../log/log.svelte.ts';
+import { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import { Panes } from '../panes/panes.svelte.ts';
 import { Sections } from '../panes/sections.svelte.ts';
 import { Tabs } from '../panes/tabs.svelte.ts';
@@ -56,8 +57,9 @@ export class AppState extends Page {
   readonly folder = new Folder(this.notice);
   readonly history = new OperationHistory(this.notice, this.folder);
   readonly sections = new Sections(this.restored);
-  readonly panes = new Panes(this.sections);
-  readonly docks = new Docks(this.sections, this.panes);
+  readonly keyboard = new Keyboard(this.sections);
+  readonly panes = new Panes(this.sections, this.keyboard);
+  readonly docks = new Docks(this.sections, this.keyboard, this.panes);
   readonly tabs = new Tabs(this.notice, this.sections, this.panes);
   readonly git = new Git(this.notice, this.folder, this.history, this.docks);
   readonly log = new Log(this.folder, this.sections, this.docks, this.git);
@@ -73,6 +75,7 @@ export class AppState extends Page {
     this.notice,
     this.folder,
     this.sections,
+    this.keyboard,
     this.panes,
     this.git,
     this.worktrees,
@@ -141,6 +144,7 @@ export class AppState extends Page {
     this.notice,
     this.folder,
     this.sections,
+    this.keyboard,
     this.panes,
     this.docks,
     this.git,

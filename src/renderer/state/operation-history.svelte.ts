@@ -23,13 +23,13 @@ export class OperationHistory {
   busy = $state(false);
   #nextId = 1;
 
+  readonly top = $derived(this.entries[0]);
+  readonly canUndo = $derived(!this.busy && this.top?.undo !== undefined);
+
   constructor(
     private notice: Notice,
     private folder: Folder,
   ) {}
-
-  readonly top = $derived(this.entries[0]);
-  readonly canUndo = $derived(!this.busy && this.top?.undo !== undefined);
 
   get #here(): string | null {
     return this.folder.workspace?.rootPath ?? null;

@@ -3,15 +3,18 @@
  * `app` or a component imports this file first.
  */
 import '../components/testing.ts';
+import { channels } from '../../shared/channels.ts';
+import { type Declarations, isDeclaration } from '../../shared/channels/kinds.ts';
 import type { TerminalSession } from '../../shared/terminals.ts';
 import { AppState } from './app-state.svelte.ts';
 import { readRestoredWindow } from './restored-window.ts';
 
 /** What members of `tarvik` answer, nested as they are there. */
-type Answers = { [member: string]: unknown };
+type Given = { [member: string]: unknown };
 
 const nothing = async () => [];
-const NOTHING: Answers = {
+/** A machine on which nothing is going on. */
+const QUIET: Given = {
   getRecentFolders: nothing,
   getFavouriteFolders: nothing,
   listDirectory: nothing,
@@ -20,32 +23,36 @@ const NOTHING: Answers = {
   getRunningDevices: nothing,
   getVariants: nothing,
   getTasks: nothing,
+  selectDevice: async () => {},
+  selectVariant: async () => {},
   fileStamps: nothing,
-  at: () => tarvik,
-  terminal: { list: nothing },
-  worktrees: { listFor: nothing, findRepositories: nothing },
+  git: { status: async () => null },
+  terminal: { list: nothing, activity: nothing },
+  worktrees: { listFor: nothing, findRepositories: nothing, config: async () => null },
 };
 
-/** Any other member is there and silent: a request answers undefined, a subscription how to end it. */
-function member(name: string, given: unknown, fallback: unknown): unknown {
-  const value = given ?? fallback;
-  if (value !== undefined && (typeof value !== 'object' || value === null)) return value;
-  const silent = () => (/^on[A-Z]/.test(name) ? () => {} : Promise.resolve(undefined));
-  return new Proxy(silent, {
-    get: (_, key) =>
-      // A promise that resolves to a member must not take it for another promise.
-      typeof key === 'string' && key !== 'then'
-        ? member(key, (given as Answers | undefined)?.[key], (fallback as Answers | undefined)?.[key])
-        : undefined,
+/** A request that neither the test nor a quiet machine answers is a mistake: of the test, or of the page. */
+function sideOf(declarations: Declarations, given: Given, quiet: Given): Given {
+  const members = Object.entries(declarations).map(([name, entry]): [string, unknown] => {
+    const answer = given[name] ?? quiet[name];
+    if (!isDeclaration(entry)) return [name, sideOf(entry, (given[name] ?? {}) as Given, (quiet[name] ?? {}) as Given)];
+    if (answer !== undefined) return [name, answer];
+    if (entry.kind !== 'request') return [name, () => (/^on[A-Z]/.test(name) ? () => {} : undefined)];
+    const unknown = () => {
+      throw new Error(`This test answers no "${entry.channel}".`);
+    };
+    return [name, unknown];
   });
+  return Object.fromEntries(members);
 }
 
-export function useBridge(answers: Answers = {}): void {
-  Object.assign(globalThis, { tarvik: member('tarvik', answers, NOTHING) });
+export function useBridge(answers: Given = {}): void {
+  const side = { platform: 'linux', ...sideOf(channels, answers, QUIET), at: () => side };
+  Object.assign(globalThis, { tarvik: side });
 }
 
 /** A new store as the page would build it, from what is in local storage and the shells that still run. */
-export function newApp(answers: Answers = {}, living: TerminalSession[] = []): AppState {
+export function newApp(answers: Given = {}, living: TerminalSession[] = []): AppState {
   useBridge(answers);
   return new AppState(readRestoredWindow(living));
 }

@@ -10,14 +10,6 @@ import type { Tasks } from './tasks.svelte.ts';
 const ALREADY_RUNNING = 'A run is already in progress.';
 
 export class Runs {
-  constructor(
-    private notice: Notice,
-    private folder: Folder,
-    private tasks: Tasks,
-    private devices: Devices,
-    private appLog: AppLog,
-  ) {}
-
   start(): void {
     tarvik.agents.onRunRequest((deviceId, variantId) => this.runForAgent(deviceId, variantId));
   }
@@ -36,6 +28,14 @@ export class Runs {
       null,
   );
   readonly buildTask = $derived.by(() => this.tasks.tasks.find((task) => task.group === 'build') ?? this.primaryTask);
+
+  constructor(
+    private notice: Notice,
+    private folder: Folder,
+    private tasks: Tasks,
+    private devices: Devices,
+    private appLog: AppLog,
+  ) {}
 
   async runPrimaryTask(): Promise<void> {
     if (this.devices.gradleStale && !(await this.devices.syncGradle())) return;

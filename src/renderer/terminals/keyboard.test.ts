@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { keyAction } from './keyboard.ts';
+import { keyAction, leftToWindow } from './keyboard.ts';
 import { moved, type Move } from './keyboard-selection.ts';
 
 /** "ctrl+shift+c"; a part in brackets is the physical key of a letter that is not Latin. */
@@ -59,6 +59,21 @@ test.each<[string, object | null, object | null]>([
   ['a', null, null],
 ])('%s', (chord, mac, other) => {
   expect([keyAction(press(chord), 'mac', false), keyAction(press(chord), 'other', false)]).toEqual([mac, other]);
+});
+
+test.each([
+  // chord, at a prompt, in a full-screen program
+  ['ctrl+r', false, false],
+  ['alt+b', false, false],
+  ['F5', false, false],
+  ['ctrl+alt+s', true, true],
+  ['shift+F10', true, false],
+  ['ctrl+F4', true, false],
+  ['alt+1', true, false],
+  ['alt+ArrowLeft', true, false],
+  ['ctrl+ArrowLeft', false, false],
+])('%s may be the window’s: %s, %s', (chord, prompt, fullScreen) => {
+  expect([leftToWindow(press(chord), false), leftToWindow(press(chord), true)]).toEqual([prompt, fullScreen]);
 });
 
 test('a full-screen program gets the keys it knows, and text fields keep theirs', () => {

@@ -1,6 +1,7 @@
 /** The keys that the page's terminals take before the program in them does. */
 import type { Terminal } from '@xterm/xterm';
 import { inForeignBrowser } from '../foreign-browser.ts';
+import { keymap } from '../keymap/keymap.svelte.ts';
 import { KeyboardSelection, type Move } from './keyboard-selection.ts';
 
 export type KeyHooks = {
@@ -72,6 +73,17 @@ export function keyAction(event: Key, platform: Platform, fullScreen: boolean): 
   }
   const move = selectionMove(event, mac);
   return move ? { do: 'select', move } : null;
+}
+
+/**
+ * Whether a key is the window's where the window has a use for it. Shells live by Control or Alt with a letter and by
+ * bare function keys; a program that fills the screen has a use for all but Control and Alt together.
+ */
+export function leftToWindow({ key, ctrlKey, altKey, shiftKey, metaKey }: Key, fullScreen: boolean): boolean {
+  if (ctrlKey && altKey) return true;
+  if (fullScreen) return false;
+  const held = ctrlKey || altKey || shiftKey || metaKey;
+  return /^F\d+$/.test(key) ? held : altKey && /^(?:\d|Arrow.*)$/.test(key);
 }
 
 /** The chords of text fields, in the bytes that shells know them by. */
@@ -151,7 +163,9 @@ export function attachKeyboard(terminal: Terminal, hooks: KeyHooks): () => void 
 
   terminal.attachCustomKeyEventHandler((event) => {
     if (event.type !== 'keydown') return true;
-    const wanted = keyAction(event, platform, false)?.do;
+    const fullScreen = terminal.buffer.active.type === 'alternate';
+    if (leftToWindow(event, fullScreen) && keymap.actionFor(event)) return false;
+    const wanted = keyAction(event, platform, fullScreen)?.do;
     if (wanted === 'leaveToWindow' || (wanted === 'paste' && inForeignBrowser)) return false;
     if (!take(event)) return !hooks.readOnly;
     event.preventDefault();

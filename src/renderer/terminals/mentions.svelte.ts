@@ -20,17 +20,17 @@ const CACHE_SIZE = 500;
 export type FileCard = { x: number; y: number; mention: FileMention; targets: MentionTarget[] };
 
 export class Mentions {
-  constructor(
-    private folder: Folder,
-    private documents: Documents,
-    private terminals: Terminals,
-  ) {}
-
   fileCard = $state.raw<FileCard | null>(null);
 
   #cardTimer: ReturnType<typeof setTimeout> | undefined;
   #inCard = false;
   readonly #known = new Map<string, { at: number; targets: MentionTarget[] }>();
+
+  constructor(
+    private folder: Folder,
+    private documents: Documents,
+    private terminals: Terminals,
+  ) {}
 
   start(): void {
     const mentions: MentionHooks = {

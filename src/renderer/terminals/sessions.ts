@@ -36,8 +36,6 @@ const sessions = new Map<string, ShellTerminal>();
 /** Hidden terminals, the longest hidden first. */
 const resting = new Map<string, { timer: ReturnType<typeof setTimeout>; characters: number }>();
 const finders = new Map<string, () => void>();
-/** The shell that was last asked to take the keyboard: its next view gives it that again. */
-let awaited: string | null = null;
 let listening = false;
 
 /** The store says what is to happen; until then nothing does. */
@@ -57,10 +55,6 @@ export function mountTerminal(id: string, container: HTMLElement): () => void {
   }
   wake(id);
   session.place.show(container);
-  if (awaited === id) {
-    awaited = null;
-    requestAnimationFrame(() => session.terminal.focus());
-  }
   return () => {
     session.place.hide(container);
     if (!session.place.seen && sessions.get(id) === session) rest(id);
@@ -68,7 +62,6 @@ export function mountTerminal(id: string, container: HTMLElement): () => void {
 }
 
 export function focusTerminal(id: string): void {
-  awaited = id;
   const session = sessions.get(id);
   if (session?.place.seen) session.terminal.focus();
 }
@@ -78,7 +71,6 @@ export function disposeTerminal(id: string): void {
   const session = sessions.get(id);
   sessions.delete(id);
   wake(id);
-  if (awaited === id) awaited = null;
   session?.dispose();
 }
 

@@ -17,6 +17,7 @@ import {
   renameItem,
   pruneItems,
 } from '../panes/layout-tree.ts';
+import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { NO_ROOT, shellIds, type ByRoot } from '../panes/stored-layout.ts';
@@ -27,7 +28,7 @@ import type { RestoredWindow } from '../state/restored-window.ts';
 import { writeText } from '../state/storage.ts';
 import { inside } from '../../shared/paths.ts';
 import { deepest, type Worktrees } from '../workspaces/worktrees.svelte.ts';
-import { disposeTerminal, focusTerminal, setSessionHooks } from './sessions.ts';
+import { disposeTerminal, setSessionHooks } from './sessions.ts';
 import { packShells, SHELLS_KEY, type StoredShell } from './stored-shells.ts';
 
 /** How long output of unseen shells gathers before views are told. */
@@ -100,6 +101,7 @@ export class Terminals {
     private notice: Notice,
     private folder: Folder,
     private sections: Sections,
+    private keyboard: Keyboard,
     private panes: Panes,
     private git: Git,
     private worktrees: Worktrees,
@@ -114,7 +116,6 @@ export class Terminals {
     sections.shown.add((root) => this.markRead(root));
     sections.owners.set('terminal', {
       label: (id) => this.terminalLabel(id),
-      focus: (id) => this.focusTerminal(id),
       question: (ids) => this.#closeQuestion(ids),
       release: (id) => this.closeTerminal(id),
       lasts: (id) => this.pendingShells.has(id) || this.terminals.some((terminal) => terminal.id === id),
@@ -196,13 +197,13 @@ export class Terminals {
     this.panes.splitWith(fresh, edge, source.id);
     if (await this.newTerminal({ pane: fresh.id })) return;
     if (findGroup(this.sections.layout, fresh.id)) this.sections.setLayout(closeGroup(this.sections.layout, fresh.id));
-    this.panes.focusGroup(source.id);
+    this.sections.focusGroup(source.id);
   }
 
   /** Puts the keyboard into a shell: the one in front, else the nearest, else a new one. */
   showTerminal(): void {
     this.panes.leaveChat();
-    if (this.panes.activeTerminalId) return this.focusTerminal(this.panes.activeTerminalId);
+    if (this.panes.activeTerminalId) return this.keyboard.givePane();
     const shells = this.sections.paneGroups.flatMap((group) =>
       group.items.filter((item) => item.kind === 'terminal').map((item) => ({ group, item })),
     );
@@ -239,6 +240,11 @@ export class Terminals {
 
   /** Answers the new shell's id, or null when it did not start: then the reason is shown. */
   async newTerminal(target: NewTerminal = {}): Promise<string | null> {
+    // Without a folder there are no panes: the shell would run on where nobody sees it.
+    if ((target.root ?? this.sections.activeRoot) === NO_ROOT) {
+      this.notice.flash('Open a folder first: shells stand in its panes.');
+      return null;
+    }
     const created = await tarvik.terminal.create(target.cwd, target.title);
     if (!created.ok) {
       this.#tellFailure(created.error);
@@ -249,7 +255,7 @@ export class Terminals {
     const root = target.root ?? this.sections.activeRoot;
     if (target.pane) this.panes.placeItem(target.pane, item);
     else this.sections.placeInSection(root, item, target.background);
-    if (root === this.sections.activeRoot && !target.background) this.focusTerminal(item.id);
+    if (root === this.sections.activeRoot && !target.background) this.keyboard.givePane();
     return item.id;
   }
 
@@ -273,11 +279,6 @@ export class Terminals {
       this.#exitSave = null;
       this.sections.persistLayout();
     }, EXIT_SAVE_MS);
-  }
-
-  /** Gives the keyboard to a shell. */
-  focusTerminal(id: string): void {
-    focusTerminal(id);
   }
 
   /** For a picture that a program named with a link. */
@@ -344,9 +345,6 @@ export class Terminals {
       if (shell && !this.sections.quitting) await this.#restoreShell(root, id, shell);
     }
     this.sections.persistLayout();
-    // The window has just opened or was reloaded: whoever sees a prompt types.
-    const front = root === this.sections.activeRoot ? this.panes.activeTerminalId : null;
-    if (front && document.activeElement === document.body) this.focusTerminal(front);
   }
 
   async #restoreShell(root: string, tab: string, shell: StoredShell): Promise<void> {

@@ -10,6 +10,14 @@ import { inside } from '../../shared/paths.ts';
 export type TreeRow = DirectoryEntry & { depth: number };
 
 export class Tree {
+  /** A folder is unfolded exactly when its listing is here. */
+  expanded = $state.raw<ReadonlyMap<string, DirectoryEntry[]>>(new Map());
+  selectedPath = $state<string | null>(null);
+
+  /** The tree from top to bottom, as it is unfolded. */
+  readonly visibleRows = $derived.by(() => rowsOf(this.expanded, this.folder.workspace?.rootPath ?? ''));
+  readonly selectedRow = $derived(this.visibleRows.find((row) => row.path === this.selectedPath) ?? null);
+
   constructor(
     private folder: Folder,
     private panes: Panes,
@@ -27,14 +35,6 @@ export class Tree {
       }
     });
   }
-
-  /** A folder is unfolded exactly when its listing is here. */
-  expanded = $state.raw<ReadonlyMap<string, DirectoryEntry[]>>(new Map());
-  selectedPath = $state<string | null>(null);
-
-  /** The tree from top to bottom, as it is unfolded. */
-  readonly visibleRows = $derived.by(() => rowsOf(this.expanded, this.folder.workspace?.rootPath ?? ''));
-  readonly selectedRow = $derived(this.visibleRows.find((row) => row.path === this.selectedPath) ?? null);
 
   // Folders
 

@@ -17,6 +17,7 @@ import { projectCloseQuestion } from '../frame/close-questions.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Git } from '../git/git.svelte.ts';
 import { allGroups, type PaneItem, hasItem, pruneItems, hasSelection } from '../panes/layout-tree.ts';
+import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { NO_ROOT } from '../panes/stored-layout.ts';
@@ -45,6 +46,7 @@ export class Projects {
     private notice: Notice,
     private folder: Folder,
     private sections: Sections,
+    private keyboard: Keyboard,
     private panes: Panes,
     private docks: Docks,
     private git: Git,
@@ -138,7 +140,10 @@ export class Projects {
     try {
       await this.reopenFirst();
     } finally {
+      // The welcome screen begins with the folder used last, and with the keyboard there.
+      if (!this.folder.workspace) await this.loadRecent().catch(() => {});
       this.reopening = false;
+      if (!this.folder.workspace) this.keyboard.give('welcome');
     }
   }
 
@@ -176,6 +181,7 @@ export class Projects {
     this.folder.moveTo(info, { sameRepository, keepConsoles });
     const gitRead = this.git.refreshGit();
     this.sections.activate(root);
+    this.keyboard.givePane();
     writeText(LAST_ROOT_KEY, root);
 
     const [listing] = await Promise.allSettled([this.tree.expandDirectory(root), this.loadRecent()]);
@@ -382,6 +388,7 @@ export class Projects {
     this.saving.flushBuffers();
     this.sections.activate(NO_ROOT);
     this.folder.moveTo(null, { keepConsoles: true });
+    this.keyboard.give('welcome');
     removeText(LAST_ROOT_KEY);
     void this.loadRecent();
   }

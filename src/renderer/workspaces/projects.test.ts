@@ -114,7 +114,7 @@ describe('sections', () => {
       sizes: [0.5, 0.5],
       children: [app.sections.layout, { type: 'group', id: 'other', items: [], activeId: null }],
     });
-    app.panes.focusGroup('other');
+    app.sections.focusGroup('other');
     app.panes.activeTabId = 'b';
     expect([app.sections.focusedGroupId, app.panes.activeTabId]).toEqual(['other', 'b']);
     app.panes.activeTabId = 'a';

@@ -1,0 +1,146 @@
+/**
+ * Who has the keyboard: at every moment one place, the one in which the person just acted.
+ *
+ * A place is a pane or a tool window. What lets the person go somewhere says so with `give`; the place need not be
+ * drawn yet, nor what it will show. When the element that has the keyboard vanishes, be it a field for a name, a
+ * closed tab or an answered question, the keyboard goes back by itself to where the person was.
+ *
+ * So a view focuses nothing. It says what in it is to be typed into first:
+ *
+ *     <input data-keyboard />
+ *
+ * without which it is the first text field, list or button. Only a field that appears in answer to a key or a click, as
+ * a new name does, takes the focus itself when it is drawn. Tool windows and panes are places already; another region
+ * becomes one with `data-place="its-name"` on its frame and `data-place-body` on what it shows.
+ */
+import { tick } from 'svelte';
+import type { Sections } from '../panes/sections.svelte.ts';
+
+/** The name of a tool window's view, or that of a pane as `paneOf` gives it. */
+export type Place = string;
+
+export const paneOf = (groupId: string): Place => `${PANE}${groupId}`;
+
+const PANE = 'pane:';
+const REMEMBERED = 12;
+
+export class Keyboard {
+  /** The place that has it now; null while a toolbar or the like does. Behind a dialog it is where one comes back to. */
+  at = $state<Place | null>(null);
+  /** Where the person was, the latest first. */
+  #visited: Place[] = [];
+  /** Was given the keyboard, and does not yet show anything that could take it. */
+  #awaited: Place | null = null;
+  #watch: MutationObserver | null = null;
+  #pressing = false;
+
+  constructor(private sections: Sections) {}
+
+  start(): void {
+    this.#watch = new MutationObserver(() => this.#settle());
+    document.addEventListener('focusin', ({ target }) => this.#arrived(target as Element));
+    document.addEventListener('focusout', ({ relatedTarget }) => relatedTarget === null && void this.#lookAfter());
+    document.addEventListener('close', () => void this.#lookAfter(), true);
+    // From here on the person goes where they want to themselves.
+    addEventListener('keydown', ({ key }) => key === 'Tab' && this.#await(null), true);
+    addEventListener('pointerdown', () => (this.#await(null), (this.#pressing = true)), true);
+    for (const end of ['pointerup', 'pointercancel']) {
+      addEventListener(end, () => ((this.#pressing = false), setTimeout(() => this.#lookAfter())), true);
+    }
+  }
+
+  /** The person goes there, now or as soon as there is something to go to. */
+  give(place: Place): void {
+    this.#await(place);
+    void this.#lookAfter();
+  }
+
+  givePane(groupId = this.sections.focusedGroupId): void {
+    this.give(paneOf(groupId));
+  }
+
+  /** Back to where the person was before they came here. */
+  leave(): void {
+    const here = this.at;
+    const before = this.#visited.find((place) => place !== here && bodyOf(place));
+    this.give(before ?? paneOf(this.sections.focusedGroupId));
+  }
+
+  #await(place: Place | null): void {
+    this.#awaited = place;
+    this.#watch?.disconnect();
+    if (place === null) return;
+    // What is to take it may come with a file, a shell or a part of the program that is still being loaded.
+    this.#watch?.observe(document.body, { subtree: true, childList: true, attributeFilter: ['inert', 'disabled'] });
+  }
+
+  #arrived(element: Element): void {
+    if (element.closest('dialog, [popover]')) return;
+    const place = element.closest<HTMLElement>('[data-place]')?.dataset.place ?? null;
+    this.at = place;
+    if (place === null) return;
+    this.#visited = [place, ...this.#visited.filter((other) => other !== place)].slice(0, REMEMBERED);
+    if (place.startsWith(PANE)) this.sections.focusGroup(place.slice(PANE.length));
+  }
+
+  /** Once the page shows what has changed: has anybody the keyboard? */
+  async #lookAfter(): Promise<void> {
+    if (!this.#watch) return;
+    await tick();
+    this.#settle();
+  }
+
+  #settle(): void {
+    // A dialog keeps the keyboard to itself, and gives it back when it closes.
+    if (document.querySelector('dialog:modal')) return;
+    if (this.#awaited !== null) {
+      const isGone = this.at === this.#awaited && !bodyOf(this.#awaited);
+      if (isGone || enter(this.#awaited)) this.#await(null);
+      if (!isGone) return;
+    }
+    if (!isNowhere() || this.#pressing || !document.hasFocus()) return;
+    // Whoever marked words with the pointer may want to copy them.
+    if (document.getSelection()?.isCollapsed === false) return;
+    const [last] = this.#visited;
+    const front = paneOf(this.sections.focusedGroupId);
+    // Whose pane has gone goes on in the panes, wherever they were before.
+    const before = last?.startsWith(PANE) ? [last, front] : [];
+    const place = [...before, ...this.#visited, front, ...placesOnScreen()].find(bodyOf);
+    if (place !== undefined) this.give(place);
+  }
+}
+
+const placesOnScreen = (): Place[] =>
+  [...document.querySelectorAll<HTMLElement>('[data-place]')].map((element) => element.dataset.place!);
+
+const bodyOf = (place: Place): HTMLElement | null =>
+  document.querySelector(`[data-place="${CSS.escape(place)}"] [data-place-body]`);
+
+/** On the page itself, or on the ground of a place. */
+function isNowhere(): boolean {
+  const { activeElement } = document;
+  return (
+    activeElement === null ||
+    activeElement === document.body ||
+    activeElement.matches('[data-place], [data-place-body]')
+  );
+}
+
+/** False: nothing there can be typed into or pressed yet. The keys then go to the empty place, and to no other text. */
+function enter(place: Place): boolean {
+  const body = bodyOf(place);
+  if (!body) return false;
+  const { activeElement } = document;
+  if (activeElement !== body && body.contains(activeElement) && canTake(activeElement as HTMLElement)) return true;
+  const target = ['[data-keyboard]', 'textarea', 'input, [tabindex="0"], button'].flatMap((kind) =>
+    [...body.querySelectorAll<HTMLElement>(kind)].filter((element) => canTake(element)).slice(0, 1),
+  )[0];
+  (target ?? body).focus({ preventScroll: true });
+  if (target instanceof HTMLInputElement) target.select();
+  return target !== undefined && document.activeElement === target;
+}
+
+const canTake = (element: HTMLElement): boolean =>
+  !element.matches(':disabled') &&
+  element.closest('[inert]') === null &&
+  element.checkVisibility({ visibilityProperty: true });
