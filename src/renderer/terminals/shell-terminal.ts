@@ -64,6 +64,7 @@ export class ShellTerminal {
   #feed: Feed;
   #progress: Progress;
   #releaseKeyboard: () => void;
+  #middleClick = false;
 
   constructor(
     readonly id: string,
@@ -167,7 +168,10 @@ export class ShellTerminal {
 
   /** The browser pastes on release what is selected. */
   #onMouseUp(event: MouseEvent): void {
-    if (event.button === MIDDLE && this.takesClick(event)) event.preventDefault();
+    if (event.button !== MIDDLE) return;
+    if (this.takesClick(event)) event.preventDefault();
+    this.#middleClick = true;
+    setTimeout(() => (this.#middleClick = false));
   }
 
   #onPaste(event: ClipboardEvent): void {
@@ -175,7 +179,8 @@ export class ShellTerminal {
     event.stopPropagation();
     const text = event.clipboardData?.getData('text/plain');
     if (text) pasteText(this.terminal, text);
-    else this.paste();
+    // With nothing selected a middle click pastes nothing; the clipboard is something else.
+    else if (!this.#middleClick) this.paste();
   }
 
   repaint(): void {
