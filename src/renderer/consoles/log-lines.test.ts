@@ -50,3 +50,20 @@ test('a line without end is shown whole, kept in part, and costs no more the lon
   log.feed('\n');
   expect(log.render()).toHaveLength(65_537);
 });
+
+test('an Android app’s log stands in columns, coloured by how grave it is, also when a line comes in two halves', () => {
+  const log = new LogLines(100);
+  const line = (priority: string, tag: string, message: string) =>
+    `12-31 14:02:11.208  1234  1250 ${priority} ${tag}: ${message}\n`;
+  const bare = (text: string) => text.replaceAll(/\x1b\[[\d;]*m/g, '');
+  expect(bare(log.feed(line('I', 'SyncQueue', '3 pending: jobs')))).toBe(
+    '14:02:11.208 I SyncQueue   3 pending: jobs\n',
+  );
+  const grave = line('E', 'HarborApi', 'Lost');
+  expect(log.feed(grave.slice(0, 30))).toBe('');
+  const shown = log.feed(grave.slice(30));
+  expect(bare(shown)).toBe('14:02:11.208 E HarborApi   Lost\n');
+  expect(shown).toContain('\x1b[31mLost');
+  expect(log.feed('BUILD 12-31\n')).toBe('BUILD 12-31\n');
+  expect(bare(log.setFilter('harborapi   lost'))).toBe('14:02:11.208 E HarborApi   Lost\n');
+});

@@ -1,4 +1,5 @@
 import { withoutEscapes } from '../../shared/escapes.ts';
+import { LogcatLines, mayBeLogcat } from './logcat-lines.ts';
 import { highlight, namesOf, packageOf } from './package-names.ts';
 
 /** Dropping the oldest lines one by one would move all others each time. */
@@ -16,6 +17,7 @@ export class LogLines {
   #pendingShown = false;
   #filter = '';
   #names: string[] = [];
+  #logcat = new LogcatLines();
   #visible = 0;
 
   constructor(private limit: number) {}
@@ -37,10 +39,12 @@ export class LogLines {
     const pieces = text.split('\n');
     const last = pieces.pop()!;
     const announces = (this.#pending + text).includes('▸ Log for ');
-    const asItIs = !this.#filter && this.#names.length === 0 && !announces;
+    const isLog = mayBeLogcat(this.#pending + text);
+    const asItIs = !this.#filter && this.#names.length === 0 && !announces && !isLog;
     let output = '';
     for (const piece of pieces) {
-      const line: Line = { text: cut(this.#pending + piece), plain: null };
+      const whole = cut(this.#pending + piece);
+      const line: Line = { text: isLog ? this.#logcat.dress(whole) : whole, plain: null };
       const unshown = this.#pendingShown ? piece : line.text;
       this.#pending = '';
       this.#pendingShown = false;
@@ -53,7 +57,8 @@ export class LogLines {
     }
     this.#trim();
     this.#pending = cut(this.#pending + last);
-    if (last) this.#pendingShown = !this.#filter;
+    // A line of an app's log is dressed when it is complete.
+    if (last) this.#pendingShown = !this.#filter && !mayBeLogcat(this.#pending);
     if (asItIs) return text;
     return this.#pendingShown ? output + last : output;
   }
@@ -68,7 +73,7 @@ export class LogLines {
   render(): string {
     const shown = this.#lines.filter((line) => this.#passes(line));
     this.#visible = shown.length;
-    this.#pendingShown = !this.#filter && this.#pending !== '';
+    this.#pendingShown = !this.#filter && this.#pending !== '' && !mayBeLogcat(this.#pending);
     const output = shown.map((line) => `${highlight(line.text, this.#names)}\n`).join('');
     return this.#pendingShown ? output + this.#pending : output;
   }
