@@ -24,6 +24,8 @@ process.on('exit', () => rmSync(root, { recursive: true, force: true, maxRetries
 
 /** Starts the program on a screen of its own. Its browser also opens a port, through which the page can be asked. */
 async function openWindow(display) {
+  const folder = join(root, 'project');
+  mkdirSync(folder, { recursive: true });
   const programs = join(root, 'bin');
   const profile = join(root, 'profile');
   mkdirSync(programs, { recursive: true });
@@ -34,7 +36,7 @@ async function openWindow(display) {
   rmSync(ports, { force: true });
 
   const started = Date.now();
-  const program = spawn(process.execPath, ['out/main/main.js'], {
+  const program = spawn(process.execPath, ['out/main/main.js', folder], {
     env: { ...env, PATH: `${programs}:${env.PATH}` },
     stdio: 'inherit',
   });
@@ -45,7 +47,7 @@ async function openWindow(display) {
     const [paint] = performance.getEntriesByName('first-contentful-paint');
     return paint && performance.timeOrigin + paint.startTime;
   });
-  return { program, browser, painted: (await painted.jsonValue()) - started };
+  return { program, browser, page, painted: (await painted.jsonValue()) - started };
 }
 
 async function end(program) {
@@ -76,13 +78,19 @@ const display = `:${await new Promise((resolve) => screen.stdout.once('data', (t
 
 const starts = [];
 for (let count = 0; count < 5; count++) {
-  const { program, browser, painted } = await openWindow(display);
+  const { program, browser, page, painted } = await openWindow(display);
   starts.push(painted);
   if (count === 4) {
-    await sleep(5_000);
+    await page.waitForSelector('.xterm-rows');
+    // A browser has work of its own after it has started.
+    await sleep(45_000);
     const before = processorTime(program.pid);
-    await sleep(10_000);
-    report('processor use of an idle window', (processorTime(program.pid) - before) * 10, '% of one core');
+    await sleep(20_000);
+    report(
+      'processor use of an idle window with one shell',
+      (processorTime(program.pid) - before) * 5,
+      '% of one core',
+    );
   }
   await browser.close().catch(() => {});
   await end(program);
@@ -90,6 +98,13 @@ for (let count = 0; count < 5; count++) {
 const [first, ...later] = starts;
 report('first start to first painted page', first, 'ms');
 report('later starts', percentile(later, 0.5), 'ms');
+// Without its last line, which starts the program.
+const checks = readFileSync('start', 'utf8')
+  .replace(/^exec .*/m, '')
+  .replace('"${BASH_SOURCE[0]}"', './start');
+const prepared = [];
+for (let count = 0; count < 5; count++) prepared.push(await timed(() => execFileSync('bash', ['-c', checks])));
+report('what "./start" looks at before it starts anything', percentile(prepared, 0.5), 'ms');
 const shell = () => execFileSync('/bin/sh', ['-ilc', 'env -0'], { stdio: ['ignore', 'pipe', 'ignore'] });
 report('the wait for the login shell, meanwhile', await timed(shell), 'ms');
 

@@ -265,8 +265,9 @@ export class Desktop extends EventEmitter<Events> {
       const dark = await window.prefersDark();
       this.#change(() => (this.#systemIsDark = dark));
     }
+    await window.setGround(this.#background);
     this.window = window;
-    await window.allowClipboard(this.#server.origin('ui'));
+    await Promise.all([window.painted(), window.allowClipboard(this.#server.origin('ui'))]);
     await window.enter(`${this.#server.origin('ui')}/`, this.#server.pass);
     if (!this.#program.unseen) window.revive();
     if (!(await window.hasFrame(browser.pid))) {

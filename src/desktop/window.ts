@@ -15,6 +15,7 @@ interface Keeper {
   leave(): Promise<boolean>;
 }
 
+const PAINTED_LIMIT = 300;
 /** How long a page must have lived to be started again after a crash. */
 const CRASH_PAUSE = 10_000;
 
@@ -88,7 +89,20 @@ export class BrowserWindow {
     this.#session = attached.sessionId;
     // Until the page is there the browser would get the keys alone, and "Ctrl+W" closes its window.
     await this.send('Input.setIgnoreInputEvents', { ignore: true });
+    const navigated = new Promise<void>((resolve) => this.on('Page.frameNavigated', () => resolve()));
     await this.send('Page.enable');
+    // A browser shows an empty document first, which looks as complete as any.
+    const { frameTree } = await this.send('Page.getFrameTree');
+    if (!frameTree.frame.url.startsWith('http')) await Promise.race([navigated, this.closed]);
+  }
+
+  /** Settles once the page has painted, or after a moment: a window that nobody sees paints nothing. */
+  async painted(): Promise<void> {
+    const expression = `new Promise((done) => {
+      requestAnimationFrame(() => requestAnimationFrame(done));
+      setTimeout(done, ${PAINTED_LIMIT});
+    })`;
+    await this.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => {});
   }
 
   /** Shows the program's page: with `pass`, a cookie, it is let in. Nothing leads back to the page before. */
@@ -101,6 +115,12 @@ export class BrowserWindow {
     await Promise.race([there, this.closed]);
     await this.send('Page.resetNavigationHistory').catch(() => {});
     void this.#takeInput();
+  }
+
+  /** The colour, as "#090a0b", of whatever the page has not painted yet. */
+  async setGround(colour: string): Promise<void> {
+    const [r, g, b] = colour.match(/\w\w/g)!.map((part) => parseInt(part, 16));
+    await this.send('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b, a: 1 } });
   }
 
   /** Whether the desktop prefers dark colours. */
