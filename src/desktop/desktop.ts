@@ -286,6 +286,7 @@ export class Desktop extends EventEmitter<Events> {
     }
     console.error('The browser that shows the window ended by accident. The window opens again.');
     this.#openWindow().catch((error) => {
+      if (this.#ending) return;
       console.error('It did not open:', error);
       this.emit('closed');
     });
@@ -412,6 +413,7 @@ export class Desktop extends EventEmitter<Events> {
     const before = this.dark;
     change();
     if (this.dark === before) return;
+    void this.window?.setGround(this.#background).catch(() => {});
     void this.#sockets.main?.ask('background', this.#background);
     this.emit('dark', this.dark);
   }
