@@ -309,12 +309,17 @@ export function pruneItems(tree: LayoutNode, keep: (item: PaneItem) => boolean):
 }
 
 export function renameItem(tree: LayoutNode, oldId: string, newId: string): LayoutNode {
+  return renameItems(tree, new Map([[oldId, newId]]));
+}
+
+export function renameItems(tree: LayoutNode, names: ReadonlyMap<string, string>): LayoutNode {
+  const named = (id: string) => names.get(id) ?? id;
   return mapGroups(tree, (group) => {
-    if (!group.items.some((item) => item.id === oldId)) return group;
+    if (!group.items.some((item) => names.has(item.id))) return group;
     return {
       ...group,
-      items: group.items.map((item) => (item.id === oldId ? { ...item, id: newId } : item)),
-      activeId: group.activeId === oldId ? newId : group.activeId,
+      items: group.items.map((item) => (names.has(item.id) ? { ...item, id: named(item.id) } : item)),
+      activeId: group.activeId === null ? null : named(group.activeId),
     };
   });
 }

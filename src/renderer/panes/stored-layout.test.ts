@@ -91,3 +91,23 @@ test('after a reload a living shell keeps its tab, and only the others wait to b
     { session: untold, stored: null },
   ]);
 });
+
+test('shells that waited since an earlier launch stay apart from those of the last one', () => {
+  const shell = (id: string) => ({ kind: 'terminal', id });
+  const sections = {
+    '/beta': { tree: group('g1', shell('term-1'), shell('term-2')), at: 2 },
+    '/alpha': { tree: { ...group('g2', shell('restored-1'), shell('restored-2')), activeId: 'restored-1' }, at: 1 },
+  };
+  localStorage.setItem(LAYOUT_KEY, JSON.stringify({ sections }));
+  const ids = ['term-1', 'term-2', 'restored-1', 'restored-2'];
+  localStorage.setItem(SHELLS_KEY, JSON.stringify(Object.fromEntries(ids.map((id) => [id, { cwd: `/${id}` }]))));
+
+  const { layout, pending } = readRestoredWindow();
+  const panes = [...layout.sections.values()].flatMap(({ tree }) => allGroups(tree));
+  const folders = panes.map(({ items }) => items.map(({ id }) => pending.get(id)?.cwd));
+  expect(folders).toEqual([
+    ['/term-1', '/term-2'],
+    ['/restored-1', '/restored-2'],
+  ]);
+  expect(panes[1]!.activeId).toBe(panes[1]!.items[0]!.id);
+});

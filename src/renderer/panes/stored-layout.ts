@@ -9,7 +9,7 @@ import {
   normalize,
   pinnedFirst,
   pruneItems,
-  renameItem,
+  renameItems,
   reserveIds,
   type LayoutNode,
   type PaneItem,
@@ -137,20 +137,18 @@ export function relabelShells(
   shells: ReadonlyMap<string, StoredShell>,
   isLiving: (id: string) => boolean = () => false,
 ): { sections: ByRoot; shells: Map<string, StoredShell> } {
-  const renamed = new Map<string, StoredShell>();
-  const done = new Set<string>();
-  const relabelled = new Map<string, StoredSection>();
-  for (const [root, section] of sections) {
-    let tree = section.tree;
-    for (const id of shellIds(tree)) {
-      const shell = shells.get(id);
-      if (!shell || isLiving(id) || done.has(id)) continue;
-      done.add(id);
-      const name = `${RESTORED_PREFIX}${renamed.size + 1}`;
-      renamed.set(name, shell);
-      tree = renameItem(tree, id, name);
-    }
-    relabelled.set(root, { ...section, tree });
+  const ended = [...sections.values()].flatMap(({ tree }) => shellIds(tree)).filter((id) => !isLiving(id));
+  const names = new Map<string, string>();
+  for (const id of ended) {
+    if (shells.has(id) && !names.has(id)) names.set(id, `${RESTORED_PREFIX}${names.size + 1}`);
   }
-  return { sections: relabelled, shells: renamed };
+  // All at once: a tab that waited at the last launch too may have the name that another one gets.
+  const relabelled = [...sections].map(([root, section]): [string, StoredSection] => [
+    root,
+    { ...section, tree: renameItems(section.tree, names) },
+  ]);
+  return {
+    sections: new Map(relabelled),
+    shells: new Map([...names].map(([id, name]) => [name, shells.get(id)!])),
+  };
 }

@@ -35,6 +35,26 @@ describe('several projects', () => {
     expect(next.folder.workspace).toBeNull();
   });
 
+  test.each(['/work/shop/app', '/work/login'])('%s, opened by itself, is closed with its repository', async (root) => {
+    const rows = ['/work/shop', '/work/login'].map((path, at) => ({ path, name: path, branch: null, main: at === 0 }));
+    const repositoryOf = (folder: string) => (folder === '/work/other' ? {} : { repository: '/work/shop' });
+    const app = newApp({
+      openFolder: async (folder: string) => ({ ...opened(folder), ...repositoryOf(folder) }),
+      // A large repository takes its time; nobody waits for it before they close the project.
+      git: { status: () => new Promise(() => {}) },
+      worktrees: { listFor: async () => [rows] },
+      github: { branchPulls: async () => ({ error: 'offline' }) },
+    });
+    await app.projects.openFolder('/work/shop');
+    await app.projects.openFolder('/work/other');
+    await app.worktrees.refreshOtherWorkspaces();
+    await app.projects.openFolder(root);
+    const [shop] = app.worktrees.workspaceTree;
+    expect([shop!.current, shop!.rows.find((row) => row.active)?.path]).toEqual([true, root.replace(/.app$/, '')]);
+    await app.projects.closeWorkspace('/work/shop');
+    expect(app.folder.workspace?.rootPath).toBe('/work/other');
+  });
+
   test('a project with a working agent closes only after a yes', async () => {
     const app = newApp({ openFolder }, [{ id: 't', cwd: '/work/a/deep', title: 'sh' }]);
     app.terminals.terminalAgents = new Map([['t', 'claude']]);

@@ -95,7 +95,7 @@ export class Worktrees {
     new Map([...this.workspaceRows].map(([path, rows]) => [path, rows.map((row) => row.path)])),
   );
   readonly activeWorkspaceIndex = $derived.by(() =>
-    this.folder.workspace ? this.#ownerOf(this.folder.workspace.rootPath) : -1,
+    this.folder.workspace ? this.#ownerOf(this.folder.workspace.rootPath, this.folder.workspace.repository) : -1,
   );
   readonly activeWorkspacePath = $derived(this.openWorkspaces[this.activeWorkspaceIndex]?.path ?? null);
   readonly liveRepository = $derived.by(() =>
@@ -167,8 +167,9 @@ export class Worktrees {
       this.setOpenWorkspaces(addWorkspace(this.openWorkspaces, root, repository));
     }
     if (!this.#isCurrent(root)) {
-      const cached = [...this.workspaceRows.values()].find((rows) => rows.some((row) => row.path === root)) ?? [];
-      this.worktrees = cached.map((row) => ({ ...row, active: row.path === root }));
+      const cached = [...this.workspaceRows.values()].find((rows) => deepest(rows, root)) ?? [];
+      const here = deepest(cached, root);
+      this.worktrees = cached.map((row) => ({ ...row, active: row === here }));
     }
   }
 
