@@ -25,6 +25,10 @@ export interface FilesCore {
   rename(from: string, to: string): Promise<Outcome>;
   paste(sources: string[], destination: string, move: boolean): Promise<Outcome & { created: string[] }>;
 
+  /** Before a file goes to the trash: its text can be brought back by `restoreDeleted`. */
+  keepDeleted(path: string): Promise<void>;
+  restoreDeleted(path: string): Promise<Outcome>;
+
   watchStart(folder: string): Promise<number>; // watch id; rejects when it cannot watch
   watchNext(id: number, ms: number): Promise<DiskChanges | null>; // long poll, 500
   watchStop(id: number): Promise<void>;

@@ -259,6 +259,18 @@ test('new files, folders and names never take the place of others', async () => 
   expect([read('taken.txt'), read('notes.txt'), existsSync(at('folder'))]).toEqual(['taken', 'notes', true]);
 });
 
+test('a deleted text file comes back as it was, and over nothing else', async () => {
+  const latin = Buffer.from('caf\xe9', 'latin1');
+  writeFileSync(at('run.sh'), latin);
+  chmodSync(at('run.sh'), 0o755);
+  await files.keepDeleted(at('run.sh'));
+  expect(await files.restoreDeleted(at('run.sh'))).toMatchObject({ ok: false });
+  rmSync(at('run.sh'));
+  expect(await files.restoreDeleted(at('run.sh'))).toEqual({ ok: true });
+  expect([readFileSync(at('run.sh')), statSync(at('run.sh')).mode & 0o777]).toEqual([latin, 0o755]);
+  expect(await files.restoreDeleted(at('notes.txt'))).toMatchObject({ ok: false });
+});
+
 test('pasting copies or moves, names copies, and stops at what fails', async () => {
   mkdirSync(at('folder/deep'));
   writeFileSync(at('folder/deep/file.txt'), 'deep');

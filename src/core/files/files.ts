@@ -4,7 +4,9 @@ import type { TextSearchOptions } from '../../shared/files.ts';
 import { inside } from '../../shared/paths.ts';
 import { createDirectory, createFile, paste, rename } from './changes.ts';
 import type { FilesCore } from './contract.ts';
+import { keepDeleted, restoreDeleted } from './deleted.ts';
 import { fileStamps, readFile, saveFile } from './documents.ts';
+import { OUTSIDE } from './failure.ts';
 import { languageFor, mediaFor } from './kinds.ts';
 import { listDirectory } from './listing.ts';
 import { OutsideFiles } from './outside.ts';
@@ -61,6 +63,8 @@ export const files: FilesCore = {
   createDirectory: (path) => createDirectory(roots, path),
   rename: (from, to) => rename(roots, from, to),
   paste: (sources, destination, move) => paste(roots, sources, destination, move),
+  keepDeleted,
+  restoreDeleted: async (path) => (roots.allows(path) ? restoreDeleted(path) : { ok: false, error: OUTSIDE }),
 
   async watchStart(folder) {
     const watch = await FolderWatch.start(folder, (paths) => names.touched(paths));

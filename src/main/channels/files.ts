@@ -45,6 +45,10 @@ export function fileHandlers({ native, desktop }: Root): Handlers<typeof files> 
     async trash(target) {
       if (!native().isAllowed(target)) return { ok: false, error: 'That path is outside the open workspace.' };
       try {
+        // A file that cannot be read can still be deleted.
+        await native()
+          .keepDeleted(target)
+          .catch(() => {});
         await desktop.trash(target);
       } catch (error) {
         return { ok: false, error: messageOf(error) || 'Could not move to trash.' };
@@ -57,6 +61,7 @@ export function fileHandlers({ native, desktop }: Root): Handlers<typeof files> 
       }
       return { ok: true };
     },
+    restore: (target) => native().restoreDeleted(target),
     async confirmDelete(name, isFolder: unknown) {
       const answer = await desktop.dialogs.message({
         kind: 'warning',

@@ -230,35 +230,31 @@ export class Files {
     const isDirectory = this.tree.visibleRows.some((row) => row.path === path && row.isDirectory);
     const saved = await this.#saveAllOf([path]);
     if (!saved.ok) return this.notice.flash(saved.error);
-    // The system takes a file into its trash and gives none back, so its text is kept here.
     const file = isDirectory ? null : await tarvik.readFile(path).catch(() => null);
-    const text = file && file.error === undefined && !file.media ? file.content : null;
     const gone = await this.#moveToTrash(path);
     if (!gone.ok) return this.notice.flash(gone.error || 'Could not delete.');
-    this.history.record(this.#deletion(path, isDirectory, text));
+    this.history.record(this.#deletion(path, isDirectory, file?.stamp !== undefined));
     await this.#relist([directory]);
     if (this.tree.selectedPath === path) this.tree.selectedPath = null;
     this.notice.flash('Moved to trash');
     void this.git.refreshGit();
   }
 
-  #deletion(path: string, isDirectory: boolean, text: string | null): Operation {
+  #deletion(path: string, isDirectory: boolean, isText: boolean): Operation {
     const entry = { label: 'Delete', detail: this.folder.relative(path) };
     if (isDirectory) return { ...entry, irreversible: 'a folder is restored from the system Trash' };
-    if (text === null) return { ...entry, irreversible: 'it is not a text file' };
-    return { ...entry, undo: () => this.#writeAgain(path, text) };
+    if (!isText) return { ...entry, irreversible: 'it is not a text file' };
+    return { ...entry, undo: () => this.#putBack(path) };
   }
 
   // Ways back
 
-  async #writeAgain(path: string, text: string): Promise<Outcome> {
-    const made = await answered(() => tarvik.files.createFile(path));
-    if (!made.ok) return { ok: false, error: made.error || 'Could not recreate it.' };
-    const written = await answered(() => tarvik.saveFile(path, text));
-    if (!written.ok) return { ok: false, error: written.error || 'Could not restore its contents.' };
+  async #putBack(path: string): Promise<Outcome> {
+    const restored = await answered(() => tarvik.files.restore(path));
+    if (!restored.ok) return { ok: false, error: restored.error || 'Could not recreate it.' };
     await this.#relist([folderOf(path)]);
     void this.git.refreshGit();
-    return written;
+    return restored;
   }
 
   async #takeAway(paths: string[], directory: string): Promise<Outcome> {

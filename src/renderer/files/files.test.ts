@@ -45,7 +45,8 @@ const bridge = {
   files: {
     createFile: noted('create', (path: string) => (disk.set(path, ''), { ok: true })),
     rename: noted('rename', (from: string, to: string) => (meanwhile(), move(from, to), { ok: true })),
-    trash: noted('trash', (path: string) => (disk.delete(path), { ok: true })),
+    trash: noted('trash', (path: string) => (move(path, `bin ${path}`), { ok: true })),
+    restore: noted('restore', (path: string) => (move(`bin ${path}`, path), { ok: true })),
     paste: noted('paste', (paths: string[], folder: string, moves: boolean) => {
       const created = paths.map((path) => `${folder}/${path.split('/').at(-1)}`);
       paths.forEach((path, index) => move(path, created[index]!, !moves));
@@ -98,7 +99,7 @@ test('a deleted file takes what was typed into it along, and nothing writes it b
   await app.files.trash(at('a.txt'));
   await vi.advanceTimersByTimeAsync(10_000);
   expect(asked).toEqual(['save a.txt a, and more', 'trash a.txt']);
-  expect([[...disk.keys()], tabs(), app.documents.tabs]).toEqual([[at('b.txt')], [[]], []]);
+  expect([disk.has(at('a.txt')), tabs(), app.documents.tabs]).toEqual([false, [[]], []]);
   await app.history.undo();
   expect(disk.get(at('a.txt'))).toBe('a, and more');
   vi.useRealTimers();

@@ -36,6 +36,8 @@ export const files = {
   paste:
     request<(sources: string[], destination: string, move: boolean) => Outcome & { created: string[] }>('files:paste'),
   trash: request<(target: string) => Outcome>('files:trash'),
+  /** Puts a deleted text file back, as it was. */
+  restore: request<(target: string) => Outcome>('files:restore'),
   confirmDelete: request<(name: string, isDirectory: boolean) => boolean>('files:confirmDelete'),
   reveal: message<(target: string) => void>('files:reveal'),
 };
