@@ -42,10 +42,14 @@ export class FolderOpener {
     const before = workspace.rootPath;
     let opened;
     try {
-      await this.#tellCore(root);
-      opened = await workspace.open(root);
+      // Side by side, for each of them walks through the folder.
+      const [detected, told] = await Promise.allSettled([workspace.open(root), this.#tellCore(root)]);
+      if (told.status === 'rejected') throw told.reason;
+      if (detected.status === 'rejected') throw detected.reason;
+      opened = detected.value;
     } catch (error) {
-      await this.#tellCore(before).catch((also) =>
+      const moved = before !== null && workspace.rootPath !== before;
+      await Promise.all([this.#tellCore(before), moved && workspace.open(before)]).catch((also) =>
         console.error('Tarvik could not go back to the folder that was open:', also),
       );
       throw error;
@@ -72,8 +76,7 @@ export class FolderOpener {
   async #tellCore(root: string | null): Promise<void> {
     const { native, watch, folders } = this.concerned;
     native().setRoots(root === null ? [] : [root]);
-    await (root === null ? watch.stop() : watch.follow(root));
-    await folders.open(root);
+    await Promise.all([root === null ? watch.stop() : watch.follow(root), folders.open(root)]);
   }
 
   /** The project in the window, whichever of its checkouts that is. */

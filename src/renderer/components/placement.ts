@@ -23,6 +23,12 @@ interface Anchor extends Place {
   bottom: number;
 }
 
+/** Beside a control at the window's edge, level with it. */
+export function placeBeside({ left, right, top, bottom }: Anchor, { width, height }: Size, room: Size, gap = 6): Place {
+  const at = right + gap + width <= room.width - MARGIN ? right + gap : left - gap - width;
+  return { left: at, top: Math.max(MARGIN, Math.min((top + bottom - height) / 2, room.height - height - MARGIN)) };
+}
+
 /**
  * A popup of a control: under it, along its left or right edge; above it when there is no room below and more
  * above. `height` is what it may take there.

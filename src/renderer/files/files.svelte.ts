@@ -3,6 +3,7 @@
  * can be taken back where that is possible. What was typed into an open file is on disk before the file moves, and its
  * document goes with it: one left behind would be saved where nothing is any more.
  */
+import { inside } from '../../shared/paths.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { Documents } from '../editor/documents.svelte.ts';
 import type { Saving } from '../editor/saving.svelte.ts';
@@ -227,7 +228,10 @@ export class Files {
 
   async trash(path: string): Promise<void> {
     const directory = folderOf(path);
-    const isDirectory = this.tree.visibleRows.some((row) => row.path === path && row.isDirectory);
+    const rows = this.tree.visibleRows;
+    const at = rows.findIndex((row) => row.path === path);
+    const isDirectory = rows[at]?.isDirectory ?? false;
+    const next = (rows.slice(at + 1).find((row) => !inside(row.path, path)) ?? rows[at - 1])?.path ?? null;
     const saved = await this.#saveAllOf([path]);
     if (!saved.ok) return this.notice.flash(saved.error);
     const file = isDirectory ? null : await tarvik.readFile(path).catch(() => null);
@@ -235,7 +239,7 @@ export class Files {
     if (!gone.ok) return this.notice.flash(gone.error || 'Could not delete.');
     this.history.record(this.#deletion(path, isDirectory, file?.stamp !== undefined));
     await this.#relist([directory]);
-    if (this.tree.selectedPath === path) this.tree.selectedPath = null;
+    if (this.tree.selectedPath === path) this.tree.selectedPath = next;
     this.notice.flash('Moved to trash');
     void this.git.refreshGit();
   }

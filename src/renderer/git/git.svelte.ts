@@ -273,6 +273,7 @@ export class Git {
     this.unpushed = [];
     this.branchHasCommits = false;
     this.#readFailure = null;
+    this.clearRemoteOutcome();
   }
 
   // The report

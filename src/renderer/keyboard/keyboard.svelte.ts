@@ -42,8 +42,18 @@ export class Keyboard {
     document.addEventListener('focusout', ({ relatedTarget }) => relatedTarget === null && void this.#lookAfter());
     document.addEventListener('close', () => void this.#lookAfter(), true);
     // From here on the person goes where they want to themselves.
-    addEventListener('keydown', ({ key }) => key === 'Tab' && this.#await(null), true);
-    addEventListener('pointerdown', () => (this.#await(null), (this.#pressing = true)), true);
+    const root = document.documentElement;
+    const onKey = ({ key }: KeyboardEvent) => {
+      root.removeAttribute('data-pointing');
+      if (key === 'Tab') this.#await(null);
+    };
+    const onPress = () => {
+      root.setAttribute('data-pointing', '');
+      this.#await(null);
+      this.#pressing = true;
+    };
+    addEventListener('keydown', onKey, true);
+    addEventListener('pointerdown', onPress, true);
     for (const end of ['pointerup', 'pointercancel']) {
       addEventListener(end, () => ((this.#pressing = false), setTimeout(() => this.#lookAfter())), true);
     }

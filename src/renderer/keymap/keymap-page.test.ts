@@ -39,8 +39,11 @@ test('new keys are pressed, not written', () => {
   expect(keys().textContent).toBe(before);
 
   click(keys());
+  // A bare letter would run the action whenever somebody types it.
   press({ key: 'K', code: 'KeyK', shiftKey: true });
-  expect(keys().textContent).toContain('Shift+K');
+  expect(keys().textContent).toContain('Shift+K types. Press it again to use it.');
+  press({ key: 'K', code: 'KeyK', shiftKey: true });
+  expect(keys().textContent?.trim()).toBe('Shift+K');
   expect(press({ key: 'j', code: 'KeyJ' })).toBe(true);
 
   click(tool('Clear')!);

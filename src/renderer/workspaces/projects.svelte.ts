@@ -167,9 +167,13 @@ export class Projects {
     const { folder } = document.documentElement.dataset;
     if (folder) writeText(LAST_ROOT_KEY, folder);
     for (const root of [...new Set(roots)].slice(0, REOPEN_TRIES)) {
+      const goBack = this.#showAhead(root);
+      // Its shells need not wait for the folder, only for it to be there.
+      if (this.isAhead) void this.folderExists(root).then((exists) => void (exists && this.terminals.restoreShells(root)));
       const opened = await tarvik.openFolder(root).catch(() => null);
       if (this.folder.workspace) return;
       if (opened) return this.adoptWorkspace(opened, false, true);
+      goBack();
     }
   }
 
@@ -252,6 +256,24 @@ export class Projects {
     else this.panes.leaveChat();
   }
 
+  /** The panes on screen are those of a folder that is still being opened. */
+  get isAhead(): boolean {
+    const { activeRoot } = this.sections;
+    return activeRoot !== NO_ROOT && activeRoot !== this.folder.workspace?.rootPath;
+  }
+
+  /** What a folder held when it was left is shown before the folder is open; answers how to go back if it never is. */
+  #showAhead(root: string): () => void {
+    const before = this.sections.activeRoot;
+    const section = this.sections.sections.get(root);
+    if (!section || !hasSelection(section.tree)) return () => {};
+    this.sections.activate(root);
+    this.keyboard.givePane();
+    return () => {
+      if (this.isAhead && this.sections.activeRoot === root) this.sections.activate(before);
+    };
+  }
+
   /** Opens a project, or one of its checkouts. */
   async openInWorkspace(entry: WorkspaceEntry, worktree: WorktreeRow | null = null): Promise<void> {
     this.panes.leaveChat();
@@ -279,8 +301,10 @@ export class Projects {
       const name = worktree ? worktreeTitle(worktree) : workspaceName(entry.path);
       this.switchingTo = name;
       try {
-        const opened = await tarvik.openFolder(target);
+        const goBack = this.#showAhead(target);
+        const opened = await tarvik.openFolder(target).catch(() => null);
         if (!opened) {
+          goBack();
           this.notice.flash(`${workspaceName(target)} could not be opened. Its folder may have moved.`);
           return;
         }
@@ -304,8 +328,10 @@ export class Projects {
     const name = row?.name ?? workspaceName(path);
     this.switchingTo = name;
     try {
-      const opened = await tarvik.openFolder(path);
+      const goBack = this.#showAhead(path);
+      const opened = await tarvik.openFolder(path).catch(() => null);
       if (!opened) {
+        goBack();
         this.notice.flash('That worktree could not be opened.');
         void this.worktrees.refreshWorktrees();
         return;

@@ -1,0 +1,143 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { GLOBAL_ACTIONS, PALETTE_ACTIONS } from '../../src/renderer/keymap/actions.ts';
+import { startProgram } from './harness.ts';
+
+const FILES = {
+  'a.txt': 'first\n',
+  'b.txt': 'second\n',
+  'c.txt': 'third\n',
+  'package.json': '{"scripts":{"hi":"echo hi"}}',
+};
+
+/** The program on a folder of its own, opened from the welcome screen by keyboard. */
+async function atWork() {
+  let folder = '';
+  const { page, process: program } = await startProgram({
+    prepare({ home, profile }) {
+      folder = join(home, 'harbor');
+      mkdirSync(folder);
+      for (const [name, text] of Object.entries(FILES)) writeFileSync(join(folder, name), text);
+      writeFileSync(join(profile, 'recent-folders.json'), JSON.stringify([folder]));
+    },
+  });
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await page.locator('.project-row:focus').waitFor();
+  await press('Enter');
+  await at(page, 'pane shell');
+  return { page, press, folder, program, read: (name: string) => readFileSync(join(folder, name), 'utf8') };
+}
+
+/** Where the keyboard is: a place, and in a pane what it shows. */
+const where = (page: Page) =>
+  page.evaluate(() => {
+    const { activeElement } = document;
+    if (!activeElement || activeElement === document.body) return 'nowhere';
+    if (activeElement.closest('dialog')) return 'dialog';
+    const place = activeElement.closest<HTMLElement>('[data-place]')?.dataset.place;
+    if (!place?.startsWith('pane:')) return place ?? 'around';
+    const kinds = { shell: '.terminal', text: '.monaco-editor' };
+    const shown = Object.entries(kinds).find(([, kind]) => activeElement.closest(kind));
+    return `pane ${shown?.[0] ?? ''}`.trim();
+  });
+const at = (page: Page, place: string) => expect.poll(() => where(page)).toBe(place);
+
+async function open(page: Page, name: string) {
+  await page.keyboard.press('Control+Shift+N');
+  await page.getByRole('dialog', { name: 'Search files by name' }).waitFor();
+  await page.keyboard.type(name);
+  await page.getByRole('option', { name }).first().waitFor();
+  await page.keyboard.press('Enter');
+  await page.locator('.tab.active', { hasText: name }).waitFor();
+  await at(page, 'pane text');
+}
+
+test('the keyboard stays where the person acts, from file to tree, dialog and shell', async () => {
+  const { page, press, folder, read } = await atWork();
+  await page.keyboard.type('echo typed-$((6*7))\n');
+  await page.getByText('typed-42').first().waitFor();
+  await open(page, 'b.txt');
+  await open(page, 'a.txt');
+
+  // A new name for the file in front, and then keys meant for the tree.
+  await press('Alt+1');
+  await at(page, 'files');
+  await press('ArrowDown', 'F2', 'Control+A');
+  await page.keyboard.type('a1.txt');
+  await press('Enter');
+  await expect.poll(() => existsSync(join(folder, 'a1.txt'))).toBe(true);
+  await at(page, 'files');
+  await press('Delete');
+  await page.frameLocator('iframe').locator('button:focus').waitFor();
+  await press('Enter');
+  await expect.poll(() => existsSync(join(folder, 'a1.txt'))).toBe(false);
+  await at(page, 'files');
+  expect(await page.locator('.tab .name').allInnerTexts()).toEqual(['Local 1', 'b.txt']);
+  // The next one is chosen, and the deletion can be taken back from here.
+  await expect.poll(() => page.locator('.tree-root .selected .name').innerText()).toBe('b.txt');
+  await press('Control+Z');
+  await expect.poll(() => existsSync(join(folder, 'a1.txt')) && read('a1.txt')).toBe('first\n');
+  expect(read('b.txt')).toBe('second\n');
+
+  // Out of a tool window to where one was; its key leads back, and closes it once one is there.
+  await press('Escape');
+  await at(page, 'pane text');
+  await press('Alt+1');
+  await at(page, 'files');
+  await press('Alt+1');
+  await at(page, 'pane text');
+  expect(await page.locator('.tree-root').count()).toBe(0);
+  await press('Alt+4');
+  await at(page, 'run');
+  await press('Alt+4');
+  await at(page, 'pane text');
+
+  // A shell gives the window its keys, and can be closed from inside.
+  await press('Alt+F12');
+  await at(page, 'pane shell');
+  await press('Control+Alt+s');
+  await at(page, 'dialog');
+  await press('Control+F4', 'Escape');
+  await at(page, 'pane shell');
+  await press('Control+F4');
+  await at(page, 'pane text');
+  expect(await page.locator('.tab .name').allInnerTexts()).toEqual(['b.txt']);
+
+  // Tasks: arrows walk, and a run leaves the keyboard on its row.
+  await press('Control+Shift+A');
+  await page.keyboard.type('Show Tasks');
+  await press('Enter');
+  await at(page, 'tasks');
+  await press('Enter');
+  await page.locator('.bottom-slot').getByText('hi', { exact: true }).first().waitFor();
+  await at(page, 'tasks');
+});
+
+test('no action of the palette leaves the keyboard nowhere', async () => {
+  const { page, press } = await atWork();
+  await open(page, 'a.txt');
+  const lost: string[] = [];
+  for (const { title } of [...GLOBAL_ACTIONS, ...PALETTE_ACTIONS]) {
+    // Out of a field for a name, which keeps its keys.
+    await press('Escape', 'Control+Shift+A');
+    const palette = page.getByRole('dialog', { name: 'Find action' });
+    await palette.waitFor();
+    await page.keyboard.type(title);
+    await press('Enter');
+    // An action that has nothing to do here cannot be chosen.
+    if (await palette.isVisible()) await press('Escape');
+    await palette.waitFor({ state: 'detached' });
+    try {
+      await expect.poll(() => where(page), { timeout: 5_000 }).not.toBe('nowhere');
+    } catch {
+      lost.push(title);
+    }
+    // Whatever it opened closes again.
+    while ((await where(page)) === 'dialog') await press('Escape');
+  }
+  expect(lost).toEqual([]);
+}, 600_000);
