@@ -141,14 +141,18 @@ export class Devices {
     this.gradleStale = false;
   }
 
+  /** Settles when it is known where and what the open project can run. */
+  known: Promise<unknown> = Promise.resolve();
+
   /** Reads toolchains, devices and variants, and then the tasks, which depend on the variant. */
   async refreshProject(): Promise<void> {
     // What one of them cannot read, the others still can.
-    await Promise.allSettled([
+    this.known = Promise.allSettled([
       this.refreshToolchains(),
       this.refreshDevices(),
       this.refreshVariants().finally(() => this.tasks.refreshTasks()),
     ]);
+    await this.known;
   }
 
   async refreshToolchains(): Promise<void> {

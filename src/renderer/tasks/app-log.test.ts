@@ -100,6 +100,26 @@ test('what was stored is checked, and the folder followed longest ago makes room
   ]);
 });
 
+test('Run pressed before the devices are listed still runs the app', async () => {
+  let list = (_: unknown[]) => {};
+  const started: string[] = [];
+  const app = newApp({
+    getDevices: () => new Promise((resolve) => (list = resolve)),
+    getVariants: async () => [debug],
+    getTasks: async () => [{ id: 'install', name: 'install', group: 'run' }],
+    runTask: async () => (started.push('task'), { ok: true }),
+    runProject: async () => (started.push('app'), { ok: true }),
+  });
+  app.folder.moveTo(workspace('/a'));
+  void app.devices.refreshProject();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(app.runs.primaryTask?.id).toBe('install');
+  const running = app.runs.runPrimaryTask();
+  list([phone]);
+  await running;
+  expect(started).toEqual(['app']);
+});
+
 test('an agent’s run goes where it says, one at a time, or the reason is told', async () => {
   const { app, connect } = open();
   expect(await app.runs.runForAgent(phone.id, null)).toEqual({

@@ -38,17 +38,25 @@ export class Runs {
   ) {}
 
   async runPrimaryTask(): Promise<void> {
-    if (this.devices.gradleStale && !(await this.devices.syncGradle())) return;
+    if (!(await this.#isKnown())) return;
     if (this.devices.canRunProject) await this.runProject();
     else if (this.primaryTask) await this.tasks.runTask(this.primaryTask.id);
     else this.notice.flash('No runnable task in this workspace.');
   }
 
   async runBuildTask(): Promise<void> {
-    if (this.devices.gradleStale && !(await this.devices.syncGradle())) return;
+    if (!(await this.#isKnown())) return;
     if (this.devices.canBuildProject) await this.runProject('build');
     else if (this.buildTask) await this.tasks.runTask(this.buildTask.id);
     else this.notice.flash('No build task in this workspace.');
+  }
+
+  /** Whoever is quick still means the app: before its devices are listed a project seems to have only tasks. */
+  async #isKnown(): Promise<boolean> {
+    const asked = this.folder.workspaceSeq;
+    await this.devices.known;
+    if (asked !== this.folder.workspaceSeq) return false;
+    return !this.devices.gradleStale || this.devices.syncGradle();
   }
 
   async runProject(mode: 'run' | 'build' = 'run'): Promise<Outcome> {
@@ -86,6 +94,7 @@ export class Runs {
     const { devices } = this;
     const refuse = (error: string) => ({ ok: false, error }) as const;
     if (!this.folder.workspace) return refuse('Tarvik has no folder open.');
+    await devices.known;
     if (deviceId !== devices.selectedDeviceId) devices.selectDevice(deviceId);
     if (devices.gradleStale && !(await devices.syncGradle())) {
       return refuse('The Gradle build could not be read. See the Run console in Tarvik.');
