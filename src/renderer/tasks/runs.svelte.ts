@@ -1,4 +1,5 @@
 /** Run and Build: the project's own way where it has one, a task of its tools otherwise. */
+import { isRunSession } from '../../shared/consoles.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { clearConsole } from '../consoles/consoles.ts';
 import type { Devices } from '../devices/devices.svelte.ts';
@@ -35,7 +36,12 @@ export class Runs {
     private tasks: Tasks,
     private devices: Devices,
     private appLog: AppLog,
-  ) {}
+  ) {
+    // Whether it came up or not: from here on its own state tells.
+    tasks.ended.add((taskId) => {
+      if (isRunSession(taskId) && this.lastRun) devices.forgetStarting(this.lastRun.deviceId);
+    });
+  }
 
   async runPrimaryTask(): Promise<void> {
     if (!(await this.#isKnown())) return;
@@ -126,7 +132,7 @@ export class Runs {
   #followRunDevice(): void {
     const device = this.devices.selectedDevice;
     if (device) this.lastRun = { deviceId: device.id, at: Date.now() };
-    if (device && this.devices.emulatorsInside && !device.physical && device.state !== 'online') {
+    if (device && !device.physical && device.state !== 'online') {
       this.devices.startingDevices = new Set(this.devices.startingDevices).add(device.id);
     }
     this.devices.watchDevices();
