@@ -48,6 +48,11 @@ export const targets = {
         'screen-mirror': 'src/hosts/terminal/screen-mirror.ts',
       }),
   },
+  // One file without others beside it: agents start it again and again, and wait for it.
+  relay: {
+    rooms: ['shared', 'hosts'],
+    build: () => node('out/relay', 'cjs', { 'tarvik-mcp': 'src/hosts/relay/tarvik-mcp.ts' }),
+  },
   bridge: {
     rooms: ['shared', 'bridge'],
     build: () =>

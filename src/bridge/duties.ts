@@ -1,5 +1,6 @@
 import type { Leave } from '../shared/wire.ts';
 import { clipboardDuties } from './clipboard.ts';
+import { keyboardRests } from './keyboard-rest.ts';
 
 /** What only a page can do for the main process. Each answers null when the browser does not let it. */
 const duties: Record<string, (...args: any[]) => unknown> = {
@@ -56,6 +57,7 @@ const duties: Record<string, (...args: any[]) => unknown> = {
   hideDialogs() {
     dialogs?.close();
   },
+  keyboardRests,
   ...clipboardDuties,
 };
 

@@ -17,6 +17,9 @@ import { Turns } from '../shared/turns.ts';
 import type { Server } from './server.ts';
 import type { SocketPage } from './sockets.ts';
 
+/** How long no key is pressed before a question comes up that nobody asked for. */
+const REST_MS = 1_000;
+
 /**
  * Message boxes and file dialogs. They are drawn over the main window's page, but in a frame of another origin: no
  * script of the page can read or answer them.
@@ -61,6 +64,10 @@ export class Dialogs {
     const page = this.page();
     if (!page) return null;
     const closed = new Promise<null>((resolve) => page.whenGone(() => resolve(null)));
+    // Else an Enter that was meant for a shell would be its answer.
+    if (question.box === 'message' && question.ask.unasked) {
+      await Promise.race([page.ask('keyboardRests', REST_MS), closed]);
+    }
     this.#line ??= new Promise((resolve) => (this.#opened = resolve));
     void page.ask('showDialogs', `${this.server.origin('dialogs')}/dialogs.html`, question.dark);
     const line = await Promise.race([this.#line, closed]);

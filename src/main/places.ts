@@ -5,6 +5,8 @@ const built = import.meta.dirname;
 export const PAGES = resolve(built, '../renderer');
 export const BRIDGE_SCRIPT = resolve(built, '../bridge/bridge.js');
 export const NATIVE_FOLDER = resolve(built, '../../resources/native');
+/** What agents start to reach Tarvik's tools. */
+export const RELAY_SCRIPT = resolve(built, '../relay/tarvik-mcp.cjs');
 /** Streams the screens of simulators; built only where there are any. */
 export const SIMULATOR_HELPER = join(NATIVE_FOLDER, 'tarvik-simulator');
 

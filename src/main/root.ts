@@ -1,10 +1,19 @@
+import { realpath } from 'node:fs/promises';
 import type { Desktop } from '../desktop/desktop.ts';
 import { KeepAwake } from '../desktop/keep-awake.ts';
+import { agents } from '../shared/channels/agents.ts';
 import { documents } from '../shared/channels/files.ts';
 import { runs } from '../shared/channels/runs.ts';
 import { AwakeShells } from './agents/awake-shells.ts';
 import { AgentsMenuBar } from './agents/menu-bar.ts';
 import { WorktreeAgentSwitch } from './agents/worktree-agent.ts';
+import { DeviceInspector } from './agent-tools/device-inspector.ts';
+import { McpBridge } from './agent-tools/mcp-bridge.ts';
+import { McpTools } from './agent-tools/mcp-tools.ts';
+import { AgentRegistration } from './agent-tools/registration.ts';
+import { shrinkPng } from './agent-tools/shrink-png.ts';
+import { mcpSocketPath } from './agent-tools/socket-path.ts';
+import { RUN_SESSION_ID } from '../shared/consoles.ts';
 import type { Push } from './channels/handlers.ts';
 import { Endings } from './endings.ts';
 import { FolderLists } from './folder/folder-lists.ts';
@@ -16,7 +25,7 @@ import { BranchPulls } from './github/branch-pulls.ts';
 import { LinkedPictures } from './media/linked-pictures.ts';
 import { MediaAddresses } from './media/media-addresses.ts';
 import { native } from './native.ts';
-import { hostScript, SIMULATOR_HELPER } from './places.ts';
+import { hostScript, RELAY_SCRIPT, SIMULATOR_HELPER } from './places.ts';
 import { PageQuestions } from './questions/questions.ts';
 import { RunService } from './runs/run-service.ts';
 import { createTasks } from './tasks/tasks.ts';
@@ -121,6 +130,57 @@ export function buildRoot(desktop: Desktop) {
   const worktreeNamer = new WorktreeNamer(agentProgram);
   own('the agent that names a worktree', () => worktreeNamer.cancel());
 
+  const inspector = new DeviceInspector((deviceId) => deviceTargets.inspectTarget(deviceId), applePrograms.xcrun);
+  const mcpTools = new McpTools({
+    worktrees: () => questions.worktrees(),
+    moveWorktree: (move) => questions.moveWorktree(move),
+    async startRun(deviceId, variantId) {
+      const { ok, error = '' } = await questions.startRun(deviceId, variantId);
+      return ok ? { ok } : { ok: false, error };
+    },
+    async confirm({ message, detail, yes, no }) {
+      if (!desktop.page) return false;
+      const box = { message, detail, buttons: [yes, no], standard: 0, cancel: 1, unasked: true };
+      return (await desktop.dialogs.message(box)) === 0;
+    },
+    async rootPath() {
+      const { rootPath } = workspace;
+      return rootPath && realpath(rootPath).catch(() => rootPath);
+    },
+    devices: () => workspace.getDevices(),
+    selectedDeviceId: () => workspace.getSelectedDeviceId(),
+    variants: () => workspace.getVariantInfos(),
+    selectedVariantId: () => workspace.getSelectedVariantId(),
+    stopRun() {
+      const { session } = tasks.monitor;
+      if (!runService.isRunning || session === null) return false;
+      runService.cancel(session);
+      return true;
+    },
+    monitor: tasks.monitor,
+    logs: tasks.logs,
+    logConsole: () => folder.taskPrefix() + RUN_SESSION_ID,
+    followedApp: () => runService.followedApp,
+    openLedgra() {
+      if (desktop.page) push(agents.onLedgraRequest);
+      return desktop.page !== null;
+    },
+    screen: (deviceId) => inspector.screen(deviceId),
+    views: (deviceId) => inspector.views(deviceId),
+    shrinkPng,
+  });
+  const socketPath = mcpSocketPath(desktop.folders.profile);
+  const mcpBridge = new McpBridge({
+    socketPath,
+    version: desktop.version,
+    call: (name, args, caller) => mcpTools.call(name, args, caller),
+  });
+  own("the agents' socket", () => mcpBridge.stop());
+  const registration = new AgentRegistration({
+    command: process.execPath,
+    args: [RELAY_SCRIPT, '--socket', socketPath],
+  });
+
   return {
     desktop,
     native,
@@ -149,6 +209,9 @@ export function buildRoot(desktop: Desktop) {
     removalQuestions,
     worktreeNamer,
     branchPulls: new BranchPulls(),
+    mcpBridge,
+    socketPath,
+    registration,
   };
 }
 

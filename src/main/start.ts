@@ -44,6 +44,7 @@ export async function start(root: Root, folder?: string): Promise<void> {
   // Whoever quits this early has had everything stopped, and nothing would stop it again.
   if (desktop.quitting) return;
   tasks.stream.pump();
+  void serveAgents(root);
   void root.menuBar.start().catch((error) => console.warn('The agents have no status icon:', error));
   void proveItself(root);
 }
@@ -54,4 +55,13 @@ async function useTestFolder({ folderLists, native }: Root): Promise<void> {
   if (folder === undefined) return;
   await folderLists.begin(folder).catch(() => {});
   native().setRoots([folder]);
+}
+
+/** Agents reach whichever Tarvik came first; this one goes on without them. */
+async function serveAgents({ mcpBridge, socketPath }: Root): Promise<void> {
+  try {
+    if (!(await mcpBridge.start())) console.warn(`Another Tarvik is answering agents on ${socketPath}`);
+  } catch (error) {
+    console.error('Tarvik could not listen for agents:', error);
+  }
 }

@@ -27,12 +27,16 @@ export function inputHolds(lines: readonly string[], message: string): boolean {
   return typed.length >= TELLING_LENGTH && start.startsWith(typed);
 }
 
-/** What to write so that a text stands in the agent's input row; `ENTER` sends it. */
-export function agentInputKeys(text: string): string {
-  const typed = text
+/**
+ * What to write so that a text stands in the agent's input row; `ENTER` sends it.
+ * @param asWords a "!" at its start begins no command of the shell
+ */
+export function agentInputKeys(text: string, asWords = false): string {
+  const words = text
     .replace(/\r\n?/g, '\n')
     .replace(/[\0-\x08\x0b-\x1f\x7f]/g, '')
     .trim();
+  const typed = asWords && words.startsWith('!') ? ` ${words}` : words;
   // A line break by itself would send what stands before it.
   return typed.includes('\n') ? `\x1b[200~${typed}\x1b[201~` : typed;
 }

@@ -8,6 +8,8 @@ export interface MessageBox {
   standard: number;
   /** The answer to Escape, and of a window that closes meanwhile. */
   cancel: number;
+  /** The person did not ask for it, and may be typing: it comes up once the keyboard rests. */
+  unasked?: boolean;
 }
 
 export interface FileBox {

@@ -73,11 +73,8 @@ export class Sessions {
     return [...this.#running.keys()];
   }
 
-  /** Whoever asks twice does not want to wait. */
   cancel(id: string): void {
-    const program = this.#running.get(id);
-    if (program?.isCancelled) program.kill();
-    else program?.cancel();
+    this.#running.get(id)?.cancel();
   }
 
   cancelAll(): void {

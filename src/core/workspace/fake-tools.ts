@@ -46,6 +46,12 @@ case "$*" in
     [ -e "$state/no-start" ] && { echo 'Error: Activity class does not exist.'; exit 0; }
     echo "Starting: Intent { cmp=$5 }"
     echo 100 > "$state/process" ;;
+  'exec-out screencap -p') cat "$state/screen.png" ;;
+  'shell uiautomator dump '*)
+    [ -e "$state/views.xml" ] || { echo 'ERROR: could not get idle state.'; exit 1; }
+    cp "$state/views.xml" "$state/dump.xml" ;;
+  'exec-out cat '*) cat "$state/dump.xml" ;;
+  'shell rm -f '*) rm -f "$state/dump.xml" ;;
   'logcat '*)
     [ -e "$state/old-logcat" ] && [ "$2" = --pid ] && { echo 'logcat: unrecognized option --pid'; exit 1; }
     echo "01-02 03:04:05.678  1  1 I App: said by \${3}"
@@ -125,7 +131,7 @@ export class FakeTools {
     this.write('settings.json', '[]');
   }
 
-  write(place: string, text: string, mode?: number): void {
+  write(place: string, text: string | Uint8Array, mode?: number): void {
     mkdirSync(dirname(join(this.folder, place)), { recursive: true });
     writeFileSync(join(this.folder, place), text, { mode });
   }

@@ -6,12 +6,12 @@ import { installedAgents } from '../agents/installed.ts';
 import { subagentsOf } from '../agents/subagents.ts';
 import type { Root } from '../root.ts';
 import { absolutePath, textOf } from './arguments.ts';
-import { cannotYet, type Handlers, notYet } from './handlers.ts';
+import { type Handlers, notYet } from './handlers.ts';
 
 const processId = (value: unknown): number | null =>
   Number.isInteger(value) && Number(value) > 0 ? Number(value) : null;
 
-export function agentHandlers({ awakeShells, worktreeAgent }: Root): Handlers<typeof agents> {
+export function agentHandlers({ awakeShells, worktreeAgent, registration }: Root): Handlers<typeof agents> {
   // What opens a worktree in a self-test expects a plain shell there.
   const testing = process.env['TARVIK_SMOKE'] === '1';
   return {
@@ -37,8 +37,8 @@ export function agentHandlers({ awakeShells, worktreeAgent }: Root): Handlers<ty
     },
     worktreeAgent: async () => !testing && worktreeAgent.read(),
     setWorktreeAgent: (on: unknown) => worktreeAgent.set(on !== false),
-    toolsStatus: notYet([]),
-    setTools: cannotYet('give agents its tools'),
+    toolsStatus: () => registration.status(),
+    setTools: (agentId: unknown, on: unknown) => registration.set(textOf(agentId) ?? '', on === true),
     keepAwakeFor: (ids) => awakeShells.set(ids),
   };
 }

@@ -105,15 +105,18 @@ export class AgentTyping {
 
   // Messages
 
-  /** Types a message into an agent once that is ready, and sees to it that it is taken. */
-  handToAgent(id: string, text: string, patience: number): Promise<HandOver> {
+  /**
+   * Types a message into an agent once that is ready, and sees to it that it is taken.
+   * @param asWords whatever it begins with, it is a message and no command: another agent wrote it
+   */
+  handToAgent(id: string, text: string, patience: number, asWords = false): Promise<HandOver> {
     return new Promise((resolve) => {
       let waited = false;
       const timer = setTimeout(() => {
         waited = true;
         resolve('waiting');
       }, patience);
-      void this.#deliver(id, text).then((outcome) => {
+      void this.#deliver(id, text, asWords).then((outcome) => {
         clearTimeout(timer);
         if (waited && outcome === 'sent') this.notice.flash("Handed the agent's message over");
         else if (waited) this.notice.flash('The agent there never got ready, so the message was not sent');
@@ -122,10 +125,10 @@ export class AgentTyping {
     });
   }
 
-  async #deliver(id: string, text: string): Promise<HandOver> {
+  async #deliver(id: string, text: string, asWords: boolean): Promise<HandOver> {
     const deadline = Date.now() + HAND_OFF_MS;
     let runsSince: number | null = null;
-    const message = { text, typed: false };
+    const message = { text, keys: agentInputKeys(text, asWords), typed: false };
     for (; Date.now() < deadline; await pause(ATTEMPT_MS)) {
       if (!this.#lives(id)) return 'gone';
       if (runsSince === null && (await this.runsAgent(id))) runsSince = Date.now();
@@ -139,12 +142,12 @@ export class AgentTyping {
   }
 
   /** Whether Enter was pressed on the message. A question may come up at any moment: then nothing is. */
-  async #enter(id: string, message: { text: string; typed: boolean }): Promise<boolean> {
+  async #enter(id: string, message: { text: string; keys: string; typed: boolean }): Promise<boolean> {
     const before = await tarvik.terminal.screen(id);
     if (!awaitsInput(before)) return false;
     // One that a question interrupted may still stand there.
     if (!message.typed || !inputHolds(before.lines, message.text)) {
-      tarvik.terminal.write(id, agentInputKeys(message.text));
+      tarvik.terminal.write(id, message.keys);
       message.typed = true;
       await pause(TYPED_MS);
       if (!awaitsInput(await tarvik.terminal.screen(id))) return false;

@@ -3,6 +3,7 @@
  * calls, upwards one tells (see listeners.ts). A new subject adds its line here.
  */
 import { AgentMoves } from '../agents/agent-moves.svelte.ts';
+import { AgentRequests } from '../agents/agent-requests.svelte.ts';
 import { AgentScreens } from '../agents/agent-screens.svelte.ts';
 import { AgentTyping } from '../agents/agent-typing.svelte.ts';
 import { Agents } from '../agents/agents.svelte.ts';
@@ -178,6 +179,16 @@ export class AppState extends Page {
     this.saving,
     this.terminals,
     this.projects,
+  );
+  readonly agentRequests = new AgentRequests(
+    this.docks,
+    this.worktrees,
+    this.terminals,
+    this.agents,
+    this.agentScreens,
+    this.agentTyping,
+    this.projects,
+    this.newWorktrees,
   );
   readonly overview = new Overview(
     this.arrangement,

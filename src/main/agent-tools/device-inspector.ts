@@ -1,0 +1,110 @@
+/** Looks at a device for an agent: a picture of its screen, and the views on it. */
+import { execFile } from 'node:child_process';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Outcome } from '../../shared/outcome.ts';
+import { Turns } from '../../shared/turns.ts';
+import type { InspectTarget } from '../workspace/device-targets.ts';
+
+const REMOTE_DUMP = '/data/local/tmp/tarvik-ui.xml';
+const LIMIT_MS = 30_000;
+const MAX_OUTPUT = 64 * 2 ** 20;
+const PNG_SIGNATURE = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);
+
+export type ViewDump = { format: 'uiautomator' | 'layout'; text: string };
+type AndroidTarget = Extract<InspectTarget, { kind: 'android' }>;
+type Resolve = (deviceId: string) => Promise<Outcome<{ value: InspectTarget }>>;
+
+export class DeviceInspector {
+  /** By serial: the reads of one device share a file there. */
+  #reads = new Map<string, Turns>();
+
+  constructor(
+    private resolve: Resolve,
+    private xcrun = '/usr/bin/xcrun',
+  ) {}
+
+  async screen(deviceId: string): Promise<Outcome<{ value: Buffer }>> {
+    const found = await this.resolve(deviceId);
+    if (!found.ok) return { ok: false, error: found.error };
+    const { value: device } = found;
+    const png =
+      device.kind === 'android'
+        ? (await run(device.adb, ['-s', device.serial, 'exec-out', 'screencap', '-p'])).stdout
+        : await this.#simulatorScreen(device.udid);
+    return pngSize(png) ? { ok: true, value: png } : { ok: false, error: `Could not capture ${device.name}.` };
+  }
+
+  /** Its tool writes to a file only. */
+  async #simulatorScreen(udid: string): Promise<Buffer> {
+    const folder = await mkdtemp(join(tmpdir(), 'tarvik-screen-'));
+    const file = join(folder, 'screen.png');
+    try {
+      await run(this.xcrun, ['simctl', 'io', udid, 'screenshot', '--type=png', file]);
+      return await readFile(file).catch(() => Buffer.alloc(0));
+    } finally {
+      await rm(folder, { recursive: true, force: true });
+    }
+  }
+
+  async views(deviceId: string): Promise<Outcome<{ value: ViewDump }>> {
+    const found = await this.resolve(deviceId);
+    if (!found.ok) return { ok: false, error: found.error };
+    const { value: device } = found;
+    if (device.kind === 'simulator') {
+      return { ok: false, error: 'The UI tree is for Android only for now. Call screenshot to see the screen.' };
+    }
+    const reads = this.#reads.get(device.serial) ?? new Turns();
+    this.#reads.set(device.serial, reads);
+    return reads.next(() => readViews(device));
+  }
+}
+
+async function readViews(device: AndroidTarget): Promise<Outcome<{ value: ViewDump }>> {
+  const { name, serial, cli } = device;
+  const adb = (...args: string[]) => run(device.adb, ['-s', serial, ...args]);
+  const dumped = await adb('shell', 'uiautomator', 'dump', REMOTE_DUMP);
+  const dump = dumped.ok ? (await adb('exec-out', 'cat', REMOTE_DUMP)).stdout.toString() : '';
+  await adb('shell', 'rm', '-f', REMOTE_DUMP);
+  if (dump.includes('<hierarchy')) return { ok: true, value: { format: 'uiautomator', text: dump } };
+
+  // It waits for no still screen, but its list is flat.
+  const layout = cli ? (await run(cli, ['layout', `--device=${serial}`], toolEnvironment(device))).stdout : '';
+  const list = layout.toString().trim();
+  if (list.startsWith('[')) return { ok: true, value: { format: 'layout', text: list } };
+
+  const said = `${dumped.stdout}\n${dumped.stderr}`.split('\n').map((line) => line.trim());
+  const reason = said.find(Boolean);
+  const failure = `Could not read the views on ${name}${reason ? `: ${reason}` : '.'}`;
+  return {
+    ok: false,
+    error: `${failure} An animation that never ends stops uiautomator; try again once the screen is still.`,
+  };
+}
+
+function toolEnvironment({ serial, sdk }: AndroidTarget): NodeJS.ProcessEnv {
+  const home = process.env['ANDROID_HOME'] ?? sdk;
+  return { ...process.env, ANDROID_SERIAL: serial, ...(home && { ANDROID_HOME: home }) };
+}
+
+function run(
+  program: string,
+  args: string[],
+  env = process.env,
+): Promise<{ ok: boolean; stdout: Buffer; stderr: string }> {
+  const options = { env, timeout: LIMIT_MS, killSignal: 'SIGKILL', maxBuffer: MAX_OUTPUT, encoding: 'buffer' } as const;
+  return new Promise((resolve) => {
+    execFile(program, args, options, (error, stdout, stderr) =>
+      resolve({ ok: !error, stdout: stdout ?? Buffer.alloc(0), stderr: String(stderr ?? '') }),
+    );
+  });
+}
+
+/** Null when these bytes are no PNG. */
+export function pngSize(bytes: Uint8Array): { width: number; height: number } | null {
+  const png = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  if (png.length < 24 || !png.subarray(0, 8).equals(PNG_SIGNATURE) || png.toString('latin1', 12, 16) !== 'IHDR')
+    return null;
+  return { width: png.readUInt32BE(16), height: png.readUInt32BE(20) };
+}

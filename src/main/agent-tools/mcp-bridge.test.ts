@@ -1,0 +1,117 @@
+import { chmodSync, mkdtempSync, realpathSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { createConnection } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { PassThrough } from 'node:stream';
+import { expect, onTestFinished, test } from 'vitest';
+import { runRelay } from '../../hosts/relay/relay.ts';
+import { toolText } from '../../shared/mcp/protocol.ts';
+import { McpBridge, type McpBridgeOptions } from './mcp-bridge.ts';
+
+const folder = () => realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-mcp-')));
+
+function serve(socketPath: string, call: McpBridgeOptions['call'] = async () => toolText('done')) {
+  const bridge = new McpBridge({ socketPath, version: '1.2.3', call });
+  onTestFinished(() => bridge.stop());
+  return bridge;
+}
+
+/** An agent's end: says lines, and gets the answers one by one. */
+function agent(socketPath: string, cwd = '/') {
+  const input = new PassThrough();
+  const answers: any[] = [];
+  const ended = runRelay({ socketPath, cwd, input, write: (text) => answers.push(JSON.parse(text)) });
+  const ask = async (message: object | string) => {
+    const before = answers.length;
+    input.write(`${typeof message === 'string' ? message : JSON.stringify(message)}\n`);
+    await expect.poll(() => answers.length).toBe(before + 1);
+    return answers.at(-1);
+  };
+  return { input, answers, ended, ask };
+}
+
+const tool = (id: number, name: string, args?: unknown) => ({
+  ...{ id, method: 'tools/call' },
+  params: { name, arguments: args },
+});
+
+test('an agent is answered with Tarvik closed, opened, closed under a waiting call and opened again', async () => {
+  const socketPath = join(folder(), 'mcp.sock');
+  const place = folder();
+  const link = join(folder(), 'link');
+  symlinkSync(place, link);
+  const { ask, answers, input, ended } = agent(socketPath, link);
+
+  const hello = { id: 'a', method: 'initialize', params: { protocolVersion: '2025-03-26' } };
+  expect((await ask(hello)).result).toMatchObject({
+    protocolVersion: '2025-03-26',
+    serverInfo: { version: 'offline' },
+  });
+  expect((await ask({ id: 1, method: 'tools/list' })).result.tools).toHaveLength(25);
+  expect((await ask(tool(2, 'run_app'))).result).toEqual(
+    toolText('Tarvik is not running. Open Tarvik with this project, then try again.', true),
+  );
+
+  const calls: unknown[] = [];
+  const first = serve(socketPath, async (name, args, caller) => {
+    calls.push([name, args, caller]);
+    return name === 'run_app' ? new Promise(() => {}) : toolText('päckchen');
+  });
+  expect(await first.start()).toBe(true);
+  expect(statSync(socketPath).mode & 0o777).toBe(0o600);
+  expect(await serve(socketPath).start()).toBe(false);
+  expect((await ask(hello)).result.serverInfo.version).toBe('1.2.3');
+  input.write(`${JSON.stringify(tool(3, 'run_app', null))}\n${JSON.stringify({ id: 4, method: 'ping' })}\n`);
+  await expect.poll(() => answers.at(-1)).toEqual({ jsonrpc: '2.0', id: 4, result: {} });
+  expect(calls).toEqual([['run_app', {}, { cwd: place }]]);
+  await first.stop();
+  await expect.poll(() => answers.at(-1).result).toEqual(toolText('Tarvik closed before answering.', true));
+
+  // Left by a crash.
+  writeFileSync(socketPath, '');
+  await serve(socketPath).start();
+  expect((await ask(tool(5, 'list_devices'))).result).toEqual(toolText('done'));
+  input.end();
+  await ended;
+});
+
+test('what is no message is answered with its fault, and the connection stays', async () => {
+  const socketPath = join(folder(), 'mcp.sock');
+  await serve(socketPath, async () => {
+    throw new Error('It broke.');
+  }).start();
+  const { ask, input } = agent(socketPath);
+  const cases: [object | string, object][] = [
+    ['{', { id: null, error: { code: -32700, message: 'Not JSON.' } }],
+    ['[1]', { id: null, error: { code: -32600, message: 'Expected one JSON-RPC message.' } }],
+    [{ id: 7 }, { id: 7, error: { code: -32600, message: 'No method.' } }],
+    [
+      { id: 7, method: 'x' },
+      { id: 7, error: { code: -32601, message: 'Method not found: x' } },
+    ],
+    [tool(8, 'format_disk'), { error: { code: -32602, message: 'Unknown tool: format_disk' } }],
+    [tool(8, 'run_app', [1]), { error: { code: -32602, message: 'Tool arguments must be an object.' } }],
+    [tool(8, 'run_app'), { result: toolText('It broke.', true) }],
+  ];
+  for (const [message, answer] of cases) expect(await ask(message)).toMatchObject(answer);
+  input.end();
+
+  const flood = createConnection(socketPath);
+  flood.on('error', () => {});
+  const closed = new Promise((resolve) => flood.on('close', resolve));
+  flood.write('x'.repeat(5 * 2 ** 20));
+  await closed;
+});
+
+test.runIf(process.getuid?.() === 0)('a socket of another user is neither used nor replaced', async () => {
+  const { chownSync } = await import('node:fs');
+  const socketPath = join(folder(), 'mcp.sock');
+  const theirs = serve(socketPath);
+  await theirs.start();
+  chownSync(socketPath, 65534, 65534);
+  chmodSync(socketPath, 0o666);
+  const { ask, input } = agent(socketPath);
+  expect((await ask(tool(1, 'run_app'))).result.isError).toBe(true);
+  await expect(serve(socketPath).start()).rejects.toThrow('belongs to another user');
+  input.end();
+});

@@ -1,0 +1,111 @@
+import { chmod, lstat, realpath, rm } from 'node:fs/promises';
+import { createConnection, createServer, type Server, type Socket } from 'node:net';
+import { isRecord } from '../../shared/is-record.ts';
+import { type Answer, handleMessage, Lines, parseMessage, type ToolResult } from '../../shared/mcp/protocol.ts';
+
+/** A line longer than this is none: whoever sends it is no agent. */
+const MAX_LINE_BYTES = 4 * 2 ** 20;
+
+/** Who asks: the folder an agent works in, or null for a client that does not say. */
+export interface McpCaller {
+  cwd: string | null;
+}
+
+export interface McpBridgeOptions {
+  socketPath: string;
+  version: string;
+  call(tool: string, args: Record<string, unknown>, caller: McpCaller): Promise<ToolResult>;
+}
+
+/** Serves the agents' relays on a socket that belongs to this user alone. */
+export class McpBridge {
+  #server: Server | null = null;
+  #connections = new Set<Socket>();
+
+  constructor(private options: McpBridgeOptions) {}
+
+  /** False: another Tarvik on this profile serves the agents already. */
+  async start(): Promise<boolean> {
+    const { socketPath } = this.options;
+    const there = await lstat(socketPath).catch(() => null);
+    if (there && process.getuid && there.uid !== process.getuid()) {
+      throw new Error(`${socketPath} belongs to another user.`);
+    }
+    if (await answering(socketPath)) return false;
+    // What a crash left there.
+    await rm(socketPath, { force: true });
+    const server = createServer((connection) => this.accept(connection));
+    const listening = new Promise<void>((resolve, reject) => {
+      server.once('error', reject);
+      server.once('listening', resolve);
+    });
+    const mask = process.umask(0o177);
+    try {
+      server.listen(socketPath);
+    } finally {
+      process.umask(mask);
+    }
+    await listening;
+    await chmod(socketPath, 0o600);
+    this.#server = server;
+    return true;
+  }
+
+  async stop(): Promise<void> {
+    const server = this.#server;
+    this.#server = null;
+    for (const connection of this.#connections) connection.destroy();
+    this.#connections.clear();
+    if (!server) return;
+    await new Promise((resolve) => server.close(resolve));
+    await rm(this.options.socketPath, { force: true });
+  }
+
+  accept(connection: Socket): void {
+    const { call, version } = this.options;
+    const lines = new Lines();
+    let caller: Promise<McpCaller> | null = null;
+    this.#connections.add(connection);
+    connection.setEncoding('utf8');
+    connection.on('close', () => this.#connections.delete(connection));
+    connection.on('error', () => connection.destroy());
+
+    const answer = (given: Answer | null) => {
+      if (given && !connection.destroyed) connection.write(`${JSON.stringify(given)}\n`);
+    };
+    const handle = (line: string) => {
+      if (line.trim() === '') return;
+      const parsed = parseMessage(line);
+      if (!caller) {
+        const folder = 'message' in parsed ? greetedFrom(parsed.message) : null;
+        caller = folder === null ? Promise.resolve({ cwd: null }) : resolveFolder(folder).then((cwd) => ({ cwd }));
+        if (folder !== null) return;
+      }
+      if ('failure' in parsed) return answer(parsed.failure);
+      const who = caller;
+      void handleMessage(parsed.message, async (tool, args) => call(tool, args, await who), version).then(answer);
+    };
+    connection.on('data', (text) => {
+      for (const line of lines.take(String(text))) handle(line);
+      if (lines.rest.length > MAX_LINE_BYTES || Buffer.byteLength(lines.rest) > MAX_LINE_BYTES) connection.destroy();
+    });
+  }
+}
+
+function answering(path: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const probe = createConnection(path);
+    probe.once('connect', () => {
+      probe.destroy();
+      resolve(true);
+    });
+    probe.once('error', () => resolve(false));
+  });
+}
+
+/** The folder that a relay says it was started in, with its first line. */
+function greetedFrom(value: unknown): string | null {
+  return isRecord(value) && value['tarvik'] === 'mcp' && typeof value['cwd'] === 'string' ? value['cwd'] : null;
+}
+
+const resolveFolder = (folder: string) => realpath(folder).catch(() => folder);

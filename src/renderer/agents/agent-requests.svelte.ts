@@ -1,0 +1,168 @@
+/** What agents ask of the window through Tarvik's tools: who works where, and to move the developer's work. */
+import { agentState } from '../../shared/agent-screen.ts';
+import type { AgentProject, AgentWorktree, MoveOutcome, WorktreeMove } from '../../shared/agent-worktrees.ts';
+import { agentById, AGENTS } from '../../shared/agents.ts';
+import { inside } from '../../shared/paths.ts';
+import type { WorktreeRow } from '../../shared/worktrees.ts';
+import type { Docks } from '../docks/docks.svelte.ts';
+import { failureText } from '../failure.ts';
+import type { Terminals } from '../terminals/terminals.svelte.ts';
+import type { NewWorktrees } from '../workspaces/new-worktrees.svelte.ts';
+import type { Projects } from '../workspaces/projects.svelte.ts';
+import { worktreeTitle } from '../workspaces/workspaces-list.ts';
+import type { WorkspaceGroup, Worktrees } from '../workspaces/worktrees.svelte.ts';
+import type { AgentScreens } from './agent-screens.svelte.ts';
+import type { AgentTyping } from './agent-typing.svelte.ts';
+import type { Agents } from './agents.svelte.ts';
+
+/** How long the agent that asked waits for another one to be ready. */
+const MESSAGE_PATIENCE = 20_000;
+const PROMPT_PATIENCE = 25_000;
+
+type Open = Extract<WorktreeMove, { kind: 'open' }>;
+type New = Extract<WorktreeMove, { kind: 'new' }>;
+
+const refuse = (error: string): MoveOutcome => ({ ok: false, error });
+const told = (note: string): MoveOutcome => ({ ok: true, note });
+
+export class AgentRequests {
+  constructor(
+    private docks: Docks,
+    private worktrees: Worktrees,
+    private terminals: Terminals,
+    private agents: Agents,
+    private screens: AgentScreens,
+    private typing: AgentTyping,
+    private projects: Projects,
+    private newWorktrees: NewWorktrees,
+  ) {}
+
+  start(): void {
+    tarvik.agents.onLedgraRequest(() => this.docks.openLedgraForAgent());
+    tarvik.agents.onWorktreesRequest(() => this.worktreesNow());
+    tarvik.agents.onWorktreeMove((move) => this.move(move));
+  }
+
+  /** Everything is read anew: an agent decides by it. */
+  async worktreesNow(): Promise<AgentProject[]> {
+    await Promise.all([this.worktrees.refreshWorktrees(), this.worktrees.refreshOtherWorkspaces()]);
+    await this.terminals.refreshTerminalActivity();
+    await this.screens.read();
+    const open = this.worktrees.activeWorktree?.path;
+    return this.worktrees.workspaceTree.map(({ entry, name, current, rows }) => ({
+      ...{ name, path: entry.path, current },
+      worktrees: rows.map((row) => this.#worktree(row, row.path === open)),
+    }));
+  }
+
+  #worktree(row: WorktreeRow, open: boolean): AgentWorktree {
+    const { path, branch, main, summary } = row;
+    return {
+      ...{ path, name: worktreeTitle(row), branch: branch ?? null, main, open },
+      changed: summary?.changed ?? null,
+      ahead: summary?.ahead ?? 0,
+      behind: summary?.behind ?? 0,
+      agents: this.#shellsIn(path).map(({ id, agent }) => agentState(agent, this.screens.screens.get(id))),
+    };
+  }
+
+  /** The agents' shells that stand in a checkout, the oldest first. */
+  #shellsIn(path: string, wanted?: string): { id: string; agent: string }[] {
+    return this.terminals.terminals.flatMap((terminal) => {
+      const agent = this.terminals.terminalAgents.get(terminal.id);
+      const fits = agent !== undefined && (wanted === undefined || agent === wanted);
+      return fits && this.worktrees.onRow(terminal, path) ? { id: terminal.id, agent } : [];
+    });
+  }
+
+  async move(move: WorktreeMove): Promise<MoveOutcome> {
+    try {
+      return await (move.kind === 'open' ? this.#open(move) : this.#make(move));
+    } catch (error) {
+      return refuse(failureText(error) || 'Tarvik could not do that.');
+    }
+  }
+
+  #rowAt(path: string): { group: WorkspaceGroup; row: WorktreeRow } | null {
+    for (const group of this.worktrees.workspaceTree) {
+      const row = group.rows.find((one) => one.path === path);
+      if (row) return { group, row };
+    }
+    return null;
+  }
+
+  #agentFor(asked?: string): string {
+    return asked ?? (agentById(this.worktrees.config.agent)?.id || AGENTS[0]!.id);
+  }
+
+  async #open({ path, message, agent: asked }: Open): Promise<MoveOutcome> {
+    const place = this.#rowAt(path);
+    if (!place) return refuse('That worktree is no longer open in Tarvik.');
+    const { group, row } = place;
+    const title = worktreeTitle(row);
+    await this.projects.openInWorkspace(group.entry, row);
+    const [there] = this.#shellsIn(path, asked);
+    if (message === undefined) {
+      if (there) await this.agents.revealAgentShell(there.id);
+      return told(`Tarvik shows ${title} now.`);
+    }
+    const agent = there?.agent ?? this.#agentFor(asked);
+    const name = agentById(agent)?.name ?? agent;
+    const shell = there?.id ?? (await this.agents.startAgentIn(row, agent));
+    if (shell === null) return refuse(`Tarvik could not start ${name} in ${title}.`);
+    await this.agents.revealAgentShell(shell);
+    switch (await this.typing.handToAgent(shell, message, MESSAGE_PATIENCE, true)) {
+      case 'sent':
+        return told(
+          there
+            ? `Tarvik shows ${title} now, and ${name} there has the message.`
+            : `Tarvik shows ${title} now, with ${name} started there and given the message.`,
+        );
+      case 'waiting':
+        return told(
+          `Tarvik shows ${title} now. ${name} there is not ready for a message yet, most likely asking the developer something; Tarvik sends it as soon as it is.`,
+        );
+      case 'gone':
+        return refuse(`${name}'s shell in ${title} closed before it took the message.`);
+    }
+  }
+
+  async #make({ from, branch, prompt, startPoint, label, agent: asked, model, effort }: New): Promise<MoveOutcome> {
+    const group = this.worktrees.workspaceTree.find(
+      ({ entry, rows }) => rows.some((row) => inside(from, row.path)) || inside(from, entry.path),
+    );
+    if (!group) return refuse("The agent's project is no longer open in Tarvik.");
+    if (!group.live) {
+      await this.projects.openInWorkspace(group.entry, group.rows.find((row) => row.path === from) ?? null);
+      if (this.worktrees.activeWorkspacePath !== group.entry.path) {
+        return refuse("Tarvik could not open the agent's project to make the worktree in.");
+      }
+    }
+    const agent = this.#agentFor(asked);
+    const name = agentById(agent)?.name ?? agent;
+    this.newWorktrees.lastError = null;
+    const request = { branch, create: true, ...(startPoint && { startPoint }), ...(label && { label }) };
+    const launch = { ...(model && { model }), ...(effort && { effort }) };
+    const worktree = await this.newWorktrees.create(request, { agent, launch });
+    if (!worktree) return refuse(this.newWorktrees.lastError ?? 'Git could not make the worktree.');
+
+    const title = worktreeTitle(worktree);
+    const made = `Made ${title} and moved Tarvik there.`;
+    const shell = this.#newestShellIn(worktree.path);
+    if (shell === undefined || prompt.trim() === '') return told(made);
+    switch (await this.typing.handToAgent(shell, prompt, PROMPT_PATIENCE, true)) {
+      case 'sent':
+        return told(`Made ${title}, moved Tarvik there, and ${name} there has the prompt.`);
+      case 'waiting':
+        return told(
+          `${made} ${name} is still starting, or asking the developer whether to trust the folder; Tarvik hands it the prompt as soon as it is ready.`,
+        );
+      case 'gone':
+        return told(`Made ${title}, but ${name}'s shell there closed before it took the prompt.`);
+    }
+  }
+
+  #newestShellIn(path: string): string | undefined {
+    return this.terminals.terminals.findLast((terminal) => this.worktrees.onRow(terminal, path))?.id;
+  }
+}

@@ -1,2 +1,0 @@
-/** The code editor is a large program, which comes by itself. */
-export const loadEditor = () => import('./CodeEditor.svelte');

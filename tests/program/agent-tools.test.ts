@@ -1,0 +1,168 @@
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
+import sharp from 'sharp';
+import { expect, onTestFinished, test } from 'vitest';
+import { makePrograms } from '../../scripts/selftest/fixture.js';
+import { scratchFolder, scratchRepository } from '../../src/core/git/scratch-repository.ts';
+import { FakeTools, GRADLEW } from '../../src/core/workspace/fake-tools.ts';
+import { startProgram, TestProgram } from './harness.ts';
+
+const RELAY = resolve(import.meta.dirname, '../../out/relay/tarvik-mcp.cjs');
+
+/** An agent that works in a folder, with the relay that it starts. */
+async function connect(profile: string, cwd: string) {
+  const client = new Client({ name: 'test', version: '1' });
+  const args = [RELAY, '--socket', join(profile, 'mcp.sock')];
+  await client.connect(new StdioClientTransport({ command: process.execPath, args, cwd }));
+  onTestFinished(() => client.close());
+  const call = async (name: string, given: Record<string, unknown> = {}) => {
+    const { content, isError } = (await client.callTool({ name, arguments: given })) as {
+      content: { type: string; text: string; data: string }[];
+      isError?: boolean;
+    };
+    return { text: content[0]!.text, failed: isError === true, content };
+  };
+  return { client, call };
+}
+
+/** A project with an Android app, its repository, a phone, and Claude Code as tests play it. */
+async function openProject() {
+  const tools = new FakeTools();
+  onTestFinished(() => tools.remove());
+  tools.connect('R5', { model: 'Pixel_9' });
+  const project = scratchRepository(join(scratchFolder(), 'harbor'));
+  project.write('gradlew', GRADLEW);
+  chmodSync(join(project.root, 'gradlew'), 0o755);
+  project.commit('first', {
+    'settings.gradle': "include ':app'",
+    'app/build.gradle': "plugins { id 'com.android.application' }\nandroid { namespace 'dev.harbor' }",
+    '.gitignore': 'build/\n',
+  });
+  const programs = join(scratchFolder(), 'bin');
+  const program = await startProgram({
+    folder: project.root,
+    env: { ...tools.env, PATH: [programs, join(tools.folder, 'bin'), process.env['PATH']].join(':') },
+    prepare({ home }) {
+      makePrograms(programs, home);
+      mkdirSync(join(home, '.claude'), { recursive: true });
+    },
+  });
+  await program.page
+    .locator('.run-group')
+    .getByRole('button', { name: /Run debug on Pixel 9/ })
+    .waitFor();
+  return { tools, project, program };
+}
+
+test('an agent runs the app, reads its log and its screen, and stops it; another folder is not its business', async () => {
+  const { tools, project, program } = await openProject();
+  const { client, call } = await connect(program.profile, project.root);
+  expect((await client.listTools()).tools).toHaveLength(25);
+  expect((await call('list_devices')).text).toContain('run_app without device uses Pixel 9 (');
+  expect((await call('list_variants')).text).toContain('run_app without variant builds debug for Android.');
+
+  const runs = await Promise.all([call('run_app'), call('run_app')]);
+  expect(runs.map(({ failed }) => failed).sort(), JSON.stringify(runs)).toEqual([false, true]);
+  const [started] = runs.filter(({ failed }) => !failed);
+  expect(started!.text).toMatch(
+    /^Using Pixel 9 \(.*\), building debug\.\nRun on Pixel 9: Running\.\nApp: dev.harbor.debug, launched\./,
+  );
+  const log = await call('read_log', { filter: 'said by', wait_seconds: 20, after: 0 });
+  expect(log.text).toMatch(
+    /^Ledgra is following the log of dev.harbor.debug\.\n\n1 line containing "said by":\n\d+: .*said by 100/,
+  );
+
+  const picture = { create: { width: 1440, height: 3120, channels: 3 as const, background: 'navy' } };
+  tools.write('screen.png', await sharp(picture).png().toBuffer());
+  tools.write(
+    'views.xml',
+    '<hierarchy><node class="a.Button" text="Go" package="dev.harbor" bounds="[0,0][9,9]" /></hierarchy>',
+  );
+  const screen = await call('screenshot');
+  expect(screen.text).toBe('The screen of Pixel 9, 591x1280, scaled down from 1440x3120.');
+  expect(await sharp(Buffer.from(screen.content[1]!.data, 'base64')).metadata()).toMatchObject({ height: 1280 });
+  const views = await Promise.all([call('ui_tree'), call('ui_tree')]);
+  for (const { text } of views)
+    expect(text).toMatch(/^Views on Pixel 9 in dev.harbor, .*\nButton "Go" \[0,0\]\[9,9\]$/);
+
+  expect((await call('stop_run')).text).toMatch(/^Run on Pixel 9: Stopped after \d+s\./);
+  expect((await call('stop_run')).text).toBe('Nothing is running.');
+  const other = await connect(program.profile, scratchFolder());
+  expect(await other.call('run_app')).toMatchObject({
+    failed: true,
+    text: expect.stringContaining('but this agent is working in'),
+  });
+  expect((await other.call('add_rule', { url: '*', action: 'block' })).failed).toBe(true);
+
+  // A second Tarvik on the same profile leaves the agents to the first.
+  const second = new TestProgram({ env: { TARVIK_USER_DATA: program.profile } });
+  onTestFinished(() => second.end());
+  await second.start();
+  await expect.poll(() => second.output).toContain('Another Tarvik is answering agents on');
+  await second.quit();
+  expect((await call('run_status')).text).toContain('Stopped');
+});
+
+test('an agent’s work moves to a new worktree when the developer agrees, and not by a key meant for something else', async () => {
+  const { project, program } = await openProject();
+  const { page } = program;
+  const { call } = await connect(program.profile, project.root);
+  const box = page.frameLocator('iframe');
+  const suggest = () =>
+    call('new_worktree', {
+      branch: 'fix/login',
+      reason: 'It is separate.',
+      prompt: '!touch trap',
+      model: 'opus',
+      effort: 'high',
+    });
+
+  // Somebody types while the question is on its way.
+  await page.locator('.tab').first().click();
+  const typing = (async () => {
+    for (let key = 0; key < 12; key++) {
+      await page.keyboard.press('Enter');
+      await page.waitForTimeout(200);
+    }
+  })();
+  const declined = suggest();
+  await typing;
+  await box.getByText('suggests carrying on in a new worktree').waitFor();
+  await box.getByText('Claude Code on opus, high effort starts there with: "!touch trap"').waitFor();
+  expect(existsSync(`${project.root}-worktrees`)).toBe(false);
+  await box.getByRole('button', { name: 'Not Now' }).click();
+  expect(await declined).toMatchObject({ failed: false, text: expect.stringContaining('The developer said no.') });
+
+  const agreed = suggest();
+  await box.getByRole('button', { name: 'Create Worktree' }).click();
+  expect((await agreed).text).toContain('Made fix/login');
+  const heard = join(program.home, '.claude/heard.jsonl');
+  await expect.poll(() => readFileSync(heard, 'utf8')).toMatch(/"took":" ?!touch trap"/);
+  expect((await call('list_worktrees')).text).toMatch(/- fix\/login: a worktree, on screen in Tarvik\./);
+});
+
+test('one switch in Settings gives an agent the tools, and takes them again', async () => {
+  const { program } = await openProject();
+  const { page, home } = program;
+  const servers = () => JSON.parse(readFileSync(join(home, '.claude.json'), 'utf8')).mcpServers;
+  await page.getByTitle('Settings', { exact: true }).click();
+  await page.locator('.settings nav').getByText('Agents').click();
+  const claude = page.locator('.agent', { hasText: 'Claude Code' });
+  await claude.getByRole('button', { name: 'Connect' }).click();
+  await claude.getByText('Connected', { exact: true }).waitFor();
+  expect(servers().tarvik).toMatchObject({
+    command: process.execPath,
+    args: [RELAY, '--socket', join(program.profile, 'mcp.sock')],
+  });
+  writeFileSync(join(home, '.claude.json'), JSON.stringify({ mcpServers: { tarvik: { command: '/old/tarvik' } } }));
+  await page.keyboard.press('Escape');
+  await page.getByTitle('Settings', { exact: true }).click();
+  await page.locator('.settings nav').getByText('Agents').click();
+  await claude.getByText('Points to another Tarvik').waitFor();
+  await claude.getByRole('button', { name: 'Update' }).click();
+  await claude.getByRole('button', { name: 'Disconnect' }).click();
+  await claude.getByText('Not connected').waitFor();
+  expect(servers().tarvik).toBeUndefined();
+});
