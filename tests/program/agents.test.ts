@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -10,7 +10,11 @@ import { startProgram, type TestProgram } from './harness.ts';
 
 const until = <Value>(check: () => Promise<Value> | Value) => vi.waitFor(check, { timeout: 60_000, interval: 100 });
 
-const prepare = ({ home }: { home: string }) => makePrograms(join(home, 'bin'), home);
+function prepare({ home, profile }: { home: string; profile: string }): void {
+  makePrograms(join(home, 'bin'), home);
+  // Agents run here only where a test starts them.
+  writeFileSync(join(profile, 'worktree-agent.json'), '{ "on": false }');
+}
 
 function makeRepository(): string {
   const folder = join(mkdtempSync(join(tmpdir(), 'tarvik-agents-')), 'shop');
@@ -39,49 +43,53 @@ const shells = (page: Page): Promise<{ id: string }[]> =>
 const type = (page: Page, id: string, text: string) =>
   page.evaluate(([id, text]) => (globalThis as any).tarvik.terminal.write(id, text), [id, text]);
 
-/**
- * Starts an agent in each shell of the window and talks to it, so that there is something to go on with.
- * @param known how many conversations of other folders are already kept
- */
-async function startAgents(program: TestProgram, page: Page, count: number, known = 0): Promise<void> {
+/** Starts agents in so many shells of the folder on screen and talks to them: then there is something to go on with. */
+async function startAgents(program: TestProgram, page: Page, count: number): Promise<void> {
+  const session = () => page.locator('[data-session]').first().getAttribute('data-session');
   await until(async () => expect(await page.locator('.xterm-rows').first().innerText()).toMatch(/[#$]/));
-  while ((await shells(page)).length < count) {
-    const before = (await shells(page)).length;
+  const mine = [(await session())!];
+  while (mine.length < count) {
     await page.getByTitle('New Terminal').first().click();
-    await until(async () => expect(await shells(page)).toHaveLength(before + 1));
+    await until(async () => expect(mine).not.toContain(await session()));
+    mine.push((await session())!);
   }
-  const calls = heard(program).filter(({ args }) => args).length;
   const taken = heard(program).filter(({ took }) => took).length;
-  for (const { id } of await shells(page)) await type(page, id, 'claude\r');
-  await until(() => expect(heard(program).filter(({ args }) => args)).toHaveLength(calls + count));
+  for (const id of mine) await type(page, id, 'claude\r');
   await until(async () => expect(await page.locator('.tab .agent-mark.claude').count()).toBe(count));
-  for (const { id } of await shells(page)) await type(page, id, 'Remember me\r');
+  for (const id of mine) await type(page, id, 'Remember me\r');
   await until(() => expect(heard(program).filter(({ took }) => took)).toHaveLength(taken + count));
-  // The window has heard which conversation each shell is in.
+  // The window has heard which conversation each shell is in, also those of other folders.
   await until(async () => {
     const stored = await page.evaluate(() => localStorage.getItem('tarvik.shells.restore')!);
-    expect(stored.match(/"session":"/g)).toHaveLength(known + count);
+    expect(stored.match(/"session":"/g)).toHaveLength((await shells(page)).length);
   });
 }
 
 test('after a restart every conversation goes on once, in its own shell and folder', async () => {
   const folder = makeRepository();
   const program = await startProgram({ folder, prepare });
+  const resumed = () =>
+    heard(program).flatMap(({ args, cwd }) => (args?.[0] === '--resume' ? [{ session: args[1], cwd }] : []));
   await startAgents(program, program.page, 2);
   await program.quit();
+
+  // The agents of a worktree that is not on screen are back too.
   program.options.folder = `${folder}-login`;
   const second = await program.open(await program.start());
-  await startAgents(program, second, 2, 2);
+  await until(() => expect(resumed()).toHaveLength(2));
+  await until(async () => expect(await shells(second)).toHaveLength(3));
+  await startAgents(program, second, 2);
   await program.quit();
 
   const third = await program.open(await program.start());
-  const resumed = () => heard(program).filter(({ args }) => args?.[0] === '--resume');
-  await until(() => expect(resumed()).toHaveLength(2));
-  expect(resumed().map(({ cwd }) => cwd)).toEqual([`${folder}-login`, `${folder}-login`]);
-  await third.locator('.side-slot').getByText('shop', { exact: true }).first().click();
-  await until(() => expect(resumed()).toHaveLength(4));
+  await until(() => expect(resumed()).toHaveLength(6));
   await until(async () => expect(await third.locator('.tab .agent-mark.claude').count()).toBe(2));
-  expect(new Set(resumed().map(({ args }) => args![1])).size).toBe(4);
+  const again = resumed().slice(2);
+  expect(new Set(again.map(({ session }) => session)).size).toBe(4);
+  const places = again.map(({ cwd }) => cwd).sort();
+  expect(places).toEqual([folder, folder, `${folder}-login`, `${folder}-login`]);
+  await third.waitForTimeout(3_000);
+  expect(resumed()).toHaveLength(6);
 });
 
 test('a question is answered from the status icon of the desktop', async () => {

@@ -61,42 +61,50 @@ async function readEnds(file: string, size: number): Promise<{ head: string; tai
 type Summary = Record<'cwd' | 'title' | 'lastPrompt' | 'branch' | 'entrypoint', string | null>;
 
 export function summariseTranscript(head: string, tail: string): Summary {
-  const begin = linesIn(head).filter((line) => line['isSidechain'] !== true);
-  const first = (read: (line: Fields) => string | null) => {
-    for (const line of begin) {
-      const found = read(line);
+  const begun: Partial<Summary> & { prompt?: string | null } = {};
+  for (const line of linesIn(head.split('\n'))) {
+    if (line['isSidechain'] === true) continue;
+    begun.cwd ??= fieldText(line['cwd']);
+    begun.branch ??= fieldText(line['gitBranch']);
+    begun.entrypoint ??= fieldText(line['entrypoint']);
+    begun.prompt ??= promptIn(line);
+    if (begun.cwd && begun.branch && begun.entrypoint && begun.prompt) break;
+  }
+
+  const last = tail.split('\n').reverse();
+  const newest = (key: string, isMeant: (line: Fields) => boolean, read = fieldText) => {
+    // Few lines of many have it: the others are not worth their parsing.
+    for (const line of linesIn(last.filter((line) => line.includes(`"${key}"`)))) {
+      const found = isMeant(line) ? read(line[key]) : null;
       if (found !== null) return found;
     }
     return null;
   };
-  const firstPrompt = first((line) => {
-    if (line['type'] === 'user' && line['isMeta'] !== true) return typedText(fieldsOf(line['message'])?.['content']);
-    return line['type'] === 'queue-operation' ? typedText(line['content']) : null;
-  });
-  let branch = first((line) => fieldText(line['gitBranch']));
-  const found: Record<string, string> = {};
-  const titles: Record<string, string> = { 'custom-title': 'customTitle', 'ai-title': 'aiTitle', summary: 'summary' };
-  for (const line of linesIn(tail)) {
-    const type = String(line['type']);
-    const text = type === 'last-prompt' ? typedText(line['lastPrompt']) : fieldText(line[titles[type] ?? '']);
-    if (text !== null) found[type] = text;
-    if (line['isSidechain'] !== true) branch = fieldText(line['gitBranch']) ?? branch;
-  }
-  const lastPrompt = found['last-prompt'] ?? null;
+  const is = (type: string) => (line: Fields) => line['type'] === type;
+  const branch = newest('gitBranch', (line) => line['isSidechain'] !== true) ?? begun.branch ?? null;
+  const lastPrompt = newest('lastPrompt', is('last-prompt'), typedText);
+  const title = newest('customTitle', is('custom-title')) ?? newest('aiTitle', is('ai-title'));
   return {
-    cwd: first((line) => fieldText(line['cwd'])),
-    title: found['custom-title'] ?? found['ai-title'] ?? found['summary'] ?? firstPrompt ?? lastPrompt,
+    cwd: begun.cwd ?? null,
+    title: title ?? newest('summary', is('summary')) ?? begun.prompt ?? lastPrompt,
     lastPrompt,
     branch: branch === 'HEAD' ? null : branch,
-    entrypoint: first((line) => fieldText(line['entrypoint'])),
+    entrypoint: begun.entrypoint ?? null,
   };
 }
 
-const linesIn = (text: string): Fields[] =>
-  text.split('\n').flatMap((line) => {
+function promptIn(line: Fields): string | null {
+  if (line['type'] === 'user' && line['isMeta'] !== true) return typedText(fieldsOf(line['message'])?.['content']);
+  return line['type'] === 'queue-operation' ? typedText(line['content']) : null;
+}
+
+/** The objects that lines hold, each parsed only when it is asked for. */
+function* linesIn(lines: string[]): Generator<Fields> {
+  for (const line of lines) {
     const fields = parseFields(line);
-    return fields ? [fields] : [];
-  });
+    if (fields) yield fields;
+  }
+}
 
 function clip(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim();

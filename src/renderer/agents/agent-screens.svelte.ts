@@ -48,12 +48,12 @@ export class AgentScreens {
 
   #begin(): void {
     if (this.#watch !== null) return;
-    if (this.#seen || this.told) void this.read();
+    if (this.seen || this.told) void this.read();
     this.#watch = setInterval(() => this.#tick(), READ_MS);
   }
 
   /** Whether somebody can see what the panel says of agents. */
-  get #seen(): boolean {
+  get seen(): boolean {
     return this.docks.isSideOpen('worktrees') && document.visibilityState === 'visible';
   }
 
@@ -64,7 +64,7 @@ export class AgentScreens {
       this.#publish(new Map(), new Map());
     } else if (this.told && Date.now() - this.#readAt >= STATUS_READ_MS) {
       void this.read();
-    } else if (this.#seen && !outOfSight('agentScreens')) {
+    } else if (this.seen && !outOfSight('agentScreens')) {
       void this.read();
     }
   }

@@ -35,7 +35,7 @@ export class Subagents {
     private screens: AgentScreens,
     private typing: AgentTyping,
   ) {
-    terminals.surveyed.add(() => void this.#read());
+    terminals.surveyed.add(() => void (screens.seen && this.#read()));
   }
 
   async #read(): Promise<void> {
