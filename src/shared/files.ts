@@ -32,6 +32,7 @@ export type TextSearchResult = {
     path: string;
     relative: string;
     name: string;
+    languageId: string;
     matches: { line: number; column: number; length: number; text: string; start: number }[];
   }[]; // line, column from 1; start from 0, in text
   fileCount: number;

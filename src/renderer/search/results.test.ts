@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { nothingFound } from '../../shared/files.ts';
-import { findSummary, listRows, matchParts, type Match } from './results.ts';
+import type { Piece } from '../editor/coloured-line.ts';
+import { findSummary, listRows, matchParts, type Match, piecesWithin } from './results.ts';
 
 const found = (matchCount: number, fileCount: number, elapsedMs: number, truncated = false) => ({
   ...nothingFound(),
@@ -30,9 +31,21 @@ test('a match stays inside its line, however it was cut', () => {
   expect(matchParts({ ...match, start: 40 })).toEqual(['let greet = 1', '', '']);
 });
 
+test('a line keeps its colours wherever it is cut', () => {
+  const pieces: Piece[] = [
+    ['let', 'key'],
+    [' greet', 'name'],
+  ];
+  expect(piecesWithin(pieces, 1, 6)).toEqual([
+    ['et', 'key'],
+    [' gr', 'name'],
+  ]);
+  expect(piecesWithin(pieces, 3, 3)).toEqual([]);
+});
+
 test('matches of a folded file stand at its name', () => {
   const match = { line: 1, column: 1, text: '', start: 0, length: 0 };
-  const file = (name: string) => ({ path: `/${name}`, relative: name, name, matches: [match, match] });
+  const file = (name: string) => ({ path: `/${name}`, relative: name, name, languageId: '', matches: [match, match] });
   const { rows, rowOf } = listRows([file('a'), file('b')], { a: true });
   expect(rows.map(({ file, index }) => [file.name, index])).toEqual([
     ['a', -1],

@@ -1,5 +1,6 @@
 /** What the lists of found text say: the popup and the tool window share it. */
 import type { TextSearchResult } from '../../shared/files.ts';
+import type { Piece } from '../editor/coloured-line.ts';
 
 export type FoundFile = TextSearchResult['results'][number];
 export type Match = FoundFile['matches'][number];
@@ -25,6 +26,17 @@ export function matchParts({ text, start, length }: Match): [before: string, hit
   const from = Math.min(Math.max(start, 0), text.length);
   const to = Math.min(from + length, text.length);
   return [text.slice(0, from), text.slice(from, to), text.slice(to)];
+}
+
+/** The pieces of a line from one place to another. */
+export function piecesWithin(pieces: readonly Piece[], from: number, to: number): Piece[] {
+  let at = 0;
+  return pieces.flatMap(([text, colour]): Piece[] => {
+    const start = at;
+    at += text.length;
+    const part = text.slice(Math.max(0, from - start), Math.max(0, to - start));
+    return part ? [[part, colour]] : [];
+  });
 }
 
 /** A row of the tool window: a file, or one of its matches with its place among all matches. */

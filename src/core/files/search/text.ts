@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import type { TextSearchOptions, TextSearchResult } from '../../../shared/files.ts';
+import { languageFor } from '../kinds.ts';
 import { byPlace } from '../order.ts';
 import { masksFor } from './masks.ts';
 import { ripgrep, type Search } from './ripgrep.ts';
@@ -141,7 +142,8 @@ class Findings {
     this.#matches += Math.max(hits.length, 1);
     if (kept.length === 0) return;
     if (this.#current?.path !== path) {
-      this.#current = { path, relative, name: relative.slice(relative.lastIndexOf('/') + 1), matches: [] };
+      const name = relative.slice(relative.lastIndexOf('/') + 1);
+      this.#current = { path, relative, name, languageId: languageFor(name), matches: [] };
       this.#files.push(this.#current);
     }
     this.#current.matches.push(...matchesIn(lines, line_number, kept));
