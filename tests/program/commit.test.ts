@@ -63,7 +63,18 @@ async function openDiff(page: Page, section: string, name: string) {
 
 const arrow = (page: Page, side: 'left' | 'right') => page.locator(`.diff .tarvik-diff-take-${side}`);
 
+/** Waits until the window has said this in passing, however short it stood there. */
+async function hasSaid(page: Page, words: string) {
+  await expect.poll(() => page.evaluate(() => (window as unknown as { said: string }).said)).toContain(words);
+}
+
 async function showCommit(page: Page) {
+  await page.evaluate(() => {
+    const heard = window as unknown as { said: string };
+    heard.said = '';
+    const listen = () => (heard.said += document.querySelector('.statusbar .flash')?.textContent ?? '');
+    new MutationObserver(listen).observe(document.body, { subtree: true, childList: true, characterData: true });
+  });
   await page.getByTitle('Commit', { exact: true }).click();
   await page.locator('.change').first().waitFor();
 }
@@ -165,7 +176,7 @@ test('a commit: refused by a hook it keeps the message, done it can be taken bac
   project.git('commit', '--quiet', '--allow-empty', '--message', 'By an agent');
   await page.locator('.changes h3').first().click();
   await page.keyboard.press('Control+z');
-  await page.getByText('the branch has moved since').waitFor();
+  await hasSaid(page, 'the branch has moved since');
   expect(project.git('log', '-1', '--format=%s')).toBe('By an agent\n');
 });
 
@@ -193,7 +204,7 @@ test('a rollback keeps files that no commit holds, and comes back unless somebod
   project.write({ 'a.txt': 'by an agent\n' });
   await page.locator('.changes h3').first().click();
   await page.keyboard.press('Control+z');
-  await page.getByText('was changed since').waitFor();
+  await hasSaid(page, 'was changed since');
   expect(project.read('a.txt')).toBe('by an agent\n');
 });
 
@@ -222,7 +233,7 @@ test('a conflict is settled region by region, and what an agent writes meanwhile
   const theirs = `${project.read('a.txt')}by an agent\r\n`;
   project.write({ 'a.txt': theirs });
   await merge.getByText('Mark Resolved').click();
-  await page.getByText('has changed on disk').waitFor();
+  await hasSaid(page, 'has changed on disk');
   expect(project.read('a.txt')).toBe(theirs);
   await merge.getByText('Mark Resolved').click();
   await expect.poll(() => project.read('a.txt')).toBe(text('our top', 'their end'));
