@@ -222,13 +222,14 @@ test('a sound plays, and from where one likes', async () => {
       await next('loadedmetadata');
       player.currentTime = 8;
       await next('seeked');
+      const from = player.currentTime;
       await player.play();
       await next('timeupdate');
-      return [player.duration, Math.floor(player.currentTime)];
+      return [player.duration, from, player.currentTime >= from];
     },
     join(home, 'sounds'),
   );
-  expect(heard).toEqual([10, 8]);
+  expect(heard).toEqual([10, 8, true]);
 });
 
 test('pictures of the open folder, as they are and as they were', async () => {
