@@ -1,19 +1,20 @@
 import { randomInt } from 'node:crypto';
 import { EventEmitter } from 'node:events';
-import { closeSync, mkdirSync, readFileSync, statfsSync, writeFileSync } from 'node:fs';
+import { closeSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isatty } from 'node:tty';
 import type { ThemeMode } from '../shared/theme.ts';
 import { Browser } from './browser.ts';
-import { CannotStart } from './cannot-start.ts';
 import type { Channels, Page } from './channels.ts';
 import { type Clipboard, PageClipboard, XClipboard } from './clipboard.ts';
 import { Dialogs } from './dialogs.ts';
 import { findDisplay } from './display.ts';
+import { Ground } from './ground.ts';
 import { Host } from './host.ts';
 import { type Menu, type MenuShortcut, shortcutsOf } from './menu.ts';
 import { servePages } from './pages.ts';
+import { portIn, prepareProfile } from './profile.ts';
 import { type Answer, Server } from './server.ts';
 import { Sockets } from './sockets.ts';
 import type { StatusItem, StatusItemOptions } from './status-item.ts';
@@ -60,8 +61,6 @@ const SAME_SIGNAL = 500;
 const INSISTS = 60_000;
 /** A browser that is lost twice within this time (ms) would be so for ever. */
 const CRASH_PAUSE = 10_000;
-/** With less room (bytes) a browser throws away what its pages stored. */
-const ROOM = 8 * 2 ** 20;
 /** What a link may open outside the program. */
 const OPENABLE = ['http:', 'https:', 'mailto:'];
 
@@ -80,8 +79,7 @@ export class Desktop extends EventEmitter<Events> {
   #browser: Browser | null = null;
   #statusItem: StatusItem | null = null;
   #shortcuts: MenuShortcut[] = [];
-  #theme: ThemeMode = 'system';
-  #systemIsDark = false;
+  #ground: Ground;
   /** Whether we open windows of our own; else any browser on this machine can be one. */
   #drawsWindows: boolean;
   #headless: boolean;
@@ -100,6 +98,7 @@ export class Desktop extends EventEmitter<Events> {
   constructor(program: Program) {
     super();
     this.#program = program;
+    this.#ground = new Ground(program.ground);
     this.version = program.version;
     const home = homedir();
     const data =
@@ -125,7 +124,7 @@ export class Desktop extends EventEmitter<Events> {
       gone: (page) => this.emit('gone', page),
       chosen: (index) => this.#shortcuts[index]?.click?.(),
       link: (address) => this.openLink(address),
-      dark: (dark) => this.#change(() => (this.#systemIsDark = dark)),
+      dark: (dark) => this.#change(() => (this.#ground.systemIsDark = dark)),
     });
     this.dialogs = new Dialogs(
       this.#server,
@@ -164,15 +163,15 @@ export class Desktop extends EventEmitter<Events> {
 
   /** Whether dark colours are in use: as chosen, or as the system has it. */
   get dark(): boolean {
-    return this.#theme === 'system' ? this.#systemIsDark : this.#theme === 'dark';
+    return this.#ground.dark;
   }
 
   get theme(): ThemeMode {
-    return this.#theme;
+    return this.#ground.theme;
   }
 
   set theme(mode: ThemeMode) {
-    this.#change(() => (this.#theme = mode));
+    this.#change(() => (this.#ground.theme = mode));
   }
 
   set title(text: string) {
@@ -206,7 +205,7 @@ export class Desktop extends EventEmitter<Events> {
    */
   async start(ready: Promise<unknown> = Promise.resolve()): Promise<void> {
     this.#sockets.holdUntil(ready);
-    prepareFolder(this.folders.profile);
+    prepareProfile(this.folders.profile);
     // The browser keeps what a page stores under its address, port included: the next start needs the same one.
     const file = join(this.folders.profile, 'port');
     const remembered = portIn(file);
@@ -242,12 +241,12 @@ export class Desktop extends EventEmitter<Events> {
     const browser = new Browser({
       name: this.#program.name,
       folder: join(this.folders.profile, 'browser'),
-      address: this.#server.emptyPage('ui', () => this.#emptyPage),
+      address: this.#server.emptyPage('ui', () => this.#ground.page(this.#program.name)),
       domain: this.#server.domain,
       port: this.#server.port,
       headless: this.#headless,
       size: SIZE,
-      theme: this.#theme,
+      theme: this.theme,
     });
     this.#browser = browser;
     const window = new BrowserWindow(browser, {
@@ -261,11 +260,11 @@ export class Desktop extends EventEmitter<Events> {
       else this.#reopen();
     });
     await window.open();
-    if (this.#theme === 'system') {
+    if (this.theme === 'system') {
       const dark = await window.prefersDark();
-      this.#change(() => (this.#systemIsDark = dark));
+      this.#change(() => (this.#ground.systemIsDark = dark));
     }
-    await window.setGround(this.#background);
+    await window.setGround(this.#ground.colour);
     this.window = window;
     await Promise.all([window.painted(), window.allowClipboard(this.#server.origin('ui'))]);
     await window.enter(`${this.#server.origin('ui')}/`, this.#server.pass);
@@ -394,27 +393,15 @@ export class Desktop extends EventEmitter<Events> {
 
   /** Of the root element of the main window's page. */
   get #attributes(): Record<string, string> {
-    return { ...this.#root, style: `background:${this.#background}`, ...this.#facts };
-  }
-
-  get #background(): string {
-    return this.#program.ground[this.dark ? 'dark' : 'light'];
-  }
-
-  /** What a new window shows until the program's page is there. */
-  get #emptyPage(): string {
-    const { name, ground } = this.#program;
-    const [light, dark] = this.#theme === 'system' ? [ground.light, ground.dark] : [this.#background, this.#background];
-    return `<!doctype html><title>${name}</title><style>html { background: ${light} }
-      @media (prefers-color-scheme: dark) { html { background: ${dark} } }</style>`;
+    return { ...this.#root, style: `background:${this.#ground.colour}`, ...this.#facts };
   }
 
   #change(change: () => void): void {
     const before = this.dark;
     change();
     if (this.dark === before) return;
-    void this.window?.setGround(this.#background).catch(() => {});
-    void this.#sockets.main?.ask('background', this.#background);
+    void this.window?.setGround(this.#ground.colour).catch(() => {});
+    void this.#sockets.main?.ask('background', this.#ground.colour);
     this.emit('dark', this.dark);
   }
 }
@@ -422,23 +409,4 @@ export class Desktop extends EventEmitter<Events> {
 /** Node.js puts a terminal in order when it ends, and falls over one that was closed. */
 function letGoOfClosed(terminal: number): void {
   if (!isatty(terminal)) closeSync(terminal);
-}
-
-/** Nobody else on this machine needs to look into it. */
-function prepareFolder(folder: string): void {
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const { bavail, bfree, bsize } = statfsSync(folder);
-  if ((process.getuid?.() === 0 ? bfree : bavail) * bsize < ROOM) {
-    throw new CannotStart(`The disk is full: there is no room left in ${folder}.`);
-  }
-}
-
-/** The port that the file names, when it is one. */
-function portIn(file: string): number | null {
-  try {
-    const port = Number(readFileSync(file, 'utf8'));
-    return Number.isInteger(port) && port >= 1024 && port < 65_536 ? port : null;
-  } catch {
-    return null;
-  }
 }

@@ -4,7 +4,9 @@ import type { Stage } from '../selftest.ts';
 export const render: Stage = {
   needs: [],
   async run({ evaluate, problems }) {
-    const seen = await evaluate('render', async ({ find }) => {
+    const seen = await evaluate('render', async ({ find, until }) => {
+      // On a busy machine the first screen comes late.
+      await until(() => find('.welcome') && document.body.innerText.trim().length >= 20);
       await document.fonts.ready;
       // Asked for by name: `check` says yes to fonts that do not exist, and the first screen may use neither.
       const loads = async (family: string) =>
