@@ -1,4 +1,4 @@
-import { findRepository, type Repository } from './repository.ts';
+import { findRepository, knownRepository, type Repository } from './repository.ts';
 
 /** A folder that was opened, or none, and the checkout that holds it. */
 export class OpenFolder {
@@ -9,7 +9,7 @@ export class OpenFolder {
   static async open(folder: string | null): Promise<OpenFolder> {
     const opened = new OpenFolder(folder);
     // A machine without git still opens folders; reading the status will say what is missing.
-    if (folder !== null) opened.repository = await findRepository(folder).catch(() => null);
+    if (folder !== null) opened.repository = await knownRepository(folder).catch(() => null);
     return opened;
   }
 

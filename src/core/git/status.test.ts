@@ -176,6 +176,7 @@ test('branches are switched, and git decides when not', async () => {
 test('neither a missing git nor the variables of another one lead astray', async () => {
   const scratch = scratchRepository();
   scratch.commit('first', { a: 'a' });
+  const unknown = scratchRepository();
   const before = { ...process.env };
   try {
     // As a hook would hand them on that starts Tarvik.
@@ -186,10 +187,10 @@ test('neither a missing git nor the variables of another one lead astray', async
     process.env['PATH'] = '/nowhere';
     await expect(git.gitStatus()).rejects.toThrow('git could not be started: it is not installed');
     expect(await git.gitStage(['a'])).toEqual(refused(/not installed/));
-    git = await core.gitOpen(scratch.root);
+    git = await core.gitOpen(unknown.root);
     expect(git.gitRoot()).toBeNull();
     process.env['PATH'] = before['PATH'];
-    expect(await git.gitStatus()).toMatchObject({ root: scratch.root });
+    expect(await git.gitStatus()).toMatchObject({ root: unknown.root });
   } finally {
     process.env = before;
   }

@@ -1,0 +1,70 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { WorktreeRow } from '../../shared/worktrees.ts';
+import { newApp } from '../state/testing.ts';
+
+beforeEach(() => localStorage.clear());
+
+const row = (path: string, main = false) =>
+  ({ path, name: path.split('/').at(-1), branch: 'x', main, active: false, taskPrefix: '' }) as WorktreeRow;
+
+/** A window in /work/a, where git makes a worktree when `answer` is called. */
+async function creating(agent: string) {
+  let answer = (_: object) => {};
+  const create = vi.fn(() => new Promise((resolve) => (answer = resolve)));
+  const shells = vi.fn(async (cwd: string, title: string) => ({ ok: true, session: { id: `t${cwd}`, cwd, title } }));
+  const app = newApp({
+    openFolder: async (rootPath: string) => ({ rootPath, name: 'x', projects: [], detectionMs: 1, taskPrefix: '' }),
+    git: {
+      status: async () => ({ isRepository: true, staged: [], unstaged: [], conflicted: [] }),
+      branches: async () => [],
+    },
+    worktrees: {
+      create,
+      list: async () => [row('/work/a', true), row('/work/a-worktrees/new')],
+      config: async () => ({ root: '/work/a-worktrees', setup: '', agent: 'claude' }),
+    },
+    terminal: { create: shells, activity: async () => [] },
+    agents: { worktreeAgent: async () => true, installed: async () => ['claude'], claudeSessions: async () => [] },
+  });
+  await app.projects.openFolder('/work/a');
+  await app.projects.restoring;
+  shells.mockClear();
+  const made = app.newWorktrees.create({ branch: 'feat/new', create: true }, { agent });
+  return { app, made, shells, answer: (result: object) => answer(result) };
+}
+const done = { ok: true, worktree: row('/work/a-worktrees/new') };
+
+test('the window goes to a new worktree, and none but its own agent works there', async () => {
+  const { app, made, shells, answer } = await creating('');
+  expect([app.newWorktrees.pending?.name, app.projects.switchingRow]).toEqual(['feat/new', 'pending:feat/new']);
+  answer(done);
+  expect(await made).toMatchObject({ path: '/work/a-worktrees/new' });
+  expect([app.folder.workspace?.rootPath, app.projects.switchingRow, app.newWorktrees.pending]).toEqual([
+    '/work/a-worktrees/new',
+    null,
+    null,
+  ]);
+  // Made without an agent, it gets none later either, not even in the next launch.
+  expect(shells.mock.calls.map(([, title]) => title)).not.toContainEqual(expect.stringContaining('Claude'));
+  expect(newApp().arrangement.hasNoAgent('/work/a-worktrees/new')).toBe(true);
+});
+
+test('whoever has gone on to another project meanwhile stays there', async () => {
+  const { app, made, shells, answer } = await creating('claude');
+  await app.projects.openFolder('/work/b');
+  answer(done);
+  await made;
+  expect([app.folder.workspace?.rootPath, app.projects.switchingRow]).toEqual(['/work/b', null]);
+  expect(shells).toHaveBeenCalledWith('/work/a-worktrees/new', expect.stringContaining('Claude Code'));
+});
+
+test('a refusal leaves no row behind and says why', async () => {
+  const { app, made, answer } = await creating('claude');
+  answer({ ok: false, error: "fatal: 'x' already exists" });
+  expect(await made).toBeNull();
+  expect([app.newWorktrees.pending, app.projects.switchingRow, app.worktrees.busy]).toEqual([null, null, false]);
+  expect([app.git.gitRemoteOutcome?.text, app.newWorktrees.lastError]).toEqual([
+    expect.stringContaining('already exists'),
+    "fatal: 'x' already exists",
+  ]);
+});
