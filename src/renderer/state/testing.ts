@@ -28,6 +28,7 @@ const QUIET: Given = {
   fileStamps: nothing,
   git: { status: async () => null },
   terminal: { list: nothing, activity: nothing },
+  github: { branchPulls: async () => ({ repo: null, pulls: {}, error: null }) },
   worktrees: { listFor: nothing, findRepositories: nothing, config: async () => null },
 };
 

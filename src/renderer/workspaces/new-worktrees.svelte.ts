@@ -98,8 +98,12 @@ export class NewWorktrees {
       worktrees.busy = false;
       await projects.openWorktree(worktree.path);
       await projects.restoring;
-      if (shell === null) await this.agents.showWorktreeTerminal(worktree);
-      else void this.#giveTask(worktree, shell, task);
+      if (shell === null) {
+        await this.agents.showWorktreeTerminal(worktree);
+      } else {
+        await this.agents.revealAgentShell(shell);
+        void this.#giveTask(worktree, shell, task);
+      }
       return worktree;
     } finally {
       worktrees.busy = false;
