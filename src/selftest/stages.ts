@@ -1,4 +1,6 @@
 import type { Stage } from './selftest.ts';
+import { agentMoves } from './stages/agent-moves.ts';
+import { agentsInShells } from './stages/agents-in-shells.ts';
 import { autosave } from './stages/autosave.ts';
 import { branches } from './stages/branches.ts';
 import { devices } from './stages/devices.ts';
@@ -21,6 +23,8 @@ import { watching } from './stages/watching.ts';
 import { refusedWorktree } from './stages/refused-worktree.ts';
 import { workspace } from './stages/workspace.ts';
 import { worktreeOrder } from './stages/worktree-order.ts';
+import { worktreeNaming } from './stages/worktree-naming.ts';
+import { worktreeStatus } from './stages/worktree-status.ts';
 import { branchWorktree, describedWorktree, worktreeWork } from './stages/worktrees.ts';
 
 /** In the order in which they run, each on the window as the one before left it. */
@@ -48,7 +52,11 @@ export const stages: readonly Stage[] = [
   branchWorktree,
   describedWorktree,
   worktreeWork,
+  worktreeNaming,
+  worktreeStatus,
+  agentMoves,
   worktreeOrder,
   refusedWorktree,
+  agentsInShells,
   lightTour,
 ];
