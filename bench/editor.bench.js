@@ -109,6 +109,28 @@ report('from one of 20 open files to the next, median', percentile(switches, 0.5
 report('from one of 20 open files to the next, 95th percentile', percentile(switches, 0.95), 'ms', aFrame);
 
 await page.locator('.tab .select').first().click();
+const followed = [];
+for (let round = 0; round < 10; round++) {
+  const shown = page.evaluate(
+    (text) =>
+      new Promise((resolve) => {
+        const look = () =>
+          document.querySelector('.slot:not(.hidden) .view-lines').textContent.includes(text)
+            ? resolve(Date.now())
+            : requestAnimationFrame(look);
+        look();
+      }),
+    `outside${round}`,
+  );
+  await page.evaluate(() => 0);
+  const written = Date.now();
+  writeFileSync(open[0], `// outside${round}\n${source('file0x', 400).join('')}`);
+  followed.push((await shown) - written);
+}
+report('from a write outside until it shows, median', percentile(followed, 0.5), 'ms');
+git('checkout', '-q', '--', '.');
+await page.waitForTimeout(1_000);
+
 await page.evaluate(() => {
   globalThis.reads = 0;
   const { readFile } = tarvik;

@@ -23,6 +23,7 @@ function makeTree(name, files, lines) {
     const folder = join(root, part(10_000), part(1000), `${part(100)}${Math.floor(at / 10)}`);
     if (at % 10 === 0) mkdirSync(folder, { recursive: true });
     const text = Array.from({ length: lines }, (_, line) => `  const ${part(7)}${line} = compute(${at}, ${line});`);
+    if (at % 4 === 0) text.push('  // everyfourth');
     if (at === 31_337 % files) text.push('  // needleinthehay');
     writeFileSync(join(folder, `${part(3)}${at}${ENDINGS[at % ENDINGS.length]}`), text.join('\n'));
   }
@@ -48,6 +49,7 @@ const find = (query) => core.searchText([texts], { ...options, query });
 const plain = (query) => spawnSync(rgPath, ['--ignore-case', '--line-number', query, texts], { maxBuffer: 2 ** 30 });
 for (const [kind, query] of [
   ['a rare word', 'needleinthehay'],
+  ['a word of 12,500 lines', 'everyfourth'],
   ['a common word', 'compute'],
 ]) {
   await find(query);

@@ -1,6 +1,8 @@
 import { mount } from 'svelte';
 import App from './App.svelte';
+import { loadEditor } from './editor/load-editor.ts';
 import { showScrollbarsWhileScrolling } from './scroll-marks.ts';
+import { app } from './state/app.ts';
 import './style/style.css';
 import { installBoxFont } from './terminals/box-font.ts';
 
@@ -9,6 +11,12 @@ const FACES = ['Inter', '"JetBrains Mono"'].flatMap((family) =>
 );
 
 showScrollbarsWhileScrolling();
+
+// A file that was left in front is what one waits for. It comes while the rest of the window gets ready.
+for (const file of app.projects.firstFiles) {
+  void loadEditor();
+  void app.documents.ensureTab(file);
+}
 
 // Text measured before its font is there would jump. A face that fails keeps nobody waiting.
 await Promise.all([installBoxFont(), ...FACES.map((face) => document.fonts.load(face))]).catch(() => {});

@@ -45,7 +45,9 @@ export async function readFile(path: string, asText?: boolean): Promise<FileCont
     if (writer) writer.last = null;
     const encoding = encodingOf(bytes) ?? (asText === true ? 'UTF-8' : null);
     if (!encoding) return { ...answer, error: `${name} is not a text file.` };
-    return { ...answer, content: decode(bytes, encoding), stamp: await stampOf(bytes, stats) };
+    // Both take their time with a large file, and neither needs the other.
+    const stamp = stampOf(bytes, stats);
+    return { ...answer, content: decode(bytes, encoding), stamp: await stamp };
   } catch (error) {
     return { ...answer, error: failure(path, 'read', error) };
   }

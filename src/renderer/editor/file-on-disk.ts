@@ -1,3 +1,4 @@
+import type { FileStamp } from '../../shared/files.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
 import { answered, failureText } from '../failure.ts';
@@ -26,7 +27,9 @@ export interface EditedText {
  */
 export class FileOnDisk {
   #turns = new Turns();
-  #nextLook: Promise<void> | null = null;
+  #nextLook: Promise<boolean> | null = null;
+  /** Which text of theirs stands against ours, as the person was told. */
+  #told: string | null = null;
   /** Saves asked for and not done. */
   saving = 0;
   /** What stood on disk before our last save, and when that was: somebody may have read it, and write only now. */
@@ -37,13 +40,25 @@ export class FileOnDisk {
     private text: EditedText,
   ) {}
 
-  /** Takes in what others wrote. */
-  look(): Promise<void> {
-    this.#nextLook ??= this.#turns.next(() => {
+  /**
+   * Takes in what others wrote, if the file is not as it was when it was read or written last. True when they changed
+   * the same lines, and nobody was told of it yet.
+   */
+  async look(now: FileStamp): Promise<boolean> {
+    if (!this.#isStale(now)) return false;
+    this.#nextLook ??= this.#turns.next(async () => {
       this.#nextLook = null;
-      return this.#look();
+      const told = this.#told;
+      // A look or a save before this one may have seen it.
+      if (this.#isStale(now)) await this.#look();
+      return this.#told !== null && this.#told !== told;
     });
     return this.#nextLook;
+  }
+
+  #isStale(now: FileStamp): boolean {
+    const { stamp, standing } = this.tab;
+    return !now.exists || !stamp || !!standing || stamp.len !== now.len || stamp.modifiedMs !== now.modifiedMs;
   }
 
   /** `insists`: the person knows that others changed or deleted the file, and wants what stands here. */
@@ -84,8 +99,13 @@ export class FileOnDisk {
     const joined = tab.error === undefined ? joinChanges(base, tab.content, theirs, insists) : theirs;
     if (joined === null) {
       tab.standing = 'conflict';
+      // Also when it was saved: theirs went over it.
+      tab.baseline = base;
+      tab.dirty = true;
+      this.#told = file.stamp.hash;
       return;
     }
+    this.#told = null;
     tab.error = tab.standing = undefined;
     tab.baseline = theirs;
     tab.stamp = file.stamp;
@@ -94,13 +114,13 @@ export class FileOnDisk {
     tab.dirty = joined !== theirs;
   }
 
-  /** The text that others began with: the one of before our last save when theirs is nearer to that. */
+  /** The text that others began with: the one of before our last save unless theirs is nearer to ours. */
   #beginningOf(theirs: string, writtenMs: number): string {
     const { baseline } = this.tab;
     const before = this.#before;
     // Exactly the old text is what somebody went back to.
     if (!before || writtenMs > before.until || theirs === before.text || theirs === baseline) return baseline;
-    return distance(before.text, theirs) < distance(baseline, theirs) ? before.text : baseline;
+    return distance(before.text, theirs) <= distance(baseline, theirs) ? before.text : baseline;
   }
 
   async #save(insists: boolean): Promise<Outcome> {

@@ -3,7 +3,7 @@
  * the editor; its record follows when typing pauses, and the file a moment later. A text that is neither on disk nor
  * in a record that somebody can open is lost, so nothing here lets go of one before the other has it.
  */
-import type { FileStamp, Saved } from '../../shared/files.ts';
+import type { Saved } from '../../shared/files.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { answered } from '../failure.ts';
 import { nameOf } from '../files/paths.ts';
@@ -373,13 +373,12 @@ export class Saving {
     const open = this.documents.tabs.filter((tab) => tab.kind === 'file' && (ids === null || ids.has(tab.id)));
     if (open.length === 0) return;
     const stamps = await tarvik.fileStamps(open.map((tab) => tab.path)).catch(() => []);
-    const changed = open.filter((tab, at) => stamps[at] && isStale(tab, stamps[at]));
-    await Promise.all(changed.map((tab) => this.#fileOf(tab).look()));
-    const stillOpen = changed.filter((tab) => this.documents.documentOf(tab.id) === tab);
+    const conflicts = await Promise.all(stamps.map((stamp, at) => this.#fileOf(open[at]!).look(stamp)));
+    const isOpen = (tab: DocumentTab) => this.documents.documentOf(tab.id) === tab;
     // What both wrote stands together only here.
-    for (const tab of stillOpen) if (isUnsaved(tab) && !this.#saveTimers.has(tab.id)) this.#saveSoon(tab.id);
-    const conflicts = stillOpen.filter((tab) => tab.standing === 'conflict').map((tab) => tab.name);
-    if (conflicts.length > 0) this.notice.flash(standingText('conflict', conflicts));
+    for (const tab of open) if (isOpen(tab) && isUnsaved(tab) && !this.#saveTimers.has(tab.id)) this.#saveSoon(tab.id);
+    const names = open.filter((tab, at) => conflicts[at] && isOpen(tab)).map((tab) => tab.name);
+    if (names.length > 0) this.notice.flash(standingText('conflict', names));
   }
 }
 
@@ -394,8 +393,4 @@ function restart(timers: Timers, id: string, delay: number, run: () => void): vo
 function stop(timers: Timers, id: string): boolean {
   clearTimeout(timers.get(id));
   return timers.delete(id);
-}
-
-function isStale({ stamp, standing }: DocumentTab, now: FileStamp): boolean {
-  return !now.exists || !stamp || !!standing || stamp.len !== now.len || stamp.modifiedMs !== now.modifiedMs;
 }

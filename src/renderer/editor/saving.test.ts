@@ -196,6 +196,16 @@ test('what is typed and what others write meanwhile stand together, whoever come
   writeOutside('/a', 'one\nTWO\nmine!');
   await later(1_100);
   expect([a!.text(), disk.files.get('/a')!.text, dirty()]).toEqual([...Array(2).fill('one\nTWO\nmine!?'), []]);
+  a!.type('.');
+  void app.saving.saveAll();
+  await later(10);
+  writeOutside('/a', 'one\nTWO\ntheirs');
+  await later(10);
+  expect([a!.text(), dirty(), app.notice.statusMessage]).toEqual([
+    'one\nTWO\nmine!?.',
+    ['/a'],
+    'Changed on disk, and unsaved here: a',
+  ]);
 });
 
 test('a text read while our own write runs never comes back over it', async () => {

@@ -147,13 +147,25 @@ export class Projects {
     }
   }
 
+  /** The folder that Tarvik was started on, then the one it was left on. */
+  get #firstRoots(): string[] {
+    return [document.documentElement.dataset.folder, readText(LAST_ROOT_KEY)].filter((root) => !!root) as string[];
+  }
+
+  /** What stands in front in the panes of the project that opens first. */
+  get firstFiles(): string[] {
+    const section = this.sections.sections.get(this.#firstRoots[0] ?? '');
+    const items = section
+      ? allGroups(section.tree).map(({ items, activeId }) => items.find(({ id }) => id === activeId))
+      : [];
+    return items.flatMap((item) => (item?.kind === 'file' && item.id.startsWith('/') ? item.id : []));
+  }
+
   async reopenFirst(): Promise<void> {
-    // The folder that Tarvik was started on, then the one it was left on.
-    const { folder } = document.documentElement.dataset;
-    const first = [folder, readText(LAST_ROOT_KEY)].filter((root) => !!root);
+    const roots = [...this.#firstRoots, ...this.worktrees.openWorkspaces.map((entry) => entry.path)];
     // Once it is open no page is told of it again, and this one may be reloaded before it hears so.
+    const { folder } = document.documentElement.dataset;
     if (folder) writeText(LAST_ROOT_KEY, folder);
-    const roots = [...(first as string[]), ...this.worktrees.openWorkspaces.map((entry) => entry.path)];
     for (const root of [...new Set(roots)].slice(0, REOPEN_TRIES)) {
       const goBack = this.#showAhead(root);
       // Its shells need not wait for the folder, only for it to be there.
