@@ -116,11 +116,11 @@ export class Runs {
     return this.runProject();
   }
 
-  /** Stops the newest task of this checkout, else one of another; with none at all, following the app's log. */
+  /** Stops the newest task of this checkout, and with none following the app's log; never what runs elsewhere. */
   async stopRunningTask(): Promise<void> {
     const running = this.tasks.runningHere.at(-1);
-    if (running === undefined && this.appLog.app !== null) this.appLog.pause();
-    else await this.tasks.cancelTask(running ?? this.tasks.runningTaskIds[0]);
+    if (running !== undefined) await this.tasks.cancelTask(running);
+    else if (this.appLog.app !== null) this.appLog.pause();
   }
 
   #refuse(error: string): Outcome {

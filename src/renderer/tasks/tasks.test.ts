@@ -103,7 +103,7 @@ test('a refused start leaves the running task its Stop, and says why in the cons
   ]);
 });
 
-test('Stop ends the newest task here, then those elsewhere, then the followed log', async () => {
+test('Stop ends the newest task here, then the followed log, and nothing elsewhere', async () => {
   const cancelled: string[] = [];
   const app = newApp({ cancelTask: async (id: string) => void cancelled.push(id) });
   app.folder.workspace = workspace('/b', 'worktree:b:');
@@ -111,7 +111,7 @@ test('Stop ends the newest task here, then those elsewhere, then the followed lo
   await app.runs.stopRunningTask();
   app.tasks.runningTaskIds = ['x'];
   await app.runs.stopRunningTask();
-  expect(cancelled).toEqual(['worktree:b:z', 'x']);
+  expect(cancelled).toEqual(['worktree:b:z']);
   app.tasks.runningTaskIds = [];
   app.appLog.app = 'dev.harbor';
   await app.runs.stopRunningTask();
