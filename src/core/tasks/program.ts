@@ -87,16 +87,23 @@ export class Program {
     return child.pid === undefined ? whyNot(launch) : new Program(child, child.pid, guard, listener);
   }
 
+  get isCancelled(): boolean {
+    return this.#cancelled;
+  }
+
+  /** Asks it to end, and all that it started; what does not is killed after a while. */
   cancel(): void {
     if (this.#over || this.#cancelled) return;
     this.#cancelled = true;
     signalGroup(this.group, 'SIGTERM');
-    this.#kill = setTimeout(() => {
-      signalGroup(this.group, 'SIGKILL');
-      this.#release();
-    }, GRACE_MS);
+    this.#kill = setTimeout(() => this.kill(), GRACE_MS);
     // Should Tarvik quit before, the guard does it.
     this.#kill.unref();
+  }
+
+  kill(): void {
+    if (!this.#over) signalGroup(this.group, 'SIGKILL');
+    this.#release();
   }
 
   pause(): void {

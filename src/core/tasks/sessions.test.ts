@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { NativeTaskBatch } from '../../shared/tasks.ts';
 import { isRunning } from './is-running.ts';
 import { Sessions } from './sessions.ts';
@@ -89,6 +89,19 @@ test('stopping ends the whole tree, also what ignores the polite signal', async 
   sessions.cancel('unknown');
   expect((await untilEnded('tree')).exits).toEqual([{ taskId: 'tree', code: null, cancelled: true }]);
   await expect.poll(() => isRunning(grandchild)).toBe(false);
+});
+
+test('a second Stop does not wait for what takes its time', async () => {
+  shell('slow', `trap '' TERM; echo $$; while :; do sleep 0.1; done`);
+  await saidNumber();
+  // The time after which it would be killed anyway never comes.
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  sessions.cancel('slow');
+  vi.useRealTimers();
+  sessions.cancelAll();
+  expect(await sessions.next(300)).toBeNull();
+  sessions.cancel('slow');
+  await untilEnded('slow');
 });
 
 test('a stopped server has ended when its port is free, and its last words are heard', async () => {

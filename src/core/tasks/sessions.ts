@@ -73,8 +73,11 @@ export class Sessions {
     return [...this.#running.keys()];
   }
 
+  /** Whoever asks twice does not want to wait. */
   cancel(id: string): void {
-    this.#running.get(id)?.cancel();
+    const program = this.#running.get(id);
+    if (program?.isCancelled) program.kill();
+    else program?.cancel();
   }
 
   cancelAll(): void {
