@@ -10,19 +10,28 @@ const LAST_ROOT = 'tarvik.root.last';
  * @param given the root element's data attributes
  */
 export function shareSettings(given: DOMStringMap, tell: (changes: SettingChanges) => void): void {
+  takeUp(given, tell);
+  // Whoever starts a second window leaves this one first.
+  for (const event of ['blur', 'leave']) addEventListener(event, () => tellChanges(tell));
+}
+
+function takeUp(given: DOMStringMap, tell: (changes: SettingChanges) => void): void {
   const theirs = parse(given.settings);
   const isNew = localStorage.getItem(AGREED) === null;
   const changed = tellChanges(tell);
-  for (const name of SETTINGS) {
-    if (name in changed) continue;
-    if (theirs[name] === undefined) localStorage.removeItem(name);
-    else localStorage.setItem(name, theirs[name]);
-  }
-  localStorage.setItem(AGREED, JSON.stringify(read()));
-  if (isNew && given.open && localStorage.getItem(LAST_ROOT) === null) localStorage.setItem(LAST_ROOT, given.open);
+  for (const name of SETTINGS) if (!(name in changed)) store(name, theirs[name]);
+  store(AGREED, JSON.stringify(read()));
+  if (isNew && given.open && localStorage.getItem(LAST_ROOT) === null) store(LAST_ROOT, given.open);
+}
 
-  // Whoever starts a second window leaves this one first.
-  for (const event of ['blur', 'leave']) addEventListener(event, () => tellChanges(tell));
+/** A page whose storage is full has to do with what it has. */
+function store(name: string, text: string | undefined): void {
+  try {
+    if (text === undefined) localStorage.removeItem(name);
+    else localStorage.setItem(name, text);
+  } catch (error) {
+    console.warn(`The browser did not store "${name}":`, error);
+  }
 }
 
 function tellChanges(tell: (changes: SettingChanges) => void): SettingChanges {
@@ -32,7 +41,7 @@ function tellChanges(tell: (changes: SettingChanges) => void): SettingChanges {
   for (const name of SETTINGS) if (now[name] !== agreed[name]) changes[name] = now[name] ?? null;
   if (Object.keys(changes).length) {
     tell(changes);
-    localStorage.setItem(AGREED, JSON.stringify(now));
+    store(AGREED, JSON.stringify(now));
   }
   return changes;
 }

@@ -6,6 +6,7 @@ import { JsonFile } from '../profile/json-file.ts';
 /** Keeps what the person chose for Tarvik, and gives it to every page that is loaded (see bridge/settings.ts). */
 export class SharedSettings {
   #file: JsonFile<StoredSettings>;
+  #known: StoredSettings = {};
 
   constructor(private desktop: Desktop) {
     this.#file = new JsonFile(join(desktop.folders.profile, 'settings.json'), (found) => apply({}, found));
@@ -16,10 +17,13 @@ export class SharedSettings {
   }
 
   async change(changes: unknown): Promise<void> {
-    this.#offer(await this.#file.update((old) => apply(old, changes)));
+    // At once, for the page may be loaded again before the file is written, or the disk be full.
+    this.#offer(apply(this.#known, changes));
+    await this.#file.update((old) => apply(old, changes));
   }
 
   #offer(settings: StoredSettings): void {
+    this.#known = settings;
     this.desktop.setFact('settings', JSON.stringify(settings));
   }
 }
