@@ -1,0 +1,102 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { BranchPull } from '../../shared/github.ts';
+import type { WorktreeRemoval, WorktreeRow } from '../../shared/worktrees.ts';
+import { newApp } from '../state/testing.ts';
+
+beforeEach(() => localStorage.clear());
+
+const row = (name: string, more: Partial<WorktreeRow> = {}) =>
+  ({
+    path: `/work/${name}`,
+    name,
+    branch: name,
+    main: name === 'main',
+    taskPrefix: '',
+    prunable: false,
+    ...more,
+  }) as WorktreeRow;
+const merged = (number: number) => ({ number, title: 'x', url: '', state: 'merged' }) as BranchPull;
+
+/** A window in the main checkout of a repository with these worktrees, and what the main process was asked. */
+async function open(names: string[], refused: string[] = [], says = async () => true) {
+  const asked: string[] = [];
+  let rows = [row('main', { active: true }), ...names.map((name) => row(name))];
+  const ask = (what: string) => async (facts: WorktreeRemoval | WorktreeRemoval[]) => {
+    asked.push(`${what} ${[facts].flat().map(({ changed }) => changed)}`);
+    return says();
+  };
+  const app = newApp({
+    openFolder: async (rootPath: string) => ({ rootPath, name: 'x', projects: [], detectionMs: 1, taskPrefix: '' }),
+    git: {
+      status: async () => ({ isRepository: true, staged: [], unstaged: [], conflicted: [] }),
+      branches: async () => [],
+    },
+    github: {
+      branchPulls: async () => ({
+        repo: { owner: 'a', name: 'b' },
+        pulls: Object.fromEntries(names.map((name, at) => [name, merged(at + 1)])),
+        error: null,
+      }),
+    },
+    worktrees: {
+      list: async () => rows,
+      check: async (path: string) => ({
+        path,
+        branch: path.slice(6),
+        changed: 0,
+        unmergedCommits: 0,
+        locked: false,
+        safe: true,
+        terminals: 0,
+      }),
+      confirmRemove: ask('one'),
+      confirmRemoveMany: ask('many'),
+      remove: async (path: string, force: boolean) => {
+        asked.push(`remove ${path} ${force}`);
+        if (refused.includes(path)) return { ok: false, error: 'fatal: no' };
+        rows = rows.filter((known) => known.path !== path);
+        return { ok: true };
+      },
+    },
+    terminal: { create: async () => ({ ok: false, error: 'No shell here.' }) },
+    agents: { worktreeAgent: async () => false },
+  });
+  await app.projects.openFolder('/work/main');
+  await expect.poll(() => app.worktrees.pulls.size).toBe(names.length);
+  return { app, asked };
+}
+
+test('text that was never saved is a reason to ask', async () => {
+  const says = vi.fn(async () => false);
+  const { app, asked } = await open(['a'], [], says);
+  app.saving.autoSave = false;
+  vi.spyOn(app.saving, 'unsavedWithin').mockImplementation((path) => (path === '/work/a' ? 1 : 0));
+  await app.removals.discard('/work/a');
+  expect(asked).toEqual(['one 1']);
+  says.mockResolvedValue(true);
+  await app.removals.discard('/work/a');
+  expect(asked.slice(1)).toEqual(['one 1', 'remove /work/a true']);
+  expect(app.notice.statusMessage).toBe('Removed the worktree. a is still a branch.');
+});
+
+test('of several merged worktrees one that git keeps does not hold up the others', async () => {
+  const { app, asked } = await open(['a', 'b', 'c'], ['/work/b']);
+  app.arrangement.setKeptAwake('/work/a', true);
+  const [group] = app.worktrees.workspaceTree;
+  await app.removals.discardMerged(group!);
+  expect(asked).toEqual(['many 0,0,0', 'remove /work/a false', 'remove /work/b false', 'remove /work/c false']);
+  expect(app.notice.statusMessage).toBe('Removed 2 of 3 merged worktrees.');
+  expect(app.git.gitRemoteOutcome?.text).toContain('no');
+  expect(app.worktrees.worktrees.map(({ name }) => name)).toEqual(['main', 'b']);
+  expect([app.arrangement.keptAwake, app.removals.removing.size, app.worktrees.busy]).toEqual([[], 0, false]);
+});
+
+test('nothing is removed from under a window that cannot leave', async () => {
+  const { app, asked } = await open(['a']);
+  await app.projects.openFolder('/work/a/deep');
+  vi.spyOn(app.projects, 'openWorktree').mockResolvedValue();
+  await app.removals.discard('/work/a');
+  expect(asked).toEqual([]);
+  await app.removals.discard('/work/main');
+  expect(app.notice.statusMessage).toBe('That is the repository itself, not a worktree.');
+});
