@@ -51,6 +51,7 @@ export type LogCommit = {
   relativeDate: string;
   refs: string[];
 }; // "HEAD -> main", "HEAD", "tag: v1", "origin/main"
+export type CommitSubject = Pick<LogCommit, 'hash' | 'subject'>;
 export type CommitDetail = {
   hash: string;
   shortHash: string;

@@ -2,6 +2,7 @@ import type {
   BlameLine,
   BranchInfo,
   CommitDetail,
+  CommitSubject,
   GitStatus,
   IndexEntry,
   LogCommit,
@@ -25,6 +26,7 @@ export interface GitOperations {
   gitLog(limit: number, refOrRange?: string | null): Promise<LogCommit[]>; // absent: HEAD; newest first
   gitFirstPush(limit: number): Promise<LogCommit[]>; // HEAD's commits that no remote branch holds
   gitLogGraph(limit: number, ref?: string | null): Promise<LogCommit[]>; // absent: every branch; child before its parents
+  gitRebaseSteps(base: string): Promise<CommitSubject[]>; // what a rebase onto it replays, oldest first
   gitCommitDetail(hash: string): Promise<CommitDetail | null>;
   gitBlame(absolutePath: string): Promise<BlameLine[]>; // []: untracked, binary, outside
   gitBlameText(path: string, revision: string | null, contents: string | null): Promise<BlameLine[]>;

@@ -18,7 +18,7 @@ import type { OpenFolder } from './open-folder.ts';
 import { cherryPick, revert } from './pick.ts';
 import { pull } from './pull.ts';
 import { push } from './push.ts';
-import { rebase, rebaseInteractive, rebaseOnto } from './rebase.ts';
+import { rebase, rebaseInteractive, rebaseOnto, rebaseSteps } from './rebase.ts';
 import { refusals } from './refusals.ts';
 import { type Repository, whyRefused } from './repository.ts';
 import { reset } from './reset.ts';
@@ -88,6 +88,7 @@ export function gitIn(opened: OpenFolder): GitOperations {
     gitLog: reads([], log),
     gitFirstPush: reads([], firstPush),
     gitLogGraph: reads([], logGraph),
+    gitRebaseSteps: reads([], rebaseSteps),
     gitCommitDetail: reads(null, commitDetail),
     gitBlame: reads([], blame),
     gitBlameText: reads([], blameText),

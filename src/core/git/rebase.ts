@@ -1,6 +1,7 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { CommitSubject } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { BadArgument, refArgument, textArgument } from './arguments.ts';
 import type { Repository } from './repository.ts';
@@ -18,6 +19,17 @@ export async function rebaseOnto(
 ): Promise<Outcome> {
   const moved = branch == null ? [] : [refArgument(branch)];
   return repository.change(['rebase', '--onto', refArgument(newBase), refArgument(upstream), ...moved]);
+}
+
+/** What git's own list would hold for a rebase onto `base`: every commit since, in its order, without merges. */
+export async function rebaseSteps(repository: Repository, base: string): Promise<CommitSubject[]> {
+  const parts = await repository.readList([
+    ...['log', '-z', '--no-show-signature', '--encoding=UTF-8', '--no-color', '--no-patch', '--format=%H%x00%s'],
+    ...['--topo-order', '--reverse', '--no-merges', `${refArgument(base)}..HEAD`, '--'],
+  ]);
+  const steps: CommitSubject[] = [];
+  for (let at = 0; at < parts.length; at += 2) steps.push({ hash: parts[at]!, subject: parts[at + 1]! });
+  return steps;
 }
 
 /** Replays the commits after `base` as the list says, oldest first, in place of the list git would offer. */

@@ -1,4 +1,4 @@
-import { cpSync, readdirSync } from 'node:fs';
+import { cpSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 import type { GitOperation } from '../../shared/git.ts';
@@ -19,14 +19,6 @@ function history(scratch: Scratch) {
   }
   scratch.commit('main a', { a: 'main' });
   scratch.commit('main d', { d: 'main' });
-}
-
-/** All that a rewriting operation could lose: where every branch stands, and every file's bytes. */
-function everything(scratch: Scratch) {
-  const files: Record<string, string> = {};
-  for (const name of readdirSync(scratch.root)) if (name !== '.git') files[name] = scratch.read(name);
-  const branches = scratch.git('for-each-ref', '--format=%(refname:short) %(objectname)', 'refs/heads');
-  return { files, branches: Object.fromEntries(branches.split('\n').map((line) => line.split(' '))) };
 }
 
 const trees = {
@@ -123,7 +115,7 @@ describe('rewriting keeps every branch and every byte it was not asked to change
     cpSync(template.root, scratch.root, { recursive: true });
     trees[tree](scratch);
     git = await core.gitOpen(scratch.root);
-    const before = everything(scratch);
+    const before = scratch.everything();
     const staged = scratch.git('diff', '--cached');
 
     const outcome = await act(hashes);
@@ -134,7 +126,7 @@ describe('rewriting keeps every branch and every byte it was not asked to change
       expect(scratch.git('log', '--first-parent', '--format=%s').split('\n')).toEqual(expected.log);
       const files = Object.entries({ ...before.files, ...expected.files }).filter(([, content]) => content !== null);
       const main = scratch.git('rev-parse', 'main');
-      expect(everything(scratch)).toEqual({
+      expect(scratch.everything()).toEqual({
         files: Object.fromEntries(files),
         branches: { ...before.branches, main },
       });
@@ -146,7 +138,7 @@ describe('rewriting keeps every branch and every byte it was not asked to change
       expect(status.conflicted.map(({ path }) => path)).toEqual(['a']);
       expect(await git.gitAbortOperation()).toMatchObject({ ok: true });
     }
-    expect(everything(scratch)).toEqual(before);
+    expect(scratch.everything()).toEqual(before);
     expect(scratch.git('diff', '--cached')).toBe(staged);
     expect(scratch.git('symbolic-ref', 'HEAD')).toBe('refs/heads/main');
   });
@@ -168,4 +160,28 @@ test('a stopped operation goes on once its conflicts are resolved, and a rebase 
   await git.gitRebase('topic');
   expect(await git.gitRebaseSkip()).toMatchObject({ ok: true });
   expect(scratch.git('log', '--format=%s').split('\n')).toEqual(['main d', 'topic a', 'base']);
+});
+
+test('the steps of a rebase are those that git would list, in its order', async () => {
+  const scratch = scratchRepository();
+  const at = (minute: number) => (process.env['GIT_COMMITTER_DATE'] = `2026-01-01T10:${10 + minute}:00Z`);
+  scratch.commit('base');
+  scratch.git('branch', 'side');
+  for (let minute = 0; minute < 6; minute++) {
+    at(minute);
+    scratch.git('switch', '--quiet', minute % 2 ? 'side' : 'main');
+    scratch.commit(`${minute}`, { [`${minute % 2}`]: `${minute}` });
+  }
+  scratch.git('switch', '--quiet', 'main');
+  scratch.git('merge', '--quiet', '--no-edit', 'side');
+  delete process.env['GIT_COMMITTER_DATE'];
+  git = await core.gitOpen(scratch.root);
+  const steps = await git.gitRebaseSteps('main~3');
+  const list = join(scratchFolder(), 'list');
+  expect(() =>
+    scratch.git('-c', `sequence.editor=f() { cp "$1" '${list}'; false; }; f`, 'rebase', '-i', 'main~3'),
+  ).toThrow();
+  const listed = [...readFileSync(list, 'utf8').matchAll(/^pick \S+ (.*)$/gm)].map(([, subject]) => subject);
+  expect(listed).toHaveLength(5);
+  expect(steps.map(({ subject }) => subject)).toEqual(listed);
 });

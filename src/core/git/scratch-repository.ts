@@ -1,6 +1,6 @@
 /** Real repositories for tests, each in a folder of its own. */
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect } from 'vitest';
@@ -37,6 +37,14 @@ export class Scratch {
     this.git('add', '--all');
     this.git('commit', '--quiet', '--allow-empty', '--message', message);
     return this.git('rev-parse', 'HEAD');
+  }
+
+  /** All that a rewriting operation could lose: where every branch stands, and every file's bytes. */
+  everything(): { files: Record<string, string>; branches: Record<string, string> } {
+    const files: Record<string, string> = {};
+    for (const name of readdirSync(this.root)) if (name !== '.git') files[name] = this.read(name);
+    const branches = this.git('for-each-ref', '--format=%(refname:short) %(objectname)', 'refs/heads');
+    return { files, branches: Object.fromEntries(branches.split('\n').map((line) => line.split(' '))) };
   }
 }
 

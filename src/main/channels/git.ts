@@ -52,6 +52,7 @@ export function gitHandlers({ desktop, folders, native, tasks, media }: Root): H
     cherryPick: pass('gitCherryPick'),
     revert: pass('gitRevert'),
     rebaseOnto: pass('gitRebaseOnto'),
+    rebaseSteps: pass('gitRebaseSteps'),
     rebaseInteractive: pass('gitRebaseInteractive'),
     rebaseSkip: pass('gitRebaseSkip'),
     abortOperation: pass('gitAbortOperation'),

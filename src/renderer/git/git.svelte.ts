@@ -38,6 +38,9 @@ export type RemoteOutcome = {
   action?: OfferedAction;
 };
 
+export const hasNoChanges = (status: GitStatus | null): boolean =>
+  status !== null && status.staged.length + status.unstaged.length + status.conflicted.length === 0;
+
 export class Git {
   constructor(
     private notice: Notice,
@@ -97,7 +100,7 @@ export class Git {
   );
   /** What the checkout stands on, as git takes it in a range. */
   readonly head = $derived(this.git && !this.git.detached && this.git.branch ? this.git.branch : 'HEAD');
-  readonly isClean = $derived(this.git !== null && this.changedCount === 0);
+  readonly isClean = $derived(hasNoChanges(this.git));
   readonly operation = $derived(this.git?.operation);
   readonly hasRemoteBranches = $derived(this.branches.some((branch) => branch.remote));
   readonly needsFirstPush = $derived(
@@ -246,17 +249,22 @@ export class Git {
   /**
    * For the way back of something git is about to do here. It is open only while the checkout stands where that left
    * it: an agent may have committed since.
-   * @returns call it as soon as it is done: whoever takes back the newest step at once means this one
+   * @returns call it as soon as it is done: whoever takes back the newest step at once means this one. It takes the way
+   * back, or why there is none
    */
-  recorder(label: string, detail: string): (undo: () => Promise<Outcome>) => void {
+  recorder(label: string, detail: string): (undo: string | (() => Promise<Outcome>)) => void {
     const { git } = this.folder.here;
     const folder = this.folder.workspace?.rootPath ?? null;
-    const branch = this.git?.branch;
+    const branch = this.head;
     return (undo) => {
+      if (typeof undo === 'string') {
+        this.history.record({ label, detail, irreversible: undo, folder });
+        return;
+      }
       const head = git.revParse('HEAD');
       const back = async (): Promise<Outcome> => {
         await this.refreshGit();
-        if ((await git.revParse('HEAD')) === (await head) && this.git?.branch === branch) return this.undoGit(undo);
+        if ((await git.revParse('HEAD')) === (await head) && this.head === branch) return this.undoGit(undo);
         return { ok: false, error: `${label} cannot be undone any more: the branch has moved since.` };
       };
       this.history.record({ label, detail, undo: back, folder });
@@ -444,6 +452,25 @@ export class Git {
       return this.undoGit(() => git.deleteBranch(name, true));
     };
     this.history.record({ label: 'Create branch', detail: name, undo });
+    return true;
+  }
+
+  async deleteBranch(name: string, force = false): Promise<boolean> {
+    const { git } = this.folder.here;
+    const instead = { label: 'Force Delete', danger: true, run: () => this.deleteBranch(name, true) };
+    const remove = () => git.deleteBranch(name, force);
+    if (!(await this.gitAction('Delete branch', remove, force ? undefined : instead, false))) return false;
+    this.notice.flash(`Deleted ${name}`);
+    this.history.recordIrreversible('Delete branch', 'the ref is gone', name);
+    return true;
+  }
+
+  async renameBranch(from: string, to: string): Promise<boolean> {
+    const { git } = this.folder.here;
+    if (!(await this.gitAction('Rename branch', () => git.renameBranch(from, to), undefined, false))) return false;
+    this.notice.flash(`Renamed to ${to}`);
+    const undo = () => this.undoGit(() => git.renameBranch(to, from));
+    this.history.record({ label: 'Rename branch', detail: `${from} → ${to}`, undo });
     return true;
   }
 }

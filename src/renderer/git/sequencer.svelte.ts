@@ -1,14 +1,222 @@
-/** Git stopped half-way through something: on with it, or back. */
+/**
+ * What moves or rewrites the branch, and git stopped half-way through it: on with it, or back. Each way back is open as
+ * long as it is known to lose nothing.
+ */
+import type { GitStatus, ResetMode } from '../../shared/git.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import type { Docks } from '../docks/docks.svelte.ts';
+import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
-import type { Git } from './git.svelte.ts';
+import type { Operation, OperationHistory } from '../state/operation-history.svelte.ts';
+import { hasNoChanges, type Git } from './git.svelte.ts';
+
+export type RebaseAction = 'pick' | 'squash' | 'fixup' | 'drop';
+export type RebaseStep = { hash: string; subject: string; action: RebaseAction };
+export type RebasePlan = {
+  base: string;
+  /** Where the branch stood when the plan was made: a commit added since is not in it, and would be lost. */
+  head: string;
+  onto: string;
+  /** Oldest first. */
+  steps: RebaseStep[];
+};
+
+/** An operation that git stopped in: its line in the history is written anew when it ends. */
+type Stopped = {
+  head: string | null;
+  forget: () => void;
+  record: () => void;
+  /** The window has seen it open since it came here: what has happened elsewhere may be more than its end. */
+  watched: boolean;
+};
+type WayBack = string | (() => Promise<Outcome>);
+
+const UNCLEAN = 'Commit or stash your changes first. Undoing this resets the working tree.';
+const refuse = (error: string): Outcome => ({ ok: false, error });
+const short = (ref: string) => ref.slice(0, 7);
 
 export class Sequencer {
+  rebasePlan = $state.raw<RebasePlan | null>(null);
+  /** By checkout. */
+  readonly #stopped = new Map<string, Stopped>();
+
   constructor(
     private notice: Notice,
     private folder: Folder,
+    private history: OperationHistory,
+    private docks: Docks,
     private git: Git,
-  ) {}
+  ) {
+    folder.moved.add(() => {
+      this.rebasePlan = null;
+      for (const stopped of this.#stopped.values()) stopped.watched = false;
+    });
+    git.refreshed.add(() => void this.#noteEnd());
+  }
+
+  // Each answers whether it was done; git may have stopped in it, too.
+
+  merge(ref: string): Promise<boolean> {
+    const { git } = this.folder.here;
+    return this.#run('Merge', `${ref} into ${this.git.head}`, () => git.merge(ref));
+  }
+
+  rebase(ref: string): Promise<boolean> {
+    const { git } = this.folder.here;
+    return this.#run('Rebase', `${this.git.head} onto ${ref}`, () => git.rebase(ref));
+  }
+
+  /** Moves the commits after `upstream`, the branch they were cut from. */
+  rebaseOnto(newBase: string, upstream: string): Promise<boolean> {
+    const { git } = this.folder.here;
+    const detail = `${upstream}..${this.git.head} onto ${newBase}`;
+    return this.#run('Rebase', detail, () => git.rebaseOnto(newBase, upstream));
+  }
+
+  cherryPick(hash: string, subject: string): Promise<boolean> {
+    const { git } = this.folder.here;
+    return this.#run('Cherry-pick', `${short(hash)} ${subject}`, () => git.cherryPick(hash));
+  }
+
+  revertCommit(hash: string, subject: string): Promise<boolean> {
+    const { git } = this.folder.here;
+    return this.#run('Revert', `${short(hash)} ${subject}`, () => git.revert(hash));
+  }
+
+  reset(mode: ResetMode, ref: string): Promise<boolean> {
+    const { git } = this.folder.here;
+    // What leaves the files alone is taken back the same way.
+    const back = mode === 'hard' ? 'keep' : mode;
+    return this.#run(`Reset (${mode})`, `to ${short(ref)}`, () => git.reset(mode, ref), back);
+  }
+
+  squash(baseRef: string, message: string): Promise<boolean> {
+    const { git } = this.folder.here;
+    return this.#run('Squash', message.split('\n')[0]!, () => git.squash(baseRef, message), 'soft');
+  }
+
+  /** What the commits after `baseRef` say, as one message. */
+  async squashMessage(baseRef: string): Promise<string> {
+    const [first = '', ...others] = await this.folder.here.git.subjects(`${baseRef}..HEAD`);
+    return others.length === 0 ? first : `${first}\n\n${others.map((subject) => `- ${subject}`).join('\n')}`;
+  }
+
+  /** Says so when it is not. */
+  async isOnBranch(hash: string): Promise<boolean> {
+    const isBelow = (await this.folder.here.git.mergeBase(hash, 'HEAD')) === hash;
+    if (!isBelow) this.notice.flash('That commit is not on the current branch.');
+    return isBelow;
+  }
+
+  /** @param back how the branch is put back where it stood */
+  async #run(
+    label: string,
+    detail: string,
+    action: () => Promise<Outcome>,
+    back: Exclude<ResetMode, 'hard'> = 'keep',
+  ): Promise<boolean> {
+    const { here } = this.folder;
+    const root = this.folder.workspace?.rootPath ?? '';
+    const recordEntry = this.git.recorder(label, detail);
+    const start: { head: string | null; status: GitStatus | null } = { head: null, status: null };
+    const run = async () => {
+      // Only now is on disk what was typed.
+      [start.head, start.status] = await Promise.all([here.git.revParse('HEAD'), here.git.status()]);
+      return action();
+    };
+
+    return this.git.whileGitBusy(async () => {
+      const outcome = await this.git.announcedLate(label, () => answered(() => this.folder.changing(run)));
+      await this.git.refreshGit();
+      const isHere = here === this.folder.here;
+      const after = isHere ? this.git.git : await here.git.status();
+      const wayBack = wayBackTo(here.git, start.head, start.status, back);
+      const record = () => recordEntry(wayBack);
+
+      if (outcome.ok) {
+        record();
+        if (isHere) this.notice.flash(`${label} done`);
+        return true;
+      }
+      const hasStopped = start.status !== null && !start.status.operation && after?.operation !== undefined;
+      if (hasStopped && changesNothing(after)) {
+        await here.git.abortOperation();
+        await this.git.refreshGit();
+        this.git.reportRemote(`${label}: this branch has those changes already.`, true, outcome.error);
+        return false;
+      }
+      if (hasStopped) {
+        const forget = this.history.record({ label, detail, folder: root, ...halfWay(here.git, wayBack) });
+        this.#stopped.set(root, { head: start.head, forget, record, watched: isHere });
+      }
+      if (hasStopped && after.conflicted.length > 0) {
+        this.notice.flash(`${label} stopped at conflicts, resolve them to continue`);
+      } else this.git.reportGitFailure(label, outcome.error);
+      if (hasStopped && isHere) this.docks.showSide('commit');
+      return false;
+    });
+  }
+
+  /** Whoever ended it, here or in a shell: from now on the way back leads from where it has led. */
+  async #noteEnd(): Promise<void> {
+    const root = this.folder.workspace?.rootPath ?? '';
+    const stopped = this.#stopped.get(root);
+    if (!stopped) return;
+    if (this.git.operation) {
+      stopped.watched = true;
+      return;
+    }
+    this.#stopped.delete(root);
+    const head = await this.folder.here.git.revParse('HEAD');
+    stopped.forget();
+    // Aborted, it has left nothing to take back.
+    if (stopped.watched && head !== stopped.head) stopped.record();
+  }
+
+  // Replaying commits by a plan
+
+  /** Opens the plan for the commits from this one to the newest. */
+  async beginInteractiveRebase(hash: string): Promise<void> {
+    const { here } = this.folder;
+    if (this.git.operation) return this.notice.flash('Finish the operation in progress first.');
+    if (!this.git.isClean) {
+      return this.notice.flash('Commit, stash or roll back your changes before rebasing.');
+    }
+    const [base, head] = await Promise.all([here.git.revParse(`${hash}~1`), here.git.revParse('HEAD')]);
+    if (base === null || head === null) {
+      return this.notice.flash('That is the first commit, so there is nothing to replay it onto.');
+    }
+    if (!(await this.isOnBranch(hash))) return;
+    const commits = await here.git.rebaseSteps(base);
+    if (here !== this.folder.here) return;
+    const steps = commits.map((commit): RebaseStep => ({ ...commit, action: 'pick' }));
+    this.rebasePlan = { base, head, onto: this.git.head, steps };
+  }
+
+  async runInteractiveRebase(): Promise<boolean> {
+    const plan = this.rebasePlan;
+    if (!plan) return false;
+    const { steps, base, head, onto } = plan;
+    const first = steps.find(({ action }) => action !== 'drop');
+    if (!first) {
+      this.notice.flash('That would drop every commit. Nothing was run.');
+      return false;
+    }
+    if (first.action !== 'pick') {
+      this.notice.flash('The first commit has nothing to fold into. Pick it, or drop it.');
+      return false;
+    }
+    this.rebasePlan = null;
+    const { git } = this.folder.here;
+    const todo = steps.map(({ action, hash, subject }) => `${action} ${hash} ${subject}\n`).join('');
+    return this.#run('Rebase', `${steps.length} ${steps.length === 1 ? 'commit' : 'commits'}`, async () => {
+      const isSame = (await git.revParse('HEAD')) === head && this.git.head === onto;
+      return isSame ? git.rebaseInteractive(base, todo) : refuse('The branch has moved since the plan was made.');
+    });
+  }
+
+  // Half-way
 
   async continueOperation(): Promise<void> {
     const { git } = this.folder.here;
@@ -35,4 +243,29 @@ export class Sequencer {
     if (!(await this.git.gitAction('Abort', () => git.abortOperation()))) return;
     this.notice.flash(`Aborted the ${label}`);
   }
+}
+
+/** Picking or reverting what the branch has already leaves git waiting for a decision that nobody needs to make. */
+function changesNothing({ operation, staged, conflicted }: GitStatus): boolean {
+  return (operation === 'cherry-pick' || operation === 'revert') && staged.length + conflicted.length === 0;
+}
+
+type GitRequests = typeof tarvik.git;
+
+/** How to put a branch back where it stood, or why that is not possible. */
+function wayBackTo(git: GitRequests, head: string | null, before: GitStatus | null, back: ResetMode): WayBack {
+  if (head === null) return 'there was no commit to go back to';
+  if (back !== 'soft' && !hasNoChanges(before)) return 'the working tree was not clean when it ran';
+  return async () => {
+    if (back === 'keep' && !hasNoChanges(await git.status())) return refuse(UNCLEAN);
+    return git.reset(back, head);
+  };
+}
+
+/** What the history says of an operation while it is open. */
+function halfWay(git: GitRequests, wayBack: WayBack): Pick<Operation, 'undo' | 'irreversible'> {
+  if (typeof wayBack === 'string') return { irreversible: wayBack };
+  return {
+    undo: async () => refuse(hasNoChanges(await git.status()) ? 'Finish or abort it first.' : UNCLEAN),
+  };
 }

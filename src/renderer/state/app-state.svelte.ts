@@ -114,7 +114,7 @@ export class AppState extends Page {
   readonly devices = new Devices(this.notice, this.folder, this.sections, this.tasks);
   readonly appLog = new AppLog(this.folder, this.tasks, this.devices, this.docks);
   readonly runs = new Runs(this.notice, this.folder, this.tasks, this.devices, this.appLog);
-  readonly sequencer = new Sequencer(this.notice, this.folder, this.git);
+  readonly sequencer = new Sequencer(this.notice, this.folder, this.history, this.docks, this.git);
   readonly commit = new Commit(
     this.notice,
     this.folder,

@@ -35,9 +35,15 @@ export class OperationHistory {
     return this.folder.workspace?.rootPath ?? null;
   }
 
-  record(operation: Operation): void {
+  /** Answers how to take it off the list again. */
+  record(operation: Operation): () => void {
     const entry = { folder: this.#here, ...operation, id: this.#nextId++, at: Date.now() };
     this.entries = [entry, ...this.entries].slice(0, LIMIT);
+    return () => this.#forget(entry);
+  }
+
+  #forget({ id }: OperationEntry): void {
+    this.entries = this.entries.filter((other) => other.id !== id);
   }
 
   recordIrreversible(label: string, why: string, detail?: string): void {
@@ -71,7 +77,7 @@ export class OperationHistory {
     try {
       const outcome = await entry.undo();
       if (!outcome.ok) return outcome;
-      this.entries = this.entries.filter((other) => other.id !== entry.id);
+      this.#forget(entry);
       return { ok: true, label: entry.label };
     } finally {
       this.busy = false;

@@ -3,6 +3,7 @@ import type {
   BlameLine,
   BranchInfo,
   CommitDetail,
+  CommitSubject,
   GitStatus,
   IndexEntry,
   LogCommit,
@@ -39,6 +40,8 @@ export const git = {
   cherryPick: request<(hash: string) => Outcome>('git:cherryPick'),
   revert: request<(hash: string) => Outcome>('git:revert'),
   rebaseOnto: request<(newBase: Ref, upstream: Ref, branch?: string | null) => Outcome>('git:rebaseOnto'),
+  /** What an interactive rebase onto `base` would replay, oldest first. */
+  rebaseSteps: request<(base: Ref) => CommitSubject[]>('git:rebaseSteps'),
   rebaseInteractive: request<(base: Ref, todo: string) => Outcome>('git:rebaseInteractive'),
   rebaseSkip: request<() => Outcome>('git:rebaseSkip'),
   abortOperation: request<() => Outcome>('git:abortOperation'),

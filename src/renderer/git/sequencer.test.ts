@@ -1,0 +1,213 @@
+import { beforeAll, describe, expect, test } from 'vitest';
+import type { AppState } from '../state/app-state.svelte.ts';
+import { newApp } from '../state/testing.ts';
+
+type Scratch = {
+  root: string;
+  git(...args: string[]): string;
+  write(path: string, content: string): void;
+  read(path: string): string;
+  commit(message: string, files?: Record<string, string>): string;
+  everything(): unknown;
+};
+
+/** The page's room knows nothing of git itself; here its real answers matter. */
+const real = (path: string) => import(/* @vite-ignore */ path);
+const CORE = '../../core/core.ts';
+const SCRATCH = '../../core/git/scratch-repository.ts';
+
+let template: Scratch;
+let hashes: Record<string, string>;
+let makeScratch: () => Scratch;
+
+/** main: base, one, two (both in a), other (in d). topic changes a as well, side changes b. */
+beforeAll(async () => {
+  const { Scratch, scratchRepository, scratchFolder } = await real(SCRATCH);
+  const { cpSync } = await real('node:fs');
+  template = scratchRepository();
+  template.commit('base', { a: 'base', b: 'base', c: 'base' });
+  for (const [branch, file] of [
+    ['topic', 'a'],
+    ['side', 'b'],
+  ] as const) {
+    template.git('switch', '--quiet', '--create', branch, 'main');
+    template.commit(branch, { [file]: branch });
+    template.git('switch', '--quiet', 'main');
+  }
+  template.commit('one', { a: 'one' });
+  template.commit('two', { a: 'two' });
+  template.commit('other', { d: 'other' });
+  const hash = (ref: string) => template.git('rev-parse', ref);
+  hashes = { base: hash('main~3'), one: hash('main~2'), two: hash('main~1'), side: hash('side'), topic: hash('topic') };
+  makeScratch = () => {
+    const copy = new Scratch(`${scratchFolder()}/project`);
+    cpSync(template.root, copy.root, { recursive: true });
+    return copy;
+  };
+});
+
+async function open(scratch: Scratch): Promise<AppState> {
+  const { core } = await real(CORE);
+  const checkout = await core.gitOpen(scratch.root);
+  const git = new Proxy(
+    {},
+    { get: (_, name: string) => checkout[`git${name[0]!.toUpperCase()}${name.slice(1)}`] as unknown },
+  );
+  const app = newApp({ git });
+  app.folder.workspace = { rootPath: scratch.root } as AppState['folder']['workspace'];
+  await app.git.refreshGit();
+  return app;
+}
+
+const entries = (app: AppState) => app.history.entries.map(({ label, irreversible }) => irreversible ?? label);
+
+async function plan(app: AppState, from: string, ...actions: ('pick' | 'squash' | 'fixup' | 'drop')[]) {
+  await app.sequencer.beginInteractiveRebase(from);
+  const { steps } = app.sequencer.rebasePlan!;
+  expect(steps.length).toBe(actions.length);
+  app.sequencer.rebasePlan = {
+    ...app.sequencer.rebasePlan!,
+    steps: steps.map((step, at) => ({ ...step, action: actions[at]! })),
+  };
+  return app.sequencer.runInteractiveRebase();
+}
+
+type Act = (app: AppState) => Promise<boolean>;
+const UNCLEAN = 'Commit or stash your changes first. Undoing this resets the working tree.';
+
+// prettier-ignore
+const finished: [string, Act, log: string][] = [
+  ['Merge', (app) => app.sequencer.merge('side'), "Merge branch 'side', other, two, one, base"],
+  ['Rebase', (app) => app.sequencer.rebase('side'), 'other, two, one, side, base'],
+  ['Rebase', (app) => app.sequencer.rebaseOnto('side', hashes['two']!), 'other, side, base'],
+  ['Rebase', (app) => plan(app, hashes['two']!, 'pick', 'drop'), 'two, one, base'],
+  ['Rebase', (app) => plan(app, hashes['one']!, 'pick', 'squash', 'fixup'), 'one, base'],
+  ['Cherry-pick', (app) => app.sequencer.cherryPick(hashes['side']!, 'side'), 'side, other, two, one, base'],
+  ['Revert', (app) => app.sequencer.revertCommit(hashes['two']!, 'two'), 'Revert "two", other, two, one, base'],
+  ['Reset (soft)', (app) => app.sequencer.reset('soft', hashes['base']!), 'base'],
+  ['Reset (mixed)', (app) => app.sequencer.reset('mixed', hashes['base']!), 'base'],
+  ['Reset (hard)', (app) => app.sequencer.reset('hard', hashes['base']!), 'base'],
+  ['Squash', (app) => app.sequencer.squash(hashes['base']!, 'all of it'), 'all of it, base'],
+];
+
+test.each(finished)('%s, and back', async (label, act, log) => {
+  const scratch = makeScratch();
+  const app = await open(scratch);
+  const before = scratch.everything();
+  expect(await act(app)).toBe(true);
+  expect(scratch.git('log', '--first-parent', '--format=%s').split('\n')).toEqual(log.split(', '));
+  expect(entries(app)).toEqual([label]);
+  expect(await app.history.undoLast()).toEqual({ ok: true, label });
+  expect(scratch.everything()).toEqual(before);
+  expect(scratch.git('status', '--porcelain')).toBe('');
+});
+
+describe('stopped at conflicts', () => {
+  // prettier-ignore
+  const stopping: [string, Act, stops: number][] = [
+    ['Merge', (app) => app.sequencer.merge('topic'), 1],
+    ['Rebase', (app) => app.sequencer.rebase('topic'), 2],
+    ['Rebase', (app) => plan(app, hashes['one']!, 'drop', 'pick', 'pick'), 1],
+    ['Cherry-pick', (app) => app.sequencer.cherryPick(hashes['topic']!, 'topic'), 1],
+    ['Revert', (app) => app.sequencer.revertCommit(hashes['one']!, 'one'), 1],
+  ];
+
+  test.each(stopping)('%s, aborted, or finished and taken back', async (label, act, stops) => {
+    const scratch = makeScratch();
+    const app = await open(scratch);
+    const before = scratch.everything();
+    app.history.record({ label: 'Something else' });
+
+    expect(await act(app)).toBe(false);
+    expect(app.notice.statusMessage).toBe(`${label} stopped at conflicts, resolve them to continue`);
+    expect(entries(app)).toEqual([label, 'Something else']);
+    expect(await app.history.undoLast()).toEqual({ ok: false, error: UNCLEAN });
+    await app.sequencer.abortOperation();
+    await expect.poll(() => entries(app)).toEqual(['Something else']);
+    expect(scratch.everything()).toEqual(before);
+
+    expect(await act(app)).toBe(false);
+    for (let stop = 0; stop < stops; stop++) {
+      scratch.write('a', `settled ${stop}`);
+      scratch.git('add', 'a');
+      await app.git.refreshGit();
+      await app.sequencer.continueOperation();
+    }
+    expect(app.git.operation).toBeUndefined();
+    await expect.poll(() => app.history.canUndo).toBe(true);
+    expect(entries(app)).toEqual([label, 'Something else']);
+    await expect.poll(() => app.history.undoLast()).toEqual({ ok: true, label });
+    expect(scratch.everything()).toEqual(before);
+  });
+});
+
+test('on a changed tree there is no way back, and nothing typed is lost', async () => {
+  const scratch = makeScratch();
+  scratch.write('c', 'mine');
+  const app = await open(scratch);
+  expect(await app.sequencer.merge('side')).toBe(true);
+  expect(entries(app)).toEqual(['the working tree was not clean when it ran']);
+  // What leaves the files alone has one all the same.
+  const before = scratch.everything();
+  expect(await app.sequencer.squash(hashes['base']!, 'all of it')).toBe(true);
+  expect(await app.history.undoLast()).toMatchObject({ ok: true });
+  expect(scratch.everything()).toEqual(before);
+  expect(scratch.read('c')).toBe('mine');
+});
+
+test('the way back is shut once somebody has written or committed since', async () => {
+  const scratch = makeScratch();
+  const app = await open(scratch);
+  await app.sequencer.merge('side');
+  scratch.write('b', 'by an agent');
+  expect(await app.history.undoLast()).toEqual({ ok: false, error: UNCLEAN });
+  expect(scratch.read('b')).toBe('by an agent');
+  scratch.commit('By an agent');
+  const error = 'Merge cannot be undone any more: the branch has moved since.';
+  expect(await app.history.undoLast()).toEqual({ ok: false, error });
+  expect(scratch.git('log', '-1', '--format=%s')).toBe('By an agent');
+});
+
+test('what git refuses or has no use for is told as that, and leaves nothing open', async () => {
+  const scratch = makeScratch();
+  const app = await open(scratch);
+  const before = scratch.everything();
+  expect(await app.sequencer.cherryPick(hashes['two']!, 'two')).toBe(false);
+  expect(app.git.gitRemoteOutcome?.text).toBe('Cherry-pick: this branch has those changes already.');
+  expect([app.git.operation, entries(app)]).toEqual([undefined, []]);
+  expect(scratch.everything()).toEqual(before);
+
+  expect(() => scratch.git('merge', 'topic')).toThrow();
+  await app.git.refreshGit();
+  expect(await app.sequencer.merge('side')).toBe(false);
+  expect(app.git.gitRemoteOutcome).toMatchObject({ failed: true });
+  await app.sequencer.beginInteractiveRebase(hashes['two']!);
+  expect(app.notice.statusMessage).toBe('Finish the operation in progress first.');
+  expect(entries(app)).toEqual([]);
+  await app.sequencer.abortOperation();
+  expect(scratch.everything()).toEqual(before);
+});
+
+test('a plan holds what git would replay, in its order, and only while the branch stands still', async () => {
+  const scratch = makeScratch();
+  scratch.git('merge', '--quiet', '--no-edit', 'side');
+  const app = await open(scratch);
+  await app.sequencer.beginInteractiveRebase(hashes['one']!);
+  expect(app.sequencer.rebasePlan?.steps.map(({ subject }) => subject)).toEqual(['one', 'two', 'other', 'side']);
+  scratch.commit('By an agent');
+  expect(await app.sequencer.runInteractiveRebase()).toBe(false);
+  expect(app.git.gitRemoteOutcome?.detail).toMatch(/moved since the plan was made/);
+  expect(scratch.git('log', '-1', '--format=%s')).toBe('By an agent');
+
+  for (const [hash, said] of [
+    [hashes['topic']!, 'That commit is not on the current branch.'],
+    [hashes['base']!, 'That is the first commit, so there is nothing to replay it onto.'],
+  ] as const) {
+    await app.sequencer.beginInteractiveRebase(hash);
+    expect([app.sequencer.rebasePlan, app.notice.statusMessage]).toEqual([null, said]);
+  }
+  await app.sequencer.beginInteractiveRebase(scratch.git('rev-parse', 'HEAD'));
+  app.sequencer.rebasePlan!.steps[0]!.action = 'fixup';
+  expect(await app.sequencer.runInteractiveRebase()).toBe(false);
+  expect(app.notice.statusMessage).toBe('The first commit has nothing to fold into. Pick it, or drop it.');
+});
