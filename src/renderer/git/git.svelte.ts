@@ -436,10 +436,16 @@ export class Git {
     else this.history.record({ label: 'Checkout', detail, undo: () => this.undoGit(() => checkout(from)) });
   }
 
+  /** A name that was refused has been mended. */
+  #settleFailure(): void {
+    if (this.gitRemoteOutcome?.failed) this.clearRemoteOutcome();
+  }
+
   async createBranch(name: string, checkout: boolean, startPoint?: string): Promise<boolean> {
     const { git } = this.folder.here;
     const create = () => git.createBranch(name, checkout, startPoint);
     if (!(await this.gitAction('Create branch', create, undefined, checkout))) return false;
+    this.#settleFailure();
     this.notice.flash(`Created ${name}`);
     const start = await git.revParse(name);
     const undo = async (): Promise<Outcome> => {
@@ -468,6 +474,7 @@ export class Git {
   async renameBranch(from: string, to: string): Promise<boolean> {
     const { git } = this.folder.here;
     if (!(await this.gitAction('Rename branch', () => git.renameBranch(from, to), undefined, false))) return false;
+    this.#settleFailure();
     this.notice.flash(`Renamed to ${to}`);
     const undo = () => this.undoGit(() => git.renameBranch(to, from));
     this.history.record({ label: 'Rename branch', detail: `${from} → ${to}`, undo });

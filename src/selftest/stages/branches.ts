@@ -51,24 +51,60 @@ export const branches: Stage = {
       await sleep(300);
       const remoteDismissed = !find('.remote');
 
-      const tree = find('.tree-root');
-      const marked = () => tree?.hasAttribute('data-scrolling') ?? null;
+      await show('Git');
+      await sleep(500);
+      const commits = all('.log .list .commit');
+      const sofar = { ...room, ...listed, collapsedBy, reopenedTo, ...remote, remoteDismissed };
+      if (commits.length === 0) return { ...sofar, error: 'no commits in the log' };
+      const inDetail = (selector: string) => all(`.log .detail ${selector}`);
+      const fileRows = () => inDetail('.files .file').length;
+      let commit = null;
+      // Found by looking: the stages before this one have rewritten the history.
+      for (const row of commits) {
+        const commitSubject = text(find('.subject', row));
+        row.click();
+        const isThere = () => text(inDetail('h3')[0]) === commitSubject && fileRows() > 0;
+        if (!(await until(isThere, 15))) continue;
+        commit = {
+          commitSubject,
+          commitDirs: inDetail('.fdir .dirname').map(text),
+          commitMarks: inDetail('.files .file .mark').map(text),
+          commitFiles: fileRows(),
+          commitHeading: text(inDetail('h4')[0]),
+        };
+        if (commit.commitDirs.some((name) => name !== '/' && name !== '')) break;
+      }
+      if (!commit) return { ...sofar, error: 'no commit listed any files' };
+      const indents = inDetail('.fdir').map((row) => Math.round(parseFloat(getComputedStyle(row).paddingLeft)));
+      const commitDepths = [...new Set(indents)].sort((a, b) => a - b);
+      const commitFilesBeforeFold = fileRows();
+      const commitFolderHeld = Number(text(inDetail('.fdir .fcount')[0]));
+      inDetail('.fdir')[0]?.click();
+      await sleep(250);
+      const commitFoldedBy = commitFilesBeforeFold - fileRows();
+      inDetail('.fdir')[0]?.click();
+      await sleep(250);
+      const folding = {
+        ...{ commitDepths, commitFilesBeforeFold, commitFolderHeld, commitFoldedBy },
+        commitUnfoldedTo: fileRows(),
+      };
+
+      const detail = find('.log .detail');
+      const marked = () => detail?.hasAttribute('data-scrolling') ?? null;
       const barBeforeScroll = marked();
-      tree?.dispatchEvent(new Event('scroll'));
+      detail?.dispatchEvent(new Event('scroll'));
       await sleep(60);
       const barWhileScrolling = marked();
       await sleep(1_200);
-      const scrollbar = { barBeforeScroll, barWhileScrolling, barAfterQuiet: marked() };
+      const scrollbar = { scrollerFound: detail !== null, barBeforeScroll, barWhileScrolling, barAfterQuiet: marked() };
 
       const shellOpened = await hand.shell();
       await show('Ledgra');
       await sleep(600);
       return {
-        ...room,
-        ...listed,
-        ...{ collapsedBy, reopenedTo },
-        ...remote,
-        remoteDismissed,
+        ...sofar,
+        ...commit,
+        ...folding,
         ...scrollbar,
         shellOpened,
         runConsoleShown: find('.bottom-slot .log .console') !== null,
@@ -102,6 +138,33 @@ export const branches: Stage = {
       seen.reopenedTo === seen.entriesBefore,
       `reopening the folder restored ${seen.reopenedTo} branches, and there were ${seen.entriesBefore} before it was collapsed`,
     );
+    const { commitDirs, commitMarks, commitFiles, commitSubject, commitHeading } = seen;
+    const dirs = JSON.stringify(commitDirs);
+    check(commitDirs.length > 0, 'the commit detail did not group its files by directory');
+    check(
+      commitDirs.some((name) => name !== '/' && name !== ''),
+      `the commit detail grouped nothing below the root: ${dirs}`,
+    );
+    check(
+      seen.commitDepths.length >= 2,
+      `the commit detail drew every directory at one indent, so it is not a tree: ${JSON.stringify(seen.commitDepths)}`,
+    );
+    check(
+      seen.commitFoldedBy === seen.commitFolderHeld,
+      `folding a directory hid ${seen.commitFoldedBy} files, and it holds ${seen.commitFolderHeld}`,
+    );
+    check(seen.commitUnfoldedTo === seen.commitFilesBeforeFold, 'unfolding a directory did not bring its files back');
+    check(
+      commitFiles >= 2,
+      `the commit used for grouping ("${commitSubject}") touched ${commitFiles} files, which cannot show a grouping`,
+    );
+    check(commitMarks.length === commitFiles, 'not every file in the commit detail carries a status mark');
+    check(commitMarks.some(Boolean), 'the commit detail status marks are blank');
+    check(
+      commitSubject !== 'Initial commit' || commitMarks.every((mark) => mark === 'A'),
+      `the initial commit reports files as something other than added: ${JSON.stringify([...new Set(commitMarks)])}`,
+    );
+    check(commitHeading.includes('+'), `the commit detail heading carries no totals: "${commitHeading}"`);
     check(seen.pullOffered, 'the branch popup no longer offers Pull');
     check(seen.branchShowedProgress, 'the branch widget said nothing while a remote command ran');
     check(branchProgressText.startsWith('Pulling'), `the branch widget showed "${branchProgressText}" while pulling`);
@@ -113,6 +176,7 @@ export const branches: Stage = {
     );
     check(seen.remotePassesClicks, 'the corner report swallows clicks meant for the window');
     check(seen.remoteDismissed, 'the corner report could not be dismissed');
+    check(seen.scrollerFound, 'nothing scrollable to check the scrollbars against');
     check(seen.barBeforeScroll === false, 'a scrollbar was marked visible before anything scrolled');
     check(seen.barWhileScrolling, 'scrolling did not bring the scrollbar back');
     check(seen.barAfterQuiet === false, 'the scrollbar stayed up after the scrolling stopped');
