@@ -1,11 +1,12 @@
 /** A large tree and a long history, beside git alone. */
 import { execFileSync, spawn } from 'node:child_process';
-import { appendFileSync, mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { appendFileSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import ts from 'typescript';
 import { percentile, report, timed } from './figures.js';
-import { openProgram } from './program.js';
+import { loadedAll, openProgram } from './program.js';
 
 const { core } = createRequire(import.meta.url)('../resources/native/index.cjs');
 const base = realpathSync(mkdtempSync(join(tmpdir(), 'large-repository-')));
@@ -105,3 +106,36 @@ report(`${BRANCHES.toLocaleString('en')} branches, the first time`, first, 'ms')
 await beside(`${BRANCHES.toLocaleString('en')} branches`, () => long.gitBranches(), '-C', history, 'branch', '-avv');
 await beside('200 commits of 100,000', () => long.gitLog(200), '-C', history, 'log', '-200');
 await beside('500 of every branch', () => long.gitLogGraph(500), '-C', history, 'log', '-500', '--all', '--date-order');
+
+/** From a click to the frame that shows what it is for. */
+const shownAfter = (view, clicked, expected) =>
+  view.evaluate(
+    async ([button, result]) => {
+      const started = performance.now();
+      document.querySelector(button).click();
+      while (!document.querySelector(result)) await new Promise(requestAnimationFrame);
+      await new Promise(requestAnimationFrame);
+      return performance.now() - started;
+    },
+    [clicked, expected],
+  );
+const log = await openProgram({ folder: history });
+await log.page.locator('.branch-widget .widget').waitFor();
+await loadedAll(log.page);
+report('the log of one branch', await shownAfter(log.page, '[title="Git"]', '.log .commit'), 'ms');
+await log.page.locator('.log .commit', { hasText: `Change ${COMMITS}` }).waitFor();
+const onlyThere = '.log .commit .chip.remote';
+report('the log of every branch', await shownAfter(log.page, '[title="Show all branches"]', onlyThere), 'ms');
+await log.page.locator('.log .virtual').evaluate((list) => list.scrollTo(0, list.scrollHeight));
+await log.page.locator('.log .commit').last().click({ button: 'right' });
+await log.page.locator('.menu .item', { hasText: 'Interactively Rebase' }).evaluate((item) => (item.id = 'rebase'));
+const planned = await shownAfter(log.page, '#rebase', '.sheet.rebase .step');
+report(`the plan: ${await log.page.locator('.sheet.rebase h2').textContent()}`, planned, 'ms');
+await log.end();
+
+const source = ts.transpileModule(readFileSync('src/renderer/log/graph-layout.ts', 'utf8'), {
+  compilerOptions: { module: ts.ModuleKind.ESNext, target: ts.ScriptTarget.ES2022 },
+});
+const { layoutGraph } = await import(`data:text/javascript,${encodeURIComponent(source.outputText)}`);
+const lanes = Array.from({ length: 500 }, (_, at) => ({ hash: `${at}`, parents: [`${at + 30}`] }));
+report('the layout of 500 commits in 30 lanes', await median(() => layoutGraph(lanes)), 'ms');

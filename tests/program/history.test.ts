@@ -1,0 +1,61 @@
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { scratchRepository } from '../../src/core/git/scratch-repository.ts';
+import { startProgram } from './harness.ts';
+
+const commit = (page: Page, subject: string) => page.locator('.log .commit', { hasText: subject });
+
+async function choose(page: Page, subject: string, item: string) {
+  await commit(page, subject).click({ button: 'right' });
+  await page.locator('.menu .item', { hasText: item }).click();
+}
+
+test('history is rewritten from the log and from the branch menu, and every branch and byte comes back', async () => {
+  const project = scratchRepository();
+  project.git('config', 'user.name', 'Ada');
+  project.git('config', 'user.email', 'ada@example.test');
+  project.commit('Base', { a: 'base\n', b: 'base\n' });
+  project.git('branch', 'topic');
+  project.commit('One', { a: 'one\n' });
+  project.commit('<b>Two</b>', { b: 'two\n' });
+  project.git('switch', '--quiet', 'topic');
+  project.commit('Topic', { a: 'topic\n' });
+  project.git('switch', '--quiet', 'main');
+  const before = project.everything();
+  const subjects = () => project.git('log', '--format=%s').split('\n');
+  const { page } = await startProgram({ folder: project.root });
+  const undo = async () => {
+    await page.locator('.log .author').first().click();
+    await page.keyboard.press('Control+z');
+    await expect.poll(() => project.everything()).toEqual(before);
+  };
+  await page.getByTitle('Git', { exact: true }).click();
+
+  await choose(page, 'One', 'Interactively Rebase');
+  const plan = page.locator('.sheet.rebase');
+  await plan.getByText('Rebase 2 commits on main').waitFor();
+  await plan.locator('.step', { hasText: 'One' }).getByText('Drop').click();
+  await plan.getByText('1 of 2 kept').waitFor();
+  await plan.getByText('Start Rebase').click();
+  await expect.poll(subjects).toEqual(['<b>Two</b>', 'Base']);
+  await expect.poll(() => commit(page, 'One').count()).toBe(0);
+  await page.getByText('Rebase done').waitFor();
+  await undo();
+
+  await choose(page, 'Base', 'Squash commits after');
+  const message = page.locator('.dialog textarea');
+  await expect.poll(() => message.inputValue()).toBe('<b>Two</b>\n\n- One');
+  await message.fill('Both');
+  await page.keyboard.press('Control+Enter');
+  await expect.poll(subjects).toEqual(['Both', 'Base']);
+  await page.getByText('Squash done').waitFor();
+  await undo();
+
+  await page.locator('.branch-widget .widget').click();
+  await page.locator('.entry[title=topic]').click();
+  await page.getByText('Merge topic into main').click();
+  await page.locator('.banner', { hasText: 'Merge in progress' }).waitFor();
+  await page.locator('.banner').getByRole('button', { name: 'Abort' }).click();
+  await expect.poll(() => project.everything()).toEqual(before);
+  await page.locator('.banner').waitFor({ state: 'detached' });
+});
