@@ -288,8 +288,9 @@ test('a person types while a program rewrites the file, and every letter of both
   const other = spawn(process.execPath, ['-e', script, path('shared.md')], { stdio: ['ignore', 'pipe', 'inherit'] });
   let written = -1;
   other.stdout.on('data', (lines) => (written = Number(String(lines).trim().split('\n').at(-1))));
+  // Where the other one writes too.
   await toStart(page);
-  await page.keyboard.press('End');
+  await page.keyboard.press('Control+End');
   const words: string[] = [];
   while (other.exitCode === null) {
     const word = ` word${words.length}`;
@@ -300,9 +301,10 @@ test('a person types while a program rewrites the file, and every letter of both
   }
   await expect.poll(() => unsaved(page)).toBe(0);
   const text = read('shared.md');
-  expect(text.split('\n')[0]).toBe(`first${words.join('')}`);
-  const theirs = Array.from({ length: written + 1 }, (_, n) => `theirs ${n}`);
-  expect(text.split('\n').filter((line) => line.startsWith('theirs'))).toEqual(theirs);
+  // One does not write into the other's words.
+  expect(text).toContain(words.join(''));
+  const theirs = Array.from({ length: written + 1 }, (_, n) => `theirs ${n}\n`);
+  expect(theirs.filter((line) => !text.includes(line))).toEqual([]);
   expect(written).toBeGreaterThan(50);
 });
 
@@ -326,4 +328,17 @@ test('a file keeps its undo under a new name, and its place over a reload', asyn
   await page.reload();
   await page.locator('.view-line', { hasText: 'line 199' }).waitFor();
   await expect.poll(() => page.locator('.active-line-number').innerText()).toBe('200');
+});
+
+test('a page that is closed while one types has sent every letter', async () => {
+  const { page, read } = await editing({ 'a.txt': 'a\n', 'b.txt': 'b\n' });
+  for (const name of ['a.txt', 'b.txt']) {
+    await front(page, name);
+    await toStart(page);
+    await page.keyboard.type('typed ');
+  }
+  const asked = new Promise((resolve) => page.once('dialog', (question) => resolve(question.accept())));
+  await page.close({ runBeforeUnload: true });
+  await asked;
+  await expect.poll(() => read('a.txt') + read('b.txt')).toBe('typed a\ntyped b\n');
 });

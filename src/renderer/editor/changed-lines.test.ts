@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { changedLines } from './changed-lines.ts';
+import { changedLines, offsetAfter } from './changed-lines.ts';
 
 /** The text after the edits, which all speak of places in the text before them. */
 function apply(text: string, edits: ReturnType<typeof changedLines>): string {
@@ -23,4 +23,14 @@ test.each([
 ])('%j becomes %j in %i edits', (before, after, count) => {
   const edits = changedLines(before.split('\n'), after.split('\n'));
   expect([apply(before, edits), edits.length]).toEqual([after, count]);
+});
+
+test.each([
+  ['in front of a change', 1, [{ from: 2, to: 3, length: 9, moves: false }], 1],
+  ['behind one', 5, [{ from: 2, to: 3, length: 9, moves: false }], 13],
+  ['where a text is added', 4, [{ from: 4, to: 4, length: 9, moves: false }], 4],
+  ['in a line above which lines are added', 4, [{ from: 4, to: 4, length: 9, moves: true }], 13],
+  ['in what is replaced by less', 5, [{ from: 2, to: 8, length: 1, moves: false }], 3],
+])('a caret stays %s', (_, offset, changes, after) => {
+  expect(offsetAfter(changes, offset)).toBe(after);
 });

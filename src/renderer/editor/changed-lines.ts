@@ -4,7 +4,10 @@ import { LcsDiff } from 'monaco-editor/base/common/diff/diff.js';
 /** Texts with little in common are not compared to the end: the rest counts as changed. */
 const PATIENCE_MS = 50;
 
-/** The edits that turn one text into another. Lines that both have are left alone, and with them what stands there. */
+/**
+ * The edits that turn one text into another. Lines that both have are left alone, and of the others what they begin and
+ * end with: who types there goes on where he was.
+ */
 export function changedLines(before: string[], after: string[]): editor.IIdentifiedSingleEditOperation[] {
   const until = performance.now() + PATIENCE_MS;
   const sequence = (lines: string[]) => ({ getElements: () => lines });
@@ -18,7 +21,7 @@ export function changedLines(before: string[], after: string[]): editor.IIdentif
     const [first, next] = [change.originalStart, change.originalStart + change.originalLength];
     const lines = after.slice(change.modifiedStart, change.modifiedStart + change.modifiedLength);
     const isNew = next === first;
-    if (!isNew && lines.length > 0) return edit(startOf(first), endOf(next - 1), lines.join('\n'));
+    if (!isNew && lines.length > 0) return withinLines(first, before.slice(first, next).join('\n'), lines.join('\n'));
     // Whole lines come and go with the line feed behind them; the last ones with the one before them.
     if (next === before.length)
       return edit(endOf(first - 1), endOf(next - 1), lines.map((line) => `\n${line}`).join(''));
@@ -27,6 +30,33 @@ export function changedLines(before: string[], after: string[]): editor.IIdentif
       forceMoveMarkers: isNew,
     };
   });
+}
+
+function withinLines(first: number, before: string, after: string) {
+  const shorter = Math.min(before.length, after.length);
+  let head = 0;
+  while (head < shorter && before[head] === after[head]) head++;
+  let tail = 0;
+  while (tail < shorter - head && before.at(-1 - tail) === after.at(-1 - tail)) tail++;
+  const placeAt = (at: number) => {
+    const lines = before.slice(0, at).split('\n');
+    return { line: first + lines.length, column: lines.at(-1)!.length + 1 };
+  };
+  return edit(placeAt(head), placeAt(before.length - tail), after.slice(head, after.length - tail));
+}
+
+/** From one place to another, in the text before; `moves`: whoever stands there goes along with the text behind it. */
+type Change = { from: number; to: number; length: number; moves: boolean };
+
+/** Where a place in the text before is after the changes, which stand in their order. */
+export function offsetAfter(changes: readonly Change[], offset: number): number {
+  let shift = 0;
+  for (const { from, to, length, moves } of changes) {
+    if (from > offset || (from === to && from === offset && !moves)) break;
+    if (to > offset) return from + shift + Math.min(offset - from, length);
+    shift += length - (to - from);
+  }
+  return offset + shift;
 }
 
 type Place = { line: number; column: number };

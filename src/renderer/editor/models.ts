@@ -5,7 +5,7 @@
 import type { editor } from 'monaco-editor';
 import { app } from '../state/app.ts';
 import { markFile, showMarkersIn } from './build-markers.ts';
-import { changedLines } from './changed-lines.ts';
+import { changedLines, offsetAfter } from './changed-lines.ts';
 import { DiskForm, plainText } from './disk-form.ts';
 import type { DocumentTab } from './documents.ts';
 import { indentationOf } from './indentation.ts';
@@ -46,12 +46,33 @@ function replaceText(model: Model, content: string): void {
   if (edits.length > 0) {
     const shown = monaco.editor.getEditors().filter((code) => code.getModel() === model);
     const letGo = shown.map(holdInSight);
+    const carets = shown.map((code) => holdCarets(code, model, edits));
     model.pushStackElement();
     model.pushEditOperations(null, edits, () => null);
     model.pushStackElement();
+    carets.forEach((restore) => restore());
     letGo.forEach((release) => release());
   }
   forms.set(model, new DiskForm(content));
+}
+
+/** By itself an editor takes the caret along behind whatever comes in where it stands: the next letter would go there. */
+function holdCarets(code: editor.ICodeEditor, model: Model, edits: editor.IIdentifiedSingleEditOperation[]) {
+  const changes = edits.map(({ range, text, forceMoveMarkers }) => ({
+    from: model.getOffsetAt(monaco.Range.getStartPosition(range)),
+    to: model.getOffsetAt(monaco.Range.getEndPosition(range)),
+    length: text!.length,
+    moves: forceMoveMarkers === true,
+  }));
+  const carets = (code.getSelections() ?? []).map((selection) =>
+    [selection.getSelectionStart(), selection.getPosition()].map((place) =>
+      offsetAfter(changes, model.getOffsetAt(place)),
+    ),
+  );
+  return () => {
+    const places = carets.map((offsets) => offsets.map((offset) => model.getPositionAt(offset)));
+    code.setSelections(places.map(([start, end]) => monaco.Selection.fromPositions(start!, end)));
+  };
 }
 
 /** Whoever reads on does not lose the line when others come and go above it. */
