@@ -85,6 +85,12 @@ test('a line that was given up, pasted with its end, or typed into a full-screen
     typed.typed(end);
     typed.typed('\r');
   }
+  // While the command before it still ran.
+  await new Promise<void>((resolve) => terminal.write('\r\n', resolve));
+  typed.typed('m');
+  await new Promise<void>((resolve) => terminal.write('$ make', resolve));
+  typed.typed('ake');
+  typed.typed('\r');
   await new Promise<void>((resolve) => terminal.write('\x1b[?1049hvim', resolve));
   typed.typed('a');
   typed.typed('\r');

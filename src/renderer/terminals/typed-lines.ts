@@ -15,6 +15,8 @@ export const isShell = (foreground: string): boolean =>
 /** Where a line began that is being typed, until it is run or given up. */
 export class TypedLines {
   #start: { marker: IMarker; column: number } | null = null;
+  /** Typed before there was a prompt: nobody can tell where this line begins. */
+  #ahead = false;
 
   constructor(
     private terminal: Terminal,
@@ -36,8 +38,9 @@ export class TypedLines {
       if (text.trim()) this.onLine(text);
     } else if (data.includes('\r') || data === '\x03' || data === '\x04') {
       this.reset();
-    } else if (!this.#start) {
-      const marker = this.terminal.registerMarker();
+    } else if (!this.#start && !this.#ahead) {
+      this.#ahead = active.cursorX === 0;
+      const marker = this.#ahead ? undefined : this.terminal.registerMarker();
       if (marker) this.#start = { marker, column: active.cursorX };
     }
   }
@@ -45,6 +48,7 @@ export class TypedLines {
   reset(): void {
     this.#start?.marker.dispose();
     this.#start = null;
+    this.#ahead = false;
   }
 }
 
