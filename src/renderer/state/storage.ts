@@ -2,6 +2,8 @@
  * What the page remembers between launches. Storage may be full, refused or hold nonsense: reading then answers
  * null, and writing changes nothing on screen.
  */
+export { isRecord } from '../../shared/is-record.ts';
+
 export function readText(key: string): string | null {
   try {
     return localStorage.getItem(key);
@@ -49,8 +51,4 @@ export function writeFlag(key: string, on: boolean): void {
 export function readChoice<Choice extends string>(key: string, choices: readonly [Choice, ...Choice[]]): Choice {
   const stored = readText(key);
   return choices.find((choice) => choice === stored) ?? choices[0];
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

@@ -169,7 +169,8 @@ export class Projects {
     for (const root of [...new Set(roots)].slice(0, REOPEN_TRIES)) {
       const goBack = this.#showAhead(root);
       // Its shells need not wait for the folder, only for it to be there.
-      if (this.isAhead) void this.folderExists(root).then((exists) => void (exists && this.terminals.restoreShells(root)));
+      if (this.isAhead)
+        void this.folderExists(root).then((exists) => void (exists && this.terminals.restoreShells(root)));
       const opened = await tarvik.openFolder(root).catch(() => null);
       if (this.folder.workspace) return;
       if (opened) return this.adoptWorkspace(opened, false, true);
