@@ -136,6 +136,10 @@ function makeHand() {
     return null;
   }
 
+  /** A file in the list of the Commit window. */
+  const changeRow = (name: string) =>
+    all('.side-slot .change').find((row) => text(find('.name', row)) === name) ?? null;
+
   /** The checkouts in the panel of workspaces, as drawn. */
   const rows = () => all('.side-slot .item:not(.pending, .chat-item) .worktree');
   const nameOf = (row: Element) => text(find('.name', row));
@@ -222,6 +226,7 @@ function makeHand() {
     show,
     action,
     newFile,
+    changeRow,
     rows,
     nameOf,
     rowFor,

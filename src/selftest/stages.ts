@@ -20,6 +20,7 @@ import { lightTour } from './stages/light-tour.ts';
 import { media } from './stages/media.ts';
 import { render } from './stages/render.ts';
 import { rewriting } from './stages/rewriting.ts';
+import { reviewComments } from './stages/review-comments.ts';
 import { rollback } from './stages/rollback.ts';
 import { searchSpeed } from './stages/search-speed.ts';
 import { search } from './stages/search.ts';
@@ -78,5 +79,6 @@ export const stages: readonly Stage[] = [
   worktreeOrder,
   refusedWorktree,
   agentsInShells,
+  reviewComments,
   lightTour,
 ];

@@ -20,6 +20,7 @@ export const flood: Stage = {
         finished,
         tookMs,
         rowsFound: rows() !== null,
+        shells: 1,
         panes: screens,
         tail: rows()?.slice(-300) ?? null,
       };

@@ -57,27 +57,25 @@ export const layout: Stage = {
         splitterCursor: getComputedStyle(left).cursor,
       };
     });
-    if (seen.error !== undefined) {
-      problems.push(seen.error);
-      return seen;
-    }
-    const moved = (what: string, before: number, after: number, by: number) =>
-      problems.unless(after > before + by, `dragging the ${what} gutter moved it from ${before} to ${after}`);
-    const isFloor = (dock: string, width: number) =>
+    // Where nothing was measured, nothing moved either.
+    if (seen.error !== undefined) problems.push(seen.error);
+    const moved = (what: string, before: number | undefined, after: number | undefined, by: number) =>
+      problems.unless(after! > before! + by, `dragging the ${what} gutter moved it from ${before} to ${after}`);
+    const isFloor = (dock: string, width = Infinity) =>
       problems.unless(width >= 180, `the ${dock} dock was draggable below its minimum, down to ${width}`);
     moved('sidebar', seen.sideBefore, seen.sideWider, 100);
     isFloor('left', seen.sideFloor);
     moved('right', seen.rightBefore, seen.rightWider, 100);
     isFloor('right', seen.rightFloor);
     moved('panel', seen.bottomBefore, seen.bottomTaller, 70);
-    problems.unless(seen.editorLeft >= 100, 'the panel could be dragged over the editor');
+    problems.unless((seen.editorLeft ?? Infinity) >= 100, 'the panel could be dragged over the editor');
     problems.unless(seen.storedLeft === 180, `the left dock's width was not remembered: ${seen.storedLeft}`);
     problems.unless(seen.storedRight === 180, `the right dock's width was not remembered: ${seen.storedRight}`);
     problems.unless(seen.sideReset === 252, `double-click reset the left dock to ${seen.sideReset}, expected 252`);
     problems.unless(seen.rightReset === 280, `double-click reset the right dock to ${seen.rightReset}, expected 280`);
-    const half = Math.round(seen.canvasHeight / 2);
+    const half = Math.round((seen.canvasHeight ?? 0) / 2);
     problems.unless(
-      Math.abs(seen.bottomReset - half) <= 8,
+      Math.abs((seen.bottomReset ?? 0) - half) <= 8,
       `double-click reset the panel to ${seen.bottomReset}, expected about half the workbench (${half})`,
     );
     problems.unless(

@@ -83,12 +83,10 @@ export const splitting: Stage = {
       const end = { paneBefore, paneAfter, finalPanes: panes().length, finalTabs: tabsOf(0) };
       return { ...laidOut, ...dropped, ...moved, ...started, ...shellsMoved, ...end };
     });
-    if (seen.error !== undefined) {
-      problems.push(seen.error);
-      return seen;
-    }
-    const { dragged, droppedInto } = seen;
-    const expect = (holds: boolean, problem: string) => problems.unless(holds, problem);
+    // What was not reached is missing too.
+    if (seen.error !== undefined) problems.push(seen.error);
+    const { dragged = '', droppedInto = [], movedInto = [], finalTabs = [], paneBefore = 0, paneAfter = 0 } = seen;
+    const expect = (holds: unknown, problem: string) => problems.unless(holds, problem);
     expect(seen.startPanes === 1, `the editor area started as ${seen.startPanes} panes, expected 1`);
     expect(seen.gridPanes === 4, `the 2x2 preset produced ${seen.gridPanes} panes`);
     expect(
@@ -104,7 +102,7 @@ export const splitting: Stage = {
     );
     expect(seen.ghostGone, 'the drag ghost outlived the drop');
     expect(seen.panesAfterMove === 3, `a pane that lost its last tab left ${seen.panesAfterMove} panes, expected 3`);
-    expect(seen.movedInto.includes(dragged), 'dragging a tab between panes lost it');
+    expect(movedInto.includes(dragged), 'dragging a tab between panes lost it');
     expect(seen.terminalInPane, 'a shell started in a pane did not render there');
     expect(seen.shellTabs === 2, `a pane asked for two shells holds ${seen.shellTabs} of them`);
     expect(seen.shellMoved === 1, "a shell dragged onto another pane's strip did not join it");
@@ -114,12 +112,9 @@ export const splitting: Stage = {
       seen.panesAfterShellMove === 3,
       `moving a shell between panes left ${seen.panesAfterShellMove} panes, expected 3`,
     );
-    expect(
-      seen.paneAfter > seen.paneBefore + 60,
-      `the pane gutter moved the pane from ${seen.paneBefore} to ${seen.paneAfter}`,
-    );
+    expect(paneAfter > paneBefore + 60, `the pane gutter moved the pane from ${paneBefore} to ${paneAfter}`);
     expect(seen.finalPanes === 1, `unsplitting left ${seen.finalPanes} panes`);
-    expect(seen.finalTabs.includes(dragged), 'unsplitting lost a file that was open in another pane');
+    expect(finalTabs.includes(dragged), 'unsplitting lost a file that was open in another pane');
     return seen;
   },
 };

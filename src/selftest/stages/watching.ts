@@ -15,19 +15,31 @@ export const watching: Stage = {
     const file = join(folder!, NAME);
     const write = (text: string) => writeFile(file, `${text}\n`);
     try {
+      const { commitOpen } = await evaluate(
+        'watching: nothing has changed yet',
+        async ({ sleep, until, find, show }) => {
+          await show('Commit');
+          const changes = await until(() => find('.commit .changes'));
+          await sleep(900);
+          return { commitOpen: changes !== null };
+        },
+      );
+      problems.unless(commitOpen, 'the Commit view would not open, so the watcher could not be observed');
       await write('before');
       const appearing = await evaluate(
         'watching: a file appears',
-        async ({ until, find, all, text, show }, name) => {
+        async ({ until, find, all, text, show, changeRow }, name) => {
+          const inCommit = Boolean(await until(() => changeRow(name)));
           await show('Project');
           const row = await until(() => all('.tree-root .row').find((row) => text(find('.name', row)) === name));
-          if (!row) return { appeared: false };
+          if (!row) return { inCommit, appeared: false };
           row.click();
           const shown = () => text(find('.pane .slot:not(.hidden) .view-lines')).includes('before');
-          return { appeared: true, opened: Boolean(await until(shown)) };
+          return { inCommit, appeared: true, opened: Boolean(await until(shown)) };
         },
         NAME,
       );
+      problems.unless(!commitOpen || appearing.inCommit, 'a file created outside Tarvik never reached git status');
       problems.unless(appearing.appeared, 'a file created outside Tarvik never appeared in the tree');
       if (!appearing.appeared) return appearing;
       problems.unless(appearing.opened, 'the file created outside Tarvik would not open');
@@ -52,7 +64,7 @@ export const watching: Stage = {
           : 'the editor did not pick up a change made outside Tarvik',
       );
       const conflict = following.followed ? await disagree(test, write) : {};
-      return { ...appearing, ...following, ...conflict };
+      return { commitOpen, ...appearing, ...following, ...conflict };
     } finally {
       await rm(file, { force: true });
     }
@@ -90,8 +102,14 @@ async function disagree({ evaluate, problems, page }: SelfTest, write: (text: st
   }
   const typed = await evaluate('watching: the buffer is dirty', async ({ until, find, text }) => {
     const dirty = Boolean(await until(() => find('.tab.active .unsaved'), 12));
-    if (dirty) return { dirty };
-    return { dirty, activeTab: text(find('.tab.active .name')), focused: document.activeElement?.className ?? null };
+    const seen = { dirty, autosaveOffWhenDirty: find('.statusbar .toggle') !== null };
+    if (dirty) return seen;
+    return {
+      ...seen,
+      shownBefore: text(find('.pane .slot:not(.hidden) .view-lines')).slice(0, 60),
+      activeTab: text(find('.tab.active .name')) || null,
+      focused: document.activeElement?.className ?? null,
+    };
   });
   await write('clobbered from outside');
   const settled = await evaluate(
@@ -107,7 +125,11 @@ async function disagree({ evaluate, problems, page }: SelfTest, write: (text: st
       };
       find('.statusbar .toggle')?.click();
       await sleep(200);
-      return { ...seen, autosaveRestored: !find('.statusbar .toggle') };
+      const autosaveRestored = !find('.statusbar .toggle');
+      // As long as something is not saved, nothing is staged, merged or rolled back.
+      find('.tab.active .close')?.click();
+      (await until(() => find('[role="alertdialog"] .danger'), 12))?.click();
+      return { ...seen, autosaveRestored };
     },
     MINE,
   );
