@@ -4,7 +4,7 @@ import { FlowControl } from '../../shared/flow-control.ts';
 import { attachKeyboard } from '../terminals/keyboard.ts';
 import { openTerminal } from '../terminals/open-terminal.ts';
 import { editText, TERMINAL_OPTIONS } from '../terminals/shell-terminal.ts';
-import { clearSearch, newSearch } from '../terminals/search.ts';
+import { newSearch } from '../terminals/search.ts';
 import { TerminalPlace } from '../terminals/terminal-place.ts';
 import { openWebLinks } from '../terminals/web-links.ts';
 import { CONSOLE_SELECTION, consoleTheme, repaint, terminalContrast, terminalTheme } from '../terminals/theme.ts';
@@ -72,9 +72,7 @@ export class ConsoleTerminal {
   }
 
   filter(text: string): void {
-    if (text === this.lines.filter) return;
-    clearSearch(this);
-    this.#redraw(this.lines.setFilter(text));
+    if (text !== this.lines.filter) this.#redraw(this.lines.setFilter(text));
   }
 
   show(container: HTMLElement): () => void {

@@ -28,7 +28,7 @@ export function goToLine(line?: number, column = 1): void {
   const model = lineTarget?.getModel();
   if (!lineTarget || !model) return;
   if (line !== undefined) {
-    const place = model.validatePosition({ lineNumber: line, column });
+    const place = model.validatePosition({ lineNumber: Math.min(line, model.getLineCount()), column });
     lineTarget.setPosition(place);
     lineTarget.revealPositionInCenterIfOutsideViewport(place);
   }

@@ -48,6 +48,7 @@ export function startDrag(event: PointerEvent, payload: DragPayload): void {
 
   const arm = (pointerId: number) => {
     drag.payload = payload;
+    source.style.cursor = 'grabbing';
     try {
       source.setPointerCapture(pointerId);
     } catch {
@@ -70,6 +71,7 @@ export function startDrag(event: PointerEvent, payload: DragPayload): void {
   };
   const end = (drop: boolean) => {
     ending.abort();
+    source.style.cursor = '';
     if (!drag.active) return;
     const { spot } = drag;
     drag.finish();

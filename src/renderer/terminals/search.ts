@@ -1,5 +1,5 @@
 import { SearchAddon } from '@xterm/addon-search';
-import type { Terminal } from '@xterm/xterm';
+import type { IDisposable, Terminal } from '@xterm/xterm';
 import type { SearchDirection } from '../components/FindFields.svelte';
 import type { SearchOptions } from '../components/MatchToggles.svelte';
 import { searchDecorations } from './theme.ts';
@@ -22,7 +22,35 @@ export interface Searchable {
 /** The match in front is selected: this class gives that selection its colour while the keyboard is elsewhere. */
 const SEARCHED = 'searched';
 
+/** A terminal forgets what is selected when its height changes, and the search would go on from the end. */
+const places = new WeakMap<Terminal, IDisposable>();
+
+function letGo(terminal: Terminal): void {
+  places.get(terminal)?.dispose();
+  places.delete(terminal);
+}
+
+function holdPlace(terminal: Terminal): void {
+  letGo(terminal);
+  const found = terminal.getSelectionPosition();
+  const { baseY, cursorY } = terminal.buffer.active;
+  const marker = found && terminal.registerMarker(found.start.y - baseY - cursorY);
+  if (!marker) return;
+  const length = terminal.getSelection().length;
+  const selectAgain = () => {
+    if (!marker.isDisposed) terminal.select(found.start.x, marker.line, length);
+  };
+  const resized = terminal.onResize(() => queueMicrotask(selectAgain));
+  places.set(terminal, {
+    dispose() {
+      resized.dispose();
+      marker.dispose();
+    },
+  });
+}
+
 export function clearSearch({ terminal, search }: Searchable): void {
+  letGo(terminal);
   search.clearDecorations();
   terminal.element?.classList.remove(SEARCHED);
 }
@@ -52,6 +80,7 @@ export function searchIn(
     found = NO_MATCHES;
   }
   stopListening();
+  if (found.count !== 0) holdPlace(terminal);
   return found;
 }
 

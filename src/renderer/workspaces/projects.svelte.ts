@@ -214,7 +214,9 @@ export class Projects {
   /** What follows from the first git status of a root. */
   async #readAround(root: string): Promise<void> {
     if (this.sections.activeRoot !== root) return;
-    if (this.git.git?.isRepository) {
+    // Its answer may have been overtaken by the next question.
+    const isRepository = this.git.git?.isRepository ?? this.folder.workspace?.repository !== undefined;
+    if (isRepository) {
       void this.worktrees.refreshWorktrees();
       this.worktrees.follow();
     } else {
