@@ -16,7 +16,7 @@ export const comparing: Stage = {
         const feature = await until(() => names().find((name) => text(name) === 'feature'), 20);
         if (!feature) return { error: 'the fixture branch is not listed', branches: names().map(text) };
         rightClick(feature, 4, 4);
-        const items = () => all('.menu[role="menu"] button');
+        const items = () => all('.menu[role="menu"]:not(.branch-popup) button');
         if (!(await until(() => items().length, 20))) return { error: 'no branch menu' };
         const compare = items().find((item) => text(item).startsWith('Compare with feature'));
         if (!compare) {
