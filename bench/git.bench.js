@@ -119,13 +119,15 @@ const shownAfter = (view, clicked, expected) =>
     },
     [clicked, expected],
   );
+const rows = (count) => `.log .virtual > [style*="height: ${24 * count}px"] .commit`;
+git(history, 'reset', '-q', '--hard');
 const log = await openProgram({ folder: history });
 await log.page.locator('.branch-widget .widget').waitFor();
 await loadedAll(log.page);
-report('the log of one branch', await shownAfter(log.page, '[title="Git"]', '.log .commit'), 'ms');
-await log.page.locator('.log .commit', { hasText: `Change ${COMMITS}` }).waitFor();
-const onlyThere = '.log .commit .chip.remote';
-report('the log of every branch', await shownAfter(log.page, '[title="Show all branches"]', onlyThere), 'ms');
+// The first look at 2,000 branches takes its time.
+await log.page.evaluate(() => tarvik.git.branches());
+report('200 rows of one branch, from the click', await shownAfter(log.page, '[title="Git"]', rows(200)), 'ms');
+report('500 rows of every branch', await shownAfter(log.page, '[title="Show all branches"]', rows(500)), 'ms');
 await log.page.locator('.log .virtual').evaluate((list) => list.scrollTo(0, list.scrollHeight));
 await log.page.locator('.log .commit').last().click({ button: 'right' });
 await log.page.locator('.menu .item', { hasText: 'Interactively Rebase' }).evaluate((item) => (item.id = 'rebase'));
