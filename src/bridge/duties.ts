@@ -71,6 +71,8 @@ function frameOver(address: string): HTMLDialogElement {
   holder.style.cssText = `${all};background:none`;
   frame.style.cssText = all;
   frame.src = address;
+  // Until then another page stood there, and took the keyboard with it.
+  frame.onload = () => holder.open && frame.focus();
   holder.oncancel = (event) => event.preventDefault();
   const style = document.createElement('style');
   style.textContent = '.dialogs::backdrop { background: none }';

@@ -73,6 +73,7 @@ test('the keyboard stays where the person acts, from file to tree, dialog and sh
   await at(page, 'files');
   await press('Delete');
   await page.frameLocator('iframe').locator('button:focus').waitFor();
+  await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe('IFRAME');
   await press('Enter');
   await expect.poll(() => existsSync(join(folder, 'a1.txt'))).toBe(false);
   await at(page, 'files');

@@ -99,9 +99,12 @@ test('a project, its panes and a shell by keyboard alone', async () => {
     throw new Error(`The Tab key never came to "${name}".`);
   }
 
-  await reach('harbor');
+  // The welcome screen begins with the folder used last.
+  await page.locator('.project-row:focus').waitFor();
   await page.keyboard.press('Enter');
   await eventually(page, [['Local 1']]);
+  // Out of the shell, which keeps the Tab key.
+  await page.keyboard.press('Alt+2');
   await reach('Split Right');
   await page.keyboard.press('Enter');
   await eventually(page, [['Local 1'], []]);

@@ -65,12 +65,12 @@ test('files come, change their names and places, go and come back by keyboard al
   await undo();
 
   await row(page, 'main copy.ts').waitFor({ state: 'detached' });
-  await press('Escape', 'ArrowUp', 'Control+X', 'Home', 'Escape', 'ArrowDown', 'Control+V');
+  await press('Escape', 'Alt+1', 'ArrowUp', 'Control+X', 'Escape', 'Alt+1', 'ArrowDown', 'Control+V');
   await says('Moved');
   expect(onDisk()).toEqual(['notes.md', 'src', 'src/main.ts', 'src/todo.txt', 'src/util.ts']);
   await undo();
 
-  await press('Escape', 'ArrowUp', 'Delete');
+  await press('Escape', 'Alt+1', 'ArrowUp', 'Delete');
   const asked = page.frameLocator('iframe');
   await asked.getByText('Delete file "todo.txt"?').waitFor();
   await asked.getByRole('button', { name: 'Move to Trash' }).press('Enter');

@@ -37,7 +37,7 @@ test('a search that breaks closes, and opens again', async () => {
 test('Escape closes the card of a file, and reaches the agent in the shell only after that', () => {
   const target = { path: '/shop/src/cart.ts', relative: 'src/cart.ts' };
   const mention = { text: 'cart.ts:7', path: 'cart.ts', index: 0, line: 7 };
-  app.mentions.showFileCard(new MouseEvent('click'), mention, [target]);
+  app.mentions.showFileCard(new MouseEvent('click'), mention, [target], { x: 0, y: 0 });
   flushSync();
   expect(document.querySelector('[aria-label="File"]')?.textContent).toContain('cart.ts:7');
   expect([escapeInShell(), document.querySelector('[aria-label="File"]')]).toEqual([false, null]);

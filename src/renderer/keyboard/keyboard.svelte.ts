@@ -109,6 +109,9 @@ export class Keyboard {
       if (!isGone) return;
     }
     if (!isNowhere() || this.#pressing || !document.hasFocus()) return;
+    // What is done in a menu may take away the button that did it.
+    const menu = [...document.querySelectorAll<HTMLElement>('.popup-layer:popover-open')].at(-1);
+    if (menu) return menu.focus();
     // Whoever marked words with the pointer may want to copy them.
     if (document.getSelection()?.isCollapsed === false) return;
     const [last] = this.#visited;

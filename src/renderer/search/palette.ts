@@ -1,5 +1,6 @@
 /** What the palette lists, and how what was typed shows in it. */
 import type { FileMatch } from '../../shared/files.ts';
+import type { Reveal } from '../editor/documents.ts';
 import { goToLine } from '../editor/editor-commands.ts';
 import { folderOf, nameOf } from '../files/paths.ts';
 import { allActions } from '../keymap/global-actions.ts';
@@ -20,14 +21,15 @@ export type PaletteItem = {
 /** Rows that are drawn at most. */
 export const SHOWN = 40;
 
-function fileItem(path: string, relative = app.folder.relative(path)): PaletteItem {
+function fileItem(path: string, relative = app.folder.relative(path), place?: Reveal): PaletteItem {
   const folder = folderOf(relative);
   return {
     id: `file.${path}`,
     label: nameOf(path),
     file: true,
     ...(folder && { detail: folder }),
-    run: () => app.documents.openFile(path),
+    ...(place && { trailing: `Line ${place.line}` }),
+    run: () => app.documents.openFile(path, place),
   };
 }
 
@@ -53,8 +55,12 @@ export function recentItems(query: string): PaletteItem[] {
     .map((path) => fileItem(path));
 }
 
-export const foundItems = (matches: readonly FileMatch[]): PaletteItem[] =>
-  matches.slice(0, SHOWN).map(({ path, relative }) => fileItem(path, relative));
+/** A line behind the name, as compilers and agents write it, is where the file opens. */
+export function foundItems(matches: readonly FileMatch[], query: string): PaletteItem[] {
+  const [, line, column] = /:(\d+)(?::(\d+))?:?$/.exec(query.trim()) ?? [];
+  const place = line === undefined ? undefined : { line: Number(line), ...(column && { column: Number(column) }) };
+  return matches.slice(0, SHOWN).map(({ path, relative }) => fileItem(path, relative, place));
+}
 
 /** A place in the editor that asked: "12", "12:4" or "12, 4". Anything else is none. */
 export function placeItems(query: string, target: { lineCount: number } | null): PaletteItem[] {

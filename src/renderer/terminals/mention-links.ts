@@ -1,5 +1,5 @@
 /** Makes links of the project's files that a coding agent mentions in its terminal. */
-import type { ILink, ILinkProvider, Terminal } from '@xterm/xterm';
+import type { IBufferRange, ILink, ILinkProvider, Terminal } from '@xterm/xterm';
 import { findMentions, type FileMention, type MentionTarget } from './mentions.ts';
 import { logicalLine } from './rows.ts';
 
@@ -9,7 +9,8 @@ export type MentionHooks = {
   /** The files that each path may mean. */
   resolve(id: string, paths: string[]): Promise<ReadonlyMap<string, MentionTarget[]>>;
   open(target: MentionTarget, mention: FileMention): void;
-  hover(event: MouseEvent, mention: FileMention, targets: MentionTarget[]): void;
+  /** `end` is where the mention ends on screen. */
+  hover(event: MouseEvent, mention: FileMention, targets: MentionTarget[], end: { x: number; y: number }): void;
   leave(): void;
 };
 
@@ -29,19 +30,29 @@ export function mentionLinks(terminal: Terminal, id: string, hooks: () => Mentio
       const links = here.flatMap(({ mention, range }): ILink[] => {
         const targets = found.get(mention.path) ?? [];
         if (targets.length === 0) return [];
+        const hover = (event: MouseEvent) => mentions.hover(event, mention, targets, endOf(terminal, range));
         return [
           {
             text: mention.text,
             range,
             decorations: { pointerCursor: true, underline: true },
-            activate: (event) =>
-              targets.length === 1 ? mentions.open(targets[0]!, mention) : mentions.hover(event, mention, targets),
-            hover: (event) => mentions.hover(event, mention, targets),
+            activate: (event) => (targets.length === 1 ? mentions.open(targets[0]!, mention) : hover(event)),
+            hover,
             leave: () => mentions.leave(),
           },
         ];
       });
       callback(links.length > 0 ? links : undefined);
     },
+  };
+}
+
+/** In pixels of the window, in the middle of its line. */
+function endOf(terminal: Terminal, { end }: IBufferRange): { x: number; y: number } {
+  const screen = terminal.element!.querySelector('.xterm-screen')!.getBoundingClientRect();
+  const row = end.y - terminal.buffer.active.viewportY - 0.5;
+  return {
+    x: screen.left + (end.x * screen.width) / terminal.cols,
+    y: screen.top + (row * screen.height) / terminal.rows,
   };
 }

@@ -17,7 +17,13 @@ const CACHE_MS = 10_000;
 
 const CACHE_SIZE = 500;
 
-export type FileCard = { x: number; y: number; mention: FileMention; targets: MentionTarget[] };
+export type FileCard = {
+  x: number;
+  y: number;
+  end: { x: number; y: number };
+  mention: FileMention;
+  targets: MentionTarget[];
+};
 
 export class Mentions {
   fileCard = $state.raw<FileCard | null>(null);
@@ -37,7 +43,7 @@ export class Mentions {
       enabled: (id) => this.terminals.terminalAgents.has(id) && !this.terminals.isChatTerminal(id),
       resolve: (id, paths) => this.resolveFileMentions(id, paths),
       open: (target, mention) => this.openFileMention(target, mention),
-      hover: (event, mention, targets) => this.showFileCard(event, mention, targets),
+      hover: (event, mention, targets, end) => this.showFileCard(event, mention, targets, end),
       leave: () => this.dropFileCard(),
     };
     setSessionHooks({ mentions });
@@ -83,9 +89,9 @@ export class Mentions {
   }
 
   /** At once for a click, else when the pointer rests. */
-  showFileCard(event: MouseEvent, mention: FileMention, targets: MentionTarget[]): void {
+  showFileCard(event: MouseEvent, mention: FileMention, targets: MentionTarget[], end: FileCard['end']): void {
     clearTimeout(this.#cardTimer);
-    const show = () => (this.fileCard = { x: event.clientX, y: event.clientY, mention, targets });
+    const show = () => (this.fileCard = { x: event.clientX, y: event.clientY, end, mention, targets });
     if (event.type === 'click' || event.type === 'mouseup') show();
     else this.#cardTimer = setTimeout(show, CARD_DELAY_MS);
   }

@@ -259,6 +259,10 @@ export class Projects {
     else this.panes.leaveChat();
   }
 
+  get isOpening(): boolean {
+    return this.reopening || this.switchingTo !== null;
+  }
+
   /** The panes on screen are those of a folder that is still being opened. */
   get isAhead(): boolean {
     const { activeRoot } = this.sections;

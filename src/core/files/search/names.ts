@@ -1,6 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { FileMatch } from '../../../shared/files.ts';
-import { rank } from './ranking.ts';
+import { queryOf, rank } from './ranking.ts';
 import { ripgrep } from './ripgrep.ts';
 
 /** The main process is never held up for longer than this (ms). */
@@ -57,9 +57,17 @@ export class Names {
     return { path: `${this.root}/${relative}`, relative, name: relative.slice(this.#names[at]) };
   }
 
+  /** Paths are pasted as others write them: whole, from a folder on, with a line behind them. */
+  #plain(typed: string): string {
+    const text = typed.trim().replace(/(?::\d+){1,2}:?$/, '');
+    return text.startsWith(`${this.root}/`) ? text.slice(this.root.length + 1) : text.replace(/^(?:\.\/)+/, '');
+  }
+
   /** The best answers to a query, with what each is worth. */
-  async search(query: string, limit: number): Promise<{ match: FileMatch; worth: number }[]> {
-    const lower = query.toLowerCase();
+  async search(typed: string, limit: number): Promise<{ match: FileMatch; worth: number }[]> {
+    const text = this.#plain(typed);
+    const query = queryOf(text);
+    const lower = text.toLowerCase();
     const letters = lettersOf(lower);
     const best: { at: number; worth: number }[] = [];
     let floor = 0;
@@ -78,7 +86,7 @@ export class Names {
         turn = performance.now();
       }
       if ((this.#letters[at]! & letters) !== letters) continue;
-      const worth = rank(this.#paths[at]!, this.#lower[at]!, this.#names[at]!, lower);
+      const worth = rank(this.#paths[at]!, this.#lower[at]!, this.#names[at]!, query);
       if (worth <= 0) continue;
       answering.push(at);
       if (worth < floor) continue;
