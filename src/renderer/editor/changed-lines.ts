@@ -1,25 +1,14 @@
 import type { editor } from 'monaco-editor';
-import { LcsDiff } from 'monaco-editor/base/common/diff/diff.js';
-
-/** Texts with little in common are not compared to the end: the rest counts as changed. */
-const PATIENCE_MS = 50;
+import { lineChanges } from './line-changes.ts';
 
 /**
  * The edits that turn one text into another. Lines that both have are left alone, and of the others what they begin and
  * end with: who types there goes on where he was.
  */
 export function changedLines(before: string[], after: string[]): editor.IIdentifiedSingleEditOperation[] {
-  const until = performance.now() + PATIENCE_MS;
-  const sequence = (lines: string[]) => ({ getElements: () => lines });
-  const { changes } = new LcsDiff(sequence(before), sequence(after), () => performance.now() < until).ComputeDiff(
-    false,
-  );
-
   const startOf = (line: number) => ({ line: line + 1, column: 1 });
   const endOf = (line: number) => ({ line: line + 1, column: before[line]!.length + 1 });
-  return changes.map((change) => {
-    const [first, next] = [change.originalStart, change.originalStart + change.originalLength];
-    const lines = after.slice(change.modifiedStart, change.modifiedStart + change.modifiedLength);
+  return lineChanges(before, after).map(({ start: first, end: next, lines }) => {
     const isNew = next === first;
     if (!isNew && lines.length > 0) return withinLines(first, before.slice(first, next).join('\n'), lines.join('\n'));
     // Whole lines come and go with the line feed behind them; the last ones with the one before them.

@@ -1,10 +1,4 @@
-import { LcsDiff } from 'monaco-editor/base/common/diff/diff.js';
-
-/** Texts with little in common are not compared to the end: the rest counts as changed. */
-const PATIENCE_MS = 100;
-
-/** Lines that take the place of those from `start` to before `end`. */
-type Change = { start: number; end: number; lines: string[] };
+import { type LineChange, lineChanges } from './line-changes.ts';
 
 /** A text's lines, and whether a line feed ends the last of them. */
 type Lines = { lines: string[]; ended: boolean };
@@ -16,20 +10,9 @@ function linesOf(text: string): Lines {
   return { lines, ended };
 }
 
-function changesBetween(before: string[], after: string[]): Change[] {
-  const until = performance.now() + PATIENCE_MS;
-  const sequence = (lines: string[]) => ({ getElements: () => lines });
-  const diff = new LcsDiff(sequence(before), sequence(after), () => performance.now() < until);
-  return diff.ComputeDiff(false).changes.map((change) => ({
-    start: change.originalStart,
-    end: change.originalStart + change.originalLength,
-    lines: after.slice(change.modifiedStart, change.modifiedStart + change.modifiedLength),
-  }));
-}
-
 /** How many lines came and went from one text to another. */
 export function distance(before: string, after: string): number {
-  const changes = changesBetween(linesOf(before).lines, linesOf(after).lines);
+  const changes = lineChanges(linesOf(before).lines, linesOf(after).lines);
   return changes.reduce((sum, { start, end, lines }) => sum + end - start + lines.length, 0);
 }
 
@@ -41,8 +24,8 @@ export function joinChanges(base: string, mine: string, theirs: string, mineWin 
   if (mine === theirs || theirs === base) return mine;
   if (mine === base) return theirs;
   const [old, my, their] = [linesOf(base), linesOf(mine), linesOf(theirs)];
-  const left = changesBetween(old.lines, my.lines);
-  const right = changesBetween(old.lines, their.lines);
+  const left = lineChanges(old.lines, my.lines);
+  const right = lineChanges(old.lines, their.lines);
 
   const joined: string[] = [];
   let done = 0;
@@ -66,15 +49,15 @@ export function joinChanges(base: string, mine: string, theirs: string, mineWin 
 }
 
 /** Takes the next change off the two lists, with all that concern the same lines, or else add to the same place. */
-function nextMeeting(left: Change[], right: Change[]) {
+function nextMeeting(left: LineChange[], right: LineChange[]) {
   const start = Math.min(left[0]?.start ?? Infinity, right[0]?.start ?? Infinity);
-  const ours: Change[] = [];
-  const others: Change[] = [];
+  const ours: LineChange[] = [];
+  const others: LineChange[] = [];
   const lists = [
     [left, ours],
     [right, others],
   ] as const;
-  const adds = (change: Change | undefined) => change?.start === start && change.end === start;
+  const adds = (change: LineChange | undefined) => change?.start === start && change.end === start;
   for (const [list, taken] of lists) if (adds(list[0])) taken.push(list.shift()!);
   if (ours.length + others.length > 0) return { start, end: start, ours, others };
 
@@ -92,7 +75,7 @@ function nextMeeting(left: Change[], right: Change[]) {
   return { start, end, ours, others };
 }
 
-function linesAfter(lines: string[], changes: Change[], start: number, end: number): string[] {
+function linesAfter(lines: string[], changes: LineChange[], start: number, end: number): string[] {
   const result: string[] = [];
   let done = start;
   for (const change of changes) {
