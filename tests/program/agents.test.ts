@@ -40,6 +40,8 @@ const heard = ({ home }: TestProgram): Heard[] => {
 };
 const shells = (page: Page): Promise<{ id: string }[]> =>
   page.evaluate(() => (globalThis as any).tarvik.terminal.list());
+const screen = async (page: Page, id: string): Promise<string> =>
+  (await page.evaluate((id) => (globalThis as any).tarvik.terminal.screen(id), id)).lines.join('\n');
 const type = (page: Page, id: string, text: string) =>
   page.evaluate(([id, text]) => (globalThis as any).tarvik.terminal.write(id, text), [id, text]);
 
@@ -56,6 +58,8 @@ async function startAgents(program: TestProgram, page: Page, count: number): Pro
   const taken = heard(program).filter(({ took }) => took).length;
   for (const id of mine) await type(page, id, 'claude\r');
   await until(async () => expect(await page.locator('.tab .agent-mark.claude').count()).toBe(count));
+  // A program that has only just begun does not read yet.
+  for (const id of mine) await until(async () => expect(await screen(page, id)).toContain('? for shortcuts'));
   for (const id of mine) await type(page, id, 'Remember me\r');
   await until(() => expect(heard(program).filter(({ took }) => took)).toHaveLength(taken + count));
   // The window has heard which conversation each shell is in, also those of other folders.
