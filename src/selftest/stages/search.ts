@@ -72,11 +72,15 @@ export const search: Stage = {
       const projectShows = () => all('.side-slot .tw-title').some((title) => text(title) === 'Project');
       const shown = projectShows();
       const mac = tarvik.platform === 'darwin';
-      const toggleProject = () => press({ code: 'Digit1', key: '1', primary: mac, alt: !mac });
-      toggleProject();
-      const flipped = await until(() => projectShows() !== shown);
-      toggleProject();
-      const flippedBack = await until(() => projectShows() === shown);
+      const toggleProject = async (wanted: boolean) => {
+        press({ code: 'Digit1', key: '1', primary: mac, alt: !mac });
+        if (await until(() => projectShows() === wanted, 8)) return true;
+        // It was open without the keyboard: then the key leads there first.
+        press({ code: 'Digit1', key: '1', primary: mac, alt: !mac });
+        return until(() => projectShows() === wanted);
+      };
+      const flipped = await toggleProject(!shown);
+      const flippedBack = await toggleProject(shown);
 
       return {
         ...found,
