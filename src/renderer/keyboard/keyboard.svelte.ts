@@ -101,8 +101,8 @@ export class Keyboard {
   }
 
   #settle(): void {
-    // A dialog or an open menu keeps the keyboard to itself, and gives it back when it closes.
-    if (document.querySelector('dialog:modal, .scrim:popover-open')) return;
+    // A dialog keeps the keyboard to itself, and gives it back when it closes.
+    if (document.querySelector('dialog:modal')) return;
     if (this.#awaited !== null) {
       const isGone = this.at === this.#awaited && !bodyOf(this.#awaited);
       if (isGone || enter(this.#awaited)) this.#await(null);
