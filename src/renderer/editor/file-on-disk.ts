@@ -30,6 +30,8 @@ export class FileOnDisk {
   #nextLook: Promise<boolean> | null = null;
   /** Which text of theirs stands against ours, as the person was told. */
   #told: string | null = null;
+  /** The file as it was when there was no text in it to be had: it is read again only once it is another. */
+  #unread: FileStamp | null = null;
   /** Saves asked for and not done. */
   saving = 0;
   /** What stood on disk before our last save, and when that was: somebody may have read it, and write only now. */
@@ -58,7 +60,10 @@ export class FileOnDisk {
 
   #isStale(now: FileStamp): boolean {
     const { stamp, standing } = this.tab;
-    return !now.exists || !stamp || !!standing || stamp.len !== now.len || stamp.modifiedMs !== now.modifiedMs;
+    const isLike = (known: { exists?: boolean; len: number; modifiedMs?: number }) =>
+      (known.exists ?? true) === now.exists && known.len === now.len && known.modifiedMs === now.modifiedMs;
+    if (this.#unread && isLike(this.#unread)) return false;
+    return !stamp || !!standing || !isLike(stamp);
   }
 
   /** `insists`: the person knows that others changed or deleted the file, and wants what stands here. */
@@ -91,8 +96,10 @@ export class FileOnDisk {
     if (!file.stamp) {
       const [now] = await tarvik.fileStamps([tab.path]).catch(() => []);
       if (now?.exists === false && tab.error === undefined) tab.standing = 'deleted';
+      this.#unread = now ?? null;
       return;
     }
+    this.#unread = null;
     this.text.flush();
     const theirs = file.content;
     const base = this.#beginningOf(theirs, file.stamp.modifiedMs);
@@ -134,6 +141,7 @@ export class FileOnDisk {
       const over = tab.standing === 'deleted' ? undefined : stamp?.hash;
       const saved = await answered(() => tarvik.saveFile(tab.path, content, over));
       if (saved.ok) {
+        this.#unread = null;
         tab.standing = undefined;
         tab.baseline = content;
         tab.stamp = saved.stamp;

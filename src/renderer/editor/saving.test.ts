@@ -256,6 +256,15 @@ test('a deleted file says so, and comes back only with the save key', async () =
   void app.saving.saveActive();
   await later(10);
   expect([disk.files.get('/a')!.text, app.documents.documentOf('/a')!.standing]).toEqual(['text!', undefined]);
+  disk.files.delete('/a');
+  void app.saving.reloadOpenFiles(null);
+  await later(10);
+  expect(app.documents.documentOf('/a')!.standing).toBe('deleted');
+  // Once is enough, however much changes elsewhere.
+  disk.reads = [];
+  void app.saving.reloadOpenFiles(null);
+  await later(10);
+  expect(disk.reads).toEqual([]);
 });
 
 test('what is typed stays when others write the same files, and the window says so', async () => {
