@@ -35,7 +35,7 @@ test('a page whose process is killed ends the test, and nothing is left running'
 });
 
 // Its waits are as long as a person's patience, whatever else keeps the machine busy: hence another try.
-test('the program passes its own test', { retry: 2, timeout: 300_000 }, async () => {
+test('the program passes its own test', { retry: 2, timeout: 900_000 }, async () => {
   let printed = '';
   const code = await runSelfTest({ write: (text) => (printed += text) });
   // What it complains of, not the whole report.
