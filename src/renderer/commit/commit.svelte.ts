@@ -10,7 +10,7 @@ import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import { shortGitError } from '../git/git-messages.ts';
 import type { Git } from '../git/git.svelte.ts';
-import type { Folder } from '../state/folder.svelte.ts';
+import type { Concerned, Folder } from '../state/folder.svelte.ts';
 import type { OperationHistory } from '../state/operation-history.svelte.ts';
 import { readFlag, writeFlag } from '../state/storage.ts';
 import type { Tasks } from '../tasks/tasks.svelte.ts';
@@ -107,7 +107,14 @@ export class Commit {
   }
 
   #moveFiles(label: string, paths: string[], move: () => Promise<Outcome>): Promise<boolean> {
-    return this.git.gitAction(label, () => this.#changeIndex(label, this.git.pathSummary(paths), paths, move));
+    const change = () => this.#changeIndex(label, this.git.pathSummary(paths), paths, move);
+    return this.git.gitAction(label, change, undefined, this.#among(paths));
+  }
+
+  /** A file that cannot be saved, for others changed it, holds up only what is about it. */
+  #among(paths: string[]): Concerned {
+    const files = new Set(paths.map((path) => `${this.git.git?.root}/${path}`));
+    return (path) => files.has(path);
   }
 
   /** The way back gives the index as it was: the plain opposite would throw away what was chosen line by line. */
@@ -141,7 +148,8 @@ export class Commit {
     const label = out ? 'Unstage change' : 'Stage change';
     const rebuild = () => this.diffs.refreshTabs(path);
     const move = () => this.#moveContent(diff, content, out);
-    const moved = await this.git.gitAction(label, () => this.#changeIndex(label, path, [path], move, rebuild));
+    const change = () => this.#changeIndex(label, path, [path], move, rebuild);
+    const moved = await this.git.gitAction(label, change, undefined, this.#among([path]));
     // Also when it was refused: the diff was old, and the next press shall work.
     await rebuild();
     return moved;
@@ -193,15 +201,16 @@ export class Commit {
     if (confirm && !(await here.git.confirmRollback(summary, targets.length))) return false;
 
     const record = this.git.recorder('Rollback', summary);
-    const done = await this.git.gitAction('Rollback', async () => {
+    const rollBack = async () => {
       const before = await this.#textsOf(targets);
       const outcome = await here.git.rollback(targets);
       if (!outcome.ok) return outcome;
       if (before.includes(null)) this.history.recordIrreversible('Rollback', 'some of it is not text', summary);
       else record(() => this.#bringBack(here, targets, before as string[]));
       return outcome;
-    });
-    if (!done) return false;
+    };
+    const isTarget = (path: string) => targets.includes(path);
+    if (!(await this.git.gitAction('Rollback', rollBack, undefined, isTarget))) return false;
     await this.saving.reloadOpenFiles(new Set(targets));
     const count = `${targets.length} files`;
     this.notice.flash(`Rolled back ${targets.length === 1 ? this.folder.relative(targets[0]!) : count}`);
@@ -299,7 +308,8 @@ export class Commit {
     const session = this.tasks.commitSessionId;
     this.git.clearRemoteOutcome();
     this.tasks.noteRunning(session, true);
-    const commit = () => answered(() => this.folder.changing(() => git.commit(message, amend)));
+    const staged = this.#among((this.git.git?.staged ?? []).map((change) => change.path));
+    const commit = () => answered(() => this.folder.changing(() => git.commit(message, amend), staged));
     const show = setTimeout(() => this.tasks.showRunConsole(), ANNOUNCE_AFTER);
     try {
       const outcome = await this.git.announcedLate('Committing', commit, ANNOUNCE_AFTER, () =>

@@ -13,7 +13,7 @@ import type { Git } from '../git/git.svelte.ts';
 import { hasItem, removeItemEverywhere, renameItem } from '../panes/layout-tree.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { AUTO_SAVE_KEY, readStoredAutoSave } from '../settings/stored-settings.ts';
-import type { Folder } from '../state/folder.svelte.ts';
+import type { Concerned, Folder } from '../state/folder.svelte.ts';
 import { writeFlag } from '../state/storage.ts';
 import { inside } from '../../shared/paths.ts';
 import type { Documents } from './documents.svelte.ts';
@@ -54,7 +54,7 @@ export class Saving {
     private git: Git,
     private documents: Documents,
   ) {
-    folder.willChange.add(() => this.#saveForChange());
+    folder.willChange.add((concerned) => this.#saveForChange(concerned));
     // All of them: a link leads to a file that has another path, and one stamp costs next to nothing.
     folder.changed.add(() => this.reloadOpenFiles(null));
     sections.owners.set('file', {
@@ -186,17 +186,19 @@ export class Saving {
   }
 
   /** What the last save could not write. */
-  #unsavedNames(): string[] {
-    const names = this.documents.tabs.filter(isUnsaved).map((tab) => tab.name);
-    return this.unsavedPreview ? [...names, nameOf(this.unsavedPreview.path)] : names;
+  #unsavedNames(concerned: Concerned = () => true): string[] {
+    const unsaved = this.documents.tabs.filter(isUnsaved).map(({ path, name }) => ({ path, name }));
+    const preview = this.unsavedPreview?.path;
+    if (preview !== undefined) unsaved.push({ path: preview, name: nameOf(preview) });
+    return unsaved.filter(({ path }) => concerned(path)).map(({ name }) => name);
   }
 
   /** Git is about to write the files that are open here. */
-  async #saveForChange(): Promise<Outcome> {
+  async #saveForChange(concerned: Concerned): Promise<Outcome> {
     await this.saveAll();
     // Git reads what stands on disk now.
     for (const file of this.#files.values()) file.forgetPast();
-    const names = this.#unsavedNames();
+    const names = this.#unsavedNames(concerned);
     return names.length === 0 ? { ok: true } : { ok: false, error: `Not saved yet: ${names.join(', ')}` };
   }
 

@@ -156,6 +156,20 @@ test('a file that cannot be written is said and kept, and the others are saved a
   expect(disk.files.get('/a')!.text).toBe('text123');
 });
 
+test('a file that cannot be saved holds up only what is about it', async () => {
+  const [a] = await open('/a');
+  disk.refuses = '/a';
+  a!.type('1');
+  const stage = (...paths: string[]) =>
+    app.folder.changing(
+      async () => ({ ok: true }),
+      (path) => paths.includes(path),
+    );
+  const outcomes = Promise.all([stage('/b'), stage('/a', '/b')]);
+  await vi.runAllTimersAsync();
+  expect(await outcomes).toEqual([{ ok: true }, { ok: false, error: 'Not saved yet: a' }]);
+});
+
 test('a file follows what others write, in whatever order the answers come', async () => {
   const [a] = await open('/a');
   disk.readTakes = [300, 20];

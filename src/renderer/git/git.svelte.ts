@@ -9,7 +9,7 @@ import { answered, failureText } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import type { OperationHistory } from '../state/operation-history.svelte.ts';
-import type { Folder } from '../state/folder.svelte.ts';
+import type { Concerned, Folder } from '../state/folder.svelte.ts';
 import { Listeners } from '../state/listeners.ts';
 import { Floor } from './floor.ts';
 import { fetchMessage, pullMessage, pushMessage, rejectedPush, shortGitError } from './git-messages.ts';
@@ -213,10 +213,11 @@ export class Git {
     label: string,
     action: () => Promise<Outcome>,
     instead?: OfferedAction,
-    touchesFiles = true,
+    touchesFiles: boolean | Concerned = true,
   ): Promise<boolean> {
     return this.whileGitBusy(async () => {
-      const run = () => (touchesFiles ? this.folder.changing(action) : action());
+      const concerned = typeof touchesFiles === 'function' ? touchesFiles : undefined;
+      const run = () => (touchesFiles ? this.folder.changing(action, concerned) : action());
       const outcome = await this.announcedLate(label, () => answered(run));
       if (outcome.ok) {
         await this.refreshGit();

@@ -14,6 +14,9 @@ export type Move = {
   keepConsoles: boolean;
 };
 
+/** Whether something is about a file, by its absolute path. */
+export type Concerned = (path: string) => boolean;
+
 export class Folder {
   workspace = $state<OpenedWorkspace | null>(null);
   /** Raised when the window moves to another folder: an answer about the one left is dropped. */
@@ -22,7 +25,7 @@ export class Folder {
   /** The window stands elsewhere now: whoever keeps something of the folder left forgets it, and asks for nothing yet. */
   readonly moved = new Listeners<[Move]>();
   /** Git is about to write files here: what is typed goes to disk first, and what cannot stops it. */
-  readonly willChange = new Listeners<[], Promise<Outcome>>();
+  readonly willChange = new Listeners<[Concerned], Promise<Outcome>>();
   /** Somebody changed files here. */
   readonly changed = new Listeners<[DiskChanges]>();
 
@@ -48,9 +51,12 @@ export class Folder {
     this.moved.tell({ root: workspace?.rootPath ?? null, sameRepository: false, keepConsoles: false, ...how });
   }
 
-  /** Runs what writes files here, once nothing typed can be lost by it. */
-  async changing<T>(action: () => Promise<Outcome<T>>): Promise<Outcome<T>> {
-    const answers = await Promise.all(this.willChange.tell());
+  /**
+   * Runs what writes files here, once nothing typed can be lost by it.
+   * @param concerned what cannot be saved stops it only where it is about these files
+   */
+  async changing<T>(action: () => Promise<Outcome<T>>, concerned: Concerned = () => true): Promise<Outcome<T>> {
+    const answers = await Promise.all(this.willChange.tell(concerned));
     const refusal = answers.find((answer) => !answer.ok);
     return refusal ? ({ ok: false, error: refusal.error } as Outcome<T>) : action();
   }
