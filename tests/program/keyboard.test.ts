@@ -71,6 +71,7 @@ test('the keyboard stays where the person acts, from file to tree, dialog and sh
   await press('Enter');
   await expect.poll(() => existsSync(join(folder, 'a1.txt'))).toBe(true);
   await at(page, 'files');
+  await expect.poll(() => page.locator('.tree-root .selected .name').innerText()).toBe('a1.txt');
   await press('Delete');
   await page.frameLocator('iframe').locator('button:focus').waitFor();
   await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe('IFRAME');

@@ -434,6 +434,7 @@ export class Projects {
     this.sections.activate(NO_ROOT);
     this.folder.moveTo(null, { keepConsoles: true });
     this.keyboard.give('welcome');
+    document.title = 'Tarvik';
     removeText(LAST_ROOT_KEY);
     void this.loadRecent();
   }
