@@ -118,6 +118,8 @@ export class Keyboard {
     const front = paneOf(this.sections.focusedGroupId);
     // Whose pane has gone goes on in the panes, wherever they were before.
     const before = last?.startsWith(PANE) ? [last, front] : [];
+    // On the way to another checkout no pane is drawn for a moment.
+    if (before.length > 0 && !before.some(bodyOf)) return this.#await(front);
     const place = [...before, ...this.#visited, front, ...placesOnScreen()].find(bodyOf);
     if (place !== undefined) this.give(place);
   }
