@@ -178,6 +178,13 @@ test('a commit: refused by a hook it keeps the message, done it can be taken bac
   await page.keyboard.press('Control+z');
   await hasSaid(page, 'the branch has moved since');
   expect(project.git('log', '-1', '--format=%s')).toBe('By an agent\n');
+
+  await page.getByText('Amend last commit').click();
+  await expect.poll(() => message.inputValue()).toBe('By an agent');
+  project.git('commit', '--quiet', '--allow-empty', '--message', 'By another agent');
+  await commit.click();
+  await hasSaid(page, 'Somebody has committed since');
+  expect(project.git('log', '-1', '--format=%s')).toBe('By another agent\n');
 });
 
 test('a rollback keeps files that no commit holds, and comes back unless somebody wrote since', async () => {
@@ -232,9 +239,11 @@ test('a conflict is settled region by region, and what an agent writes meanwhile
 
   const theirs = `${project.read('a.txt')}by an agent\r\n`;
   project.write({ 'a.txt': theirs });
-  await merge.getByText('Mark Resolved').click();
+  // Two quick presses are one: nobody has read the warning yet.
+  await merge.getByText('Mark Resolved').dblclick();
   await hasSaid(page, 'has changed on disk');
   expect(project.read('a.txt')).toBe(theirs);
+  await page.waitForTimeout(1_600);
   await merge.getByText('Mark Resolved').click();
   await expect.poll(() => project.read('a.txt')).toBe(text('our top', 'their end'));
   await merge.waitFor({ state: 'detached' });

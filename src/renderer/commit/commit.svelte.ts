@@ -59,6 +59,7 @@ export class Commit {
     const draft = root === null ? undefined : this.#drafts.get(root);
     this.commitMessage = draft?.message ?? '';
     this.amendMode = draft?.amend ?? false;
+    this.#amended = null;
     this.expandedCommits = new Set();
     this.commitFiles = new Map();
   }
@@ -186,7 +187,8 @@ export class Commit {
     if (!this.git.git) return;
     const staged = this.git.git.staged.map((change) => change.absolutePath);
     const front = this.documents.activeTab;
-    await this.rollback(staged.length > 0 ? staged : front?.kind === 'file' ? [front.path] : []);
+    const file = front?.kind === 'file' ? front.path : front?.file;
+    await this.rollback(staged.length > 0 ? staged : file === undefined ? [] : [file]);
   }
 
   async rollback(paths: string[], confirm = true): Promise<boolean> {
@@ -251,10 +253,14 @@ export class Commit {
 
   // The commit
 
+  /** The commit that "amend" was ticked for. */
+  #amended: Promise<string | null> | null = null;
+
   async setAmend(on: boolean): Promise<void> {
     this.amendMode = on;
-    if (!on || this.commitMessage.trim() !== '') return;
     const { here } = this.folder;
+    this.#amended = on ? here.git.revParse('HEAD') : null;
+    if (!on || this.commitMessage.trim() !== '') return;
     const last = await here.git.lastCommitMessage();
     // Somebody may have typed meanwhile, or gone elsewhere.
     if (here === this.folder.here && this.amendMode && this.commitMessage.trim() === '') this.commitMessage = last;
@@ -270,6 +276,10 @@ export class Commit {
     const { here } = this.folder;
     const root = this.#root;
     const head = await here.git.revParse('HEAD');
+    if (amend && this.#amended && (await this.#amended) !== head) {
+      void this.setAmend(false);
+      return this.notice.flash('Somebody has committed since. Look at the last commit before you amend it.');
+    }
     const label = amend ? 'Amend commit' : 'Commit';
     const summary = message.split('\n')[0]!;
     const record = this.git.recorder(label, summary);

@@ -18,6 +18,8 @@ import { readText, writeText } from '../state/storage.ts';
 import { diffTabId, mediaDiffId, mergeTabId, parseChangeId } from './change-ids.ts';
 
 const INLINE_KEY = 'tarvik.diff.inline';
+/** Nobody has read a warning sooner. */
+const READING_MS = 1_500;
 const MARKER = /<{7}|>{7}/;
 
 export class Diffs {
@@ -148,13 +150,13 @@ export class Diffs {
     this.tabs.closeItem(pane.id, id);
   }
 
-  /** Builds the open diffs of a file anew after one of its changes went somewhere else. */
+  /** Builds the open diffs of a file anew: its changes may have been staged or committed since. */
   async refreshTabs(path: string): Promise<void> {
     const ids = [diffTabId('work', path), diffTabId('staged', path)];
     for (const id of ids) {
       const tab = this.documents.documentOf(id);
       const fresh = tab && (await this.folder.here.git.diff(path, id === ids[1]).catch(() => null));
-      if (fresh) tab.diff = fresh;
+      if (fresh && JSON.stringify(fresh) !== JSON.stringify(tab.diff)) tab.diff = fresh;
     }
   }
 
@@ -212,15 +214,30 @@ export class Diffs {
 
   // Conflicts
 
-  /** Writes a merge and stages it, once nothing in it is left to decide. */
+  /** When somebody was told that others wrote into a file in conflict. */
+  #toldAt = 0;
+  #resolving = false;
+
+  /** Writes a merge and stages it, once nothing in it is left to decide. A double click asks once. */
   async markResolved(tab: DocumentTab): Promise<void> {
+    if (this.#resolving || Date.now() - this.#toldAt < READING_MS) return;
+    this.#resolving = true;
+    try {
+      await this.#resolve(tab);
+    } finally {
+      this.#resolving = false;
+    }
+  }
+
+  async #resolve(tab: DocumentTab): Promise<void> {
     if (MARKER.test(tab.content)) return this.notice.flash('Conflict markers remain. Resolve them before saving.');
     const { git } = this.folder.here;
     const now = await git.conflict(tab.path).catch(() => null);
     const known = tab.conflict!;
     if (now && now.merged !== known.merged) {
-      // Pressed again, it goes over what was just told of.
+      // Pressed again, it goes over what was just told of, once that could be read.
       tab.conflict = { ...known, merged: now.merged };
+      this.#toldAt = Date.now();
       return this.notice.flash(`${nameOf(tab.path)} has changed on disk. Mark it resolved again to write over it.`);
     }
     const written: Outcome = await answered(() => git.resolveConflict(tab.path, tab.content));
