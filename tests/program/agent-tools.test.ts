@@ -69,7 +69,9 @@ test('an agent runs the app, reads its log and its screen, and stops it; another
   expect(started!.text).toMatch(
     /^Using Pixel 9 \(.*\), building debug\.\nRun on Pixel 9: Running\.\nApp: dev.harbor.debug, launched\./,
   );
-  const log = await call('read_log', { filter: 'said by', wait_seconds: 20, after: 0 });
+  // The answer tells first what held when it was asked for, which may be before the app's log was followed.
+  await call('read_log', { filter: 'said by', wait_seconds: 20, after: 0 });
+  const log = await call('read_log', { filter: 'said by' });
   expect(log.text).toMatch(
     /^Ledgra is following the log of dev.harbor.debug\.\n\n1 line containing "said by":\n\d+: .*said by 100/,
   );

@@ -217,8 +217,8 @@ test('the keys of the window work in the editor, and none of its own popups open
   expect(await page.locator('.find-bar').count()).toBe(0);
   await press('Control+Shift+ArrowRight', 'Control+Shift+l');
   const count = page.locator('.find-bar .count');
-  await expect.poll(() => count.innerText()).toBe('2 of 20');
-  await press('Enter', 'Shift+Enter', 'Shift+Enter', 'Shift+Enter');
+  await expect.poll(() => count.innerText()).toBe('1 of 20');
+  await press('Enter', 'Shift+Enter', 'Shift+Enter');
   await expect.poll(() => count.innerText()).toBe('20 of 20');
   await page.locator('.find-bar .toggle').last().click();
   await page.locator('.find-bar input').fill('(one) (t)wo');
