@@ -133,8 +133,13 @@ test('an agent is answered from its card, but not by a click meant for what stoo
   await page.waitForTimeout(1_500);
   expect(await yes.count()).toBe(1);
 
+  // Who answers goes on typing where they were.
+  const place = () => page.evaluate(() => document.activeElement?.closest<HTMLElement>('[data-place]')?.dataset.place);
+  await page.locator('.xterm:visible').last().click();
+  const before = await place();
   await no.hover();
   await no.click();
   await expect.poll(() => card('second').locator('.choice').count()).toBe(0);
+  expect([before, await place()]).toEqual([expect.stringContaining('pane:'), before]);
   await card('second').getByText(/No/).waitFor();
 }, 120_000);
