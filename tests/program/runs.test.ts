@@ -63,6 +63,10 @@ test('Run leads to the app’s log; Stop and a reload work in every phase, and t
   await expect.poll(log).toContain('said by 100');
   const reader = Number(readFileSync(join(tools.folder, 'reader'), 'utf8'));
   expect(isRunning(reader)).toBe(true);
+  // Stop still means the run while its device is unplugged.
+  tools.disconnect('R5');
+  await page.getByTitle('Builds target Pixel 9').waitFor({ state: 'detached' });
+  expect(await stop.count()).toBe(1);
   expect(await program.quit()).toBe(0);
   await expect.poll(() => isRunning(reader)).toBe(false);
 });

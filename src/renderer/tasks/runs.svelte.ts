@@ -29,6 +29,8 @@ export class Runs {
       null,
   );
   readonly buildTask = $derived.by(() => this.tasks.tasks.find((task) => task.group === 'build') ?? this.primaryTask);
+  /** Run means the app on a device, also while a run goes on whose device was unplugged. */
+  readonly deploys = $derived.by(() => this.devices.canRunProject || this.tasks.isTaskRunning(this.tasks.runSessionId));
 
   constructor(
     private notice: Notice,
@@ -45,7 +47,7 @@ export class Runs {
 
   async runPrimaryTask(): Promise<void> {
     if (!(await this.#isKnown())) return;
-    if (this.devices.canRunProject) await this.runProject();
+    if (this.deploys) await this.runProject();
     else if (this.primaryTask) await this.tasks.runTask(this.primaryTask.id);
     else this.notice.flash('No runnable task in this workspace.');
   }
