@@ -99,8 +99,12 @@ test('a program that owns its screen notices nothing of a reload', async () => {
   await page.keyboard.type('a');
   await shows(page, '<2;1R>\n<3;1R>');
   const box = (await page.locator('.xterm-screen').boundingBox())!;
-  await page.mouse.click(box.x + 2, box.y + 2);
-  await shows(page, '<3;1R>\n<<0;1;1M');
+  await page.mouse.move(box.x + 2, box.y + 2);
+  await page.mouse.down();
+  await shows(page, '<3;1R>\n<<0;1;1M>');
+  // Typed before the program has read this one, keys would count as part of it.
+  await page.mouse.up();
+  await shows(page, '<<0;1;1M>\n<<0;1;1m>');
   // Scrolls within its region only.
   await page.keyboard.type('xxxxxxxxxxxxxxxx');
   await expect
