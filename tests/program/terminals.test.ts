@@ -69,9 +69,13 @@ test('vim is the same after a reload, and so are the lines above it', async () =
   await shows(page, `${PROMPT}seq 500\n1\n2\n`);
 });
 
-/** Keeps a region between two fixed lines, hides the cursor, and prints every answer and mouse report it gets. */
+/**
+ * Keeps a region between two fixed lines, hides the cursor, and prints every answer and mouse report it gets. As any
+ * such program it sets its region again when told of another size, which a page that is still being laid out may bring.
+ */
 const ASKS = `
 printf '\\e[2J\\e[Htop\\e[12;1Hbottom\\e[2;11r\\e[?25l\\e[?1000h\\e[?1006h\\e[2;1H'
+trap 'printf "\\e7\\e[2;11r\\e8"' WINCH
 stty raw -echo
 while IFS= read -rn1 key; do
   case $key in
