@@ -1,7 +1,13 @@
 import type { Root } from './root.ts';
 
 /** Tests the program or draws one of its screens when the environment asks for it; both end the program. */
-export async function proveItself({ branchPulls, desktop, endings, removalQuestions }: Root): Promise<void> {
+export async function proveItself({
+  agentLaunch,
+  branchPulls,
+  desktop,
+  endings,
+  removalQuestions,
+}: Root): Promise<void> {
   const { env } = process;
   const tests = env.TARVIK_SMOKE === '1';
   const picture = env.TARVIK_SHOT;
@@ -30,6 +36,7 @@ export async function proveItself({ branchPulls, desktop, endings, removalQuesti
   const lent = {
     setPulls: (pulls: typeof branchPulls.lent) => (branchPulls.lent = pulls),
     removalQuestion: () => removalQuestions.last,
+    agentLaunch,
   };
   await desktop.exit(await new SelfTest({ page, env, lent, settle: () => endings.endAll() }, stages).run());
 }

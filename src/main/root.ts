@@ -176,10 +176,7 @@ export function buildRoot(desktop: Desktop) {
     call: (name, args, caller) => mcpTools.call(name, args, caller),
   });
   own("the agents' socket", () => mcpBridge.stop());
-  const registration = new AgentRegistration({
-    command: process.execPath,
-    args: [RELAY_SCRIPT, '--socket', socketPath],
-  });
+  const agentLaunch = { command: process.execPath, args: [RELAY_SCRIPT, '--socket', socketPath] };
 
   return {
     desktop,
@@ -211,7 +208,8 @@ export function buildRoot(desktop: Desktop) {
     branchPulls: new BranchPulls(),
     mcpBridge,
     socketPath,
-    registration,
+    agentLaunch,
+    registration: new AgentRegistration(agentLaunch),
   };
 }
 

@@ -10,6 +10,13 @@ export const git = (folder: string, ...args: string[]): Promise<string> =>
     () => '',
   );
 
+/** Whether git did it, in silence or not. */
+export const gitDone = (folder: string, ...args: string[]): Promise<boolean> =>
+  run('git', args, { cwd: folder }).then(
+    () => true,
+    () => false,
+  );
+
 /** Removes what worktrees are left on some branches. */
 export async function dropWorktrees(folder: string, branches: readonly string[]): Promise<void> {
   for (const entry of (await git(folder, 'worktree', 'list', '--porcelain')).split('\n\n')) {

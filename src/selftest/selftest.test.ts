@@ -29,7 +29,12 @@ async function run(stages: Stage[], env: Record<string, string>, ...answers: (ob
     },
   } as unknown as PageDriver;
   const code = await new SelfTest(
-    { page, env, lent: { setPulls: () => {}, removalQuestion: () => null }, settle: async () => {} },
+    {
+      page,
+      env,
+      lent: { setPulls: () => {}, removalQuestion: () => null, agentLaunch: { command: '', args: [] } },
+      settle: async () => {},
+    },
     stages,
     0,
   ).run();

@@ -2,6 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageDriver } from '../desktop/driver.ts';
+import type { LaunchSpec } from '../shared/agent-sessions.ts';
 import type { BranchPull } from '../shared/github.ts';
 import { Focus } from './focus.ts';
 import { type Hand, scriptOf } from './hand.ts';
@@ -32,6 +33,8 @@ export interface Lent {
   setPulls(pulls: Record<string, BranchPull> | null): void;
   /** What was asked last before worktrees were removed. */
   removalQuestion(): { message: string; detail: string; confirm: string } | null;
+  /** How an agent starts the relay to the program's tools. */
+  agentLaunch: LaunchSpec;
 }
 
 /** What the program lends its self-test. */

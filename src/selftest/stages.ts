@@ -1,5 +1,6 @@
 import type { Stage } from './selftest.ts';
 import { agentMoves } from './stages/agent-moves.ts';
+import { agentTools } from './stages/agent-tools.ts';
 import { agentsInShells } from './stages/agents-in-shells.ts';
 import { autosave } from './stages/autosave.ts';
 import { branchDelete } from './stages/branch-delete.ts';
@@ -15,6 +16,7 @@ import { files } from './stages/files.ts';
 import { findPopup } from './stages/find-popup.ts';
 import { flood } from './stages/flood.ts';
 import { gitOperations } from './stages/git-operations.ts';
+import { gitWorkflow } from './stages/git-workflow.ts';
 import { layout } from './stages/layout.ts';
 import { lightTour } from './stages/light-tour.ts';
 import { media } from './stages/media.ts';
@@ -79,6 +81,8 @@ export const stages: readonly Stage[] = [
   worktreeOrder,
   refusedWorktree,
   agentsInShells,
+  agentTools,
+  gitWorkflow,
   reviewComments,
   lightTour,
 ];

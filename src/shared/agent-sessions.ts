@@ -1,3 +1,9 @@
+/** How an agent starts the relay to the program's tools. */
+export interface LaunchSpec {
+  command: string;
+  args: string[];
+}
+
 export type AgentToolsStatus = {
   agentId: string;
   name: string;

@@ -5,18 +5,12 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { findProgram } from '../../core/workspace/programs.ts';
 import { type Agent, agentById, AGENTS } from '../../shared/agents.ts';
-import type { AgentToolsStatus } from '../../shared/agent-sessions.ts';
+import type { AgentToolsStatus, LaunchSpec } from '../../shared/agent-sessions.ts';
 import { isRecord } from '../../shared/is-record.ts';
 import { MCP_SERVER_NAME } from '../../shared/mcp/protocol.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 
 const LIMIT_MS = 30_000;
-
-/** How an agent starts the relay. */
-export interface LaunchSpec {
-  command: string;
-  args: string[];
-}
 
 /** Where an agent keeps its settings, and what its program takes. */
 interface Registry {

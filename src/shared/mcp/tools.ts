@@ -359,7 +359,7 @@ export const INSTRUCTIONS = [
   'It builds the variant chosen in Tarvik; pass variant, from list_variants, to build another.',
   'Call run_status to follow a run and read its log, and stop_run to stop it.',
   "Call read_log to read Ledgra, Tarvik's log panel, which has the app's own log with or without a run, and the output of tasks, rather than running adb logcat; point the developer to Ledgra when they want the app's log.",
-  "For network traffic use Tarvik's built-in debugging proxy, Proxy, under the log panel, rather than another proxy program or one of your own: it is set up for the developer's emulators, simulators and phones.",
+  "For network traffic use Proxy, Tarvik's built-in debugging proxy under the log panel, rather than another proxy program or one of your own: it is set up for the developer's emulators, simulators and phones.",
   'list_requests lists what it recorded, read_request reads one request whole, and start_proxy starts recording, only after the developer agrees.',
   'mock_response answers requests with your own response; add_rule maps, holds, blocks, delays, throttles or changes headers; replay_request and send_request send requests, and resume_request lets held ones go.',
   "Script rules run code inside Tarvik and are the developer's alone: read them, but do not try to add, change or remove one.",
