@@ -69,13 +69,9 @@ test('vim is the same after a reload, and so are the lines above it', async () =
   await shows(page, `${PROMPT}seq 500\n1\n2\n`);
 });
 
-/**
- * Keeps a region between two fixed lines, hides the cursor, and prints every answer and mouse report it gets. As any
- * such program it sets its region again when told of another size, which a page that is still being laid out may bring.
- */
+/** Keeps a region between two fixed lines, hides the cursor, and prints every answer and mouse report it gets. */
 const ASKS = `
 printf '\\e[2J\\e[Htop\\e[12;1Hbottom\\e[2;11r\\e[?25l\\e[?1000h\\e[?1006h\\e[2;1H'
-trap 'printf "\\e7\\e[2;11r\\e8"' WINCH
 stty raw -echo
 while IFS= read -rn1 key; do
   case $key in
@@ -116,6 +112,19 @@ test('a program that owns its screen notices nothing of a reload', async () => {
     .toEqual(['top', ...Array(9).fill('key x'), '', 'bottom']);
   await page.keyboard.type('q');
   await run(page, 'echo and$((1))on', 'and1on');
+});
+
+test('a program just started is not resized because its command is now offered under the shell', async () => {
+  const { page } = await withShell();
+  const size = async () => {
+    // A line that begins with a blank is not offered again.
+    await run(page, ' clear; echo s$((1))ize $(stty size)', 's1ize ');
+    return (await rows(page)).find((row) => row.startsWith('s1ize '));
+  };
+  const before = await size();
+  await run(page, 'echo f$((1))irst', 'f1irst');
+  await page.getByRole('toolbar', { name: 'Saved commands' }).waitFor();
+  expect(await size()).toBe(before);
 });
 
 test('a shell keeps its lines and its selection when its tab moves, and a pasted text runs nothing', async () => {
