@@ -3,7 +3,7 @@ import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
 import { answered, failureText } from '../failure.ts';
 import type { DocumentTab } from './documents.ts';
-import { distance, joinChanges } from './joined-changes.ts';
+import { distance, holdsAdded, joinChanges } from './joined-changes.ts';
 
 /** A program that reads a file, changes it and writes it back is done with it within this time (ms). */
 const READ_TO_WRITE = 500;
@@ -127,6 +127,7 @@ export class FileOnDisk {
     const before = this.#before;
     // Exactly the old text is what somebody went back to.
     if (!before || writtenMs > before.until || theirs === before.text || theirs === baseline) return baseline;
+    if (holdsAdded(before.text, baseline, theirs)) return baseline;
     return distance(before.text, theirs) <= distance(baseline, theirs) ? before.text : baseline;
   }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { joinChanges } from './joined-changes.ts';
+import { holdsAdded, joinChanges } from './joined-changes.ts';
 
 test.each([
   ['other lines', 'a\nb\nc\n', 'A\nb\nc\n', 'a\nb\nC\n', 'A\nb\nC\n'],
@@ -22,4 +22,12 @@ test.each([
 
 test('where both changed the same lines mine can win, and the others stay', () => {
   expect(joinChanges('a\nb\nc\nd\n', 'a\nmine\nc\nd\n', 'a\ntheirs\ntoo\nc\nD\n', true)).toBe('a\nmine\nc\nD\n');
+});
+
+test.each([
+  ['laid out anew', 'a\n', 'a\nif(b){c()}\n', "a;\nif (b) {\n  c();\n}\n", true],
+  ['as it was, with more', 'a\n', 'a\nlet b = c(d)\n', 'a\nlet e = c(d)\n', false],
+  ['with what was taken away', 'a b\n', 'a\n', 'a b\nc\n', false],
+])('%s: %j, saved as %j, is %j', (_, before, after, text, holds) => {
+  expect(holdsAdded(before, after, text)).toBe(holds);
 });

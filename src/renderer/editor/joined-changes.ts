@@ -16,6 +16,25 @@ export function distance(before: string, after: string): number {
   return changes.reduce((sum, { start, end, lines }) => sum + end - start + lines.length, 0);
 }
 
+/** Words and signs; what only the layout of code asks for is none. */
+const TOKENS = /[\p{L}\p{N}_$]+|[^\s\p{L}\p{N}_$;,()'"`]/gu;
+
+/**
+ * Whether a text holds all that was added from one text to the next, however it is laid out: a formatter leaves no line
+ * as it was typed.
+ */
+export function holdsAdded(before: string, after: string, text: string): boolean {
+  const [old, mine, theirs] = [before, after, text].map((one) => one.match(TOKENS) ?? []);
+  const gone = lineChanges(mine!, theirs!).filter(({ start, end }) => end > start);
+  let shift = 0;
+  const added = lineChanges(old!, mine!).flatMap(({ start, end, lines }) => {
+    const from = start + shift;
+    shift += lines.length - (end - start);
+    return lines.length > 0 ? [{ from, to: from + lines.length }] : [];
+  });
+  return added.length > 0 && added.every(({ from, to }) => !gone.some(({ start, end }) => start < to && end > from));
+}
+
 /**
  * What two people made of one text, in one: lines that only one of them changed are as he left them, and what both
  * added in one place stands there together. Null when both changed the same lines, unless mine are to win there.

@@ -222,6 +222,18 @@ test('what is typed and what others write meanwhile stand together, whoever come
   ]);
 });
 
+test('what a formatter makes of a text right after its save takes its place, while one types on', async () => {
+  const [a] = await open('/a');
+  a!.type('\nlet one=1;  \nif(one){  ');
+  void app.saving.saveAll();
+  await later(10);
+  a!.type('\n  two();');
+  writeOutside('/a', 'text\nlet one = 1;\nif (one) {\n');
+  await later(1_100);
+  const both = 'text\nlet one = 1;\nif (one) {\n  two();';
+  expect([a!.text(), disk.files.get('/a')!.text]).toEqual([both, both]);
+});
+
 test('a text read while our own write runs never comes back over it', async () => {
   const [a] = await open('/a');
   disk.writeTakes = [200];
