@@ -127,6 +127,32 @@ test('the editor follows what others write, and keeps what is typed', async () =
   await expect.poll(() => shown(page)).toEqual(['mine twice', '']);
 });
 
+test('undo takes back what one typed; what others wrote leaves the disk only with the save key', async () => {
+  const { page, path, read } = await editing({ 'a.txt': 'one\ntwo\nthree\n' });
+  await toStart(page);
+  await page.keyboard.type('mine');
+  await expect.poll(() => read('a.txt')).toBe('mineone\ntwo\nthree\n');
+  writeFileSync(path('a.txt'), 'mineone\ntwo\nTHEIRS\n');
+  await expect.poll(() => shown(page)).toEqual(['mineone', 'two', 'THEIRS', '']);
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => read('a.txt')).toBe('one\ntwo\nTHEIRS\n');
+  writeFileSync(path('a.txt'), 'one\nTWO\nTHEIRS\n');
+  await expect.poll(() => shown(page)).toEqual(['one', 'TWO', 'THEIRS', '']);
+  await page.keyboard.press('Control+Shift+z');
+  await expect.poll(() => read('a.txt')).toBe('mineone\nTWO\nTHEIRS\n');
+
+  for (let step = 0; step < 2; step++) await page.keyboard.press('Control+z');
+  await expect
+    .poll(() => page.locator('.statusbar .flash').innerText())
+    .toBe('What others wrote is undone here, and still on disk: a.txt');
+  await expect.poll(() => shown(page)).toEqual(['one', 'two', 'THEIRS', '']);
+  // Longer than a text waits that saves itself.
+  await page.waitForTimeout(1_500);
+  expect(read('a.txt')).toMatch('TWO');
+  await page.keyboard.press('Control+s');
+  await expect.poll(() => read('a.txt')).toBe('one\ntwo\nTHEIRS\n');
+});
+
 test('two large files of linked worktrees are both saved when the program quits at once', async () => {
   const big = 'a line of a large file\n'.repeat(50_000);
   const prepare = (folder: string) => {

@@ -19,8 +19,11 @@ export type DocumentTab = {
   dirty: boolean;
   /** Of the file, when it held `baseline`. */
   stamp?: TextStamp;
-  /** What others did to the file, until the developer decides: changed the very lines that he did, or deleted it. */
-  standing?: 'conflict' | 'deleted';
+  /**
+   * Why the file waits for the save key: others changed the very lines that the developer did, or deleted it, or he
+   * took back here what they wrote.
+   */
+  standing?: 'conflict' | 'deleted' | 'undone';
   /** Why there is nothing to show; such a document is never saved. */
   error?: string;
   media?: FileContent['media'];

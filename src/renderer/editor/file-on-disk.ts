@@ -113,7 +113,8 @@ export class FileOnDisk {
       return;
     }
     this.#told = null;
-    tab.error = tab.standing = undefined;
+    tab.error = undefined;
+    tab.standing = tab.standing === 'undone' && joined !== theirs ? 'undone' : undefined;
     tab.baseline = theirs;
     tab.stamp = file.stamp;
     if (joined !== tab.content) this.text.show(joined);
@@ -169,8 +170,13 @@ export class FileOnDisk {
 
 export const isUnsaved = (tab: DocumentTab): boolean => tab.kind === 'file' && tab.dirty && tab.error === undefined;
 
-export function standingText(standing: 'conflict' | 'deleted', names: string[]): string {
+const STANDING = {
+  conflict: 'Changed on disk, and unsaved here',
+  deleted: 'Deleted on disk, and open here',
+  undone: 'What others wrote is undone here, and still on disk',
+};
+
+export function standingText(standing: keyof typeof STANDING, names: string[]): string {
   const more = names.length > 3 ? ` and ${names.length - 3} more` : '';
-  const what = standing === 'deleted' ? 'Deleted on disk, and open here' : 'Changed on disk, and unsaved here';
-  return `${what}: ${names.slice(0, 3).join(', ')}${more}`;
+  return `${STANDING[standing]}: ${names.slice(0, 3).join(', ')}${more}`;
 }

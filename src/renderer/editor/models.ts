@@ -12,6 +12,7 @@ import { indentationOf } from './indentation.ts';
 import { monaco } from './monaco.ts';
 import { type OpenText, openTexts } from './open-texts.ts';
 import { lendTextsBy } from './other-files.ts';
+import { editByOthers, followUndo } from './undo-stack.ts';
 
 type Model = editor.ITextModel;
 
@@ -47,9 +48,7 @@ function replaceText(model: Model, content: string): void {
     const shown = monaco.editor.getEditors().filter((code) => code.getModel() === model);
     const letGo = shown.map(holdInSight);
     const carets = shown.map((code) => holdCarets(code, model, edits));
-    model.pushStackElement();
-    model.pushEditOperations(null, edits, () => null);
-    model.pushStackElement();
+    editByOthers(model, edits);
     carets.forEach((restore) => restore());
     letGo.forEach((release) => release());
   }
@@ -99,6 +98,7 @@ export function modelFor({ path, content, language }: Pick<DocumentTab, 'path' |
   lent.delete(path);
   let place = path;
   const watch = model.onDidChangeContent(() => app.saving.noteEdit(place));
+  followUndo(model, (isTheirsUndone) => app.saving.noteUndo(place, isTheirsUndone));
   const text: OpenText = {
     read: () => fileText(model),
     replace: (text) => replaceText(model, text),

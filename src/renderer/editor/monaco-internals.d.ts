@@ -1,6 +1,9 @@
 /** The editor's services can be replaced before the first of them is used; its own types do not tell how. */
 declare module 'monaco-editor/editor/standalone/browser/standaloneServices.js' {
-  export const StandaloneServices: { initialize(services: Record<string, object>): void };
+  export const StandaloneServices: {
+    initialize(services: Record<string, object>): void;
+    get<Service>(id: { _?: Service }): Service;
+  };
 }
 
 /** Compares two sequences for as long as it is told to go on; what it did not come to counts as one change. */
@@ -17,5 +20,56 @@ declare module 'monaco-editor/base/common/diff/diff.js' {
   export class LcsDiff {
     constructor(original: Sequence, modified: Sequence, goOn: () => boolean);
     ComputeDiff(pretty: boolean): { changes: Change[] };
+  }
+}
+
+/** The steps to undo and to redo. */
+declare module 'monaco-editor/platform/undoRedo/common/undoRedo.js' {
+  import type { Uri } from 'monaco-editor';
+  import type { SingleModelEditStackElement } from 'monaco-editor/editor/common/model/editStack.js';
+  type Entry = { actual: SingleModelEditStackElement };
+  type UndoRedoService = {
+    _editStacks: Map<string, { _past: Entry[]; _future: Entry[] }>;
+    getUriComparisonKey(resource: Uri): string;
+    pushElement(element: SingleModelEditStackElement): void;
+  };
+  export const IUndoRedoService: { _?: UndoRedoService };
+}
+
+declare module 'monaco-editor/editor/common/core/textChange.js' {
+  export class TextChange {
+    constructor(oldPosition: number, oldText: string, newPosition: number, newText: string);
+    oldPosition: number;
+    oldText: string;
+    newPosition: number;
+    newText: string;
+  }
+}
+
+declare module 'monaco-editor/editor/common/model/editStack.js' {
+  import type { editor } from 'monaco-editor';
+  import type { TextChange } from 'monaco-editor/editor/common/core/textChange.js';
+  export class SingleModelEditStackData {
+    static deserialize(source: ArrayBuffer): SingleModelEditStackData;
+    constructor(
+      beforeVersionId: number,
+      afterVersionId: number,
+      beforeEOL: number,
+      afterEOL: number,
+      beforeCursorState: null,
+      afterCursorState: null,
+      changes: TextChange[],
+    );
+    beforeVersionId: number;
+    afterVersionId: number;
+    beforeEOL: number;
+    afterEOL: number;
+    changes: TextChange[];
+    serialize(): ArrayBuffer;
+  }
+  export class SingleModelEditStackElement {
+    constructor(label: string, code: string, model: editor.ITextModel, beforeCursorState: null);
+    _data: SingleModelEditStackData | ArrayBuffer;
+    close(): void;
   }
 }

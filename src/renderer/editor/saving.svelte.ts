@@ -100,6 +100,14 @@ export class Saving {
     this.#saveSoon(id);
   }
 
+  /** Undo went as far as what others wrote, or redo came back from there: on disk it stays until the save key. */
+  noteUndo(id: string, isTheirsUndone: boolean): void {
+    const tab = this.documents.documentOf(id);
+    if (!tab || (tab.standing && tab.standing !== 'undone')) return;
+    if (isTheirsUndone && !tab.standing) this.notice.flash(standingText('undone', [tab.name]));
+    tab.standing = isTheirsUndone ? 'undone' : undefined;
+  }
+
   #saveSoon(id: string): void {
     if (this.autoSave) restart(this.#saveTimers, id, AUTO_SAVE_DELAY, () => void this.autoSaveFile(id));
   }
@@ -112,6 +120,7 @@ export class Saving {
     if (!tab || text === undefined) return;
     tab.content = text;
     tab.dirty = text !== tab.baseline;
+    if (!tab.dirty && tab.standing === 'undone') tab.standing = undefined;
   }
 
   flushBuffers(): void {
