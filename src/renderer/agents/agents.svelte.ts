@@ -17,6 +17,7 @@ import { isSessionId } from '../terminals/stored-shells.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import { worktreeTitle } from '../workspaces/workspaces-list.ts';
 import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
+import { Claims } from './claims.ts';
 import { type LaunchChoice, launchLine } from './launch-line.ts';
 import { RESUMABLE_AGENT, resumeLine, worktreeOpening } from './resuming.ts';
 
@@ -29,6 +30,7 @@ export class Agents {
   /** The agents found on this machine; null until the first answer. */
   installedAgents = $state.raw<string[] | null>(null);
 
+  readonly claims: Claims;
   readonly #opened = new Set<string>();
   readonly #openings = new Turns();
 
@@ -38,7 +40,9 @@ export class Agents {
     private panes: Panes,
     private worktrees: Worktrees,
     private terminals: Terminals,
-  ) {}
+  ) {
+    this.claims = new Claims(terminals);
+  }
 
   async refreshInstalledAgents(): Promise<void> {
     this.installedAgents = await tarvik.agents.installed();
@@ -118,9 +122,13 @@ export class Agents {
     if (!row || row.prunable || this.agentsIn(row).length || !(await tarvik.agents.worktreeAgent())) return false;
     const installed = await tarvik.agents.installed();
     const [newest] = installed.includes(RESUMABLE_AGENT) ? await tarvik.agents.claudeSessions(root) : [];
-    const opening = worktreeOpening(newest, installed, await this.#projectAgent());
+    const chosen = await this.#projectAgent();
+    // An agent that moved goes on elsewhere, though its conversation began here.
+    const live = newest !== undefined && (newest.live || this.claims.all.has(newest.id));
+    const opening = worktreeOpening(newest && { id: newest.id, live }, installed, chosen);
     const agent = opening && agentById(opening.agent);
     if (!agent || this.agentsIn(row).length) return false;
+    if (opening.session !== null) this.claims.claim(opening.session);
     const line = opening.session === null ? agent.command : resumeLine(opening.session);
     return (await this.typeIntoNewShell(row, line, agent.id, true)) !== null;
   }

@@ -46,8 +46,6 @@ export class Conversations {
   readonly #resumeOwed: Set<string>;
   #resuming = false;
   #stored: string | null = null;
-  /** Conversations that this launch has taken up: none goes on in two shells. */
-  readonly #taken = new Set<string>();
   readonly #known = new Map<string, Promise<ClaudeSession[]>>();
 
   constructor(
@@ -137,7 +135,9 @@ export class Conversations {
 
   /** Types into a shell that came back what its agent needs to go on; nothing when that goes on elsewhere. */
   async #goOn(id: string, shell: StoredShell): Promise<void> {
+    const { claims } = this.agents;
     if (shell.agent !== RESUMABLE_AGENT) return this.terminals.resumed(id);
+    if (shell.session !== null && !claims.claim(shell.session)) return this.terminals.resumed(id);
     const prompt = firstOutput(id, PROMPT_MS);
     let sessions = await this.#conversationsIn(shell.cwd);
     for (
@@ -149,12 +149,10 @@ export class Conversations {
       this.#known.delete(shell.cwd);
       sessions = await this.#conversationsIn(shell.cwd);
     }
-    const running = new Set([...sessions.filter(({ live }) => live).map((session) => session.id), ...this.#taken]);
-    // What another shell will ask for by name is not free.
-    const spoken = [...this.terminals.pendingShells.values()].flatMap(({ session }) => session ?? []);
-    const session = sessionToResume(shell, running, newestFree(sessions, new Set([...running, ...spoken])));
+    const running = new Set(sessions.flatMap(({ id, live }) => (live ? id : [])));
+    const session = sessionToResume(shell, running, newestFree(sessions, new Set([...running, ...claims.all])));
     if (session === null) return this.terminals.resumed(id);
-    this.#taken.add(session);
+    claims.claim(session);
     setTimeout(() => this.terminals.resumed(id), RESUME_VEIL_MS);
     await prompt;
     tarvik.terminal.write(id, `${resumeLine(session)}\r`);
@@ -179,9 +177,10 @@ export class Conversations {
 
   async #resumeIn(row: WorktreeRow): Promise<boolean> {
     const [newest] = await this.#conversationsIn(row.path);
-    if (!newest || newest.live || !isSessionId(newest.id) || this.#taken.has(newest.id)) return false;
+    const { claims } = this.agents;
+    if (!newest || newest.live || !isSessionId(newest.id) || claims.all.has(newest.id)) return false;
     if (this.agents.agentsIn(row).length) return false;
-    this.#taken.add(newest.id);
+    claims.claim(newest.id);
     return (await this.agents.typeIntoNewShell(row, resumeLine(newest.id), RESUMABLE_AGENT)) !== null;
   }
 }
