@@ -138,7 +138,7 @@ test('an agent is answered from its card, but not by a click meant for what stoo
   await page.locator('.xterm:visible').last().click();
   const before = await place();
   await no.hover();
-  await no.click();
+  await no.dblclick();
   await expect.poll(() => card('second').locator('.choice').count()).toBe(0);
   expect([before, await place()]).toEqual([expect.stringContaining('pane:'), before]);
   await card('second').getByText(/No/).waitFor();
