@@ -8,7 +8,7 @@ export interface MessageBox {
   standard: number;
   /** The answer to Escape, and of a window that closes meanwhile. */
   cancel: number;
-  /** The person did not ask for it, and may be typing: it comes up once the keyboard rests. */
+  /** The person did not ask for it, and may be typing or clicking: no key or click meant for something else answers. */
   unasked?: boolean;
 }
 

@@ -1,0 +1,27 @@
+import '../components/testing.ts';
+import { flushSync, mount, unmount } from 'svelte';
+import { expect, test, vi } from 'vitest';
+import MessageDialog from './MessageDialog.svelte';
+
+test.each([
+  { what: 'that comes up by itself is answered only once it can have been read', unasked: true, early: [] },
+  { what: 'that the person brought up is answered at once', unasked: false, early: [0] },
+])('a question $what', async ({ unasked, early }) => {
+  vi.useFakeTimers();
+  const given: number[] = [];
+  const ask = { message: 'Switch?', buttons: ['Switch', 'Stay'], standard: 0, cancel: 1, unasked };
+  const box = mount(MessageDialog, { target: document.body, props: { ask, answer: (button) => given.push(button) } });
+  flushSync();
+  const click = (on: string) => {
+    const event = new MouseEvent('click', { bubbles: true, detail: 1 });
+    document.querySelector(on)!.dispatchEvent(event);
+  };
+  click('.answers button:last-child');
+  expect(given).toEqual(early);
+  vi.advanceTimersByTime(1_000);
+  click('dialog');
+  click('.answers button:last-child');
+  expect(given).toEqual(unasked ? [0] : [0, 1, 0]);
+  await unmount(box);
+  vi.useRealTimers();
+});
