@@ -69,9 +69,8 @@ test('an agent runs the app, reads its log and its screen, and stops it; another
   expect(started!.text).toMatch(
     /^Using Pixel 9 \(.*\), building debug\.\nRun on Pixel 9: Running\.\nApp: dev.harbor.debug, launched\./,
   );
-  // The answer tells first what held when it was asked for, which may be before the app's log was followed.
-  await call('read_log', { filter: 'said by', wait_seconds: 20, after: 0 });
-  const log = await call('read_log', { filter: 'said by' });
+  // When it is asked for, the log may not be followed yet: the answer tells what holds when it comes.
+  const log = await call('read_log', { filter: 'said by', wait_seconds: 20, after: 0 });
   expect(log.text).toMatch(
     /^Ledgra is following the log of dev.harbor.debug\.\n\n1 line containing "said by":\n\d+: .*said by 100/,
   );
@@ -134,11 +133,16 @@ test('an agent’s work moves to a new worktree when the developer agrees, and n
   await box.getByText('suggests carrying on in a new worktree').waitFor();
   await box.getByText('Claude Code on opus, high effort starts there with: "!touch trap"').waitFor();
   expect(existsSync(`${project.root}-worktrees`)).toBe(false);
+  // It takes clicks only once it can have been read.
+  await page.waitForTimeout(1_000);
   await box.getByRole('button', { name: 'Not Now' }).click();
   expect(await declined).toMatchObject({ failed: false, text: expect.stringContaining('The developer said no.') });
 
   const agreed = suggest();
-  await box.getByRole('button', { name: 'Create Worktree' }).click();
+  const create = box.getByRole('button', { name: 'Create Worktree' });
+  await create.waitFor();
+  await page.waitForTimeout(1_000);
+  await create.click();
   expect((await agreed).text).toContain('Made fix/login');
   const heard = join(program.home, '.claude/heard.jsonl');
   await expect.poll(() => readFileSync(heard, 'utf8')).toMatch(/"took":" ?!touch trap"/);
@@ -167,4 +171,14 @@ test('one switch in Settings gives an agent the tools, and takes them again', as
   await claude.getByRole('button', { name: 'Disconnect' }).click();
   await claude.getByText('Not connected').waitFor();
   expect(servers().tarvik).toBeUndefined();
+
+  mkdirSync(join(home, '.codex'), { recursive: true });
+  const settings = join(home, '.codex/config.toml');
+  writeFileSync(settings, 'model = "gpt-5-codex"\n\n[mcp_servers.docs]\ncommand = "docs"\n');
+  const codex = page.locator('.agent', { hasText: 'Codex' });
+  await codex.getByRole('button', { name: 'Connect' }).click();
+  await codex.getByText('Connected', { exact: true }).waitFor();
+  await codex.getByRole('button', { name: 'Disconnect' }).click();
+  await codex.getByText('Not connected').waitFor();
+  expect(readFileSync(settings, 'utf8')).toContain('command = "docs"');
 });

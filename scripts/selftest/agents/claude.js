@@ -21,10 +21,10 @@
 import { ClaudeFiles } from './claude-files.js';
 import { nameWorktree } from './naming.js';
 import { play } from './screen.js';
-import { manageServers } from './servers.js';
+import { manageClaudeServers } from './servers.js';
 
 /** Other ways to be called: by the argument that tells them, what then plays the part with all arguments. */
-const roles = { '--json-schema': nameWorktree, mcp: manageServers };
+const roles = { '--json-schema': nameWorktree, mcp: manageClaudeServers };
 
 const args = process.argv.slice(2);
 const files = new ClaudeFiles(args);

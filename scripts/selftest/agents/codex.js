@@ -4,6 +4,7 @@ import { appendFileSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { play } from './screen.js';
+import { manageCodexServers } from './servers.js';
 
 const home = process.env.CODEX_HOME || join(homedir(), '.codex');
 const now = new Date();
@@ -24,5 +25,7 @@ const files = {
   },
   noteSubagent() {},
 };
-files.hear({ args: process.argv.slice(2), cwd: process.cwd() });
-play(files, { spinner: '•', bullet: '•', pointer: '›' });
+const args = process.argv.slice(2);
+files.hear({ args, cwd: process.cwd() });
+if (args[0] === 'mcp') manageCodexServers(args, home);
+else play(files, { spinner: '•', bullet: '•', pointer: '›' });

@@ -244,7 +244,7 @@ export class McpTools {
     const filter = stringArg(args, 'filter');
     const wait = waitOf(args);
     const console = this.host.logConsole();
-    const text = [await this.#appLogNote(console)];
+    const opened = await this.#openLedgraFor(console);
 
     const given = args['after'];
     const newest = () => logs.tail(console, { count: 0 }).last;
@@ -259,6 +259,7 @@ export class McpTools {
     };
     if (wait > 0) await logs.waitForLine(console, query, wait);
     const { lines, matched, last, first } = logs.tail(console, query);
+    const text = [this.#appLogNote(console, opened)];
 
     const conditions = [
       priority && `at level ${priority} or above`,
@@ -277,18 +278,27 @@ export class McpTools {
     return toolText(text.join('\n'));
   }
 
-  /** Whose log the panel follows; where it could follow one, it is opened for that. */
-  async #appLogNote(console: string): Promise<string> {
+  /** Where no app's log is followed but one could be, opens the panel for that; answers the device's name. */
+  async #openLedgraFor(console: string): Promise<string | null> {
+    if (this.host.followedApp()?.session === console || this.#runsIn(console)) return null;
+    const chosen = (await this.host.devices()).find(({ id }) => id === this.host.selectedDeviceId());
+    const isThere = chosen?.providerId === 'android' && chosen.state === 'online';
+    return isThere && this.host.openLedgra() ? chosen.name : null;
+  }
+
+  /** Whose log the panel follows now. */
+  #appLogNote(console: string, opened: string | null): string {
     const followed = this.host.followedApp();
     if (followed?.session === console) return `Ledgra is following the log of ${followed.app}.`;
-    if (this.#isBusy && this.host.monitor.session === console) {
-      return "A run is in progress. Ledgra follows the app's log once it has launched it.";
-    }
-    const chosen = (await this.host.devices()).find(({ id }) => id === this.host.selectedDeviceId());
-    if (chosen?.providerId === 'android' && chosen.state === 'online' && this.host.openLedgra()) {
-      return `Opened Ledgra in Tarvik, which follows the app's log on ${chosen.name} from now on. Pass wait_seconds to wait for its lines.`;
+    if (this.#runsIn(console)) return "A run is in progress. Ledgra follows the app's log once it has launched it.";
+    if (opened !== null) {
+      return `Opened Ledgra in Tarvik, which follows the app's log on ${opened} from now on. Pass wait_seconds to wait for its lines.`;
     }
     return 'No app log is followed. Ledgra follows the Android app chosen in Tarvik during a run, and while it is open with that device running. iOS app logs are not in Ledgra yet.';
+  }
+
+  #runsIn(console: string): boolean {
+    return this.#isBusy && this.host.monitor.session === console;
   }
 
   // The screen

@@ -90,7 +90,9 @@ export class AgentRegistration {
     if (!on) return { ok: true };
     const { command, args } = this.launch;
     const added = await this.#run(program, ['mcp', 'add', MCP_SERVER_NAME, ...scope, '--', command, ...args]);
-    return added.ok ? { ok: true } : { ok: false, error: added.output || `${agent.name} would not add Tarvik.` };
+    if (!added.ok) return { ok: false, error: added.output || `${agent.name} would not add Tarvik.` };
+    // Else the switch would stay where it was without a word.
+    return (await this.#entryOf(agent)) ? { ok: true } : { ok: false, error: `${agent.name} did not add Tarvik.` };
   }
 
   #programOf({ command }: Agent): Promise<string | null> {
