@@ -1,6 +1,8 @@
 import type { Outcome } from '../../shared/outcome.ts';
-import { branchArgument, refArgument } from './arguments.ts';
+import { branchArgument } from './arguments.ts';
+import { branchNamed } from './branch-named.ts';
 import type { Repository } from './repository.ts';
+import { switchTo, type Switched } from './switch-to.ts';
 import { trackingOption } from './tracking.ts';
 
 export async function createBranch(
@@ -8,12 +10,13 @@ export async function createBranch(
   name: string,
   checkout: boolean,
   startPoint?: string | null,
-): Promise<Outcome> {
+): Promise<Switched> {
   const branch = branchArgument(name);
-  const start = startPoint == null ? undefined : refArgument(startPoint);
+  const start = startPoint == null ? undefined : await branchNamed(repository, startPoint);
   const track = await trackingOption(repository, branch, start);
-  const command = checkout === true ? ['switch', track, '--create'] : ['branch', track];
-  return repository.change([...command, branch, ...(start === undefined ? [] : [start])]);
+  const made = [branch, ...(start === undefined ? [] : [start])];
+  if (checkout !== true) return repository.change(['branch', track, ...made]);
+  return switchTo(repository, ['switch', track, '--create', ...made]);
 }
 
 /** Without force, git keeps a branch whose commits no other one has. */

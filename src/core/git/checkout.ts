@@ -1,28 +1,28 @@
-import type { Outcome } from '../../shared/outcome.ts';
 import { refArgument } from './arguments.ts';
 import type { Repository } from './repository.ts';
+import { switchTo, type Switched } from './switch-to.ts';
 
 /**
  * Switches to a branch or commit; "-" is the one before. A remote's branch is worked on in the local one that tracks
  * it, which is made when there is none: what is committed on the remote's own would be on no branch.
  */
-export async function checkout(repository: Repository, ref: string): Promise<Outcome> {
-  if (ref === '-') return repository.change(['checkout', '-', '--']);
+export async function checkout(repository: Repository, ref: string): Promise<Switched> {
+  if (ref === '-') return switchTo(repository, ['checkout', '-', '--']);
   const name = refArgument(ref);
   const remote = await remoteBranch(repository, name);
-  if (remote === null) return repository.change(['checkout', name, '--']);
+  if (remote === null) return switchTo(repository, ['checkout', name, '--']);
 
   const locals = await localBranches(repository);
   const own = locals.find((local) => local.name === remote.name);
   const tracking = own?.upstream === remote.ref ? own : locals.find((local) => local.upstream === remote.ref);
   const local = tracking ?? (own?.upstream === '' ? own : undefined);
-  if (local) return repository.change(['checkout', local.name, '--']);
+  if (local) return switchTo(repository, ['checkout', local.name, '--']);
   if (own) {
     const tracked = own.upstream.replace(/^refs\/(heads|remotes)\//, '');
     const error = `${own.name} is here already and tracks ${tracked}. Make a new branch from ${ref} instead.`;
     return { ok: false, error };
   }
-  return repository.change(['checkout', '--track', '-b', remote.name, remote.ref]);
+  return switchTo(repository, ['checkout', '--track', '-b', remote.name, remote.ref]);
 }
 
 /** The remote branch that a name means, and what it is called there. */

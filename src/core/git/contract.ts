@@ -10,6 +10,7 @@ import type {
   StashEntry,
 } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import type { Switched } from './switch-to.ts';
 
 /** All that git does in one opened folder: in the checkout that holds it. */
 export interface GitOperations {
@@ -48,12 +49,12 @@ export interface GitOperations {
   gitRestoreEntries(expected: IndexEntry[], entries: IndexEntry[]): Promise<Outcome>;
   gitStash(message?: string): Promise<Outcome>;
   gitStashPop(): Promise<Outcome>;
-  gitStashApply(index: number): Promise<Outcome>; // no page caller
+  gitStashApply(entry: number | string): Promise<Outcome>; // an index, or what a hard reset discarded
   gitStashDrop(index: number): Promise<Outcome>; // no page caller
 
   // branches and history
-  gitCheckout(ref: string): Promise<Outcome>; // "-" = the previous checkout
-  gitCreateBranch(name: string, checkout: boolean, startPoint?: string | null): Promise<Outcome>;
+  gitCheckout(ref: string): Promise<Switched>; // "-" = the previous checkout
+  gitCreateBranch(name: string, checkout: boolean, startPoint?: string | null): Promise<Switched>;
   gitDeleteBranch(name: string, force: boolean): Promise<Outcome>;
   gitRenameBranch(from: string, to: string): Promise<Outcome>;
   gitMerge(ref: string): Promise<Outcome>;
@@ -62,7 +63,7 @@ export interface GitOperations {
   gitRebaseInteractive(base: string, todo: string): Promise<Outcome>;
   gitCherryPick(hash: string): Promise<Outcome>;
   gitRevert(hash: string): Promise<Outcome>;
-  gitReset(mode: ResetMode, ref: string): Promise<Outcome>;
+  gitReset(mode: ResetMode, ref: string): Promise<Outcome<{ discarded?: string }>>;
   gitSquash(baseRef: string, message: string): Promise<Outcome>;
   gitContinueOperation(): Promise<Outcome>; // whichever of the four is open
   gitAbortOperation(): Promise<Outcome>;

@@ -7,5 +7,8 @@ export async function fetch(
 ): Promise<Outcome<{ output: string }>> {
   // git is content with nothing to fetch from, which would read as "nothing new".
   if ((await repository.read(['remote'])) === '') return { ok: false, error: 'No such remote: none is configured.' };
-  return repository.change(['fetch'], { kind: 'network', env });
+  const run = (...options: string[]) => repository.change(['fetch', ...options], { kind: 'network', env });
+  const outcome = await run();
+  // A branch that is gone there holds the place of a new one: "topic" that of "topic/a".
+  return !outcome.ok && /git remote prune/.test(outcome.error) ? run('--prune') : outcome;
 }

@@ -33,6 +33,17 @@ test('a hook that hangs is stopped, and git finishes what it was doing', async (
   expect(await git.gitStatus()).toMatchObject({ branch: 'main', staged: [{ path: 'new' }], unstaged: [] });
 });
 
+test('a switch that is done is told as done, with what git has to say about it', async () => {
+  hook('post-checkout', 'echo no >&2; exit 1');
+  expect(await git.gitCheckout('main')).toEqual({ ok: true, warning: expect.stringMatching(/^no$/m) });
+  expect(await git.gitCreateBranch('new', true)).toEqual({ ok: true, warning: expect.stringMatching(/^no$/m) });
+  expect(await git.gitCheckout('nowhere')).toMatchObject({ ok: false });
+  hook('post-checkout', '');
+  scratch.git('checkout', '--quiet', '--detach');
+  const lost = scratch.commit('on no branch').slice(0, 7);
+  expect(await git.gitCheckout('main')).toEqual({ ok: true, warning: expect.stringContaining(lost) });
+});
+
 test('what a hook leaves running keeps nobody waiting', async () => {
   hook('post-checkout', 'sleep 600 & echo $! > .git/left');
   expect(await git.gitCheckout('main')).toMatchObject({ ok: true });

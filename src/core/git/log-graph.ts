@@ -1,5 +1,5 @@
 import type { LogCommit } from '../../shared/git.ts';
-import { refArgument } from './arguments.ts';
+import { branchNamed } from './branch-named.ts';
 import { readLog, withoutDates, type DatedCommit } from './log.ts';
 import type { Repository } from './repository.ts';
 
@@ -8,7 +8,8 @@ const EVERY_BRANCH = ['--branches', '--remotes', '--tags', '--exclude=refs/*', '
 
 /** The newest commits, each before its parents. Without a ref, of every branch. */
 export async function logGraph(repository: Repository, limit: number, ref?: string | null): Promise<LogCommit[]> {
-  const newest = await readLog(repository, limit, ref == null ? EVERY_BRANCH : [refArgument(ref)]);
+  const start = ref == null ? EVERY_BRANCH : [await branchNamed(repository, ref)];
+  const newest = await readLog(repository, limit, start);
   return withoutDates(childrenFirst(newest));
 }
 

@@ -1,5 +1,6 @@
 import type { LogCommit } from '../../shared/git.ts';
-import { countArgument, refArgument } from './arguments.ts';
+import { countArgument } from './arguments.ts';
+import { rangeOf } from './branch-named.ts';
 import { NO_REVISION, type Repository } from './repository.ts';
 
 const FIELDS = ['%H', '%h', '%P', '%s', '%an', '%ar', '%D', '%ct'];
@@ -37,7 +38,7 @@ export async function readLog(repository: Repository, limit: number, args: strin
 
 /** The newest commits of a ref or a range; an unborn branch has none. */
 export async function log(repository: Repository, limit: number, refOrRange?: string | null): Promise<LogCommit[]> {
-  return withoutDates(await readLog(repository, limit, [refArgument(refOrRange ?? 'HEAD')]));
+  return withoutDates(await readLog(repository, limit, [await rangeOf(repository, refOrRange ?? 'HEAD')]));
 }
 
 /** What the first push of this branch would bring: its commits that no remote branch holds. */

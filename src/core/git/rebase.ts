@@ -4,10 +4,11 @@ import { join } from 'node:path';
 import type { CommitSubject } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { BadArgument, refArgument, textArgument } from './arguments.ts';
+import { branchNamed } from './branch-named.ts';
 import type { Repository } from './repository.ts';
 
 export async function rebase(repository: Repository, ref: string): Promise<Outcome> {
-  return repository.change(['rebase', refArgument(ref)]);
+  return repository.change(['rebase', await branchNamed(repository, ref)]);
 }
 
 /** Moves the commits after `upstream` onto `newBase`. */
@@ -18,7 +19,8 @@ export async function rebaseOnto(
   branch?: string | null,
 ): Promise<Outcome> {
   const moved = branch == null ? [] : [refArgument(branch)];
-  return repository.change(['rebase', '--onto', refArgument(newBase), refArgument(upstream), ...moved]);
+  const [onto, from] = await Promise.all([newBase, upstream].map((ref) => branchNamed(repository, ref)));
+  return repository.change(['rebase', '--onto', onto!, from!, ...moved]);
 }
 
 /** What git's own list would hold for a rebase onto `base`: every commit since, in its order, without merges. */

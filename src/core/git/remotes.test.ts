@@ -55,6 +55,15 @@ test('a branch travels: first push, fetch, pull, and nothing new', async () => {
   expect(await git.gitPull()).toEqual({ ok: true, output: expect.stringMatching(/already up to date/i) });
 });
 
+test('a fetch goes on where a new branch takes the name of one that is gone', async () => {
+  elsewhere.git('push', '--quiet', 'origin', 'main:topic');
+  await git.gitFetch();
+  elsewhere.git('push', '--quiet', 'origin', ':topic');
+  elsewhere.git('push', '--quiet', 'origin', 'main:topic/a');
+  expect(await git.gitFetch()).toMatchObject({ ok: true });
+  expect(work.git('branch', '--remotes', '--format=%(refname:lstrip=3)').split('\n')).toEqual(['main', 'topic/a']);
+});
+
 test('a branch that only the remote has is checked out by its plain name', async () => {
   elsewhere.git('switch', '--quiet', '--create', 'theirs');
   pushedElsewhere('theirs');

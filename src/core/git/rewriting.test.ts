@@ -162,6 +162,57 @@ test('a stopped operation goes on once its conflicts are resolved, and a rebase 
   expect(scratch.git('log', '--format=%s').split('\n')).toEqual(['main d', 'topic a', 'base']);
 });
 
+test('a merge is reverted, and picked, as what it brought to its branch', async () => {
+  const scratch = scratchRepository();
+  history(scratch);
+  scratch.git('merge', '--quiet', '--no-edit', 'side');
+  const merge = scratch.git('rev-parse', 'HEAD');
+  git = await core.gitOpen(scratch.root);
+  expect(await git.gitRevert(merge)).toMatchObject({ ok: true });
+  expect([scratch.read('a'), scratch.read('b')]).toEqual(['main', 'base']);
+  expect(await git.gitCherryPick(merge)).toMatchObject({ ok: true });
+  expect([scratch.read('a'), scratch.read('b')]).toEqual(['main', 'side']);
+});
+
+test('a branch is meant also where a tag has its name', async () => {
+  const scratch = scratchRepository();
+  history(scratch);
+  scratch.git('tag', 'side', 'main~2');
+  git = await core.gitOpen(scratch.root);
+  for (const log of [git.gitLog(1, 'side'), git.gitLogGraph(1, 'side'), git.gitLog(1, 'main..side')])
+    expect(await log).toMatchObject([{ subject: 'side b' }]);
+  expect(await git.gitCreateBranch('from-side', false, 'side')).toMatchObject({ ok: true });
+  expect(scratch.git('log', '-1', '--format=%s', 'from-side')).toBe('side b');
+  expect(await git.gitMerge('side')).toMatchObject({ ok: true });
+  expect(scratch.read('b')).toBe('side');
+});
+
+test('what a hard reset throws away can be brought back', async () => {
+  const scratch = scratchRepository();
+  scratch.commit('secret', { a: 'a', secret: 'committed by mistake' });
+  scratch.git('rm', '--quiet', '--cached', 'secret');
+  scratch.write('.gitignore', 'secret');
+  scratch.git('add', '.gitignore');
+  scratch.git('commit', '--quiet', '--message', 'no secret');
+  const head = scratch.git('rev-parse', 'HEAD');
+  scratch.write('secret', 'mine');
+  scratch.write('a', 'staged');
+  scratch.write('new', 'new');
+  scratch.git('add', 'a', 'new');
+  scratch.write('a', 'changed');
+  scratch.write('untracked', 'stays');
+  const before = scratch.everything();
+  git = await core.gitOpen(scratch.root);
+
+  const { discarded } = await git.gitReset('hard', 'main~1');
+  expect(scratch.everything().files).toEqual({ a: 'a', secret: 'committed by mistake', untracked: 'stays' });
+  expect(await git.gitReset('keep', head)).toMatchObject({ ok: true });
+  expect(await git.gitStashApply(discarded!)).toMatchObject({ ok: true });
+  expect(scratch.everything()).toEqual(before);
+  expect(scratch.git('show', ':a')).toBe('staged');
+  expect(await git.gitStashList()).toEqual([]);
+});
+
 test('the steps of a rebase are those that git would list, in its order', async () => {
   const scratch = scratchRepository();
   const at = (minute: number) => (process.env['GIT_COMMITTER_DATE'] = `2026-01-01T10:${10 + minute}:00Z`);

@@ -1,6 +1,6 @@
 import type { StashEntry } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
-import { countArgument, textArgument } from './arguments.ts';
+import { countArgument, refArgument, textArgument } from './arguments.ts';
 import type { Repository } from './repository.ts';
 
 /** Puts all changes aside, new files too, and leaves a clean tree. */
@@ -18,8 +18,10 @@ export async function stashPop(repository: Repository): Promise<Outcome> {
   return restore(repository, ['stash', 'pop']);
 }
 
-export async function stashApply(repository: Repository, index: number): Promise<Outcome> {
-  return restore(repository, ['stash', 'apply', `stash@{${countArgument(index)}}`]);
+/** An entry of the list, or changes that were kept beside it. */
+export async function stashApply(repository: Repository, entry: number | string): Promise<Outcome> {
+  const kept = typeof entry === 'string' ? refArgument(entry) : `stash@{${countArgument(entry)}}`;
+  return restore(repository, ['stash', 'apply', kept]);
 }
 
 /** What was staged comes back staged, unless the index has moved on too far. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fetchMessage, pullMessage, pushMessage, rejectedPush, shortGitError } from './git-messages.ts';
+import { fetchMessage, pullMessage, pushMessage, rejectedPush, shortGitError, switchWarning } from './git-messages.ts';
 
 const long = 'x'.repeat(130);
 
@@ -30,9 +30,20 @@ test.each([
     'Pushing',
     'Could not push: Protected branch.',
   ],
+  [
+    'error: cannot rebase: You have unstaged changes.\nerror: Please commit or stash them.',
+    'Rebase',
+    'Uncommitted changes are in the way. Commit or stash them first.',
+  ],
   ['The operation was stopped.\n\nfatal: early EOF', 'Fetching', 'Stopped.'],
   ['FATAL: Authentication failed for x\nunable to access', 'Pulling', 'The remote refused these credentials.'],
 ])('%j while %s', (error, running, line) => expect(shortGitError(error, running)).toBe(line));
+
+test.each([
+  ['Warning: you are leaving 1 commit behind, not', '1 commit is on no branch now. Undo leads back there.'],
+  ['Warning: you are leaving 12 commits behind', '12 commits are on no branch now. Undo leads back there.'],
+  ["no\nSwitched to branch 'a'", 'The branch is switched, but a hook failed.'],
+])('%j', (text, line) => expect(switchWarning(text)).toBe(line));
 
 test('how a remote operation went', () => {
   expect([fetchMessage(0, 0), fetchMessage(2, 1)]).toEqual(['Fetched, nothing new', 'Fetched: 2 behind, 1 ahead']);

@@ -29,6 +29,11 @@ const KNOWN: [RegExp, string][] = [
     'Uncommitted changes here would be overwritten. Commit or stash them first.',
   ],
   [/^CONFLICT \(/m, 'Stopped at conflicts. Resolve them to continue.'],
+  [
+    /cannot (rebase|pull with rebase): (you have unstaged|your index contains)/i,
+    'Uncommitted changes are in the way. Commit or stash them first.',
+  ],
+  [/src refspec \S+ does not match any/i, 'This branch has no commit to push yet.'],
   [/refusing to merge unrelated histories/i, 'The remote history is unrelated to this one.'],
   [/stale info/i, 'The remote has changed since it was last fetched. Fetch before forcing.'],
 ];
@@ -54,6 +59,13 @@ export function shortGitError(error: string | undefined, running: string): strin
   );
   const line = point.length > LONGEST ? `${point.slice(0, LONGEST - 3)}...` : point;
   return `Could not ${running.replace(/ing$/, '').toLowerCase()}: ${line}`;
+}
+
+/** What `git checkout` has to say although it has switched. */
+export function switchWarning(text: string): string {
+  const left = /you are leaving (\d+) commit/.exec(text)?.[1];
+  if (left === undefined) return 'The branch is switched, but a hook failed.';
+  return `${left === '1' ? '1 commit is' : `${left} commits are`} on no branch now. Undo leads back there.`;
 }
 
 /** The remote turned a push down for holding work that this branch lacks. */

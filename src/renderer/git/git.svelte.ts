@@ -12,7 +12,7 @@ import type { OperationHistory } from '../state/operation-history.svelte.ts';
 import type { Concerned, Folder } from '../state/folder.svelte.ts';
 import { Listeners } from '../state/listeners.ts';
 import { Floor } from './floor.ts';
-import { fetchMessage, pullMessage, pushMessage, rejectedPush, shortGitError } from './git-messages.ts';
+import { fetchMessage, pullMessage, pushMessage, rejectedPush, shortGitError, switchWarning } from './git-messages.ts';
 
 /** The least time between reads that nobody asked for. */
 const GIT_REFRESH_FLOOR = 1_000;
@@ -211,7 +211,7 @@ export class Git {
    */
   gitAction(
     label: string,
-    action: () => Promise<Outcome>,
+    action: () => Promise<Outcome<{ warning?: string }>>,
     instead?: OfferedAction,
     touchesFiles: boolean | Concerned = true,
   ): Promise<boolean> {
@@ -221,6 +221,7 @@ export class Git {
       const outcome = await this.announcedLate(label, () => answered(run));
       if (outcome.ok) {
         await this.refreshGit();
+        this.#warn(outcome.warning);
         return true;
       }
       this.reportGitFailure(label, outcome.error, instead);
@@ -231,11 +232,18 @@ export class Git {
   }
 
   /** The way back of an entry in the undo list. */
-  async undoGit(action: () => Promise<Outcome>): Promise<Outcome> {
+  async undoGit(action: () => Promise<Outcome<{ warning?: string }>>): Promise<Outcome> {
+    // It would wait for what runs now, and then take that back as well.
+    if (this.gitBusy) return { ok: false, error: 'Git is still at work. Undo when that has ended.' };
     const outcome = await answered(() => this.folder.changing(action));
     if (!outcome.ok) return { ok: false, error: outcome.error || 'git refused' };
     await this.refreshGit();
+    this.#warn(outcome.warning);
     return { ok: true };
+  }
+
+  #warn(warning?: string): void {
+    if (warning) this.reportRemote(switchWarning(warning), true, warning);
   }
 
   /** Some paths in a few words. */
@@ -448,10 +456,11 @@ export class Git {
     if (!(await this.gitAction('Create branch', create, undefined, checkout))) return false;
     this.#settleFailure();
     this.notice.flash(`Created ${name}`);
-    const start = await git.revParse(name);
+    const branch = `refs/heads/${name}`;
+    const start = await git.revParse(branch);
     const undo = async (): Promise<Outcome> => {
       // Commits made there since then, in a terminal perhaps, would be on no branch.
-      if ((await git.revParse(name)) !== start) return { ok: false, error: `${name} has commits of its own by now.` };
+      if ((await git.revParse(branch)) !== start) return { ok: false, error: `${name} has commits of its own by now.` };
       if (checkout) {
         const left = await this.folder.changing(() => git.checkout('-'));
         if (!left.ok) return { ok: false, error: left.error || 'Could not leave the branch.' };

@@ -40,6 +40,8 @@ export class Sequencer {
   rebasePlan = $state.raw<RebasePlan | null>(null);
   /** By checkout. */
   readonly #stopped = new Map<string, Stopped>();
+  /** Where the branch stood when the message for a squash was made. */
+  #squashing: string | null = null;
 
   constructor(
     private notice: Notice,
@@ -87,18 +89,34 @@ export class Sequencer {
   reset(mode: ResetMode, ref: string): Promise<boolean> {
     const { git } = this.folder.here;
     // What leaves the files alone is taken back the same way.
-    const back = mode === 'hard' ? 'keep' : mode;
-    return this.#run(`Reset (${mode})`, `to ${short(ref)}`, () => git.reset(mode, ref), back);
+    if (mode !== 'hard') return this.#run(`Reset (${mode})`, `to ${short(ref)}`, () => git.reset(mode, ref), mode);
+    let discarded = '';
+    const discard = async () => {
+      const outcome = await git.reset(mode, ref);
+      discarded = outcome.discarded ?? '';
+      return outcome;
+    };
+    return this.#run('Reset (hard)', `to ${short(ref)}`, discard, 'keep', () => discarded);
   }
 
+  /** Refused once when the branch has moved since its commits were read for the message. */
   squash(baseRef: string, message: string): Promise<boolean> {
     const { git } = this.folder.here;
-    return this.#run('Squash', message.split('\n')[0]!, () => git.squash(baseRef, message), 'soft');
+    const fold = async () => {
+      const head = await git.revParse('HEAD');
+      const isKnown = this.#squashing === null || this.#squashing === head;
+      this.#squashing = isKnown ? null : head;
+      if (isKnown) return git.squash(baseRef, message);
+      return refuse('The branch has new commits since. Squash again to fold them in as well.');
+    };
+    return this.#run('Squash', message.split('\n')[0]!, fold, 'soft');
   }
 
   /** What the commits after `baseRef` say, as one message. */
   async squashMessage(baseRef: string): Promise<string> {
-    const [first = '', ...others] = await this.folder.here.git.subjects(`${baseRef}..HEAD`);
+    const { git } = this.folder.here;
+    this.#squashing = await git.revParse('HEAD');
+    const [first = '', ...others] = await git.subjects(`${baseRef}..HEAD`);
     return others.length === 0 ? first : `${first}\n\n${others.map((subject) => `- ${subject}`).join('\n')}`;
   }
 
@@ -109,12 +127,16 @@ export class Sequencer {
     return isBelow;
   }
 
-  /** @param back how the branch is put back where it stood */
+  /**
+   * @param back how the branch is put back where it stood
+   * @param discarded the changes that it threw away, once it is done: they come back too
+   */
   async #run(
     label: string,
     detail: string,
     action: () => Promise<Outcome>,
     back: Exclude<ResetMode, 'hard'> = 'keep',
+    discarded?: () => string,
   ): Promise<boolean> {
     const { here } = this.folder;
     const root = this.folder.workspace?.rootPath ?? '';
@@ -131,7 +153,7 @@ export class Sequencer {
       await this.git.refreshGit();
       const isHere = here === this.folder.here;
       const after = isHere ? this.git.git : await here.git.status();
-      const wayBack = wayBackTo(here.git, start.head, start.status, back);
+      const wayBack = wayBackTo(here.git, start.head, start.status, back, discarded?.());
       const record = () => recordEntry(wayBack);
 
       if (outcome.ok) {
@@ -253,14 +275,31 @@ function changesNothing({ operation, staged, conflicted }: GitStatus): boolean {
 type GitRequests = typeof tarvik.git;
 
 /** How to put a branch back where it stood, or why that is not possible. */
-function wayBackTo(git: GitRequests, head: string | null, before: GitStatus | null, back: ResetMode): WayBack {
+function wayBackTo(
+  git: GitRequests,
+  head: string | null,
+  before: GitStatus | null,
+  back: ResetMode,
+  discarded?: string,
+): WayBack {
   if (head === null) return 'there was no commit to go back to';
+  if (discarded !== undefined) {
+    return async () => {
+      if (!hasNoChanges(withoutNewFiles(await git.status()))) return refuse(UNCLEAN);
+      const outcome = await git.reset('keep', head);
+      return outcome.ok && discarded ? git.stashApply(discarded) : outcome;
+    };
+  }
   if (back !== 'soft' && !hasNoChanges(before)) return 'the working tree was not clean when it ran';
   return async () => {
     if (back === 'keep' && !hasNoChanges(await git.status())) return refuse(UNCLEAN);
     return git.reset(back, head);
   };
 }
+
+/** A hard reset has left the files alone that git does not know. */
+const withoutNewFiles = (status: GitStatus | null): GitStatus | null =>
+  status && { ...status, unstaged: status.unstaged.filter((change) => change.status !== 'untracked') };
 
 /** What the history says of an operation while it is open. */
 function halfWay(git: GitRequests, wayBack: WayBack): Pick<Operation, 'undo' | 'irreversible'> {

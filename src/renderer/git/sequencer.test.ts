@@ -132,6 +132,7 @@ describe('stopped at conflicts', () => {
       scratch.git('add', 'a');
       await app.git.refreshGit();
       await app.sequencer.continueOperation();
+      expect(app.git.gitRemoteOutcome).toBeNull();
     }
     expect(app.git.operation).toBeUndefined();
     await expect.poll(() => app.history.canUndo).toBe(true);
@@ -153,6 +154,40 @@ test('on a changed tree there is no way back, and nothing typed is lost', async 
   expect(await app.history.undoLast()).toMatchObject({ ok: true });
   expect(scratch.everything()).toEqual(before);
   expect(scratch.read('c')).toBe('mine');
+});
+
+test('a hard reset gives back what no commit held, too', async () => {
+  const scratch = makeScratch();
+  scratch.write('c', 'mine');
+  scratch.write('new', 'mine');
+  const app = await open(scratch);
+  const before = scratch.everything();
+  expect(await app.sequencer.reset('hard', hashes['base']!)).toBe(true);
+  expect(scratch.read('c')).toBe('base');
+  expect(await app.history.undoLast()).toEqual({ ok: true, label: 'Reset (hard)' });
+  expect(scratch.everything()).toEqual(before);
+});
+
+test('an undo waits for nothing that began after it was recorded', async () => {
+  const scratch = makeScratch();
+  const app = await open(scratch);
+  await app.sequencer.merge('side');
+  const merged = scratch.git('rev-parse', 'HEAD');
+  const picked = app.sequencer.revertCommit(hashes['two']!, 'two');
+  expect(await app.history.undoLast()).toMatchObject({ ok: false });
+  expect(await picked).toBe(true);
+  expect(scratch.git('rev-parse', 'HEAD~1')).toBe(merged);
+});
+
+test('a squash folds only what its message was made of', async () => {
+  const scratch = makeScratch();
+  const app = await open(scratch);
+  expect(await app.sequencer.squashMessage(hashes['one']!)).toBe('other\n\n- two');
+  const agent = scratch.commit('By an agent');
+  expect(await app.sequencer.squash(hashes['one']!, 'all of it')).toBe(false);
+  expect(scratch.git('rev-parse', 'HEAD')).toBe(agent);
+  expect(await app.sequencer.squash(hashes['one']!, 'all of it')).toBe(true);
+  expect(scratch.git('log', '--format=%s').split('\n')).toEqual(['all of it', 'one', 'base']);
 });
 
 test('the way back is shut once somebody has written or committed since', async () => {

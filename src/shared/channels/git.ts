@@ -15,6 +15,8 @@ import { request } from './kinds.ts';
 
 type Ref = string;
 type Told = Outcome<{ output: string }>;
+/** Done, but a hook failed after it, or commits stay behind on no branch. */
+type Switched = Outcome<{ warning?: string }>;
 
 export const git = {
   status: request<() => GitStatus | null>('git:status'),
@@ -28,8 +30,8 @@ export const git = {
   commit: request<(message: string, amend?: boolean) => Told>('git:commit'),
   lastCommitMessage: request<() => string>('git:lastCommitMessage'),
   branches: request<() => BranchInfo[]>('git:branches'),
-  checkout: request<(ref: Ref) => Outcome>('git:checkout'),
-  createBranch: request<(name: string, checkout: boolean, startPoint?: Ref | null) => Outcome>('git:createBranch'),
+  checkout: request<(ref: Ref) => Switched>('git:checkout'),
+  createBranch: request<(name: string, checkout: boolean, startPoint?: Ref | null) => Switched>('git:createBranch'),
   deleteBranch: request<(name: string, force: boolean) => Outcome>('git:deleteBranch'),
   renameBranch: request<(from: string, to: string) => Outcome>('git:renameBranch'),
   merge: request<(ref: Ref) => Outcome>('git:merge'),
@@ -46,7 +48,8 @@ export const git = {
   rebaseSkip: request<() => Outcome>('git:rebaseSkip'),
   abortOperation: request<() => Outcome>('git:abortOperation'),
   continueOperation: request<() => Outcome>('git:continueOperation'),
-  reset: request<(mode: ResetMode, ref: Ref) => Outcome>('git:reset'),
+  /** A hard one answers with what it threw away that no commit holds, for `stashApply`; '' when there was none. */
+  reset: request<(mode: ResetMode, ref: Ref) => Outcome<{ discarded?: string }>>('git:reset'),
   squash: request<(baseRef: Ref, message: string) => Outcome>('git:squash'),
   mergeBase: request<(a: Ref, b: Ref) => string | null>('git:mergeBase'),
   revParse: request<(ref: Ref) => string | null>('git:revParse'),
@@ -66,7 +69,7 @@ export const git = {
   stop: request<() => void>('git:stop'),
   stash: request<(message?: string) => Outcome>('git:stash'),
   stashPop: request<() => Outcome>('git:stashPop'),
-  stashApply: request<(index: number) => Outcome>('git:stashApply'),
+  stashApply: request<(entry: number | string) => Outcome>('git:stashApply'),
   stashDrop: request<(index: number) => Outcome>('git:stashDrop'),
   stashList: request<() => StashEntry[]>('git:stashList'),
   log: request<(limit: number, ref?: string | null) => LogCommit[]>('git:log'),
