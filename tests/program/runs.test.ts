@@ -10,6 +10,7 @@ const PROJECT = {
   'settings.gradle': "include ':app'",
   'app/build.gradle': "plugins { id 'com.android.application' }\nandroid { namespace 'dev.harbor' }",
   gradlew: GRADLEW,
+  'Main.kt': 'val x = y',
 };
 
 test('Run leads to the app’s log; Stop and a reload work in every phase, and the log goes on without a run', async () => {
@@ -35,8 +36,10 @@ test('Run leads to the app’s log; Stop and a reload work in every phase, and t
   for (const phase of ['> Task :app:installDebug R5', 'said by 100']) {
     await expect.poll(log).toContain(phase);
     await page.reload();
+    await expect.poll(log).toContain(phase);
+    // What the last run said was cleared for this one.
+    expect(await log()).not.toContain('[stopped]');
     await stop.click();
-    await page.click('[title="Ledgra"]');
     await expect.poll(log).toContain('[stopped]');
     rmSync(join(folder, 'slow'), { force: true });
     await run.click();
@@ -58,6 +61,17 @@ test('Run leads to the app’s log; Stop and a reload work in every phase, and t
   await page.hover('.bottom-slot');
   await follows.click();
   await follows.waitFor({ state: 'detached' });
+
+  // What a build complains about is one click away.
+  writeFileSync(join(folder, 'broken'), '');
+  await run.click();
+  await expect.poll(log).toContain('[failed]');
+  rmSync(join(folder, 'broken'));
+  const complaint = (await page.getByText('e: file://').boundingBox())!;
+  await page.mouse.move(complaint.x + 100, complaint.y + complaint.height / 2, { steps: 3 });
+  await page.locator('.bottom-slot .xterm-cursor-pointer').waitFor();
+  await page.mouse.click(complaint.x + 100, complaint.y + complaint.height / 2);
+  await page.getByRole('tab', { name: 'Main.kt' }).waitFor();
 
   await run.click();
   await expect.poll(log).toContain('said by 100');

@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { AndroidDevices } from '../workspace/android-devices.ts';
 import { runTool, STOPPED } from '../workspace/tool.ts';
+import type { AndroidAppState } from './contract.ts';
 
 const CALL_LIMIT = 10_000;
 const ASK_AGAIN_MS = 500;
@@ -86,13 +87,16 @@ export async function launchApp(
   return { ok: false, error: started.error === STOPPED ? STOPPED : (complaint ?? started.error) };
 }
 
-export async function processOf(
+/** What adb says of a device that it cannot reach, in its old words and its new ones. */
+const UNREACHABLE = /\bdevice\b.*\b(?:not found|offline|unauthorized|authorizing)\b|\bno devices\b/;
+
+export async function appState(
   adb: string,
   serial: string,
   applicationId: string,
   signal?: AbortSignal,
-): Promise<string | null> {
-  if (!isApplicationId(applicationId)) return null;
-  const { ok, stdout } = await onDevice(adb, serial, ['pidof', '-s', applicationId], signal);
-  return (ok && /^\d+$/.exec(stdout.trim())?.[0]) || null;
+): Promise<AndroidAppState> {
+  if (!isApplicationId(applicationId)) return { connected: true, pid: null };
+  const { ok, stdout, error } = await onDevice(adb, serial, ['pidof', '-s', applicationId], signal);
+  return { connected: !UNREACHABLE.test(error), pid: (ok && /^\d+$/.exec(stdout.trim())?.[0]) || null };
 }

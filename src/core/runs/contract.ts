@@ -1,5 +1,12 @@
 import type { Outcome } from '../../shared/outcome.ts';
 
+export interface AndroidAppState {
+  /** Whether the device itself can be asked. */
+  connected: boolean;
+  /** The app's process; digits only. */
+  pid: string | null;
+}
+
 /** The device steps of a run. Gradle, xcodebuild and logcat run as tasks. */
 export interface RunCore {
   runBegin(): void; // sync; before every other call of a run
@@ -21,6 +28,7 @@ export interface RunCore {
   ): Promise<{ apk: string; applicationId: string } | null>;
   androidLaunchApp(adb: string, serial: string, applicationId: string): Promise<Outcome<{ component: string }>>;
   androidAppPid(adb: string, serial: string, applicationId: string): Promise<string | null>; // digits only
+  androidAppState(adb: string, serial: string, applicationId: string): Promise<AndroidAppState>;
 
   applePrepareSimulator(udid: string, openWindow: boolean): Promise<Outcome>; // once it is booted
   appleProductInfo(

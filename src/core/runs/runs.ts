@@ -1,6 +1,6 @@
 import { tasks } from '../tasks/tasks.ts';
 import { AndroidDevices } from '../workspace/android-devices.ts';
-import { deviceAbis, launchApp, processOf, waitForDevice } from './android-app.ts';
+import { appState, deviceAbis, launchApp, waitForDevice } from './android-app.ts';
 import { apkOutput } from './apk-output.ts';
 import { installApp, launchBundle, prepareSimulator, productInfo } from './apple-app.ts';
 import type { RunCore } from './contract.ts';
@@ -25,7 +25,8 @@ export const runs: RunCore = {
   androidInstallArguments: (variant) => gradleTask('install', variant),
   androidApkOutput: apkOutput,
   androidLaunchApp: (adb, serial, applicationId) => launchApp(adb, serial, applicationId, run.signal),
-  androidAppPid: (adb, serial, applicationId) => processOf(adb, serial, applicationId, whilePending()),
+  androidAppPid: async (...app) => (await appState(...app, whilePending())).pid,
+  androidAppState: (...app) => appState(...app, whilePending()),
 
   applePrepareSimulator: (udid, openWindow) => prepareSimulator(udid, openWindow, run.signal),
   appleProductInfo: (args, root) => productInfo(args, root, run.signal),

@@ -34,6 +34,7 @@ export function runHandlers(root: Root): Handlers<typeof runs> {
     runTask(taskId) {
       return folders.isOpen(this.folder) ? workspaceTasks.run(taskId) : NOT_OPEN;
     },
+    clearConsole: (console) => tasks.recap.forget(console),
     cancelTask: (taskId) => (isRunSession(taskId) ? runService.cancel(taskId) : tasks.runner.cancel(taskId)),
   };
 }

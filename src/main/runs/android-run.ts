@@ -37,7 +37,8 @@ export async function runAndroid(run: Run): Promise<void> {
   run.log(`${launched.component || applicationId} started on ${serial}.\n`);
   run.report({ phase: 'running', app: applicationId });
   const firstPid = await native.androidAppPid(adb, serial, applicationId);
-  await run.followLog({ adb, serial, applicationId, cwd: project.rootPath }, firstPid);
+  const app = { adb, serial, device: run.target.name, applicationId, cwd: project.rootPath };
+  await run.followLog(app, firstPid);
 }
 
 /** Builds, and nothing after it. A device that is up shapes the build as it would for a run, which then has less to do. */

@@ -1,7 +1,11 @@
+import type { AndroidAppState } from '../../core/runs/contract.ts';
+
 /** One Android app whose log is wanted. */
 export interface LoggedApp {
   adb: string;
   serial: string;
+  /** What the developer calls the device. */
+  device: string;
   applicationId: string;
   cwd: string;
 }
@@ -12,7 +16,7 @@ export interface LogHost {
   stream(stepId: string, command: string, args: string[], cwd: string): Promise<number | null>;
   cancel(stepId: string): void;
   say(text: string): void;
-  pidOf(app: LoggedApp): Promise<string | null>;
+  stateOf(app: LoggedApp): Promise<AndroidAppState>;
 }
 
 export interface FollowOptions {
@@ -37,6 +41,7 @@ export class AppLogFollower {
   #step: string | null = null;
   #steps = 0;
   #wake: (() => void) | null = null;
+  #shown: string | null = null;
 
   /** @param console names the steps; `before` is whoever read a log there until now */
   constructor(
@@ -53,6 +58,11 @@ export class AppLogFollower {
     return this.#stopped;
   }
 
+  /** The process whose log was shown last. */
+  get process(): string | null {
+    return this.#shown;
+  }
+
   stop(): void {
     if (this.#stopped) return;
     this.#stopped = true;
@@ -66,10 +76,23 @@ export class AppLogFollower {
     let known = options.passOver ?? null;
     let pid = options.firstPid ?? null;
     let waiting = options.passOver !== undefined;
-    let shown: string | null = null;
+    let connected = true;
     while (!this.#stopped) {
-      pid ??= await host.pidOf(app);
-      if (this.#stopped) return;
+      if (pid === null) {
+        const now: AndroidAppState = await host.stateOf(app);
+        if (this.#stopped) return;
+        // One that begins in silence has nobody waiting for this device yet.
+        if (now.connected !== connected && (this.#shown !== null || options.passOver === undefined)) {
+          host.say(
+            now.connected ? `${app.device} is back.\n` : `\n${app.device} is gone. Waiting for it to come back.\n`,
+          );
+        }
+        ({ connected, pid } = now);
+        if (!connected) {
+          await this.#sleep();
+          continue;
+        }
+      }
       if (known !== null && pid === known) {
         pid = null;
         await this.#sleep();
@@ -79,7 +102,7 @@ export class AppLogFollower {
       if (pid === null) {
         if (!waiting) {
           host.say(
-            shown === null
+            this.#shown === null
               ? `Waiting for ${applicationId} to start.\n`
               : `\n${applicationId} stopped. Waiting for it to start again.\n`,
           );
@@ -89,8 +112,8 @@ export class AppLogFollower {
         continue;
       }
       waiting = false;
-      if (pid !== shown) host.say(`\n▸ Log for ${applicationId}, process ${pid}\n`);
-      shown = pid;
+      if (pid !== this.#shown) host.say(`\n▸ Log for ${applicationId}, process ${pid}\n`);
+      this.#shown = pid;
       const start = performance.now();
       const { next, code } = await this.#watch(pid);
       if (this.#stopped) return;
@@ -120,7 +143,7 @@ export class AppLogFollower {
     while (!this.#stopped && next === pid) {
       if (!ended) await this.#sleep();
       if (this.#stopped) break;
-      next = await this.host.pidOf(this.app);
+      next = (await this.host.stateOf(this.app)).pid;
       if (ended) break;
     }
     if (!ended && this.#step !== null) this.host.cancel(this.#step);

@@ -265,6 +265,35 @@ test('the log of an app that runs anyway is followed, and never by two readers o
   expect(core.taskRunningIds()).toHaveLength(1);
 });
 
+test('a phone that is unplugged is missed, and its log goes on with it', async () => {
+  await open();
+  tools.connect('R5');
+  workspace.setSelectedDevice('android:R5');
+  service.start(await planned());
+  await says('said by 100');
+  tools.disconnect('R5');
+  await says('is gone');
+  const gone = lines();
+  tools.connect('R5');
+  await says('said by 100', gone);
+  expect(said().slice(-3)).toEqual([
+    'Pixel 9 is gone. Waiting for it to come back.',
+    'Pixel 9 is back.',
+    expect.stringContaining('said by 100'),
+  ]);
+
+  // Stopped meanwhile, it begins with the app's next start, also when nobody could see that.
+  tools.disconnect('R5');
+  await says('is gone', gone + 2);
+  service.cancel();
+  await says('[stopped]');
+  const stopped = lines();
+  tools.connect('R5');
+  tools.write('process', '200');
+  expect(await service.attach(plan(), true)).toMatchObject({ ok: true });
+  await says('said by 200', stopped);
+});
+
 test('a device that cannot tell the processes apart shows everything', async () => {
   await open();
   tools.connect('R5');

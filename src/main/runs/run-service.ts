@@ -27,6 +27,7 @@ interface Attached {
  */
 export class RunService {
   #run: Run | null = null;
+  #lastRun: Run | null = null;
   #steps = 0;
   /** Settles when the newest run has ended. */
   #runEnd: Promise<void> = Promise.resolve();
@@ -93,19 +94,19 @@ export class RunService {
     if (!variant?.runnable) return refuse('No app to follow.');
     const native = this.environment.native();
     const applicationId = await applicationIdOf(native, plan, variant, { adb, serial });
-    const passOver = afterRestart && applicationId ? await native.androidAppPid(adb, serial, applicationId) : undefined;
+    const app = applicationId && { adb, serial, device: target.name, applicationId, cwd: project.rootPath };
+    const passOver = afterRestart && app ? await this.#processLeft(app) : undefined;
     if (this.#run) return FOLLOWS_RUN;
     if (wish !== this.#wishes) return refuse('The log is no longer wanted.');
-    if (!applicationId) return refuse('The app’s id is not known yet. Run it once.');
+    if (!app) return refuse('The app’s id is not known yet. Run it once.');
 
-    const app: LoggedApp = { adb, serial, applicationId, cwd: project.rootPath };
     const before = this.#attached;
     const goesOn = before && !before.follower.isStopped && before.session === session;
     if (!goesOn || !isDeepStrictEqual(before.app, app)) {
       this.detach();
       this.#attached = { app, session, follower: this.#follow(app, session, { passOver }) };
     }
-    return { ok: true, app: applicationId };
+    return { ok: true, app: app.applicationId };
   }
 
   /** Ends what `attach` began, also before it has begun; the log of a run goes on. */
@@ -129,16 +130,23 @@ export class RunService {
         (await stream.run(step, command, args, { cwd, console: session, matchers: [] })).code,
       cancel: (step: string) => stream.cancel(step),
       say: (text: string) => stream.log(session, text),
-      pidOf: ({ adb, serial, applicationId }: LoggedApp) => native().androidAppPid(adb, serial, applicationId),
+      stateOf: ({ adb, serial, applicationId }: LoggedApp) => native().androidAppState(adb, serial, applicationId),
     };
     const follower = new AppLogFollower(app, host, session, options, this.#lastLog);
     this.#lastLog = follower.done.catch(() => {});
     return follower;
   }
 
+  /** The process that the last run left, also when its device comes back only after the app was opened again. */
+  async #processLeft(app: LoggedApp): Promise<string | null> {
+    const left = this.#lastRun?.processOf(app);
+    return left ?? this.environment.native().androidAppPid(app.adb, app.serial, app.applicationId);
+  }
+
   #finish(run: Run, code: number, error?: string): void {
     const { cancelled } = run;
     this.#run = null;
+    this.#lastRun = run;
     if (cancelled) run.report({ phase: 'stopped' });
     else run.report(code === 0 ? { phase: 'succeeded' } : { phase: 'failed', error });
     this.environment.stream.end(run.plan.session, { code, cancelled });

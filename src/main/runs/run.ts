@@ -38,7 +38,7 @@ interface Helpers {
 /** A run or build under way: how its steps speak, start programs and learn that they are no longer wanted. */
 export class Run {
   #step: string | null = null;
-  #appLog: { app: string; follower: AppLogFollower } | null = null;
+  #appLog: { app: LoggedApp; follower: AppLogFollower } | null = null;
   #cancelled = false;
 
   constructor(
@@ -57,7 +57,13 @@ export class Run {
 
   /** The app whose log this run follows now. */
   get followedApp(): string | null {
-    return this.#appLog && !this.#appLog.follower.isStopped ? this.#appLog.app : null;
+    return this.#appLog && !this.#appLog.follower.isStopped ? this.#appLog.app.applicationId : null;
+  }
+
+  /** The process that it showed the log of last: the app goes on without the run. */
+  processOf({ serial, applicationId }: LoggedApp): string | null {
+    const log = this.#appLog;
+    return log?.app.serial === serial && log.app.applicationId === applicationId ? log.follower.process : null;
   }
 
   log(text: string): void {
@@ -105,7 +111,7 @@ export class Run {
   async followLog(app: LoggedApp, firstPid: string | null): Promise<void> {
     this.checkCancelled();
     const follower = this.helpers.follow(app, this.plan.session, { firstPid });
-    this.#appLog = { app: app.applicationId, follower };
+    this.#appLog = { app, follower };
     await follower.done;
   }
 

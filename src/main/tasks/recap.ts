@@ -1,4 +1,4 @@
-import { endMarker } from '../../shared/consoles.ts';
+import { endMarker, worktreeLogOf } from '../../shared/consoles.ts';
 import type { BuildProblem, NativeTaskBatch } from '../../shared/tasks.ts';
 
 /** About as much as a console of the page keeps. */
@@ -22,6 +22,12 @@ export class Recap {
     if (resets.length + problems.length > 0) {
       this.#problems = [...this.#problems.filter(({ taskId }) => !resets.includes(taskId)), ...problems];
     }
+  }
+
+  /** That console was cleared: what it held does not come back with a new page. */
+  forget(console: string): void {
+    this.#output = this.#output.filter(({ taskId }) => worktreeLogOf(taskId) !== console);
+    this.#length = this.#output.reduce((length, { chunk }) => length + chunk.length, 0);
   }
 
   get batch(): NativeTaskBatch {

@@ -4,12 +4,14 @@ import { FlowControl } from '../../shared/flow-control.ts';
 import { attachKeyboard } from '../terminals/keyboard.ts';
 import { openTerminal } from '../terminals/open-terminal.ts';
 import { editText, TERMINAL_OPTIONS } from '../terminals/shell-terminal.ts';
+import { type MentionHooks, mentionLinks } from '../terminals/mention-links.ts';
 import { newSearch } from '../terminals/search.ts';
 import { TerminalPlace } from '../terminals/terminal-place.ts';
 import { openWebLinks } from '../terminals/web-links.ts';
 import { CONSOLE_SELECTION, consoleTheme, repaint, terminalContrast, terminalTheme } from '../terminals/theme.ts';
 import { Backlog } from './backlog.ts';
 import { LogLines } from './log-lines.ts';
+import { findPlaces } from './places.ts';
 
 const SCROLLBACK = 20_000;
 /** A reset that waits its turn behind what was written before it. */
@@ -53,12 +55,13 @@ export class ConsoleTerminal {
   );
   #releaseKeyboard = () => {};
 
-  constructor() {
+  constructor(links: () => MentionHooks | null) {
     this.#tintSelection();
     this.#place.host.addEventListener('keydown', (event) => this.#scroll(event));
     useModernWidths(this.terminal);
     this.terminal.loadAddon(this.search);
     openWebLinks(this.terminal);
+    this.terminal.registerLinkProvider(mentionLinks(this.terminal, '', links, findPlaces));
   }
 
   write(text: string): void {

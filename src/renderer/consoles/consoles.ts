@@ -1,17 +1,24 @@
 /** The page's consoles, one for each checkout that anything ran in, whether a view shows them or not. */
 import type { SearchDirection } from '../components/FindFields.svelte';
 import type { SearchOptions } from '../components/MatchToggles.svelte';
+import type { MentionHooks } from '../terminals/mention-links.ts';
 import { clearSearch, NO_MATCHES, onFound, searchIn, type SearchResult } from '../terminals/search.ts';
 import { onTerminalTheme } from '../terminals/theme.ts';
 import { ConsoleTerminal } from './console-terminal.ts';
 
 const consoles = new Map<string, ConsoleTerminal>();
+let links: MentionHooks | null = null;
 onTerminalTheme(() => consoles.forEach((console) => console.repaint()));
 
 function open(id: string): ConsoleTerminal {
   let console = consoles.get(id);
-  if (!console) consoles.set(id, (console = new ConsoleTerminal()));
+  if (!console) consoles.set(id, (console = new ConsoleTerminal(() => links)));
   return console;
+}
+
+/** Who knows the files that builds and crashes complain about. */
+export function linkConsoles(hooks: MentionHooks): void {
+  links = hooks;
 }
 
 export function writeConsole(id: string, text: string): void {

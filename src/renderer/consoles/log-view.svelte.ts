@@ -35,7 +35,8 @@ export function logActions(): HeadAction[] {
     stop.push({ icon: 'stop', label: 'Stop', tone: 'danger', run: () => app.tasks.cancelTask(running) });
   } else if (app.appLog.app !== null) {
     const label = `Stop following ${app.appLog.app}`;
-    stop.push({ icon: 'stop', label, tone: 'danger', run: () => app.appLog.pause() });
+    // Not red: nothing of the developer's would end.
+    stop.push({ icon: 'stop', label, run: () => app.appLog.pause() });
   }
   return [
     {

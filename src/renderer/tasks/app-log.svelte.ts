@@ -1,4 +1,5 @@
 /** The log of the app that is chosen in the toolbar, followed while nothing runs, also when it was opened by hand. */
+import { untrack } from 'svelte';
 import { isRunSession } from '../../shared/consoles.ts';
 import type { Devices } from '../devices/devices.svelte.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
@@ -86,6 +87,8 @@ export class AppLog {
     // A run follows its app too.
     if (running && this.#target !== null) this.#remember(this.#target);
     if (this.#resumed.has(root)) return;
+    // A page that comes into a run shows what it says, as the run itself did.
+    if (running) untrack(() => this.tasks.showRunConsole());
     const step = resumeStep({
       running,
       attached: this.app !== null,

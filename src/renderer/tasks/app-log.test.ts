@@ -118,6 +118,23 @@ test('Run pressed before the devices are listed still runs the app', async () =>
   list([phone]);
   await running;
   expect(started).toEqual(['app']);
+
+  // Nor does it become a task because the phone was plugged in only now.
+  app.tasks.runningTaskIds = [];
+  app.devices.devices = [];
+  const again = app.runs.runPrimaryTask();
+  await new Promise((resolve) => setTimeout(resolve));
+  list([phone]);
+  await again;
+  expect(started).toEqual(['app', 'app']);
+});
+
+test('a page that comes into a run shows its log', () => {
+  const { app } = open();
+  app.tasks.runningTaskIds = ['tarvik:run'];
+  app.appLog.start();
+  flushSync();
+  expect(app.sections.panelVisible).toBe(true);
 });
 
 test('an agent’s run goes where it says, one at a time, or the reason is told', async () => {

@@ -1,7 +1,6 @@
 /** Run and Build: the project's own way where it has one, a task of its tools otherwise. */
 import { isRunSession } from '../../shared/consoles.ts';
 import type { Outcome } from '../../shared/outcome.ts';
-import { clearConsole } from '../consoles/consoles.ts';
 import type { Devices } from '../devices/devices.svelte.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
@@ -46,7 +45,7 @@ export class Runs {
   }
 
   async runPrimaryTask(): Promise<void> {
-    if (!(await this.#isKnown())) return;
+    if (!(await this.#isKnown(this.#lookForDevice()))) return;
     if (this.deploys) await this.runProject();
     else if (this.primaryTask) await this.tasks.runTask(this.primaryTask.id);
     else this.notice.flash('No runnable task in this workspace.');
@@ -60,19 +59,25 @@ export class Runs {
   }
 
   /** Whoever is quick still means the app: before its devices are listed a project seems to have only tasks. */
-  async #isKnown(): Promise<boolean> {
+  async #isKnown(known = this.devices.known): Promise<boolean> {
     const asked = this.folder.workspaceSeq;
-    await this.devices.known;
+    await known;
     if (asked !== this.folder.workspaceSeq) return false;
     return !this.devices.gradleStale || this.devices.syncGradle();
+  }
+
+  /** With a phone that was plugged in a moment ago Run means the app again, not a task. */
+  async #lookForDevice(): Promise<void> {
+    await this.devices.known;
+    const onlyLacksDevice = !this.deploys && this.devices.variants.some((variant) => variant.runnable);
+    if (onlyLacksDevice) await this.devices.refreshDevices(true).catch(() => {});
   }
 
   async runProject(mode: 'run' | 'build' = 'run'): Promise<Outcome> {
     const session = this.tasks.runSessionId;
     if (this.tasks.isTaskRunning(session)) return this.#refuse(ALREADY_RUNNING);
     this.tasks.showRunConsole();
-    clearConsole(session);
-    this.tasks.consoleChars = { ...this.tasks.consoleChars, [session]: 0 };
+    this.tasks.clearActiveConsole();
     this.tasks.runningTaskIds = [...this.tasks.runningTaskIds, session];
 
     const { here } = this.folder;

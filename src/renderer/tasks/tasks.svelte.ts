@@ -146,6 +146,7 @@ export class Tasks {
 
   clearActiveConsole(): void {
     clearConsole(this.runSessionId);
+    tarvik.clearConsole(this.runSessionId);
     this.consoleChars = { ...this.consoleChars, [this.runSessionId]: 0 };
   }
 

@@ -1,10 +1,9 @@
-/** Makes links of the project's files that a coding agent mentions in its terminal. */
+/** Makes links of the project's files that a terminal mentions. */
 import type { IBufferRange, ILink, ILinkProvider, Terminal } from '@xterm/xterm';
 import { findMentions, type FileMention, type MentionTarget } from './mentions.ts';
 import { logicalLine } from './rows.ts';
 
 export type MentionHooks = {
-  /** Only where an agent runs: a person's own output is full of names that mean nothing. */
   enabled(id: string): boolean;
   /** The files that each path may mean. */
   resolve(id: string, paths: string[]): Promise<ReadonlyMap<string, MentionTarget[]>>;
@@ -14,13 +13,18 @@ export type MentionHooks = {
   leave(): void;
 };
 
-export function mentionLinks(terminal: Terminal, id: string, hooks: () => MentionHooks | null): ILinkProvider {
+export function mentionLinks(
+  terminal: Terminal,
+  id: string,
+  hooks: () => MentionHooks | null,
+  find = findMentions,
+): ILinkProvider {
   return {
     async provideLinks(row, callback) {
       const mentions = hooks();
       if (!mentions?.enabled(id)) return callback(undefined);
       const line = logicalLine(terminal.buffer.active, row - 1, terminal.cols);
-      const here = findMentions(line.text).flatMap((mention) => {
+      const here = find(line.text).flatMap((mention) => {
         const range = line.rangeOf(mention.index, mention.text.length);
         return range.start.y <= row && row <= range.end.y ? [{ mention, range }] : [];
       });

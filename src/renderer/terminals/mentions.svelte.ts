@@ -1,4 +1,5 @@
-/** The files that coding agents mention in their shells, and the card that offers them. */
+/** The files that coding agents mention in their shells and builds in the log, and the card that offers them. */
+import { linkConsoles } from '../consoles/consoles.ts';
 import type { Documents } from '../editor/documents.svelte.ts';
 import { nameOf } from '../files/paths.ts';
 import type { Folder } from '../state/folder.svelte.ts';
@@ -40,6 +41,7 @@ export class Mentions {
 
   start(): void {
     const mentions: MentionHooks = {
+      // Only where an agent runs: a person's own output is full of names that mean nothing.
       enabled: (id) => this.terminals.terminalAgents.has(id) && !this.terminals.isChatTerminal(id),
       resolve: (id, paths) => this.resolveFileMentions(id, paths),
       open: (target, mention) => this.openFileMention(target, mention),
@@ -47,13 +49,24 @@ export class Mentions {
       leave: () => this.dropFileCard(),
     };
     setSessionHooks({ mentions });
+    linkConsoles({
+      ...mentions,
+      enabled: () => true,
+      resolve: async (_, paths) => {
+        const root = this.folder.workspace?.rootPath;
+        return root === undefined ? new Map() : this.#resolve(paths, root, root);
+      },
+    });
   }
 
-  /** For each path the file it leads to, or else the project's files that it may mean. */
   async resolveFileMentions(id: string, paths: string[]): Promise<Map<string, MentionTarget[]>> {
     const folder = this.terminals.terminals.find((terminal) => terminal.id === id)?.cwd;
     const root = this.folder.workspace?.rootPath;
-    if (folder === undefined || root === undefined) return new Map();
+    return folder === undefined || root === undefined ? new Map() : this.#resolve(paths, folder, root);
+  }
+
+  /** For each path the file it leads to, or else the project's files that it may mean. */
+  async #resolve(paths: string[], folder: string, root: string): Promise<Map<string, MentionTarget[]>> {
     const keyOf = (path: string) => `${folder}\n${path}`;
     const isKnown = (path: string) => Date.now() - (this.#known.get(keyOf(path))?.at ?? 0) < CACHE_MS;
     const asked = paths.filter((path) => !isKnown(path));

@@ -21,14 +21,18 @@ const WITHOUT_EXTENSION = new Set(
   ).split(' '),
 );
 
+/** Whether a path ends like one of a file, and leads somewhere here. */
+export function namesFile(path: string): boolean {
+  const name = nameOf(path);
+  return !path.startsWith('~') && !path.includes('//') && (WITHOUT_EXTENSION.has(name) || NAMED.test(name));
+}
+
 export function findMentions(text: string): FileMention[] {
   return [...text.matchAll(WORD)].flatMap(({ index, 1: word, 2: line, 3: column }) => {
     // What follows a colon is part of an address or of a longer word.
     if (text[index - 1] === ':') return [];
     const path = line ? word! : word!.replace(/\.+$/, '');
-    const name = nameOf(path);
-    if (path.startsWith('~') || path.includes('//')) return [];
-    if (!WITHOUT_EXTENSION.has(name) && !NAMED.test(name)) return [];
+    if (!namesFile(path)) return [];
     const place = { ...(line && { line: Number(line) }), ...(column && { column: Number(column) }) };
     return [{ text: [path, line, column].filter(Boolean).join(':'), path, index, ...place }];
   });

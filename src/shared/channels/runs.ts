@@ -10,6 +10,7 @@ export const runs = {
   detachAppLog: message<() => void>('appLog:detach'),
   runTask: request<(taskId: string) => Outcome>('task:run'),
   cancelTask: request<(taskId: string) => void>('task:cancel'),
+  clearConsole: message<(console: string) => void>('task:clear'),
   onTaskBatch: event<(batch: TaskBatch) => void>('task:batch'),
 };
 

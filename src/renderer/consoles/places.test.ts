@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest';
+import { findPlaces } from './places.ts';
+
+test.each([
+  ['e: file:///app/My%20File.kt:12:5 Unresolved reference', '/app/My File.kt', 12, 5],
+  ['w: file:///app/100%/My File.kt:1:2 Unused', '/app/100%/My File.kt', 1, 2],
+  ['e: /app/Main.kt: (3, 7): Expecting )', '/app/Main.kt', 3, 7],
+  ['[ERROR] /app/A.java:[10,5] cannot find symbol', '/app/A.java', 10, 5],
+  ['\tat dev.harbor.Main$Job.onCreate(Main.kt:10)', 'Main.kt', 10, undefined],
+  ['src/a.ts(3,5): error TS2322: No.', 'src/a.ts', 3, 5],
+  ['    at load (/web/app/[slug]/page.tsx:3:1)', '/web/app/[slug]/page.tsx', 3, 1],
+  [' --> src/main.rs:2:18', 'src/main.rs', 2, 18],
+  ['  File "tides/main.py", line 4, in main', 'tides/main.py', 4, undefined],
+])('the place in %j', (text, path, line, column) => {
+  const places = findPlaces(text);
+  expect(places).toMatchObject([{ path, line, ...(column && { column }) }]);
+  expect(text.startsWith(places[0]!.text, places[0]!.index)).toBe(true);
+});
+
+test('what only looks like a place is none', () => {
+  const said = 'Built app/app.apk in 3.2s at 14:39:23.149 for 127.0.0.1:4173 http://ui.dev:80/a.ts:3 [x:1] 3:4';
+  expect(findPlaces(said)).toEqual([]);
+});
