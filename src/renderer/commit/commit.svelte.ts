@@ -107,9 +107,19 @@ export class Commit {
     return this.#moveFiles('Unstage', paths, () => git.unstage(paths));
   }
 
-  #moveFiles(label: string, paths: string[], move: () => Promise<Outcome>): Promise<boolean> {
+  async #moveFiles(label: string, paths: string[], move: () => Promise<Outcome>): Promise<boolean> {
+    if (this.#waitsForCommit()) return false;
     const change = () => this.#changeIndex(label, this.git.pathSummary(paths), paths, move);
     return this.git.gitAction(label, change, undefined, this.#among(paths));
+  }
+
+  /** Git takes what is staged while its hooks run into the commit that they are about. */
+  #waitsForCommit(): boolean {
+    if (!this.#committing.has(this.#root)) return false;
+    this.notice.flash('A commit is running, and would take this along. Wait until it is done.');
+    // The box that was ticked shows again what is.
+    void this.git.refreshGit();
+    return true;
   }
 
   /** A file that cannot be saved, for others changed it, holds up only what is about it. */
@@ -133,6 +143,7 @@ export class Commit {
     if (!outcome.ok) return outcome;
     const after = git.indexEntries(before.map((entry) => entry.path));
     record(async () => {
+      if (this.#committing.has(this.#root)) return { ok: false, error: 'A commit is running. Wait until it is done.' };
       const back = await git.restoreEntries(await after, before);
       await undone?.();
       return back;
@@ -255,15 +266,20 @@ export class Commit {
 
   /** The commit that "amend" was ticked for. */
   #amended: Promise<string | null> | null = null;
+  /** The message that came with it: untouched, it says nothing of another commit. */
+  #lent = '';
+  /** The checkouts in which a commit is on its way. */
+  readonly #committing = new Set<string | null>();
 
   async setAmend(on: boolean): Promise<void> {
     this.amendMode = on;
     const { here } = this.folder;
     this.#amended = on ? here.git.revParse('HEAD') : null;
-    if (!on || this.commitMessage.trim() !== '') return;
+    const isFree = () => this.commitMessage.trim() === '' || this.commitMessage === this.#lent;
+    if (!on || !isFree()) return;
     const last = await here.git.lastCommitMessage();
     // Somebody may have typed meanwhile, or gone elsewhere.
-    if (here === this.folder.here && this.amendMode && this.commitMessage.trim() === '') this.commitMessage = last;
+    if (here === this.folder.here && this.amendMode && isFree()) this.commitMessage = this.#lent = last;
   }
 
   async commit(andPush: boolean): Promise<void> {
@@ -283,7 +299,9 @@ export class Commit {
     const label = amend ? 'Amend commit' : 'Commit';
     const summary = message.split('\n')[0]!;
     const record = this.git.recorder(label, summary);
-    const outcome = await this.git.whileGitBusy(() => this.#runCommit(message, amend));
+    this.#committing.add(root);
+    const running = this.git.whileGitBusy(() => this.#runCommit(message, amend));
+    const outcome = await running.finally(() => this.#committing.delete(root));
     if (!outcome.ok) {
       const said = outcome.error.split('\n').map((line) => line.trim());
       const reason = said.findLast((line) => line !== '' && !/^hint:/i.test(line)) ?? '';
