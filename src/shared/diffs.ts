@@ -11,6 +11,8 @@ export type DiffDocument = {
   /** This side has no such file: that is more than an empty one. */
   noOriginal?: true;
   noModified?: true;
+  /** A side is no text, only words for it: the file can be taken as a whole and not otherwise. */
+  whole?: true;
 };
 
 export type MediaSide = { url: string; label: string };

@@ -31,6 +31,8 @@ export type GitChange = {
   originalPath?: string; // renames and copies
   conflictKind?: string;
 }; // conflicts: "both modified"
+/** A version of a file to be read; `whole` when it is no text, and the words only tell it from another one. */
+export type FileVersion = { text: string; whole?: true };
 /** All versions of a file that the index holds, as "mode hash stage": several while it is in conflict. */
 export type IndexEntry = { path: string; versions: string[] };
 export type BranchInfo = {

@@ -105,24 +105,31 @@ test('each change is staged, unstaged and reverted alone, to the byte, and every
     await arrow(page, 'left').click();
     await expect.poll(() => project.read(name), { message: name }).toBe(text({ 2: both[2] }));
     expect(project.index(name)).toBe(text({ 2: both[2] }));
+    // The keyboard is where the change has just gone: the next undo is about it.
+    await page.keyboard.press('Control+z');
+    await expect.poll(() => project.read(name), { message: name }).toBe(text(both));
+    await page.keyboard.press('Control+Shift+z');
+    await expect.poll(() => project.read(name), { message: name }).toBe(text({ 2: both[2] }));
 
     await openDiff(page, 'Staged', name);
     await arrow(page, 'left').click();
     await expect.poll(() => project.index(name), { message: name }).toBe(text());
-    await page.locator('.changes h3').first().click();
     await page.keyboard.press('Control+z');
     await expect.poll(() => project.index(name), { message: name }).toBe(text({ 2: both[2] }));
   }
 });
 
 test('the only change of a new or deleted file is the file; ticks and their undo keep what was chosen by line', async () => {
-  const project = new Project({ 'gone.txt': 'one\n', 'half.txt': 'a\nb\nc\n' });
+  const project = new Project({ 'a.png': 'picture', 'gone.txt': 'one\n', 'half.txt': 'a\nb\nc\n' });
   rmSync(join(project.root, 'gone.txt'));
-  project.write({ 'new.txt': 'new\n', 'half.txt': 'A\nb\nC\n' });
+  project.write({ 'a.png': 'another', 'new.txt': 'new\n', 'half.txt': 'A\nb\nC\n' });
   const { page } = await startProgram({ folder: project.root });
   await showCommit(page);
 
-  await openDiff(page, 'Changes', 'gone.txt');
+  await row(page, 'Changes', 'a.png').locator('.open').click();
+  await page.locator('.media-diff').waitFor();
+  await page.keyboard.press('F7');
+  await page.locator('.diff .path', { hasText: 'gone.txt' }).waitFor();
   await arrow(page, 'right').click();
   await expect.poll(() => project.index('gone.txt')).toBeNull();
   await openDiff(page, 'Unversioned', 'new.txt');
@@ -143,6 +150,13 @@ test('the only change of a new or deleted file is the file; ticks and their undo
   await page.locator('.changes h3').first().click();
   await page.keyboard.press('Control+z');
   await expect.poll(() => project.index('half.txt')).toBe('A\nb\nc\n');
+
+  // Others delete the file while its diff is open: there is nothing left to stage.
+  await openDiff(page, 'Unversioned', 'new.txt');
+  await arrow(page, 'right').waitFor();
+  rmSync(join(project.root, 'new.txt'));
+  await page.locator('.diff .counter', { hasText: 'No changes' }).waitFor();
+  expect(await arrow(page, 'right').count()).toBe(0);
 });
 
 test('a commit: refused by a hook it keeps the message, done it can be taken back until the branch moves', async () => {
@@ -185,6 +199,24 @@ test('a commit: refused by a hook it keeps the message, done it can be taken bac
   await commit.click();
   await hasSaid(page, 'Somebody has committed since');
   expect(project.git('log', '-1', '--format=%s')).toBe('By another agent\n');
+  // The message that came with the first tick must not become the other commit's.
+  await page.getByText('Amend last commit').click();
+  await expect.poll(() => message.inputValue()).toBe('By another agent');
+  await page.getByText('Amend last commit').click();
+
+  // Git would take into the commit what is staged while its hooks run.
+  project.hook('pre-commit', 'touch .git/waits; while [ ! -e .git/go ]; do sleep 0.05; done');
+  project.write({ 'b.txt': 'B\n' });
+  await message.fill('Only a');
+  project.write({ 'a.txt': 'AA\n' });
+  await row(page, 'Changes', 'a.txt').getByRole('checkbox').click();
+  await row(page, 'Staged', 'a.txt').waitFor();
+  await commit.click();
+  await expect.poll(() => existsSync(join(project.root, '.git/waits'))).toBe(true);
+  await row(page, 'Changes', 'b.txt').getByRole('checkbox').click();
+  await hasSaid(page, 'A commit is running');
+  project.write({ '.git/go': '' });
+  await expect.poll(() => project.git('show', '--format=%s', '--name-only')).toBe('Only a\n\na.txt\n');
 });
 
 test('a rollback keeps files that no commit holds, and comes back unless somebody wrote since', async () => {

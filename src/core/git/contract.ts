@@ -3,6 +3,7 @@ import type {
   BranchInfo,
   CommitDetail,
   CommitSubject,
+  FileVersion,
   GitStatus,
   IndexEntry,
   LogCommit,
@@ -31,8 +32,7 @@ export interface GitOperations {
   gitCommitDetail(hash: string): Promise<CommitDetail | null>;
   gitBlame(absolutePath: string): Promise<BlameLine[]>; // []: untracked, binary, outside
   gitBlameText(path: string, revision: string | null, contents: string | null): Promise<BlameLine[]>;
-  gitShowFile(path: string, revision: '' | 'HEAD'): Promise<string | null>; // '' = index; null = not there
-  gitSubmoduleInTree(path: string): Promise<string | null>; // the commit it stands on, as gitShowFile gives the recorded one
+  gitShowFile(path: string, revision: '' | 'HEAD' | null): Promise<FileVersion | null>; // '' = index, null = on disk
   gitStoredFile(absolutePath: string, revision: string): Promise<Uint8Array | null>; // its bytes; '' = index
   gitHasFile(absolutePath: string, revision: string): Promise<boolean>;
   gitFileAtCommit(hash: string, path: string): Promise<{ before: string; after: string }>; // "" where missing

@@ -1,5 +1,9 @@
+import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
+import { lstat, readFile, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { FileVersion } from '../../shared/git.ts';
+import { decode, encodingOf } from '../files/encodings.ts';
 import { pathArgument, refArgument } from './arguments.ts';
 import { changedFiles, type Side } from './changed-files.ts';
 import { NO_REVISION, type Repository } from './repository.ts';
@@ -7,17 +11,25 @@ import { GitError, runGit, saidByGit } from './run-git.ts';
 
 const NO_FILE = /does not exist|exists on disk, but not in|is in the index, but not|invalid object name|bad file/;
 
-/** The exact text git holds under a name, or null. No filter and no line-break rule touches it: it may be sent back. */
-async function storedText(repository: Repository, name: string): Promise<string | null> {
+/** The exact version git holds under a name, or null. No filter and no line-break rule touches it: it may be sent back. */
+async function storedVersion(repository: Repository, name: string): Promise<FileVersion | null> {
   const result = await repository.run(['cat-file', 'blob', name], { kind: 'read' });
-  if (result.code === 0) return result.stdout.toString();
+  if (result.code === 0) return versionOf(result.stdout);
   const text = saidByGit(result);
   if (NO_FILE.test(text)) return null;
   throw new GitError(text);
 }
 
+/** What is no text is told apart by its size and hash. */
+export function versionOf(bytes: Buffer): FileVersion {
+  const encoding = encodingOf(bytes);
+  if (encoding) return { text: decode(bytes, encoding) };
+  const hash = createHash('sha1').update(bytes).digest('hex').slice(0, 7);
+  return { text: `Binary file, ${bytes.length.toLocaleString('en')} bytes, ${hash}\n`, whole: true };
+}
+
 /** A submodule, for which git holds nothing but the commit to check out, in the words of git's own diff. */
-const submodule = (commit: string) => `Subproject commit ${commit}\n`;
+const submodule = (commit: string): FileVersion => ({ text: `Subproject commit ${commit}\n`, whole: true });
 export const SUBMODULE = '160000';
 
 /** A file's bytes at a revision, or in the index (''); null when there is none. */
@@ -41,19 +53,31 @@ function nameAt(repository: Repository, path: string, revision: string): string 
   return `${revision === '' ? ':0' : refArgument(revision)}:${pathArgument(repository.root, path)}`;
 }
 
-/** A file as the index ('') or the last commit holds it. */
-export async function showFile(repository: Repository, path: string, revision: '' | 'HEAD'): Promise<string | null> {
-  const text = await storedText(repository, nameAt(repository, path, revision));
-  if (text !== null) return text;
+/** A file as the index ('') or the last commit holds it, or as it lies on disk (null). */
+export async function showFile(
+  repository: Repository,
+  path: string,
+  revision: '' | 'HEAD' | null,
+): Promise<FileVersion | null> {
+  if (revision === null) return versionOnDisk(join(repository.root, pathArgument(repository.root, path)));
+  const version = await storedVersion(repository, nameAt(repository, path, revision));
+  if (version !== null) return version;
   const list = revision === 'HEAD' ? ['ls-tree', '-z', 'HEAD'] : ['ls-files', '--stage', '-z'];
   const name = pathArgument(repository.root, path);
   const [entry = ''] = await repository.readNames(['--literal-pathspecs', ...list, '--', name], { none: NO_REVISION });
   return entry.startsWith(SUBMODULE) ? submodule(/[0-9a-f]{40,}/.exec(entry)![0]) : null;
 }
 
-/** The commit that a submodule stands on now, as `showFile` gives the ones that are recorded; null for another folder. */
-export async function submoduleInTree(repository: Repository, path: string): Promise<string | null> {
-  const folder = join(repository.root, pathArgument(repository.root, path));
+async function versionOnDisk(file: string): Promise<FileVersion | null> {
+  const found = await lstat(file).catch(() => null);
+  // A link's text is its target, as git keeps it; what lies there is no file of the checkout.
+  if (found?.isSymbolicLink()) return { text: await readlink(file), whole: true };
+  if (found?.isFile()) return readFile(file).then(versionOf, () => null);
+  return found?.isDirectory() ? submoduleIn(file) : null;
+}
+
+/** The commit that a submodule stands on now; null for another folder. */
+async function submoduleIn(folder: string): Promise<FileVersion | null> {
   if (!existsSync(join(folder, '.git'))) return null;
   const { code, stdout } = await runGit(['rev-parse', 'HEAD'], { cwd: folder, kind: 'read' });
   return code === 0 ? submodule(stdout.toString().trim()) : null;
@@ -72,7 +96,7 @@ export async function fileAtCommit(
   const [before, after] = changed?.sides ?? [unchanged, unchanged];
   const text = async ({ mode, hash }: Side) => {
     if (/^0+$/.test(hash)) return '';
-    return mode === SUBMODULE ? submodule(hash) : ((await storedText(repository, hash)) ?? '');
+    return (mode === SUBMODULE ? submodule(hash) : await storedVersion(repository, hash))?.text ?? '';
   };
   return { before: await text(before), after: await text(after) };
 }
@@ -83,6 +107,7 @@ export async function conflictStages(
   path: string,
 ): Promise<{ base: string | null; ours: string | null; theirs: string | null }> {
   const name = pathArgument(repository.root, path);
-  const [base, ours, theirs] = await Promise.all([1, 2, 3].map((stage) => storedText(repository, `:${stage}:${name}`)));
+  const stages = [1, 2, 3].map((stage) => storedVersion(repository, `:${stage}:${name}`));
+  const [base, ours, theirs] = (await Promise.all(stages)).map((version) => version?.text ?? null);
   return { base: base!, ours: ours!, theirs: theirs! };
 }

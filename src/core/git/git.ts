@@ -8,7 +8,7 @@ import { commitDetail } from './commit-detail.ts';
 import { abortOperation, continueOperation, end } from './continue-or-abort.ts';
 import type { GitOperations } from './contract.ts';
 import { fetch } from './fetch.ts';
-import { conflictStages, fileAtCommit, hasFile, showFile, storedFile, submoduleInTree } from './file-versions.ts';
+import { conflictStages, fileAtCommit, hasFile, showFile, storedFile } from './file-versions.ts';
 import { indexEntries, restoreEntries } from './index-entries.ts';
 import { initRepository } from './init.ts';
 import { logGraph } from './log-graph.ts';
@@ -93,7 +93,6 @@ export function gitIn(opened: OpenFolder): GitOperations {
     gitBlame: reads([], blame),
     gitBlameText: reads([], blameText),
     gitShowFile: reads(null, showFile),
-    gitSubmoduleInTree: reads(null, submoduleInTree),
     gitStoredFile: reads(null, storedFile),
     gitHasFile: reads(false, hasFile),
     gitFileAtCommit: reads({ before: '', after: '' }, fileAtCommit),

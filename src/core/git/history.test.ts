@@ -115,9 +115,9 @@ test('stored versions are exact, and missing ones are not empty ones', async () 
   git = await core.gitOpen(scratch.root);
   expect(await git.gitShowFile('a', 'HEAD')).toBeNull();
   scratch.commit('first', { empty: '', '1:a': '\ufeffone\ntwo' });
-  expect(await git.gitShowFile('empty', '')).toBe('');
-  expect(await git.gitShowFile('1:a', '')).toBe('\ufeffone\ntwo');
-  expect(await git.gitShowFile('1:a', 'HEAD')).toBe('\ufeffone\ntwo');
+  expect(await git.gitShowFile('empty', '')).toEqual({ text: '' });
+  expect(await git.gitShowFile('1:a', '')).toEqual({ text: '\ufeffone\ntwo' });
+  expect(await git.gitShowFile('1:a', 'HEAD')).toEqual({ text: '\ufeffone\ntwo' });
   expect(await git.gitShowFile('a', '')).toBeNull();
   expect(await git.gitShowFile('../project/empty', 'HEAD')).toBeNull();
 

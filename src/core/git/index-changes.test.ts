@@ -147,22 +147,44 @@ describe('staging one change', () => {
     chmodSync(join(scratch.root, 'a'), 0o755);
     scratch.git('add', 'a');
     expect(await git.gitStageContent('a', 'one\r\ntwo', 'a\n')).toMatchObject({ ok: true });
-    expect(await git.gitShowFile('a', '')).toBe('one\r\ntwo');
+    expect(await git.gitShowFile('a', '')).toEqual({ text: 'one\r\ntwo' });
     expect(scratch.git('ls-files', '--stage', 'a')).toMatch(/^100755/);
     expect(await git.gitStageContent('a', 'a\n', 'one\r\ntwo')).toMatchObject({ ok: true });
     expect(scratch.read('a')).toBe('a\n');
   });
 
+  test('writes a text as the file is written', async () => {
+    const versions = ['Gruß\n', 'Gruß\nfür\n', 'für\n', 'plain\n', 'Gruß\n'];
+    const written = (text: string, encoding: BufferEncoding) => Buffer.from(text, encoding);
+    for (const encoding of ['latin1', 'utf16le'] as const) {
+      const mark = encoding === 'latin1' ? '' : '\ufeff';
+      scratch.commit(encoding, { letter: written(mark + versions[0]!, encoding) });
+      for (const [at, text] of versions.slice(1).entries()) {
+        scratch.write('letter', written(mark + text, encoding));
+        const shown = await git.gitShowFile('letter', '');
+        expect(shown).toEqual({ text: mark + versions[at]! });
+        expect(await git.gitStageContent('letter', mark + text, shown!.text)).toMatchObject({ ok: true });
+        expect(status(), `${encoding} ${text}`).toEqual(text === versions[0] ? [''] : ['M  letter']);
+      }
+    }
+    scratch.commit('latin', { letter: written('Gruß\n', 'latin1') });
+    expect(await git.gitStageContent('letter', 'Gruß 🙂\n', 'Gruß\n')).toEqual(
+      refused(/has no “🙂”. Nothing was staged/),
+    );
+  });
+
   test('refuses when the index holds anything else, and changes nothing', async () => {
-    scratch.write('latin', Buffer.from([0x66, 0xfc, 0x72]));
-    scratch.git('add', 'latin');
-    const shown = await git.gitShowFile('latin', '');
+    scratch.write('picture', Buffer.from([0x66, 0, 0xfc, 0x72]));
+    symlinkSync('a', join(scratch.root, 'link'));
+    scratch.git('add', 'picture', 'link');
+    const shown = async (path: string) => (await git.gitShowFile(path, ''))!.text;
     const before = scratch.git('ls-files', '--stage');
     for (const [path, expected] of [
       ['a', 'an older text'],
       ['a', null],
       ['new', ''],
-      ['latin', shown],
+      ['picture', await shown('picture')],
+      ['link', await shown('link')],
     ] as const)
       expect(await git.gitStageContent(path, 'x', expected), path).toEqual(refused(/Nothing was staged/));
     expect(scratch.git('ls-files', '--stage')).toBe(before);

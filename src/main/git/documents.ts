@@ -1,5 +1,4 @@
-import { isUtf8 } from 'node:buffer';
-import { lstat, mkdir, readFile, readlink, realpath } from 'node:fs/promises';
+import { mkdir, realpath, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import type { GitCheckout, NativeCore } from '../../core/core.ts';
 import type { ConflictDocument, DiffDocument } from '../../shared/diffs.ts';
@@ -19,16 +18,17 @@ export class GitDocuments {
     if (!file) return null;
     const index = await this.git.gitShowFile(path, '');
     const original = staged ? await this.git.gitShowFile(path, 'HEAD') : index;
-    const modified = staged ? index : ((await textOf(file)) ?? (await this.git.gitSubmoduleInTree(path)));
+    const modified = staged ? index : await this.git.gitShowFile(path, null);
     return {
       path,
       languageId: this.native.languageFor(path),
-      original: original ?? '',
-      modified: modified ?? '',
+      original: original?.text ?? '',
+      modified: modified?.text ?? '',
       originalLabel: staged ? 'HEAD' : index === null ? 'Untracked' : 'Staged',
       modifiedLabel: staged ? 'Staged' : 'Working tree',
       ...(original === null && { noOriginal: true as const }),
       ...(modified === null && { noModified: true as const }),
+      ...((original?.whole ?? modified?.whole) && { whole: true as const }),
     };
   }
 
@@ -50,7 +50,7 @@ export class GitDocuments {
     if (!file) return null;
     const [stages, merged, status] = await Promise.all([
       this.git.gitConflictStages(path),
-      textOf(file),
+      this.git.gitShowFile(path, null),
       this.git.gitStatus(),
     ]);
     const conflictKind = status?.conflicted.find((change) => change.path === path)?.conflictKind;
@@ -60,7 +60,7 @@ export class GitDocuments {
       base: stages.base ?? '',
       ours: stages.ours ?? '',
       theirs: stages.theirs ?? '',
-      merged: merged ?? '',
+      merged: merged?.text ?? '',
       ...(conflictKind !== undefined && { conflictKind }),
     };
   }
@@ -72,16 +72,21 @@ export class GitDocuments {
     if (!file || typeof content !== 'string')
       return { ok: false, error: `${JSON.stringify(path)} is no file of this repository.` };
 
-    const bytes = await readFile(file).catch(() => Buffer.alloc(0));
-    // A sign that stands for unreadable bytes and is not in the file comes from one of the versions that clash.
-    const unreadable = content.includes(REPLACEMENT) && !bytes.includes(REPLACEMENT);
-    if (!isUtf8(bytes) || unreadable)
-      return { ok: false, error: `${path} is not UTF-8 text. Resolve it in another program, then stage it.` };
-
+    if (content === '' && (await this.#isDeletion(path))) {
+      await rm(file, { force: true });
+      return this.git.gitStage([path]);
+    }
     // The side that deleted the file may have taken its folder along.
     await mkdir(dirname(file), { recursive: true });
     const saved = await this.native.saveFile(file, content);
     return saved.ok ? this.git.gitStage([path]) : saved;
+  }
+
+  /** Where a side deleted the file, an empty result is that deletion and no empty file. */
+  async #isDeletion(path: string): Promise<boolean> {
+    if ((await this.git.gitShowFile(path, null)) === null) return true;
+    const { ours, theirs } = await this.git.gitConflictStages(path);
+    return (ours === null || theirs === null) && (ours ?? theirs) !== '';
   }
 
   /** Where a file of the open checkout lies; null for a path that leads out of it, over a link too. */
@@ -95,18 +100,7 @@ export class GitDocuments {
   }
 }
 
-const REPLACEMENT = '\ufffd';
-
 /** The real path of the nearest folder that exists: the one around a deleted file may be gone as well. */
 async function existingFolder(folder: string): Promise<string> {
   return realpath(folder).catch(() => (dirname(folder) === folder ? folder : existingFolder(dirname(folder))));
-}
-
-/** A link's text is its target, as git keeps it; what lies there is no file of the checkout. */
-async function textOf(file: string): Promise<string | null> {
-  try {
-    return (await lstat(file)).isSymbolicLink() ? await readlink(file) : await readFile(file, 'utf8');
-  } catch {
-    return null;
-  }
 }

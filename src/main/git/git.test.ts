@@ -91,13 +91,36 @@ test('a conflict is shown whole, and settled only with text that loses nothing',
   expect(await documents.resolve('dir/gone', 'kept\n')).toMatchObject({ ok: true });
   expect([scratch.git('show', ':a.ts'), scratch.git('show', ':dir/gone')]).toEqual(['both', 'kept']);
 
-  const before = readFileSync(join(scratch.root, 'latin'));
-  const { ours } = (await documents.conflict('latin'))!;
-  expect(await documents.resolve('latin', ours)).toEqual(refused(/not UTF-8/));
-  expect(readFileSync(join(scratch.root, 'latin'))).toEqual(before);
-  scratch.write('latin', 'plain by now\n');
-  expect(await documents.resolve('latin', ours)).toEqual(refused(/not UTF-8/));
-  expect((await git.gitStatus())!.conflicted.map(({ path }) => path)).toEqual(['latin']);
+  const { ours, merged } = (await documents.conflict('latin'))!;
+  expect([ours, merged]).toEqual(['fühlen\n', expect.stringContaining('führen\n')]);
+  expect(await documents.resolve('latin', 'Gefühl 🙂\n')).toEqual(refused(/has no “🙂”/));
+  expect(await documents.resolve('latin', 'Gefühl\n')).toMatchObject({ ok: true });
+  expect(readFileSync(join(scratch.root, 'latin'))).toEqual(latin('Gefühl\n'));
+  expect((await git.gitStatus())!.conflicted).toEqual([]);
+});
+
+test('where one side deleted the file, an empty result is the deletion', async () => {
+  scratch.commit('base', { emptied: 'x\n', removed: 'x\n', kept: 'x\n' });
+  scratch.git('switch', '--quiet', '--create', 'topic');
+  scratch.git('rm', '--quiet', 'emptied', 'removed', 'kept');
+  scratch.commit('topic');
+  scratch.git('switch', '--quiet', 'main');
+  scratch.commit('main', { emptied: 'y\n', removed: 'y\n', kept: '' });
+  await git.gitMerge('topic');
+  rmSync(join(scratch.root, 'removed'));
+  for (const path of ['emptied', 'removed', 'kept'])
+    expect(await documents.resolve(path, '')).toMatchObject({ ok: true });
+  expect(scratch.git('status', '--porcelain').split('\n')).toEqual(['D  emptied', 'D  removed']);
+});
+
+test('what is no text is taken as a whole', async () => {
+  const bytes = (last: number) => Buffer.from([0x89, 0, 10, 0xff, last]);
+  scratch.commit('data', { data: bytes(1) });
+  scratch.write('data', bytes(2));
+  const diff = (await documents.diff('data', false))!;
+  expect(diff).toMatchObject({ whole: true, original: expect.stringMatching(/^Binary file, 5 bytes, /) });
+  expect(diff.modified).not.toBe(diff.original);
+  expect((await documents.diff('a.ts', false))!.whole).toBeUndefined();
 });
 
 test('a commit runs in its console, one at a time, and answers what its hooks said', async () => {

@@ -156,24 +156,32 @@ export class Commit {
    * @param content the file's whole version in the index, with that change moved
    */
   async moveChange(diff: DiffDocument, content: string, out: boolean): Promise<boolean> {
+    if (this.#waitsForCommit()) return false;
     const { path } = diff;
     const label = out ? 'Unstage change' : 'Stage change';
     const rebuild = () => this.diffs.refreshTabs(path);
     const move = () => this.#moveContent(diff, content, out);
-    const change = () => this.#changeIndex(label, path, [path], move, rebuild);
+    let rebuilt: Promise<void> | undefined;
+    const change = async () => {
+      const outcome = await this.#changeIndex(label, path, [path], move, rebuild);
+      // Also when it was refused: the diff was old, and the next press shall work.
+      rebuilt = rebuild();
+      return outcome;
+    };
     const moved = await this.git.gitAction(label, change, undefined, this.#among([path]));
-    // Also when it was refused: the diff was old, and the next press shall work.
-    await rebuild();
+    await (rebuilt ?? rebuild());
     return moved;
   }
 
-  /** The only change of a new or deleted file is the file: an empty version of it would be committed as an empty file. */
-  #moveContent({ path, original, modified, noOriginal, noModified }: DiffDocument, content: string, out: boolean) {
+  /** The only change of a new or deleted file, or of one that is no text, is the file. */
+  #moveContent(
+    { path, original, modified, noOriginal, noModified, whole }: DiffDocument,
+    content: string,
+    out: boolean,
+  ) {
     const { git } = this.folder.here;
-    if (out && noOriginal && content === '') return git.unstage([path]);
-    if (out) return git.stageContent(path, content, noModified ? null : modified);
-    if (noModified && content === '') return git.stage([path]);
-    return git.stageContent(path, content, noOriginal ? null : original);
+    if (noOriginal || noModified || whole) return out ? git.unstage([path]) : git.stage([path]);
+    return git.stageContent(path, content, out ? modified : original);
   }
 
   /** Writes a file with one of its changes reverted, where no editor holds it. */
@@ -181,6 +189,13 @@ export class Commit {
     if (!(await this.saving.savePreviewedFile(file, content))) return false;
     await this.diffs.refreshTabs(path);
     return true;
+  }
+
+  /** Gives a deleted file back as the index holds it. */
+  async restoreFile(path: string): Promise<void> {
+    const { git } = this.folder.here;
+    await this.git.gitAction('Revert change', () => git.discard([path]), undefined, this.#among([path]));
+    await this.diffs.refreshTabs(path);
   }
 
   // Back to the last commit

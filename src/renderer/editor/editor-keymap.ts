@@ -144,6 +144,7 @@ for (const id of GLOBAL_IN_EDITOR) {
     run: () => (!app.search.findPopupOpen || id === 'search.findInPath') && runGlobalAction(id),
   });
 }
+monaco.editor.addCommand({ id: commandId('edit.undo'), run: () => runGlobalAction('edit.undo') });
 monaco.editor.addCommand({
   id: commandId('editor.gotoLine'),
   run() {
@@ -166,6 +167,10 @@ export function keybindingRules(keymap: KeymapState): editor.IKeybindingRule[] {
       bind(action, action.id in IN_SOME_LANGUAGES ? undefined : action.editorCommand),
     ),
     ...GLOBAL_ACTIONS.filter((action) => GLOBAL_IN_EDITOR.includes(action.id)).flatMap((action) => bind(action)),
+    // A side of a diff that nobody types into has nothing of its own to take back.
+    ...GLOBAL_ACTIONS.filter((action) => action.id === 'edit.undo').flatMap((action) =>
+      bind(action).map((rule) => ({ ...rule, when: 'editorReadonly && isInDiffEditor' })),
+    ),
     ...REMOVED.map((command) => ({ keybinding: 0, command: `-${command}` })),
   ];
 }
