@@ -12,6 +12,11 @@ export function branchProblem(name: string): string | null {
   return null;
 }
 
+/** The branch that keeps git from making another: it can have "a" or "a/b", not both. */
+export function branchInTheWay(name: string, branches: readonly string[]): string | null {
+  return branches.find((branch) => name.startsWith(`${branch}/`) || branch.startsWith(`${name}/`)) ?? null;
+}
+
 /** The nearest name that git would take; null when nothing usable is left. */
 export function branchSuggestion(name: string): string | null {
   const joined = name

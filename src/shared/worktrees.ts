@@ -10,8 +10,9 @@ export type NativeWorktreeRow = {
   lockReason?: string;
   prunable: boolean; // its folder is gone
   taskPrefix: string;
-  summary?: WorktreeSummary;
-}; // absent = could not be read, shown as "unreadable"
+  summary?: WorktreeSummary; // absent = could not be read, shown as "unreadable"
+  reading?: true; // the summary is still to come
+};
 export type WorktreeSummary = {
   changed: number;
   conflicted: number;
@@ -41,6 +42,7 @@ export type WorktreeRow = {
   lockReason?: string;
   prunable: boolean;
   summary: WorktreeSummary | null;
+  reading?: true; // it is still to come
   terminals: number;
   taskPrefix: string;
   settingUp: boolean;

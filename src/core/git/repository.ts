@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path';
 import type { GitStatus } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
-import { checkoutFolder } from './checkout-folder.ts';
+import { checkoutFolder, worktreeRecord } from './checkout-folder.ts';
 import { GitError, runGit, saidByGit, type GitResult, type GitRun } from './run-git.ts';
 import { namesIn, textsIn } from './texts.ts';
 
@@ -104,15 +104,27 @@ export async function findRepository(folder: string): Promise<Repository | null>
   const ask = (question: string) => runGit(['rev-parse', question], { cwd: folder, kind: 'read' });
   const [top, git] = await Promise.all([ask('--show-toplevel'), ask('--absolute-git-dir')]);
   if (top.code !== 0 || git.code !== 0) return null;
-  const root = await realpath(line(top));
-  const gitFolder = line(git);
-  const sharedFolder = await sharedFolderOf(gitFolder);
+  return remembered(await realpath(line(top)), line(git));
+}
 
+async function remembered(root: string, gitFolder: string): Promise<Repository> {
+  const sharedFolder = await sharedFolderOf(gitFolder);
   const repository = known.get(root);
   if (repository?.gitFolder === gitFolder) return repository;
   const found = new Repository(root, gitFolder, sharedFolder);
   known.set(root, found);
   return found;
+}
+
+/** The checkout that git has listed at `root`. A linked one says itself where its records are: no git is started. */
+export async function listedRepository(root: string): Promise<Repository | null> {
+  const record = worktreeRecord(root);
+  return record === null ? knownRepository(root) : remembered(root, await realpath(record));
+}
+
+/** The next to ask for it hears from git what is wrong there. */
+export function forgetCheckout({ root }: Repository): void {
+  known.delete(root);
 }
 
 /** The same without starting git where this checkout was met before. */

@@ -45,7 +45,9 @@ function recordMarks(sharedFolder: string): string {
   const changed = (path: string) => statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
   const marks = namesIn(records).map((name) => {
     const record = join(records, name);
-    return `${name} ${changed(record)} ${existsSync(folderNamedBy(record))}`;
+    // A worktree that is moved is written into the same record.
+    const folder = folderNamedBy(record);
+    return `${name} ${changed(record)} ${folder} ${existsSync(folder)}`;
   });
   return [changed(join(sharedFolder, 'HEAD')), ...marks].join('\n');
 }

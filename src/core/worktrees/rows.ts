@@ -19,11 +19,12 @@ export async function worktreeRows(root: string, openRoot: string): Promise<Nati
 export async function rowOf(checkout: Checkout, active: boolean): Promise<NativeWorktreeRow> {
   const { detachedAt: _, ...row } = checkout;
   const summary = checkout.prunable ? undefined : await summaryOf(checkout.path, active);
+  const told = summary === 'reading' ? { reading: true as const } : summary && { summary };
   return {
     ...row,
     name: checkout.branch ?? basename(checkout.path),
     active,
     taskPrefix: taskPrefix(checkout.path),
-    ...(summary && { summary }),
+    ...told,
   };
 }

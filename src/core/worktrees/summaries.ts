@@ -1,35 +1,42 @@
+import { setTimeout } from 'node:timers/promises';
 import type { GitStatus } from '../../shared/git.ts';
 import { Turns } from '../../shared/turns.ts';
 import type { WorktreeSummary } from '../../shared/worktrees.ts';
 import { checkoutMarks } from '../git/checkout-marks.ts';
-import { knownRepository, type Repository } from '../git/repository.ts';
+import { forgetCheckout, listedRepository, type Repository } from '../git/repository.ts';
 import { readStatus } from '../git/status.ts';
 import { ListedCheckout } from './listed-checkout.ts';
 
 /** Where nobody tells of edits. */
 const STALE_AFTER = 10_000;
 
-/** One status at a time, however many checkouts are listed. */
-const turns = new Turns();
-const reading = new Set<string>();
+/** How long (ms) a list waits for summaries that nobody has read yet. */
+const PATIENCE = 500;
+
+/** A few statuses at a time, however many checkouts are listed. */
+const lanes = Array.from({ length: 4 }, () => new Turns());
+let lane = 0;
+const reading = new Map<string, Promise<void>>();
 const listed = new Map<string, ListedCheckout>();
 /** When a checkout could not be read, by its folder: it is tried again as if its summary had grown old. */
 const unreadable = new Map<string, number>();
 
 /**
- * What stands out in a checkout. The first answer is waited for; later ones come from the status read last, whoever
- * read it, while a newer one is fetched behind them where it could have changed.
+ * What stands out in a checkout, or "reading" where that takes longer than a list can wait. Later answers come from
+ * the status read last, whoever read it, while a newer one is fetched behind them where it could have changed.
  */
-export async function summaryOf(path: string, open: boolean): Promise<WorktreeSummary | undefined> {
+export async function summaryOf(path: string, open: boolean): Promise<WorktreeSummary | 'reading' | undefined> {
   const failedAt = unreadable.get(path);
   if (failedAt !== undefined && Date.now() - failedAt < STALE_AFTER) return undefined;
-  const repository = await knownRepository(path).catch(() => null);
+  const repository = await listedRepository(path).catch(() => null);
   if (repository?.root !== path) return undefined;
 
-  if (!repository.lastStatus) await refresh(repository);
+  if (!repository.lastStatus)
+    await Promise.race([refresh(repository), setTimeout(PATIENCE, undefined, { ref: false })]);
   else if (await isStale(repository, open)) void refresh(repository);
   if (!open) watchOf(repository).listed();
-  return repository.lastStatus ? summarise(repository.lastStatus.status) : undefined;
+  if (repository.lastStatus) return summarise(repository.lastStatus.status);
+  return reading.has(path) ? 'reading' : undefined;
 }
 
 async function isStale(repository: Repository, open: boolean): Promise<boolean> {
@@ -60,14 +67,19 @@ function watchOf(repository: Repository): ListedCheckout {
   return made;
 }
 
-async function refresh(repository: Repository): Promise<void> {
-  if (reading.has(repository.root)) return;
-  reading.add(repository.root);
+function refresh(repository: Repository): Promise<void> {
+  const current = reading.get(repository.root) ?? readInTurn(repository);
+  reading.set(repository.root, current);
+  return current;
+}
+
+async function readInTurn(repository: Repository): Promise<void> {
   try {
-    await turns.next(() => readStatus(repository));
+    await lanes[lane++ % lanes.length]!.next(() => readStatus(repository));
     unreadable.delete(repository.root);
   } catch {
     repository.lastStatus = null;
+    forgetCheckout(repository);
     unreadable.set(repository.root, Date.now());
   } finally {
     reading.delete(repository.root);

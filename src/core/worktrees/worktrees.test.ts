@@ -41,8 +41,8 @@ test('a worktree is made, listed with what goes on in it, and removed without it
   inside.write('a', 'and changed again');
   inside.write('new/b', 'b');
 
-  const rows = await worktrees.gitWorktreeRows(join(path, 'new'));
-  expect(rows).toMatchObject([
+  // A summary that takes its time comes with the next list.
+  await expect.poll(() => worktrees.gitWorktreeRows(join(path, 'new'))).toMatchObject([
     { path: scratch.root, name: 'main', main: true, active: false, taskPrefix: '', summary: { changed: 0 } },
     { path, active: true },
   ]);
@@ -150,6 +150,10 @@ test('listing again starts no git until something has changed', async () => {
     await changed().toBe(1);
     new Scratch(path).commit('elsewhere');
     await changed().toBe(0);
+
+    // Nor do those who move a worktree say so.
+    scratch.git('worktree', 'move', path, `${path}-moved`);
+    expect((await list())[0]).toMatchObject([{ main: true }, { path: `${path}-moved`, branch: 'topic' }]);
   } finally {
     process.env['PATH'] = real;
   }

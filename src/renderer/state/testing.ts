@@ -29,7 +29,7 @@ const QUIET: Given = {
   git: { status: async () => null },
   terminal: { list: nothing, activity: nothing },
   github: { branchPulls: async () => ({ repo: null, pulls: {}, error: null }) },
-  worktrees: { listFor: nothing, findRepositories: nothing, config: async () => null },
+  worktrees: { list: nothing, listFor: nothing, findRepositories: nothing, config: async () => null },
 };
 
 /** A request that neither the test nor a quiet machine answers is a mistake: of the test, or of the page. */

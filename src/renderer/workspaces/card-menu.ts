@@ -28,6 +28,7 @@ export function cardMenu(row: WorktreeRow, blocks: WorkspaceBlock[], panel: Pane
     },
     index > pinned && move('Move Up', index - 1),
     index >= pinned && index < blocks.length - 1 && move('Move Down', index + 1),
+    row.setupFailed && app.worktrees.isLive(path) && { label: 'Run Setup Again', run: () => setUpAgain(path) },
     { label: 'History…', run: () => (panel.history = { row, anchor: new DOMRect(at.x, at.y, 0, 0) }) },
     {
       label: isMac() ? 'Reveal in Finder' : 'Show in Explorer',
@@ -36,6 +37,12 @@ export function cardMenu(row: WorktreeRow, blocks: WorkspaceBlock[], panel: Pane
     !row.main && { label: 'Remove Worktree and Its Folder', separatorBefore: true, danger: true, run: discard },
   ];
   return items.filter((item) => item !== false);
+}
+
+/** In the worktree itself, where its output is. */
+async function setUpAgain(path: string): Promise<void> {
+  await app.projects.openWorktree(path);
+  await app.worktrees.setupWorktree(path);
 }
 
 /** An empty name shows the branch again. */

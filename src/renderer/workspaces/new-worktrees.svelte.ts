@@ -19,9 +19,25 @@ const TASK_PATIENCE = 25_000;
 /** A worktree that git is making. */
 export type PendingWorktree = {
   key: string;
+  branch: string;
   name: string;
   /** The project that was open when it was asked for. */
   project: string | null;
+};
+
+/** What somebody has written into the form. */
+export type WorktreeDraft = {
+  mode: 'new' | 'existing' | 'describe';
+  name: string;
+  query: string;
+  base: string;
+  picked: string | null;
+  label: string;
+  task: string;
+  description: string;
+  agent: string | null;
+  model: string;
+  effort: string;
 };
 
 /** Who is to work in a new worktree; an empty agent means nobody. */
@@ -32,6 +48,8 @@ export class NewWorktrees {
   pending = $state.raw<PendingWorktree | null>(null);
   /** Why the last one could not be made: an agent that asked for it is told. */
   lastError: string | null = null;
+  /** What no worktree has come of yet: the form begins with it when it opens again in that project. */
+  #kept: { project: string | null; draft: WorktreeDraft } | null = null;
 
   constructor(
     private notice: Notice,
@@ -59,11 +77,29 @@ export class NewWorktrees {
     this.formOpen = true;
   }
 
-  /** Answers the new worktree, in which the window stands then, or null when there is none. */
-  async create(request: CreateWorktreeRequest, { agent, launch, task = '' }: FirstWork): Promise<WorktreeRow | null> {
+  keepDraft(project: string | null, draft: WorktreeDraft): void {
+    this.#kept = { project, draft };
+  }
+
+  takeDraft(): WorktreeDraft | null {
+    if (this.#kept?.project !== this.worktrees.activeWorkspacePath) return null;
+    const { draft } = this.#kept;
+    this.#kept = null;
+    return draft;
+  }
+
+  /**
+   * Answers the new worktree, in which the window stands then, or null when there is none.
+   * @param draft what the request was made from; a refusal keeps it
+   */
+  async create(
+    request: CreateWorktreeRequest,
+    { agent, launch, task = '' }: FirstWork,
+    draft?: WorktreeDraft,
+  ): Promise<WorktreeRow | null> {
     const name = request.label?.trim() || request.branch;
     const project = this.worktrees.activeWorkspacePath;
-    const pending = { key: `pending:${request.branch}`, name, project };
+    const pending = { key: `pending:${request.branch}`, branch: request.branch, name, project };
     const { projects, worktrees } = this;
     const { worktrees: here } = this.folder.here;
     /** The row that is chosen on behalf of this request, until another one is. */
@@ -78,6 +114,7 @@ export class NewWorktrees {
         : worktrees.refreshOtherWorkspaces());
       if (!made.ok) {
         this.lastError = made.error;
+        if (draft) this.keepDraft(project, draft);
         this.git.reportGitFailure('Create worktree', made.error);
         return null;
       }

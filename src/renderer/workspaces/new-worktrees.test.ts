@@ -1,11 +1,14 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 import { newApp } from '../state/testing.ts';
+import type { WorktreeDraft } from './new-worktrees.svelte.ts';
 
 beforeEach(() => localStorage.clear());
 
 const row = (path: string, main = false) =>
   ({ path, name: path.split('/').at(-1), branch: 'x', main, active: false, taskPrefix: '' }) as WorktreeRow;
+
+const DRAFT = { mode: 'new', name: 'feat/new', task: 'Written with care' } as WorktreeDraft;
 
 /** A window in /work/a, where git makes a worktree when `answer` is called. */
 async function creating(agent: string) {
@@ -29,7 +32,7 @@ async function creating(agent: string) {
   await app.projects.openFolder('/work/a');
   await app.projects.restoring;
   shells.mockClear();
-  const made = app.newWorktrees.create({ branch: 'feat/new', create: true }, { agent });
+  const made = app.newWorktrees.create({ branch: 'feat/new', create: true }, { agent }, DRAFT);
   return { app, made, shells, answer: (result: object) => answer(result) };
 }
 const done = { ok: true, worktree: row('/work/a-worktrees/new') };
@@ -58,7 +61,7 @@ test('whoever has gone on to another project meanwhile stays there', async () =>
   expect(shells).toHaveBeenCalledWith('/work/a-worktrees/new', expect.stringContaining('Claude Code'));
 });
 
-test('a refusal leaves no row behind and says why', async () => {
+test('a refusal leaves no row behind, says why, and keeps what was written', async () => {
   const { app, made, answer } = await creating('claude');
   answer({ ok: false, error: "fatal: 'x' already exists" });
   expect(await made).toBeNull();
@@ -67,4 +70,8 @@ test('a refusal leaves no row behind and says why', async () => {
     expect.stringContaining('already exists'),
     "fatal: 'x' already exists",
   ]);
+  await app.projects.openFolder('/work/b');
+  expect(app.newWorktrees.takeDraft()).toBeNull();
+  await app.projects.openFolder('/work/a');
+  expect([app.newWorktrees.takeDraft(), app.newWorktrees.takeDraft()]).toEqual([DRAFT, null]);
 });

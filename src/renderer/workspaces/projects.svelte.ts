@@ -197,6 +197,7 @@ export class Projects {
     this.worktrees.enterWorkspace(root, info.repository ?? null);
     this.folder.moveTo(info, { sameRepository, keepConsoles });
     const gitRead = this.git.refreshGit();
+    if (info.repository !== undefined) void this.worktrees.refreshWorktrees();
     this.sections.activate(root);
     this.keyboard.givePane();
     writeText(LAST_ROOT_KEY, root);

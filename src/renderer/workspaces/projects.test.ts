@@ -42,7 +42,7 @@ describe('several projects', () => {
       openFolder: async (folder: string) => ({ ...opened(folder), ...repositoryOf(folder) }),
       // A large repository takes its time; nobody waits for it before they close the project.
       git: { status: () => new Promise(() => {}) },
-      worktrees: { listFor: async () => [rows] },
+      worktrees: { list: () => new Promise(() => {}), listFor: async () => [rows] },
       github: { branchPulls: async () => ({ error: 'offline' }) },
     });
     await app.projects.openFolder('/work/shop');

@@ -32,7 +32,7 @@ export function worktreeStatus(row: WorktreeRow, work: WorkOnRow): WorktreeStatu
   if (summary?.operation) return { id: 'operation', label: `${summary.operation} in progress`, tone: 'warn' };
   if (work.agents.length > 0) return { id: 'agent', ...agentStatus(work), agents: work.agents };
   if (work.tasks > 0) return { id: 'running', label: counted(work.tasks, 'running', 'running'), tone: 'busy' };
-  if (!summary) return { id: 'unknown', label: 'unreadable', tone: 'quiet' };
+  if (!summary) return { id: 'unknown', label: row.reading ? 'reading' : 'unreadable', tone: 'quiet' };
   if (summary.changed > 0) {
     return { id: 'changed', label: counted(summary.changed, '1 change', 'changes'), tone: 'warn' };
   }

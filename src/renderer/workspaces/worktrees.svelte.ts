@@ -59,8 +59,12 @@ export class Worktrees {
     private docks: Docks,
     private arrangement: Arrangement,
   ) {
-    folder.moved.add(({ root }) => {
+    folder.moved.add(({ root, sameRepository }) => {
       if (root === null) this.worktrees = [];
+      if (sameRepository) return;
+      // What is typed there belongs to the project left.
+      this.settingsOpen = false;
+      this.config = NO_CONFIG;
     });
     docks.shown.add((view) => {
       if (view !== 'worktrees') return;
@@ -213,11 +217,14 @@ export class Worktrees {
     if (root === this.folder.workspace?.rootPath) this.config = config;
   }
 
-  toggleSettings(): void {
-    this.settingsOpen = !this.settingsOpen;
-    if (!this.settingsOpen) return;
+  /** The form begins with what is stored now. */
+  async toggleSettings(): Promise<void> {
+    if (this.settingsOpen) return void (this.settingsOpen = false);
+    const project = this.activeWorkspacePath;
+    await this.loadConfig().catch(() => {});
+    if (project !== this.activeWorkspacePath) return;
     this.expandActiveWorkspace();
-    void this.loadConfig().catch(() => {});
+    this.settingsOpen = true;
   }
 
   /** Fails when they cannot be stored. */

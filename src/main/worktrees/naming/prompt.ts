@@ -1,4 +1,4 @@
-import { branchProblem } from '../../../shared/branch-names.ts';
+import { branchInTheWay, branchProblem } from '../../../shared/branch-names.ts';
 import { isRecord } from '../../../shared/is-record.ts';
 import type { NameRequest } from '../../../shared/worktrees.ts';
 
@@ -69,7 +69,12 @@ export function readNaming(answer: unknown, taken: readonly string[]): Named | {
   const branch = answer.branch.trim();
   if (!branch) return null;
   const tooLong = branch.length > LONGEST_BRANCH ? `It is longer than ${LONGEST_BRANCH} characters.` : null;
-  const reason = tooLong ?? branchProblem(branch) ?? (taken.includes(branch) ? 'It is already a branch.' : null);
+  const beside = branchInTheWay(branch, taken);
+  const reason =
+    tooLong ??
+    branchProblem(branch) ??
+    (taken.includes(branch) ? 'It is already a branch.' : null) ??
+    (beside === null ? null : `Git cannot have it beside the branch ${beside}.`);
   if (reason) return { refused: { branch, reason } };
   const title = typeof answer.name === 'string' ? answer.name : '';
   const line = title
