@@ -219,6 +219,8 @@ export class BrowserWindow {
       "document.readyState === 'loading' && new Promise((done) => addEventListener('DOMContentLoaded', done))";
     await this.send('Runtime.evaluate', { expression: parsed, awaitPromise: true }).catch(() => {});
     await this.send('Input.setIgnoreInputEvents', { ignore: false }).catch(() => {});
+    // A page that came while input was held back has no keyboard, though its window is in front.
+    if (await isInFront(this.browser.pid)) await this.send('Page.bringToFront').catch(() => {});
   }
 
   /** The page has work that is not safe yet: it saves first, then the browser may go on. */
@@ -243,6 +245,14 @@ export class BrowserWindow {
     const { windowId } = await devtools.send('Browser.getWindowForTarget', { targetId: this.#target });
     await devtools.send('Browser.setWindowBounds', { windowId, bounds });
   }
+}
+
+/** Whether the process has the window in front; also where nobody can tell. */
+async function isInFront(pid: number): Promise<boolean> {
+  if (process.platform !== 'linux' || !process.env.DISPLAY) return true;
+  const id = /0x[1-9a-f][0-9a-f]*/.exec((await xprop('-root', '_NET_ACTIVE_WINDOW')) ?? '')?.[0];
+  const owner = id && /= (\d+)/.exec((await xprop('-id', id, '_NET_WM_PID')) ?? '')?.[1];
+  return !owner || Number(owner) === pid;
 }
 
 /** What the X server says; null when nobody can ask it. */

@@ -89,10 +89,9 @@ beforeAll(async () => {
   page = new PageDriver(desktop.window!);
   await page.loaded;
   await until(() => expect(windows()).toHaveLength(1));
-  // A new window's first keys go to the browser alone.
+  // Nobody has clicked yet: a new window has the keyboard, and its page gets every key.
   await page.run('addEventListener("keydown", () => (globalThis.mark = 1))');
   await until(async () => {
-    click(300, 400);
     press('Shift_L');
     expect(await page.run('globalThis.mark')).toBe(1);
   });
