@@ -51,7 +51,7 @@ const letterAt = (buffer: IBuffer, { x, y }: { x: number; y: number }) =>
     ?.getCell(x - 1)
     ?.getChars();
 
-test.each<[string, string, string | null]>([
+test.each<[string, string, string | null, string?]>([
   ['a line that the shell completed', 'git comm\x1b[4Dcommit -m x', 'git commit -m x'],
   ['one with a suggestion behind it', 'git\x1b[90m status\x1b[7D\x1b[0m', 'git'],
   ['one with a dim suggestion', 'git\x1b[2m status\x1b[7D\x1b[0m', 'git'],
@@ -59,7 +59,10 @@ test.each<[string, string, string | null]>([
   ['one broken over rows', `echo ${'x'.repeat(50)}`, `echo ${'x'.repeat(50)}`],
   ['one beside a clock at the right edge', 'make\x1b7\x1b[33G12:30:00\x1b8', 'make'],
   ['blanks', '   ', null],
-])('reads %s', async (_, echoed, line) => {
+  ['one whose end was not there yet', 'git ad', 'git add -p', 'd -p'],
+  ['one found in the history', '\r(search) ad: git add', 'git add -p', '\r\x1b[K$ git add -p'],
+  ['one whose prompt the shell takes away', 'git add', 'git add', '\r\x1b[K> git add'],
+])('reads %s', async (_, echoed, line, answer = '') => {
   const terminal = await terminalWith('earlier\r\n');
   const lines: string[] = [];
   const typed = new TypedLines(terminal, (text) => lines.push(text));
@@ -70,8 +73,12 @@ test.each<[string, string, string | null]>([
   await new Promise<void>((resolve) => terminal.write(echoed, resolve));
   typed.typed('\t');
   typed.typed('\r');
+  // Typed before the shell has answered: nobody can tell where it begins.
+  typed.typed('x');
+  await new Promise<void>((resolve) => terminal.write(`${answer}\r\nout\r\n$ `, resolve));
   expect(lines).toEqual(line === null ? [] : [line]);
   typed.typed('\r');
+  await new Promise<void>((resolve) => terminal.write('\r\n', resolve));
   expect(lines).toHaveLength(line === null ? 0 : 1);
 });
 

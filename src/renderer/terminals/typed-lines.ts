@@ -1,5 +1,5 @@
 /** The lines that a person runs in a shell, read from the screen: so they are whole, however they were typed. */
-import type { IBuffer, IBufferCell, IMarker, Terminal } from '@xterm/xterm';
+import type { IBuffer, IBufferCell, IDisposable, IMarker, Terminal } from '@xterm/xterm';
 
 const SHELLS = new Set('zsh bash fish sh dash ksh tcsh csh nu pwsh xonsh elvish'.split(' '));
 /** The palette's grey, in which shells suggest how a line may go on. */
@@ -12,11 +12,15 @@ const REPORT = /^\x1b(?:\[[?>=]?[\d;]*[cnRy]|\[[IO]|[\]P])/;
 export const isShell = (foreground: string): boolean =>
   SHELLS.has(foreground.replace(/^-/, '').split('/').at(-1) ?? '');
 
+type Start = { marker: IMarker; column: number; prompt: string };
+
 /** Where a line began that is being typed, until it is run or given up. */
 export class TypedLines {
-  #start: { marker: IMarker; column: number } | null = null;
+  #start: Start | null = null;
   /** Typed before there was a prompt: nobody can tell where this line begins. */
   #ahead = false;
+  /** Waits for the line's end to come back from the shell. */
+  #entered: IDisposable | null = null;
 
   constructor(
     private terminal: Terminal,
@@ -29,32 +33,58 @@ export class TypedLines {
     if (active.type === 'alternate') return this.reset();
     if (REPORT.test(data)) return;
     if (data === '\r') {
-      const start = this.#start;
-      const text =
-        start && !start.marker.isDisposed && start.marker.line >= 0
-          ? typedLine(active, { y: start.marker.line, x: start.column }, this.terminal.cols)
-          : '';
-      this.reset();
-      if (text.trim()) this.onLine(text);
+      if (this.#start) this.#enter(this.#start);
+      this.#start = null;
+      this.#ahead = false;
     } else if (data.includes('\r') || data === '\x03' || data === '\x04') {
       this.reset();
     } else if (!this.#start && !this.#ahead) {
-      this.#ahead = active.cursorX === 0;
+      this.#ahead = active.cursorX === 0 || this.#entered !== null;
       const marker = this.#ahead ? undefined : this.terminal.registerMarker();
-      if (marker) this.#start = { marker, column: active.cursorX };
+      const column = active.cursorX;
+      if (marker) this.#start = { marker, column, prompt: promptOf(active, marker.line, column) };
     }
   }
 
   reset(): void {
+    this.#entered?.dispose();
+    this.#entered = null;
     this.#start?.marker.dispose();
     this.#start = null;
     this.#ahead = false;
   }
+
+  /**
+   * On a busy machine the last letters are not on screen yet, and who searches the history sees another line than the
+   * one that is run. When the shell ends the line it is whole.
+   */
+  #enter({ marker, column, prompt }: Start): void {
+    const { terminal } = this;
+    const buffer = terminal.buffer.active;
+    const caret = { rows: buffer.baseY + buffer.cursorY - marker.line, x: buffer.cursorX };
+    const read = () => {
+      const { line: y } = marker;
+      return y < 0 ? '' : typedLine(buffer, { y, x: column }, { y: y + caret.rows, x: caret.x }, terminal.cols);
+    };
+    const now = read();
+    this.#entered = terminal.onLineFeed(() => {
+      this.#entered?.dispose();
+      this.#entered = null;
+      // Some shells shorten the prompt of a line that is run.
+      const text = promptOf(buffer, marker.line, column) === prompt ? read() : now;
+      marker.dispose();
+      if (text.trim()) this.onLine(text);
+    });
+  }
 }
 
+type Position = { y: number; x: number };
+
+const promptOf = (buffer: IBuffer, y: number, column: number) =>
+  buffer.getLine(y)?.translateToString(false, 0, column) ?? '';
+
 /** What stands between where a line began and its end, without suggestions and what a prompt shows at the right. */
-export function typedLine(buffer: IBuffer, start: { y: number; x: number }, cols: number): string {
-  const caret = { y: buffer.baseY + buffer.cursorY, x: buffer.cursorX };
+function typedLine(buffer: IBuffer, start: Position, caret: Position, cols: number): string {
   if (caret.y < start.y) return '';
   let last = caret.y;
   while (buffer.getLine(last + 1)?.isWrapped) last++;
