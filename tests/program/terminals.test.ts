@@ -159,6 +159,23 @@ test('a shell keeps its lines and its selection when its tab moves, and a pasted
   expect((await rows(page)).join('\n')).not.toContain('h1arm');
 });
 
+test('what is typed while a shell is being started is for that shell', async () => {
+  const { page, program } = await withShell();
+  const host = hostOf(program.pid!);
+  process.kill(host, 'SIGSTOP');
+  try {
+    await page.getByTitle('Split Right').first().click();
+    await page.keyboard.type('echo n$((1))ew one\n');
+  } finally {
+    process.kill(host, 'SIGCONT');
+  }
+  await shows(page, 'n1ew one', 1);
+  await page.keyboard.type('echo a$((1))nd on\n');
+  await shows(page, 'a1nd on', 1);
+  expect(await page.locator('.tab').count()).toBe(2);
+  expect((await rows(page)).join('\n').trim()).toBe(PROMPT);
+});
+
 test('a middle click pastes, but not into a program that takes the mouse', async () => {
   const { page } = await withShell();
   await page.evaluate(() => {
@@ -177,6 +194,22 @@ test('a middle click pastes, but not into a program that takes the mouse', async
   expect(await pasted()).toBe(1);
   await click();
   await expect.poll(pasted).toBe(2);
+});
+
+test('a click opens a link, marking some of its letters does not', async () => {
+  const { page, context } = await withShell();
+  await run(page, "clear; printf 'http://localhost:9/%s\\n' $((6*7))", '/42');
+  const { x, y } = (await page.locator('.xterm-screen').boundingBox())!;
+  await page.mouse.move(x + 20, y + 8);
+  await page.locator('.xterm-cursor-pointer').waitFor();
+  await page.mouse.down();
+  await page.mouse.move(x + 60, y + 8, { steps: 3 });
+  await page.mouse.up();
+  await page.locator('.xterm-selection div').first().waitFor({ state: 'attached' });
+  const opened = context.waitForEvent('page');
+  await page.mouse.click(x + 20, y + 8);
+  await opened;
+  expect(context.pages()).toHaveLength(2);
 });
 
 test('the shells of a host that died go, and the next one starts in a new host', async () => {

@@ -108,7 +108,7 @@ const paletteHandlers: Record<PaletteActionId, Run> = {
   'file.toggleAutoSave': () => app.saving.toggleAutoSave(),
   'file.paste': () => app.files.pasteFiles(),
   'device.mirror': null,
-  'terminal.new': () => app.terminals.newTerminal(),
+  'terminal.new': () => app.terminals.newTerminalInPane(),
   'terminal.splitRight': () => app.terminals.splitTerminal('right'),
   'terminal.splitDown': () => app.terminals.splitTerminal('bottom'),
   'vcs.fetch': () => app.git.fetch(),

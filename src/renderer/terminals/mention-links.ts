@@ -1,5 +1,6 @@
 /** Makes links of the project's files that a terminal mentions. */
 import type { IBufferRange, ILink, ILinkProvider, Terminal } from '@xterm/xterm';
+import { isMarking } from './hyperlinks.ts';
 import { findMentions, type FileMention, type MentionTarget } from './mentions.ts';
 import { logicalLine } from './rows.ts';
 
@@ -40,7 +41,11 @@ export function mentionLinks(
             text: mention.text,
             range,
             decorations: { pointerCursor: true, underline: true },
-            activate: (event) => (targets.length === 1 ? mentions.open(targets[0]!, mention) : hover(event)),
+            activate: (event) => {
+              if (isMarking(terminal)) return;
+              if (targets.length === 1) mentions.open(targets[0]!, mention);
+              else hover(event);
+            },
             hover,
             leave: () => mentions.leave(),
           },

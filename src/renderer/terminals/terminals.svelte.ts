@@ -54,6 +54,9 @@ export type NewTerminal = {
   background?: boolean;
 };
 
+/** One that a person asked for and that is not there yet. */
+export type StartingShell = { pane: string; typed: string };
+
 export class Terminals {
   /** What runs in the shells was read; with `changed`, other agents than before. */
   readonly surveyed = new Listeners<[changed: boolean]>();
@@ -85,6 +88,7 @@ export class Terminals {
   pendingShells = $state.raw<ReadonlyMap<string, StoredShell>>(new Map());
   /** By shell started again: what it was, until its agent has taken up its conversation. */
   resuming = $state.raw<ReadonlyMap<string, StoredShell>>(new Map());
+  starting = $state<StartingShell | null>(null);
   /** Why the last shell did not start, while there is no other to show. */
   terminalError = $state<string | null>(null);
 
@@ -182,7 +186,17 @@ export class Terminals {
 
   async newTerminalInPane(groupId = this.sections.focusedGroupId): Promise<void> {
     this.panes.leaveChat();
-    await this.newTerminal({ pane: groupId });
+    await this.#startIn(groupId);
+  }
+
+  /** Whoever asks for a shell types on at once: it gets that when it is there. */
+  async #startIn(pane: string): Promise<string | null> {
+    this.starting = { pane, typed: '' };
+    const shell = this.starting;
+    const id = await this.newTerminal({ pane });
+    if (this.starting === shell) this.starting = null;
+    if (id !== null && shell.typed) tarvik.terminal.write(id, shell.typed.replaceAll('\n', '\r'));
+    return id;
   }
 
   /** A new pane with a shell in it. One that does not start leaves the panes as they were. */
@@ -190,12 +204,12 @@ export class Terminals {
     const source = findGroup(this.sections.layout, groupId);
     if (!source) return;
     if (source.items.length === 0) {
-      await this.newTerminal({ pane: source.id });
+      await this.#startIn(source.id);
       return;
     }
     const fresh = makeGroup();
     this.panes.splitWith(fresh, edge, source.id);
-    if (await this.newTerminal({ pane: fresh.id })) return;
+    if (await this.#startIn(fresh.id)) return;
     if (findGroup(this.sections.layout, fresh.id)) this.sections.setLayout(closeGroup(this.sections.layout, fresh.id));
     this.sections.focusGroup(source.id);
   }

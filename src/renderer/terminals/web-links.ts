@@ -1,5 +1,6 @@
 /** Web addresses, also those that a program or the terminal broke over several rows. */
 import type { IBuffer, IBufferRange, IDisposable, Terminal } from '@xterm/xterm';
+import { isMarking } from './hyperlinks.ts';
 import { LogicalLine, readRow, type RowText } from './rows.ts';
 
 /** Programs that break their lines themselves leave a column or two free. */
@@ -14,7 +15,8 @@ export function openWebLinks(terminal: Terminal): IDisposable {
   return terminal.registerLinkProvider({
     provideLinks(y, callback) {
       const links = findLinks(terminal.buffer.active, terminal.cols, y);
-      callback(links.map((link) => ({ ...link, activate: (_, address) => tarvik.openLink(address) })));
+      const activate = (_: unknown, address: string) => isMarking(terminal) || tarvik.openLink(address);
+      callback(links.map((link) => ({ ...link, activate })));
     },
   });
 }
