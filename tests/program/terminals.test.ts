@@ -159,7 +159,7 @@ test('a shell keeps its lines and its selection when its tab moves, and a pasted
   expect((await rows(page)).join('\n')).not.toContain('h1arm');
 });
 
-test('what is typed while a shell is being started is for that shell', async () => {
+test('what is typed is for the shell one is in, while it is being started and after a reload', async () => {
   const { page, program } = await withShell();
   const host = hostOf(program.pid!);
   process.kill(host, 'SIGSTOP');
@@ -173,6 +173,10 @@ test('what is typed while a shell is being started is for that shell', async () 
   await page.keyboard.type('echo a$((1))nd on\n');
   await shows(page, 'a1nd on', 1);
   expect(await page.locator('.tab').count()).toBe(2);
+  await page.reload();
+  await page.locator('[data-session]').last().locator('.xterm-cursor').waitFor();
+  await page.keyboard.type('echo b$((1))ack\n');
+  await shows(page, 'b1ack', 1);
   expect((await rows(page)).join('\n').trim()).toBe(PROMPT);
 });
 

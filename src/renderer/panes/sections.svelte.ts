@@ -4,7 +4,7 @@
  * `layout` and stores once when it is let go.
  */
 import type { RestoredWindow } from '../state/restored-window.ts';
-import { writeText } from '../state/storage.ts';
+import { readText, writeText } from '../state/storage.ts';
 import { Listeners } from '../state/listeners.ts';
 import type { CloseQuestion } from '../frame/notice.svelte.ts';
 import {
@@ -20,6 +20,8 @@ import {
 } from './layout-tree.ts';
 import { freshSection, restoredSections, type BottomView, type Section } from './section.ts';
 import { LAYOUT_KEY, NO_ROOT, packSections, type ByRoot } from './stored-layout.ts';
+
+const FOCUSED_KEY = 'tarvik.focused-pane';
 
 /** What the panes ask about the tabs of one kind. */
 export type TabOwner = {
@@ -71,9 +73,15 @@ export class Sections {
     this.rightWidth = layout.rightWidth;
     this.panelHeight = layout.panelHeight;
     this.deviceWidth = layout.deviceWidth;
+    // After a reload whoever types goes on in the pane they were in. A launch begins in the first.
+    const focusedGroupId = readText(FOCUSED_KEY, 'sessionStorage') ?? '';
+    for (const [root, { tree }] of this.sections) {
+      if (findGroup(tree, focusedGroupId)) this.amend(root, { focusedGroupId });
+    }
   }
 
   start(): void {
+    addEventListener('pagehide', () => writeText(FOCUSED_KEY, this.focusedGroupId, 'sessionStorage'));
     tarvik.terminal.onQuitting(() => (this.quitting = true));
   }
 

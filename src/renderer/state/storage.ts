@@ -4,18 +4,21 @@
  */
 export { isRecord } from '../../shared/is-record.ts';
 
-export function readText(key: string): string | null {
+/** In `sessionStorage` only a reload of this window finds it. */
+type Store = 'localStorage' | 'sessionStorage';
+
+export function readText(key: string, store: Store = 'localStorage'): string | null {
   try {
-    return localStorage.getItem(key);
+    return window[store].getItem(key);
   } catch {
     return null;
   }
 }
 
 /** Answers whether the text is stored now. */
-export function writeText(key: string, text: string): boolean {
+export function writeText(key: string, text: string, store: Store = 'localStorage'): boolean {
   try {
-    localStorage.setItem(key, text);
+    window[store].setItem(key, text);
     return true;
   } catch {
     return false;

@@ -27,7 +27,11 @@ export class Commands {
   ) {}
 
   start(): void {
-    setSessionHooks({ onCommand: (id, line) => this.recordTerminalCommand(id, line) });
+    setSessionHooks({
+      // What ran in the shell may have ended since the last survey.
+      onTyping: (id) => void (this.shellAtPrompt(id) || this.terminals.refreshTerminalActivity()),
+      onCommand: (id, line) => this.recordTerminalCommand(id, line),
+    });
   }
 
   #change(book: CommandBook): void {

@@ -28,6 +28,7 @@ let hooks: SessionHooks = {
   agentIn: () => false,
   onPictureLink: () => {},
   onFileLink: () => {},
+  onTyping: () => {},
   onCommand: () => {},
   mentions: null,
 };
@@ -132,6 +133,7 @@ const shellHooks: ShellHooks = {
   agentIn: (id) => hooks.agentIn(id),
   onPictureLink: (link) => hooks.onPictureLink(link),
   onFileLink: (path) => hooks.onFileLink(path),
+  onTyping: (id) => hooks.onTyping(id),
   onCommand: (id, line) => hooks.onCommand(id, line),
   mentions: () => hooks.mentions,
   find: findInTerminal,

@@ -49,6 +49,8 @@ export type ShellHooks = LinkHooks & {
   agentIn(id: string): boolean;
   /** What links to files do; null: there are none. */
   mentions(): MentionHooks | null;
+  /** Somebody begins to type a line. */
+  onTyping(id: string): void;
   /** A line was typed and run. */
   onCommand(id: string, line: string): void;
   /** Opens the shell's find bar. */
@@ -103,7 +105,11 @@ export class ShellTerminal {
     // The browser's own ways to paste, such as the middle button, end up here too.
     host.addEventListener('paste', (event) => this.#onPaste(event), true);
     host.addEventListener('mouseup', (event) => this.#onMouseUp(event), true);
-    this.typed = new TypedLines(terminal, (line) => hooks.onCommand(id, line));
+    this.typed = new TypedLines(
+      terminal,
+      (line) => hooks.onCommand(id, line),
+      () => hooks.onTyping(id),
+    );
     terminal.onData((data) => {
       this.typed.typed(data);
       send(data);

@@ -25,6 +25,8 @@ export class TypedLines {
   constructor(
     private terminal: Terminal,
     private onLine: (line: string) => void,
+    /** Somebody begins to type a line. */
+    private onStart: () => void = () => {},
   ) {}
 
   /** To be told whatever is typed or pasted, before the shell gets it. */
@@ -43,6 +45,7 @@ export class TypedLines {
       const marker = this.#ahead ? undefined : this.terminal.registerMarker();
       const column = active.cursorX;
       if (marker) this.#start = { marker, column, prompt: promptOf(active, marker.line, column) };
+      this.onStart();
     }
   }
 
