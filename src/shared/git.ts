@@ -51,6 +51,7 @@ export type LogCommit = {
   subject: string;
   author: string;
   relativeDate: string;
+  authoredAt: number; // Unix s
   refs: string[];
 }; // "HEAD -> main", "HEAD", "tag: v1", "origin/main"
 export type CommitSubject = Pick<LogCommit, 'hash' | 'subject'>;

@@ -50,6 +50,7 @@ test('a child stands before its parents even when its clock was wrong', () => {
     subject: '',
     author: '',
     relativeDate: '',
+    authoredAt: committedAt,
     refs: [],
   });
   const found = [

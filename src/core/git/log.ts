@@ -3,7 +3,7 @@ import { countArgument } from './arguments.ts';
 import { rangeOf } from './branch-named.ts';
 import { NO_REVISION, type Repository } from './repository.ts';
 
-const FIELDS = ['%H', '%h', '%P', '%s', '%an', '%ar', '%D', '%ct'];
+const FIELDS = ['%H', '%h', '%P', '%s', '%an', '%ar', '%D', '%ct', '%at'];
 
 /** Settings of the developer that would print something else between the fields. */
 const PLAIN = ['--no-show-signature', '--encoding=UTF-8', '--decorate=short', '--no-color', '--no-patch'];
@@ -18,7 +18,7 @@ export async function readLog(repository: Repository, limit: number, args: strin
   );
   const commits: DatedCommit[] = [];
   for (let at = 0; at < parts.length; at += FIELDS.length) {
-    const [hash, shortHash, parents, subject, author, relativeDate, refs, committedAt] = parts.slice(
+    const [hash, shortHash, parents, subject, author, relativeDate, refs, committedAt, authoredAt] = parts.slice(
       at,
       at + FIELDS.length,
     );
@@ -29,6 +29,7 @@ export async function readLog(repository: Repository, limit: number, args: strin
       subject: subject!,
       author: author!,
       relativeDate: relativeDate!,
+      authoredAt: Number(authoredAt),
       refs: refs ? refs.split(', ') : [],
       committedAt: Number(committedAt),
     });

@@ -45,7 +45,7 @@ export function headActions(view: SideView): HeadAction[] {
     case 'commit':
       return [{ icon: 'refresh', label: 'Refresh status', run: () => app.git.refreshGit() }];
     case 'history':
-      return [{ icon: 'close', label: 'Clear history', run: () => app.history.clear() }];
+      return [{ icon: 'clear', label: 'Clear history', run: () => app.history.clear() }];
     case 'worktrees': {
       if (app.panes.activeChatId !== null) return [];
       const refresh = () => Promise.all([app.worktrees.refreshWorktrees(), app.worktrees.refreshOtherWorkspaces()]);

@@ -65,6 +65,9 @@ export class Log {
   }
 
   #follow(): void {
+    const isGone = (name: string | null) => name !== null && !this.git.branches.some((branch) => branch.name === name);
+    if (isGone(this.#other)) this.#other = null;
+    if (isGone(this.logRef)) this.logRef = null;
     const isShown = this.sections.panelVisible && this.sections.bottomView === 'git';
     if (isShown && this.git.git?.isRepository && this.#readAt !== this.#standing) void this.refreshLog();
   }

@@ -15,6 +15,8 @@ test('a commit shows its branches, here and on remotes, and its tags', () => {
 });
 
 test('ages are short', () => {
-  const ages = ['5 seconds ago', '1 minute ago', '26 hours ago', '3 days ago', '1 year, 2 months ago', 'in the future'];
-  expect(ages.map(shortAge)).toEqual(['5 s', '1 min', '26 h', '3 days', '1 year', 'in the']);
+  const [minute, hour, day] = [60, 3_600, 86_400];
+  const ages = [1, 5, minute * 2, hour * 26, day * 3, day * 15, day * 100, day * 400, -hour];
+  const short = ['1 s', '5 s', '2 min', '26 h', '3 days', '2 weeks', '3 months', '1 year', '0 s'];
+  expect(ages.map((age) => shortAge(1_000_000_000 - age, 1_000_000_000))).toEqual(short);
 });

@@ -22,9 +22,20 @@ export const chipTitle = ({ label, kind }: RefChip) =>
     kind
   ];
 
-/** "2 hours ago" in the width of a column: "2 h". */
-export function shortAge(relativeDate: string): string {
-  const [count, unit = ''] = relativeDate.replace(/(,.*)? ago$/, '').split(' ');
-  const short = { second: 's', minute: 'min', hour: 'h' }[unit.replace(/s$/, '')] ?? unit;
-  return `${count} ${short}`.trim();
+/** The same steps as git takes, in the width of a column: "2 h". */
+const UNITS: [unit: string, seconds: number, below: number][] = [
+  ['s', 1, 90],
+  ['min', 60, 90 * 60],
+  ['h', 3_600, 36 * 3_600],
+  ['days', 86_400, 14 * 86_400],
+  ['weeks', 7 * 86_400, 70 * 86_400],
+  ['months', 30 * 86_400, 365 * 86_400],
+];
+
+/** How long ago a commit was made, both in seconds. */
+export function shortAge(authoredAt: number, now: number): string {
+  const age = Math.max(0, now - authoredAt);
+  const [unit, seconds] = UNITS.find(([, , below]) => age < below) ?? ['years', 365 * 86_400];
+  const count = Math.round(age / seconds);
+  return `${count} ${count === 1 ? unit.replace(/s$/, '') || unit : unit}`;
 }
