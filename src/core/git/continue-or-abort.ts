@@ -3,23 +3,63 @@ import type { Outcome } from '../../shared/outcome.ts';
 import { operationInProgress } from './operation-in-progress.ts';
 import type { Repository } from './repository.ts';
 
+const NOTHING_OPEN: Outcome = { ok: false, error: 'No operation is in progress.' };
+
+/** Goes on with whatever git is part-way through. */
+export async function continueOperation(repository: Repository): Promise<Outcome> {
+  const operation = operationInProgress(repository);
+  return operation ? goOn(repository, [operation, '--continue']) : NOTHING_OPEN;
+}
+
+/** Takes it back; without force only while that throws away nothing but the operation itself. */
+export async function abortOperation(repository: Repository, force = false): Promise<Outcome> {
+  const operation = operationInProgress(repository);
+  if (!operation) return NOTHING_OPEN;
+  return unlessLost(repository, operation, force, () => repository.change([operation, '--abort']));
+}
+
+/** Leaves out the commit that the rebase stopped at; force as for an abort. */
+export async function rebaseSkip(repository: Repository, force = false): Promise<Outcome> {
+  return unlessLost(repository, 'rebase', force, () => goOn(repository, ['rebase', '--skip']));
+}
+
+export const end = (operation: GitOperation, option: '--continue' | '--abort') => (repository: Repository) =>
+  goOn(repository, [operation, option]);
+
 /** A rebase that comes to its next conflict has gone on, though git ends as if it had failed. */
 async function goOn(repository: Repository, args: string[]): Promise<Outcome> {
   const outcome = await repository.change(args);
   return !outcome.ok && /^CONFLICT \(/m.test(outcome.error) ? { ok: true } : outcome;
 }
 
-/** Goes on with, or takes back, whatever git is part-way through. */
-const step =
-  (option: '--continue' | '--abort') =>
-  async (repository: Repository): Promise<Outcome> => {
-    const operation = operationInProgress(repository);
-    if (!operation) return { ok: false, error: 'No operation is in progress.' };
-    return goOn(repository, [operation, option]);
+async function unlessLost(
+  repository: Repository,
+  operation: GitOperation,
+  force: boolean,
+  job: () => Promise<Outcome>,
+): Promise<Outcome> {
+  const files = force === true ? [] : await writtenMeanwhile(repository, operation);
+  const [first, ...others] = files;
+  if (first === undefined) return job();
+  const more = others.length > 0 ? ` and ${others.length} more` : '';
+  return {
+    ok: false,
+    error: `this would throw away what was written meanwhile in ${first}${more}.\n\n${files.join('\n')}`,
   };
+}
 
-export const continueOperation = step('--continue');
-export const abortOperation = step('--abort');
-
-export const end = (operation: GitOperation, option: '--continue' | '--abort' | '--skip') => (repository: Repository) =>
-  goOn(repository, [operation, option]);
+/**
+ * The files that somebody has changed since git stopped, and that had no conflict to settle. A rebase takes them all
+ * back; the others only what is staged.
+ */
+async function writtenMeanwhile(repository: Repository, operation: GitOperation): Promise<string[]> {
+  const since = ['--name-only', '--no-renames', '-z', 'AUTO_MERGE', '--'];
+  const [changed, open, settled] = await Promise.all([
+    // git keeps there what it left in the files itself.
+    repository.readNames(['diff', ...(operation === 'rebase' ? [] : ['--cached']), ...since], { none: /^/ }),
+    repository.readNames(['ls-files', '--unmerged', '-z']),
+    repository.readNames(['ls-files', '--resolve-undo', '-z']),
+  ]);
+  const conflicts = new Set([...open, ...settled].map((entry) => entry.slice(entry.indexOf('\t') + 1)));
+  return changed.filter((path) => !conflicts.has(path));
+}

@@ -66,8 +66,8 @@ export interface GitOperations {
   gitReset(mode: ResetMode, ref: string): Promise<Outcome<{ discarded?: string }>>;
   gitSquash(baseRef: string, message: string): Promise<Outcome>;
   gitContinueOperation(): Promise<Outcome>; // whichever of the four is open
-  gitAbortOperation(): Promise<Outcome>;
-  gitRebaseSkip(): Promise<Outcome>;
+  gitAbortOperation(force?: boolean): Promise<Outcome>; // not forced, it refuses to throw away what is no part of it
+  gitRebaseSkip(force?: boolean): Promise<Outcome>; // the same
   gitMergeAbort(): Promise<Outcome>; // this and the next two: no page caller
   gitRebaseAbort(): Promise<Outcome>;
   gitRebaseContinue(): Promise<Outcome>;

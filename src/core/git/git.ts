@@ -5,7 +5,7 @@ import { createBranch, deleteBranch, renameBranch } from './branch-changes.ts';
 import { listBranches } from './branches.ts';
 import { checkout } from './checkout.ts';
 import { commitDetail } from './commit-detail.ts';
-import { abortOperation, continueOperation, end } from './continue-or-abort.ts';
+import { abortOperation, continueOperation, end, rebaseSkip } from './continue-or-abort.ts';
 import type { GitOperations } from './contract.ts';
 import { fetch } from './fetch.ts';
 import { conflictStages, fileAtCommit, hasFile, showFile, storedFile } from './file-versions.ts';
@@ -125,7 +125,7 @@ export function gitIn(opened: OpenFolder): GitOperations {
     gitSquash: changes(squash),
     gitContinueOperation: changes(continueOperation),
     gitAbortOperation: changes(abortOperation),
-    gitRebaseSkip: changes(end('rebase', '--skip')),
+    gitRebaseSkip: changes(rebaseSkip),
     gitMergeAbort: changes(end('merge', '--abort')),
     gitRebaseAbort: changes(end('rebase', '--abort')),
     gitRebaseContinue: changes(end('rebase', '--continue')),

@@ -1,5 +1,6 @@
 import type { Outcome } from '../../shared/outcome.ts';
 import { fetch } from './fetch.ts';
+import { runMerge } from './merge.ts';
 import type { Repository } from './repository.ts';
 
 type Told = Outcome<{ output: string }>;
@@ -47,5 +48,5 @@ async function integrate(repository: Repository, branch: string): Promise<Told> 
   }
   const how = { only: ['--ff-only'], false: ['--no-ff'], true: ['--ff'] }[forward!];
   const unchosen = rebase === 'false' ? [] : ['--ff-only'];
-  return repository.change(['merge', '--no-edit', ...(how ?? unchosen), '@{upstream}']);
+  return runMerge(repository, [...(how ?? unchosen), '@{upstream}']);
 }

@@ -174,6 +174,18 @@ test('a merge is reverted, and picked, as what it brought to its branch', async 
   expect([scratch.read('a'), scratch.read('b')]).toEqual(['main', 'side']);
 });
 
+test('a merge that could not begin leaves none open: concluded, it would bring nothing', async () => {
+  const scratch = scratchRepository();
+  history(scratch);
+  git = await core.gitOpen(scratch.root);
+  const before = scratch.everything();
+  // As an agent holds it while it commits.
+  scratch.write('.git/index.lock', '');
+  expect(await git.gitMerge('side')).toEqual(refused(/write index/));
+  expect(await git.gitStatus()).not.toHaveProperty('operation');
+  expect(scratch.everything()).toEqual(before);
+});
+
 test('a branch is meant also where a tag has its name', async () => {
   const scratch = scratchRepository();
   history(scratch);
@@ -211,6 +223,25 @@ test('what a hard reset throws away can be brought back', async () => {
   expect(scratch.everything()).toEqual(before);
   expect(scratch.git('show', ':a')).toBe('staged');
   expect(await git.gitStashList()).toEqual([]);
+});
+
+test.each<[GitOperation, () => Promise<Outcome>]>([
+  ['merge', () => git.gitMerge('topic')],
+  ['rebase', () => git.gitRebase('topic')],
+])('an aborted %s takes nothing along that was written meanwhile, unless told to', async (operation, act) => {
+  const scratch = scratchRepository();
+  history(scratch);
+  git = await core.gitOpen(scratch.root);
+  const before = scratch.everything();
+  expect(await act()).toEqual(refused(/CONFLICT/));
+  scratch.write('a', 'settled');
+  scratch.git('add', 'a');
+  scratch.write('by an agent', 'new');
+  scratch.git('add', 'by an agent');
+  expect(await git.gitAbortOperation()).toEqual(refused(/written meanwhile in by an agent\./));
+  expect([scratch.read('by an agent'), (await git.gitStatus())!.operation]).toEqual(['new', operation]);
+  expect(await git.gitAbortOperation(true)).toMatchObject({ ok: true });
+  expect(scratch.everything()).toEqual(before);
 });
 
 test('the steps of a rebase are those that git would list, in its order', async () => {

@@ -47,6 +47,7 @@ test.each([
 
 test('how a remote operation went', () => {
   expect([fetchMessage(0, 0), fetchMessage(2, 1)]).toEqual(['Fetched, nothing new', 'Fetched: 2 behind, 1 ahead']);
+  expect(fetchMessage(0, 0, 'From /remote\n * [new branch]  a  -> origin/a')).toBe('Fetched');
   expect([pullMessage('Already up to date.'), pullMessage('Fast-forward')]).toEqual(['Already up to date', 'Pulled']);
   expect(pushMessage('Everything up-to-date', null, false)).toBe('Nothing to push');
   const tracks = { branch: 'fix/a', upstream: 'hub/fix/a' };

@@ -1,5 +1,7 @@
 /** What git said, as the one line that the corner has room for. The whole text stays behind "Details". */
 
+const DIVERGED = /not possible to fast-forward|diverging branches/i;
+
 const KNOWN: [RegExp, string][] = [
   [/^the operation was stopped/i, 'Stopped.'],
   [/detected dubious ownership/i, 'This repository belongs to somebody else. The details say how to trust it.'],
@@ -8,10 +10,7 @@ const KNOWN: [RegExp, string][] = [
     /no tracking information|no upstream branch/i,
     'This branch does not track a remote one yet. Push it to create one.',
   ],
-  [
-    /not possible to fast-forward|diverging branches/i,
-    'The remote has commits this branch does not, and they have both moved on.',
-  ],
+  [DIVERGED, 'The remote has commits this branch does not, and they have both moved on.'],
   [
     /could not read username|authentication failed|permission denied|403 forbidden/i,
     'The remote refused these credentials.',
@@ -32,6 +31,10 @@ const KNOWN: [RegExp, string][] = [
   [
     /cannot (rebase|pull with rebase): (you have unstaged|your index contains)/i,
     'Uncommitted changes are in the way. Commit or stash them first.',
+  ],
+  [
+    /index\.lock': file exists|unable to write index/i,
+    'Another program is at work in this repository. Try again when it has ended.',
   ],
   [/src refspec \S+ does not match any/i, 'This branch has no commit to push yet.'],
   [/refusing to merge unrelated histories/i, 'The remote history is unrelated to this one.'],
@@ -73,8 +76,13 @@ export function rejectedPush(error: string): boolean {
   return /updates were rejected|\[rejected\]|non-fast-forward|fetch first/i.test(error);
 }
 
-export function fetchMessage(behind: number, ahead: number): string {
-  return behind === 0 && ahead === 0 ? 'Fetched, nothing new' : `Fetched: ${behind} behind, ${ahead} ahead`;
+/** A pull found commits on both sides, and nobody has chosen how to bring them together. */
+export const divergedPull = (error: string): boolean => DIVERGED.test(error);
+
+/** What came may be for other branches only; git then lists where it went. */
+export function fetchMessage(behind: number, ahead: number, output = ''): string {
+  if (behind > 0 || ahead > 0) return `Fetched: ${behind} behind, ${ahead} ahead`;
+  return / -> /.test(output) ? 'Fetched' : 'Fetched, nothing new';
 }
 
 export function pullMessage(output: string): string {

@@ -12,7 +12,15 @@ import type { OperationHistory } from '../state/operation-history.svelte.ts';
 import type { Concerned, Folder } from '../state/folder.svelte.ts';
 import { Listeners } from '../state/listeners.ts';
 import { Floor } from './floor.ts';
-import { fetchMessage, pullMessage, pushMessage, rejectedPush, shortGitError, switchWarning } from './git-messages.ts';
+import {
+  divergedPull,
+  fetchMessage,
+  pullMessage,
+  pushMessage,
+  rejectedPush,
+  shortGitError,
+  switchWarning,
+} from './git-messages.ts';
 
 /** The least time between reads that nobody asked for. */
 const GIT_REFRESH_FLOOR = 1_000;
@@ -21,6 +29,8 @@ const UNPUSHED_LIMIT = 50;
 
 /** Something to do about a failure, offered beside it. */
 export type OfferedAction = { label: string; danger: boolean; run: () => unknown };
+/** A way on for some failures. */
+type Instead = (error: string) => OfferedAction | undefined;
 
 const REPORT_MS = 2_800;
 
@@ -38,6 +48,9 @@ export type RemoteOutcome = {
   action?: OfferedAction;
 };
 
+/** A whole hash leaves no room for anything beside it. */
+const shown = (ref: string) => (/^[0-9a-f]{40,}$/.test(ref) ? ref.slice(0, 7) : ref);
+
 export const hasNoChanges = (status: GitStatus | null): boolean =>
   status !== null && status.staged.length + status.unstaged.length + status.conflicted.length === 0;
 
@@ -54,6 +67,9 @@ export class Git {
       if (view === 'commit') this.refreshGitSoon();
     });
   }
+
+  /** Both this branch and its upstream have moved on: who can bring them together offers to. */
+  readonly diverged = new Listeners<[upstream: string], OfferedAction>();
 
   /** Status and branches have been read. */
   readonly refreshed = new Listeners();
@@ -212,7 +228,7 @@ export class Git {
   gitAction(
     label: string,
     action: () => Promise<Outcome<{ warning?: string }>>,
-    instead?: OfferedAction,
+    instead?: Instead,
     touchesFiles: boolean | Concerned = true,
   ): Promise<boolean> {
     return this.whileGitBusy(async () => {
@@ -224,7 +240,7 @@ export class Git {
         this.#warn(outcome.warning);
         return true;
       }
-      this.reportGitFailure(label, outcome.error, instead);
+      this.reportGitFailure(label, outcome.error, instead?.(outcome.error));
       // It may have been done in part.
       void this.refreshGit();
       return false;
@@ -235,7 +251,7 @@ export class Git {
   async undoGit(action: () => Promise<Outcome<{ warning?: string }>>): Promise<Outcome> {
     // It would wait for what runs now, and then take that back as well.
     if (this.gitBusy) return { ok: false, error: 'Git is still at work. Undo when that has ended.' };
-    const outcome = await answered(() => this.folder.changing(action));
+    const outcome = await this.announcedLate('Undoing', () => answered(() => this.folder.changing(action)));
     if (!outcome.ok) return { ok: false, error: outcome.error || 'git refused' };
     await this.refreshGit();
     this.#warn(outcome.warning);
@@ -372,7 +388,7 @@ export class Git {
   async remoteAction(
     running: string,
     action: () => Promise<Outcome<{ output: string }>>,
-    instead?: (error: string) => OfferedAction | undefined,
+    instead?: Instead,
   ): Promise<{ ok: boolean; output: string }> {
     this.clearRemoteOutcome();
     const end = this.announce(running);
@@ -396,18 +412,22 @@ export class Git {
     const { ok, output } = await this.remoteAction('Fetching', () => here.git.fetch());
     if (!ok) return;
     const { behind, ahead } = (here === this.folder.here && this.git) || { behind: 0, ahead: 0 };
-    this.reportRemote(fetchMessage(behind, ahead), false, output);
+    this.reportRemote(fetchMessage(behind, ahead, output), false, output);
   }
 
   async pull(): Promise<void> {
     const { git } = this.folder.here;
-    const branch = this.git?.detached ? '' : (this.git?.branch ?? '');
-    const { ok, output } = await this.remoteAction('Pulling', async () => {
+    const { branch: name = '', detached = false, upstream } = this.git ?? {};
+    const branch = detached ? '' : name;
+    const pull = async () => {
       const fetched = await git.fetch();
       if (!fetched.ok) return fetched;
       // Saved only now: whoever waits for a slow remote types on.
       return this.whileGitBusy(() => this.folder.changing(() => git.pull(branch)));
-    });
+    };
+    const mergeInstead = (error: string) =>
+      upstream && divergedPull(error) ? this.diverged.tell(upstream)[0] : undefined;
+    const { ok, output } = await this.remoteAction('Pulling', pull, mergeInstead);
     if (!ok) return;
     this.reportRemote(pullMessage(output), false, output);
   }
@@ -433,14 +453,15 @@ export class Git {
 
   async checkout(ref: string): Promise<void> {
     const { here } = this.folder;
+    this.clearRemoteOutcome();
     const checkout = (to: string) => here.git.checkout(to);
     const from = this.git?.detached ? await here.git.revParse('HEAD') : (this.git?.branch ?? null);
     if (!(await this.gitAction('Checkout', () => checkout(ref)))) return;
     // The window may show another checkout by now, and its branch.
     if (here !== this.folder.here) return;
-    const landed = this.git?.detached ? ref : (this.git?.branch ?? ref);
+    const landed = shown(this.git?.detached ? ref : (this.git?.branch ?? ref));
     this.notice.flash(`Switched to ${landed}`);
-    const detail = `${from ?? '?'} → ${landed}`;
+    const detail = `${shown(from ?? '?')} → ${landed}`;
     if (from === null) this.history.recordIrreversible('Checkout', 'the previous ref is unknown', detail);
     else this.history.record({ label: 'Checkout', detail, undo: () => this.undoGit(() => checkout(from)) });
   }
@@ -473,9 +494,11 @@ export class Git {
 
   async deleteBranch(name: string, force = false): Promise<boolean> {
     const { git } = this.folder.here;
-    const instead = { label: 'Force Delete', danger: true, run: () => this.deleteBranch(name, true) };
-    const remove = () => git.deleteBranch(name, force);
-    if (!(await this.gitAction('Delete branch', remove, force ? undefined : instead, false))) return false;
+    const instead = (error: string) =>
+      force || !/not fully merged/.test(error)
+        ? undefined
+        : { label: 'Force Delete', danger: true, run: () => this.deleteBranch(name, true) };
+    if (!(await this.gitAction('Delete branch', () => git.deleteBranch(name, force), instead, false))) return false;
     this.notice.flash(`Deleted ${name}`);
     this.history.recordIrreversible('Delete branch', 'the ref is gone', name);
     return true;

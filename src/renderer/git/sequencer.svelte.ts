@@ -55,6 +55,7 @@ export class Sequencer {
       for (const stopped of this.#stopped.values()) stopped.watched = false;
     });
     git.refreshed.add(() => void this.#noteEnd());
+    git.diverged.add((upstream) => ({ label: 'Merge', danger: false, run: () => this.merge(upstream) }));
   }
 
   // Each answers whether it was done; git may have stopped in it, too.
@@ -148,6 +149,7 @@ export class Sequencer {
       return action();
     };
 
+    this.git.clearRemoteOutcome();
     return this.git.whileGitBusy(async () => {
       const outcome = await this.git.announcedLate(label, () => answered(() => this.folder.changing(run)));
       await this.git.refreshGit();
@@ -249,23 +251,32 @@ export class Sequencer {
     if (conflicted > 0) {
       return this.notice.flash(`Resolve ${conflicted} conflicted ${conflicted === 1 ? 'file' : 'files'} first.`);
     }
+    this.git.clearRemoteOutcome();
     if (!(await this.git.gitAction('Continue', () => git.continueOperation()))) return;
     this.notice.flash(this.git.operation ? 'Continued' : `Finished the ${label}`);
   }
 
-  async skipCommit(): Promise<void> {
+  async skipCommit(force = false): Promise<void> {
     const { git } = this.folder.here;
-    if (!(await this.git.gitAction('Skip', () => git.rebaseSkip()))) return;
+    const instead = anyway('Skip Anyway', force, () => this.skipCommit(true));
+    this.git.clearRemoteOutcome();
+    if (!(await this.git.gitAction('Skip', () => git.rebaseSkip(force), instead))) return;
     this.notice.flash(this.git.operation ? 'Skipped that commit' : 'Finished the rebase');
   }
 
-  async abortOperation(): Promise<void> {
+  async abortOperation(force = false): Promise<void> {
     const { git } = this.folder.here;
     const label = this.git.operation ?? 'operation';
-    if (!(await this.git.gitAction('Abort', () => git.abortOperation()))) return;
+    const instead = anyway('Abort Anyway', force, () => this.abortOperation(true));
+    this.git.clearRemoteOutcome();
+    if (!(await this.git.gitAction('Abort', () => git.abortOperation(force), instead))) return;
     this.notice.flash(`Aborted the ${label}`);
   }
 }
+
+/** Offered where somebody has written files meanwhile that would go back as well. */
+const anyway = (label: string, force: boolean, run: () => unknown) => (error: string) =>
+  !force && /written meanwhile/.test(error) ? { label, danger: true, run } : undefined;
 
 /** Picking or reverting what the branch has already leaves git waiting for a decision that nobody needs to make. */
 function changesNothing({ operation, staged, conflicted }: GitStatus): boolean {

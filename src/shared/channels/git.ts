@@ -45,8 +45,9 @@ export const git = {
   /** What an interactive rebase onto `base` would replay, oldest first. */
   rebaseSteps: request<(base: Ref) => CommitSubject[]>('git:rebaseSteps'),
   rebaseInteractive: request<(base: Ref, todo: string) => Outcome>('git:rebaseInteractive'),
-  rebaseSkip: request<() => Outcome>('git:rebaseSkip'),
-  abortOperation: request<() => Outcome>('git:abortOperation'),
+  rebaseSkip: request<(force?: boolean) => Outcome>('git:rebaseSkip'),
+  /** Without force it refuses to throw away what is no part of the operation. */
+  abortOperation: request<(force?: boolean) => Outcome>('git:abortOperation'),
   continueOperation: request<() => Outcome>('git:continueOperation'),
   /** A hard one answers with what it threw away that no commit holds, for `stashApply`; '' when there was none. */
   reset: request<(mode: ResetMode, ref: Ref) => Outcome<{ discarded?: string }>>('git:reset'),
