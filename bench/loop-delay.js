@@ -9,7 +9,7 @@ delays.enable();
 process.on('SIGUSR2', () => {
   writeFileSync(
     `/tmp/tarvik-loop-${process.pid}.json`,
-    JSON.stringify({ p99: delays.percentile(99) / 1e6 - RESOLUTION }),
+    JSON.stringify({ p99: delays.percentile(99) / 1e6 - RESOLUTION, max: delays.max / 1e6 - RESOLUTION }),
   );
   delays.reset();
 });

@@ -1,8 +1,9 @@
 /** The built program on a home and a profile of its own, and a browser page that shows it. */
 import { spawn } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 
 /**
@@ -48,6 +49,19 @@ export async function openProgram({ folder, shell = '/bin/sh', preload } = {}) {
       rmSync(root, { recursive: true, force: true, maxRetries: 5 });
     },
   };
+}
+
+/** Given as `preload`, for `loopDelay`. */
+export const WATCH_LOOP = resolve('bench/loop-delay.js');
+
+/** How late the program's event loop was since the last call, in milliseconds. */
+export async function loopDelay(pid) {
+  const file = `/tmp/tarvik-loop-${pid}.json`;
+  process.kill(pid, 'SIGUSR2');
+  while (!existsSync(file) || !readFileSync(file, 'utf8')) await sleep(5);
+  const delay = JSON.parse(readFileSync(file, 'utf8'));
+  rmSync(file);
+  return delay;
 }
 
 /** Waits until the page has loaded what it leaves for a quiet moment: else that would count as part of what is measured. */

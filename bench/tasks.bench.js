@@ -1,11 +1,11 @@
 /** What a task that prints as fast as it can costs the window, and how fast its log is searched. */
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { percentile, report, timed } from './figures.js';
-import { loadedAll, openProgram } from './program.js';
+import { loadedAll, loopDelay, openProgram, WATCH_LOOP } from './program.js';
 
 const LINES = 1_000_000;
 const LINE = 'one line of a flood: eighty characters with its end, which is what people print';
@@ -14,16 +14,7 @@ const flood = (lines) => `seq -f '${LINE.slice(0, 70)} %08.0f' ${lines}`;
 const folder = mkdtempSync(join(tmpdir(), 'tarvik-flood-'));
 const scripts = { flood: flood(LINES), endless: flood(1e9), some: flood(20_000) };
 writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts }));
-const { page, pid, end } = await openProgram({ folder, preload: resolve('bench/loop-delay.js') });
-const loopFile = `/tmp/tarvik-loop-${pid}.json`;
-
-/** Since the last call, in milliseconds. */
-async function loopDelay() {
-  rmSync(loopFile, { force: true });
-  process.kill(pid, 'SIGUSR2');
-  while (!existsSync(loopFile) || !readFileSync(loopFile, 'utf8')) await sleep(5);
-  return JSON.parse(readFileSync(loopFile, 'utf8')).p99;
-}
+const { page, pid, end } = await openProgram({ folder, preload: WATCH_LOOP });
 
 /** What the main process and the pages hold, in MB. */
 function memory() {
@@ -73,7 +64,7 @@ await loadedAll(page);
 const before = memory();
 let most = before;
 const watching = setInterval(() => (most = Math.max(most, memory())), 100);
-await loopDelay();
+await loopDelay(pid);
 const plain = await timed(async () => spawnSync('sh', ['-c', `${flood(LINES)} | cat > /dev/null`]));
 const { took, rate, gaps } = await page.evaluate(async () => {
   frames.length = 0;
@@ -86,7 +77,7 @@ const { took, rate, gaps } = await page.evaluate(async () => {
   return { took, rate: (batches / took) * 1000, gaps: [...frames] };
 });
 report('a task prints 1,000,000 lines', took, 'ms', { tool: 'into cat', value: plain });
-report('main process late meanwhile, 99th percentile', await loopDelay(), 'ms');
+report('main process late meanwhile, 99th percentile', (await loopDelay(pid)).p99, 'ms');
 report('time between frames meanwhile, 95th percentile', percentile(gaps, 0.95), 'ms');
 report('batches a second', rate, '');
 clearInterval(watching);
@@ -139,6 +130,5 @@ report(
   'ms',
 );
 report('a search over 20,000 lines', await typed('Find in output', '7', '/of|Many/.test(bar)'), 'ms');
-rmSync(loopFile, { force: true });
 rmSync(folder, { recursive: true });
 await end();
