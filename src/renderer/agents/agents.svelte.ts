@@ -154,9 +154,17 @@ export class Agents {
   async revealAgentShell(id: string): Promise<void> {
     const shell = this.terminals.terminals.find((terminal) => terminal.id === id);
     if (!shell) return;
+    const root = this.worktrees.worktreeHolding(shell.cwd)?.path;
+    const section = this.sections.sections.get(root ?? '');
+    // Its tab goes ahead: a worktree that opens empty would be given another shell.
+    if (root !== undefined && root !== this.sections.activeRoot && !(section && hasItem(section.tree, id))) {
+      this.sections.placeInSection(root, { kind: 'terminal', id });
+    }
     await this.#visit(shell.cwd);
     // It may have ended on the way.
-    if (this.terminals.terminals.some((terminal) => terminal.id === id)) this.#bring(id);
+    if (!this.terminals.terminals.some((terminal) => terminal.id === id)) return;
+    this.sections.removeEverywhere(id, this.sections.activeRoot);
+    this.#bring(id);
   }
 
   async #visit(folder: string): Promise<void> {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { makeGroup } from '../panes/layout-tree.ts';
-import { LAYOUT_KEY } from '../panes/stored-layout.ts';
+import { LAYOUT_KEY, shellIds } from '../panes/stored-layout.ts';
 import { newApp } from '../state/testing.ts';
 import { SHELLS_KEY } from '../terminals/stored-shells.ts';
 
@@ -59,4 +59,18 @@ test('of shells that name one conversation, or none, each goes on with another',
   expect(await app.agents.openWorktreeAgent(MAIN)).toBe(false);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(typed.sort()).toEqual([MOVED, OTHER].map((id) => `claude --resume ${id}`));
+});
+
+test('an agent’s tab is in its worktree before the window is: that does not open empty, and gets no other shell', async () => {
+  const { app } = startAgain();
+  app.sections.activeRoot = MAIN;
+  const id = (await app.terminals.newTerminal({ cwd: LOGIN }))!;
+  const tabs = (root: string) => shellIds(app.sections.sections.get(root)!.tree);
+  const met: string[][] = [];
+  app.agents.visited.add(async () => {
+    met.push(tabs(LOGIN));
+    app.sections.activate(LOGIN);
+  });
+  await app.agents.revealAgentShell(id);
+  expect([...met, tabs(MAIN), tabs(LOGIN)]).toEqual([[id], [], [id]]);
 });

@@ -189,10 +189,10 @@ export class Sections {
     this.persistLayout();
   }
 
-  /** Takes a tab out of every section, on screen or not, when what it showed is gone. */
-  removeEverywhere(itemId: string): void {
+  /** Takes a tab out of every section, on screen or not: what it showed is gone, or goes on in one of them alone. */
+  removeEverywhere(itemId: string, kept?: string): void {
     for (const [root, { tree }] of this.sections) {
-      if (hasItem(tree, itemId)) this.amend(root, { tree: removeItemEverywhere(tree, itemId) });
+      if (root !== kept && hasItem(tree, itemId)) this.amend(root, { tree: removeItemEverywhere(tree, itemId) });
     }
     this.repairFocus();
   }
