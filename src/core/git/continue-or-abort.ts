@@ -8,7 +8,12 @@ const NOTHING_OPEN: Outcome = { ok: false, error: 'No operation is in progress.'
 /** Goes on with whatever git is part-way through. */
 export async function continueOperation(repository: Repository): Promise<Outcome> {
   const operation = operationInProgress(repository);
-  return operation ? goOn(repository, [operation, '--continue']) : NOTHING_OPEN;
+  if (!operation) return NOTHING_OPEN;
+  const outcome = await goOn(repository, [operation, '--continue']);
+  const isPick = operation === 'cherry-pick' || operation === 'revert';
+  // Settled as the branch has it anyway, there is nothing left to commit: git would wait for somebody to say so.
+  if (outcome.ok || !isPick || !(await repository.test(['diff', '--cached', '--quiet']))) return outcome;
+  return goOn(repository, [operation, '--skip']);
 }
 
 /** Takes it back; without force only while that throws away nothing but the operation itself. */
@@ -53,7 +58,7 @@ async function unlessLost(
  * back; the others only what is staged.
  */
 async function writtenMeanwhile(repository: Repository, operation: GitOperation): Promise<string[]> {
-  const since = ['--name-only', '--no-renames', '-z', 'AUTO_MERGE', '--'];
+  const since = ['--name-only', '--no-renames', '--diff-filter=d', '-z', 'AUTO_MERGE', '--'];
   const [changed, open, settled] = await Promise.all([
     // git keeps there what it left in the files itself.
     repository.readNames(['diff', ...(operation === 'rebase' ? [] : ['--cached']), ...since], { none: /^/ }),

@@ -1,16 +1,24 @@
 import type { Outcome } from '../../shared/outcome.ts';
 import { refArgument } from './arguments.ts';
+import { operationInProgress } from './operation-in-progress.ts';
 import type { Repository } from './repository.ts';
 import { revParse } from './revisions.ts';
 
 /** Repeats a commit on this branch. */
 export async function cherryPick(repository: Repository, hash: string): Promise<Outcome> {
-  return repository.change(['cherry-pick', ...(await side(repository, hash)), refArgument(hash)]);
+  return run(repository, ['cherry-pick'], hash);
 }
 
 /** Adds a commit that undoes the given one. */
 export async function revert(repository: Repository, hash: string): Promise<Outcome> {
-  return repository.change(['revert', '--no-edit', ...(await side(repository, hash)), refArgument(hash)]);
+  return run(repository, ['revert', '--no-edit'], hash);
+}
+
+async function run(repository: Repository, command: string[], hash: string): Promise<Outcome> {
+  const open = operationInProgress(repository);
+  // git would begin, and end the one under the name of the other.
+  if (open === 'cherry-pick' || open === 'revert') return { ok: false, error: `Finish the ${open} in progress first.` };
+  return repository.change([...command, ...(await side(repository, hash)), refArgument(hash)]);
 }
 
 /** A merge counts as what it brought to the branch it was made on. */

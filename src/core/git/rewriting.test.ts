@@ -162,6 +162,22 @@ test('a stopped operation goes on once its conflicts are resolved, and a rebase 
   expect(scratch.git('log', '--format=%s').split('\n')).toEqual(['main d', 'topic a', 'base']);
 });
 
+test('a pick that was settled as the branch has it anyway ends without a commit', async () => {
+  const scratch = scratchRepository();
+  history(scratch);
+  git = await core.gitOpen(scratch.root);
+  const before = scratch.everything();
+  for (const act of [() => git.gitCherryPick('topic'), () => git.gitRevert('topic')]) {
+    expect(await act()).toEqual(refused(/CONFLICT/));
+    scratch.write('a', 'main');
+    scratch.git('add', 'a');
+    expect(await git.gitRevert('main')).toEqual(refused(/in progress first/));
+    expect(await git.gitContinueOperation()).toMatchObject({ ok: true });
+    expect(await git.gitStatus()).not.toHaveProperty('operation');
+    expect(scratch.everything()).toEqual(before);
+  }
+});
+
 test('a merge is reverted, and picked, as what it brought to its branch', async () => {
   const scratch = scratchRepository();
   history(scratch);
