@@ -108,7 +108,7 @@ test('what is typed right before a pull survives it, and so does what a colleagu
   await text.click();
   await page.keyboard.press('Control+Home');
   await page.keyboard.type('All ');
-  expect(await pull()).toContain('unstaged changes');
+  expect(await pull()).toContain('Uncommitted changes');
   expect(lines(git(project, 'diff'))).toEqual(['-Ours README.md', '+All Ours README.md']);
 });
 
