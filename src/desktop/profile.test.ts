@@ -4,12 +4,15 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { portIn, prepareProfile } from './profile.ts';
 
-test('a profile is private, and one on a disk without room says so', () => {
+test('a profile is private, and one that cannot be written says why', () => {
   const folder = join(mkdtempSync(join(tmpdir(), 'profile-')), 'a/b');
   prepareProfile(folder);
   expect(statSync(folder).mode & 0o777).toBe(0o700);
   // The system's own files stand on no disk: there is never room for another.
   expect(() => prepareProfile('/proc/self')).toThrow('The disk is full: there is no room left in /proc/self.');
+  expect(() => prepareProfile('/dev/null/profile')).toThrow(
+    'Nothing can be written in /dev/null/profile (not a directory).',
+  );
 });
 
 test('a port file that names no port counts for nothing', () => {
