@@ -1,6 +1,7 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server as HttpServer, type ServerResponse } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
+import { userAtOtherEnd } from './other-end.ts';
 
 export type Answer = (request: IncomingMessage, response: ServerResponse, url: URL) => void | Promise<void>;
 export type Upgrade = (request: IncomingMessage, socket: Socket, head: Buffer, url: URL) => void;
@@ -20,6 +21,8 @@ export class Server {
   #secret = randomBytes(32).toString('base64url');
   /** Keys that a browser trades for the secret, once, and who hears of it. */
   #keys = new Map<string, () => void>();
+  /** The users of this machine who may come in: ourselves, and whoever had a key. */
+  #users = new Set([process.getuid?.()]);
   #hosts = new Map<string, Answer>();
   #upgrades = new Map<string, Upgrade>();
   #listening: HttpServer[] = [];
@@ -131,7 +134,7 @@ export class Server {
       return;
     }
     // A key is used up also by a browser that needs none.
-    const invited = url !== null && this.#letIn(url, response);
+    const invited = url !== null && this.#letIn(url, request, response);
     if (!url || !answer || !(invited || this.#knows(request))) {
       response.writeHead(403, { 'content-type': 'text/plain; charset=utf-8' });
       response.end('Not available. Open the address that was printed last.');
@@ -178,17 +181,25 @@ export class Server {
     return `${this.domain.split('.')[0]}-${this.#port}`;
   }
 
+  /**
+   * The secret alone does not do: a browser tells its cookies to every port of our domain, so to any user whose page
+   * it can be led to.
+   */
   #knows(request: IncomingMessage): boolean {
+    const user = userAtOtherEnd(request.socket);
+    if (user === null || (user !== undefined && !this.#users.has(user))) return false;
     const name = `${this.#cookie}=`;
     const cookie = request.headers.cookie?.split('; ').find((entry) => entry.startsWith(name));
     return cookie !== undefined && same(cookie.slice(name.length), this.#secret);
   }
 
-  #letIn(url: URL, response: ServerResponse): boolean {
+  #letIn(url: URL, request: IncomingMessage, response: ServerResponse): boolean {
     const key = url.searchParams.get(KEY_PARAMETER) ?? '';
     const used = this.#keys.get(key);
     if (!used) return false;
     this.#keys.delete(key);
+    const user = userAtOtherEnd(request.socket);
+    if (user !== null) this.#users.add(user);
     const { name, value, domain, path, sameSite } = this.pass;
     response.setHeader(
       'set-cookie',

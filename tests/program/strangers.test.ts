@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -108,4 +108,24 @@ test('a printed address leads past whoever waits for its key, and lets one brows
     return (await (await context.newPage()).goto(address))!.status();
   };
   expect([await status(first!), await status(next!), await status(next!)]).toEqual([403, 200, 403]);
+});
+
+test.runIf(process.getuid!() === 0)('a secret that a browser gave away serves nobody but its user', async () => {
+  const program = new TestProgram({});
+  onTestFinished(() => program.end());
+  const { page, context } = await program.launch();
+  const { host, port } = new URL(page.url());
+  const [pass] = await context.cookies();
+  // A page of somebody else's server, under any name of ours, is shown the same cookie.
+  const overheard = `${pass!.name}=${pass!.value}`;
+  const ask = (address: string) => `
+    const { get } = await import('node:http');
+    get({ host: '${address}', port: ${port}, headers: { host: '${host}', cookie: '${overheard}' } },
+      (answer) => console.log(answer.statusCode)).on('error', console.log);`;
+  for (const address of ['127.0.0.1', '::1', '::ffff:127.0.0.1']) {
+    const thief = stranger(ask(address));
+    await expect.poll(thief.said, { message: address }).toBe('403\n');
+    const own = spawnSync(process.execPath, ['--input-type=module', '--eval', ask(address)], { encoding: 'utf8' });
+    expect(own.stdout, address).toBe('200\n');
+  }
 });
