@@ -393,7 +393,8 @@ export class Desktop extends EventEmitter<Events> {
 
   /** Of the root element of the main window's page. */
   get #attributes(): Record<string, string> {
-    return { ...this.#root, style: `background:${this.#ground.colour}`, ...this.#facts };
+    const theme = { 'data-theme': this.dark ? 'dark' : 'light', style: `background:${this.#ground.colour}` };
+    return { ...this.#root, ...theme, ...this.#facts };
   }
 
   #change(change: () => void): void {
