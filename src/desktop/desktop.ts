@@ -86,6 +86,8 @@ export class Desktop extends EventEmitter<Events> {
   #root: Record<string, string>;
   #facts: Record<string, string> = {};
   #leaving: Promise<boolean> | null = null;
+  /** When a signal last asked to quit; 0 once the person has decided to stay. */
+  #signalled = 0;
   /** Whether a request to quit was answered with a question. */
   #refused = false;
   /** When the window was last lost with its browser. */
@@ -133,13 +135,12 @@ export class Desktop extends EventEmitter<Events> {
     );
     const hasX = process.platform === 'linux' && process.env.DISPLAY && !display.silent;
     this.clipboard = hasX ? new XClipboard() : new PageClipboard(() => this.#sockets.main);
-    let last = 0;
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
       process.on(signal, () => {
-        const since = Date.now() - last;
+        const since = Date.now() - this.#signalled;
         // A terminal and the program in between pass on the same interrupt: that is nobody's second request.
         if (since < SAME_SIGNAL) return;
-        last = Date.now();
+        this.#signalled = Date.now();
         void this.quit({ insists: since < INSISTS });
       });
     }
@@ -369,6 +370,12 @@ export class Desktop extends EventEmitter<Events> {
     let held = false;
     this.emit('quit', { hold: () => (held = true) });
     if (!held) await this.exit(0);
+  }
+
+  /** The person has answered the question of the last request: the next one is a first one again. */
+  stay(): void {
+    this.#signalled = 0;
+    this.#refused = false;
   }
 
   /** Ends the program now, with everything it started. A failure told while it ends still counts. */

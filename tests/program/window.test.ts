@@ -131,7 +131,13 @@ test('a text that cannot be saved outlives a request to quit, until the person h
   const page = await program.open(await program.start());
   await ask(page);
   // Two at once are one: a terminal tells everybody in it.
-  await new Promise((resolve) => setTimeout(resolve, 600));
+  const next = () => new Promise((resolve) => setTimeout(resolve, 600));
+  await next();
+  // Whoever has answered and works on is asked again.
+  await page.evaluate(() => tarvik.window.stay());
+  program.output = '';
+  await ask(page);
+  await next();
   program.process.kill('SIGTERM');
   expect(await ended()).toBe(0);
 });

@@ -49,5 +49,6 @@ export function windowHandlers({ desktop }: Root): Handlers<typeof window> {
     minimize: () => void desktop.window?.minimize(),
     toggleMaximize: () => void desktop.window?.toggleMaximize(),
     close: () => void desktop.close(),
+    stay: () => desktop.stay(),
   };
 }

@@ -220,7 +220,8 @@ export class Saving {
       this.#givenUp = true;
       tarvik.window.close();
     };
-    this.notice.closeQuestion = { question: unsavedCloseQuestion(names), agents: [], close };
+    const keep = () => tarvik.window.stay();
+    this.notice.closeQuestion = { question: unsavedCloseQuestion(names), agents: [], close, keep };
     return false;
   }
 

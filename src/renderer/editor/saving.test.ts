@@ -21,6 +21,7 @@ const after = (ms = 0) => new Promise((resolve) => setTimeout(resolve, ms));
 const stampOf = ({ text, at }: { text: string; at: number }) => ({ len: text.length, modifiedMs: at, hash: text });
 
 const bridge = {
+  window: { close: () => {}, stay: vi.fn() },
   async readFile(path: string) {
     disk.reads.push(path);
     const file = disk.files.get(path);
@@ -363,6 +364,10 @@ test('a window with text that cannot be saved closes only after a yes', async ()
   const first = app.saving.prepareToLeave();
   await later(10);
   expect([await first, app.notice.closeQuestion?.question.message]).toEqual([false, 'Close a without saving?']);
+  app.notice.answerCloseQuestion(false);
+  expect(bridge.window.stay).toHaveBeenCalledOnce();
+  void app.saving.prepareToLeave();
+  await later(10);
   app.notice.answerCloseQuestion(true);
   const second = app.saving.prepareToLeave();
   await later(10);

@@ -9,6 +9,8 @@ export type CloseQuestion = {
   /** The agents it is about, one for each of their tabs. */
   agents: string[];
   close: () => unknown;
+  /** Hears a no. */
+  keep?: () => unknown;
 };
 
 export class Notice {
@@ -28,6 +30,7 @@ export class Notice {
     // Cleared first: what is confirmed may ask a question of its own.
     this.closeQuestion = null;
     if (yes) question?.close();
+    else question?.keep?.();
   }
 
   copyText(text: string, message: string): void {

@@ -43,4 +43,6 @@ export const window = {
   minimize: message<() => void>('window:minimize'),
   toggleMaximize: message<() => void>('window:toggleMaximize'),
   close: message<() => void>('window:close'),
+  /** The person was asked whether to quit, and stays. */
+  stay: message<() => void>('window:stay'),
 };
