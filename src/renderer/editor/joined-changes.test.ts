@@ -11,6 +11,7 @@ test.each([
   ['a line taken away, and another changed', 'a\nb\nc\n', 'a\nc\n', 'a\nb\nC\n', 'a\nC\n'],
   ['a line added without a line feed before it', 'a\nb', 'a\nb mine', 'a\nbtheirs\n', 'a\nb minetheirs\n'],
   ['a last line feed, and a first line', 'a\nb', 'a\nb\n', 'A\nb', 'A\nb\n'],
+  ['a line feed behind a changed last line', 'a\nb', 'a\nb\n', 'a\nB', 'a\nB\n'],
   ['an empty text', '', 'mine', 'theirs\n', 'mine\ntheirs\n'],
   ['the same line', 'a\nb\n', 'a\nmine\n', 'a\ntheirs\n', null],
   ['the end of the same line', 'a = 1\n', 'a = 12\n', 'a = 13\n', null],
@@ -25,7 +26,7 @@ test('where both changed the same lines mine can win, and the others stay', () =
 });
 
 test.each([
-  ['laid out anew', 'a\n', 'a\nif(b){c()}\n', "a;\nif (b) {\n  c();\n}\n", true],
+  ['laid out anew', 'a\n', 'a\nif(b){c()}\n', 'a;\nif (b) {\n  c();\n}\n', true],
   ['as it was, with more', 'a\n', 'a\nlet b = c(d)\n', 'a\nlet e = c(d)\n', false],
   ['with what was taken away', 'a b\n', 'a\n', 'a b\nc\n', false],
 ])('%s: %j, saved as %j, is %j', (_, before, after, text, holds) => {

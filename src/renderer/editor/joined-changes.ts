@@ -48,7 +48,7 @@ export function joinChanges(base: string, mine: string, theirs: string, mineWin 
 
   const joined: string[] = [];
   let done = 0;
-  let lastLine = old;
+  let { ended } = old;
   while (left.length > 0 || right.length > 0) {
     const { start, end, ours, others } = nextMeeting(left, right);
     const [here, there] = [linesAfter(old.lines, ours, start, end), linesAfter(old.lines, others, start, end)];
@@ -56,15 +56,17 @@ export function joinChanges(base: string, mine: string, theirs: string, mineWin 
     if (start === end) lines ??= [...here, ...there];
     if (end === old.lines.length && !old.ended) lines ??= bothWentOn(old.lines.slice(start), here, there);
     if (!lines && !mineWin) return null;
-    lastLine = !lines || others.length === 0 ? my : their;
+    const [last, other] = !lines || others.length === 0 ? [my, their] : [their, my];
+    // Who changes the last line does not take back the line feed that the other one typed behind it.
+    ended = start < end && other.ended !== old.ended ? other.ended : last.ended;
     for (const line of old.lines.slice(done, start)) joined.push(line);
     for (const line of lines ?? here) joined.push(line);
     done = end;
   }
   for (const line of old.lines.slice(done)) joined.push(line);
   // Behind the last change all three have the same lines.
-  if (done < old.lines.length) lastLine = my.ended === old.ended ? their : my;
-  return joined.join('\n') + (lastLine.ended && joined.length > 0 ? '\n' : '');
+  if (done < old.lines.length) ended = my.ended === old.ended ? their.ended : my.ended;
+  return joined.join('\n') + (ended && joined.length > 0 ? '\n' : '');
 }
 
 /** Takes the next change off the two lists, with all that concern the same lines, or else add to the same place. */

@@ -76,6 +76,8 @@ test('what others made of the typed words comes first, and a formatter changes n
   expect([gone.undo(), gone.undo()]).toEqual(['a typed words b', 'a b']);
   const laidOut = new Written('a').type([1, 1, ' b=c;']).others([3, 4, ' = ']);
   expect([laidOut.text, laidOut.undo(), laidOut.redo()]).toEqual(['a b = c;', 'a', 'a b = c;']);
+  const words = new Written('').type([0, 0, 'a=1;']).type([4, 4, 'b=2;  ']).others([1, 10, ' = 1;b = 2;']);
+  expect([words.text, words.undo(), words.undo()]).toEqual(['a = 1;b = 2;', 'a = 1;', '']);
 });
 
 test('what was undone can be done again after others wrote', () => {

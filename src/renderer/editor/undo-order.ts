@@ -13,7 +13,8 @@ export type Step = { changes: Change[]; theirs: boolean };
  * Takes what others wrote into the steps to undo and those to redo; the next one is the last of each. The steps are
  * changed where they stand. What cannot be done again on their text is gone.
  */
-export function takeIn(past: Step[], future: Step[], written: Change[]): void {
+export function takeIn(past: Step[], future: Step[], changes: Change[]): void {
+  const written = changes.flatMap(spaceBySpace);
   let theirs = written;
   for (let at = future.length - 1; at >= 0; at--) {
     const { own, below, above } = putBelow(future[at]!.changes.map(inverse), theirs);
@@ -93,6 +94,20 @@ function meetings(steps: Change[], theirs: Change[]) {
     laidOut.set(own, text);
   }
   return { meeting, laidOut };
+}
+
+/** What only laid out the text anew, cut to the spaces that came and went: words of several steps may stand between. */
+function spaceBySpace(change: Change): Change[] {
+  if (withoutSpace(change.oldText) !== withoutSpace(change.newText)) return [change];
+  const [old, now] = [change.oldText.split(/(\S)/), change.newText.split(/(\S)/)];
+  let { oldPosition, newPosition } = change;
+  return old.flatMap((oldText, at) => {
+    const newText = now[at]!;
+    const space = { oldPosition, oldText, newPosition, newText };
+    oldPosition += oldText.length;
+    newPosition += newText.length;
+    return oldText === newText ? [] : [space];
+  });
 }
 
 /** Changes that came to stand side by side are one: in the same place their order would be open. */
