@@ -75,6 +75,29 @@ test('nothing is lost by removing a worktree that the developer has not agreed t
   expect(existsSync(folder)).toBe(false);
 }, 120_000);
 
+test('whoever goes to another worktree types in its shell from then on', async () => {
+  const { page, card } = await openProject('login');
+  const go = (branch: string) => card(branch).locator('.open').click();
+  const shell = () =>
+    page.evaluate(() => document.activeElement?.closest<HTMLElement>('[data-session]')?.dataset.session ?? null);
+  await expect.poll(shell).not.toBeNull();
+  const main = await shell();
+  await go('login');
+  await expect.poll(async () => ![null, main].includes(await shell())).toBe(true);
+
+  await page.evaluate(() => {
+    // Nobody took it: it fell.
+    const fallen = ({ relatedTarget }: FocusEvent) => relatedTarget === null && document.body.append('FALLEN');
+    document.addEventListener('focusout', fallen, true);
+  });
+  await go('main');
+  await expect.poll(shell).toBe(main);
+  await page.locator('[data-place=worktrees] [aria-busy=true]').waitFor({ state: 'detached' });
+  await page.waitForTimeout(500);
+  expect(await shell()).toBe(main);
+  expect(await page.locator('body').textContent()).not.toContain('FALLEN');
+});
+
 test('rows are dragged with a real pointer, and Escape puts them back', async () => {
   const { page, card, names } = await openProject('a', 'b', 'c');
   const drag = async (from: string, to: string, before: () => Promise<unknown> = async () => {}) => {

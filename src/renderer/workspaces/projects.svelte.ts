@@ -76,7 +76,11 @@ export class Projects {
 
   /** The section on its way back; whoever wants its shell waits for it. */
   restoring: Promise<void> = Promise.resolve();
+  /** The root that gets back what it held: an empty pane there will have a shell or an agent in a moment. */
+  filling = $state<string | null>(null);
   #adoptions = 0;
+  /** The folder that the window moves to, or moved to last. */
+  #target = $state<string | null>(null);
   /** Where the window stood before. */
   #cameFrom: string | null = null;
 
@@ -198,6 +202,7 @@ export class Projects {
     this.folder.moveTo(info, { sameRepository, keepConsoles });
     const gitRead = this.git.refreshGit();
     if (info.repository !== undefined) void this.worktrees.refreshWorktrees();
+    this.filling = root;
     this.sections.activate(root);
     this.keyboard.givePane();
     writeText(LAST_ROOT_KEY, root);
@@ -207,7 +212,11 @@ export class Projects {
     if (listing.status === 'rejected') this.notice.flash(failureText(listing.reason));
     if (adoption !== this.#adoptions || this.sections.activeRoot !== root) return;
     // Not waited for: the tree paints before files are read.
-    this.restoring = this.restoreSection().catch(() => {});
+    this.restoring = this.restoreSection()
+      .catch(() => {})
+      .finally(() => {
+        if (adoption === this.#adoptions) this.filling = null;
+      });
     void this.devices.refreshProject();
     void gitRead.then(() => this.#readAround(root));
   }
@@ -264,6 +273,11 @@ export class Projects {
     return this.reopening || this.switchingTo !== null;
   }
 
+  /** The window moves to a folder whose panes are not on screen yet. */
+  get isLeaving(): boolean {
+    return this.switchingTo !== null && this.sections.activeRoot !== this.#target;
+  }
+
   /** The panes on screen are those of a folder that is still being opened. */
   get isAhead(): boolean {
     const { activeRoot } = this.sections;
@@ -278,6 +292,7 @@ export class Projects {
     this.sections.activate(root);
     this.keyboard.givePane();
     return () => {
+      this.filling = null;
       if (this.isAhead && this.sections.activeRoot === root) this.sections.activate(before);
     };
   }
@@ -308,6 +323,7 @@ export class Projects {
     } else {
       const name = worktree ? worktreeTitle(worktree) : workspaceName(entry.path);
       this.switchingTo = name;
+      this.#target = target;
       try {
         const goBack = this.#showAhead(target);
         const opened = await tarvik.openFolder(target).catch(() => null);
@@ -335,6 +351,7 @@ export class Projects {
     if (marks) this.switchingRow = path;
     const name = row?.name ?? workspaceName(path);
     this.switchingTo = name;
+    this.#target = path;
     try {
       const goBack = this.#showAhead(path);
       const opened = await tarvik.openFolder(path).catch(() => null);
@@ -431,6 +448,7 @@ export class Projects {
   }
 
   leaveForWelcome(): void {
+    this.filling = null;
     this.saving.flushBuffers();
     this.sections.activate(NO_ROOT);
     this.folder.moveTo(null, { keepConsoles: true });
