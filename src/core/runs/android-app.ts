@@ -23,6 +23,9 @@ interface Awaited {
   signal: AbortSignal;
 }
 
+/** Not the device's fault, nor anything that waiting alone mends. */
+const ADB_TROUBLE = /\bdaemon\b|did not answer|could not be started/;
+
 /** Waits until the device is there and has booted. One that is ready costs a single question. */
 export async function waitForDevice(awaited: Awaited): Promise<Outcome<{ serial: string }>> {
   const { avdName, say, signal } = awaited;
@@ -32,28 +35,31 @@ export async function waitForDevice(awaited: Awaited): Promise<Outcome<{ serial:
   while (!signal.aborted) {
     const found = await look(awaited);
     if (signal.aborted) break;
-    if (found) return found;
+    if (typeof found === 'object') return found;
     const waited = performance.now() - start;
     if (waited > BOOT_LIMIT) return { ok: false, error: `${name} did not finish booting.` };
-    if (waited > LONG_MS && !told) say('It is still starting. A first start can take minutes.\n');
-    told ||= waited > LONG_MS;
+    const isBooting = !ADB_TROUBLE.test(found);
+    if (!told && (!isBooting || waited > LONG_MS)) {
+      say(isBooting ? 'It is still starting. A first start can take minutes.\n' : `${found}\n`);
+      told = true;
+    }
     await sleep(ASK_AGAIN_MS, null, { signal }).catch(() => {});
   }
   return { ok: false, error: STOPPED };
 }
 
-/** Null: not yet. */
-async function look({ adb, devices, serial, avdName, signal }: Awaited): Promise<Outcome<{ serial: string }> | null> {
+/** A text: not yet, and what adb says about it. */
+async function look({ adb, devices, serial, avdName, signal }: Awaited): Promise<Outcome<{ serial: string }> | string> {
   if (serial) {
     const { ok, stdout, error } = await onDevice(adb, serial, ['getprop', 'sys.boot_completed'], signal);
     if (stdout.trim() === '1') return { ok: true, serial };
-    if (ok || !/not found/.test(error)) return null;
+    if (ok || !/not found/.test(error)) return error;
     // A phone that was unplugged does not come back by itself; an emulator may, at another address.
     if (!avdName) return { ok: false, error: `${serial} is no longer connected. Plug it in and unlock it.` };
   }
   const running = await devices.running(adb);
   const emulator = running.find(({ state, metadata }) => state === 'online' && metadata?.avdName === avdName);
-  return emulator?.metadata?.serial ? { ok: true, serial: emulator.metadata.serial } : null;
+  return emulator?.metadata?.serial ? { ok: true, serial: emulator.metadata.serial } : '';
 }
 
 /** The processor architectures that a device runs, the best first. */
@@ -98,5 +104,8 @@ export async function appState(
 ): Promise<AndroidAppState> {
   if (!isApplicationId(applicationId)) return { connected: true, pid: null };
   const { ok, stdout, error } = await onDevice(adb, serial, ['pidof', '-s', applicationId], signal);
-  return { connected: !UNREACHABLE.test(error), pid: (ok && /^\d+$/.exec(stdout.trim())?.[0]) || null };
+  return {
+    connected: !UNREACHABLE.test(error) && !ADB_TROUBLE.test(error),
+    pid: (ok && /^\d+$/.exec(stdout.trim())?.[0]) || null,
+  };
 }

@@ -200,6 +200,10 @@ test('Stop ends a run wherever it is, with all its programs, and the next one be
   };
   await stopAfter('▸ Waiting for');
   tools.connect('emulator-5554', { avd: 'Pixel_9' });
+  await workspace.getDevices();
+  tools.fail('adb', 'adb: failed to start daemon');
+  await stopAfter('adb: failed to start daemon');
+  tools.mend('adb');
   writeFileSync(join(root, 'slow'), '');
   await stopAfter('> Task');
   rmSync(join(root, 'slow'));
