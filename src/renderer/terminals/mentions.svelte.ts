@@ -52,6 +52,10 @@ export class Mentions {
     linkConsoles({
       ...mentions,
       enabled: () => true,
+      // Beside a place stands what is wrong there: only a choice may cover that.
+      hover: (event, mention, targets, end) => {
+        if (targets.length > 1) this.showFileCard(event, mention, targets, end);
+      },
       resolve: async (_, paths) => {
         const root = this.folder.workspace?.rootPath;
         return root === undefined ? new Map() : this.#resolve(paths, root, root);
