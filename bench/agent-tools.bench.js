@@ -70,10 +70,11 @@ esac
 `,
 );
 chmodSync(adb, 0o755);
-// As hard to pack as a photograph with text on it.
+// Most of a screen packs well; a photograph fills a quarter of it.
 const noise = { type: 'gaussian', mean: 128, sigma: 8 };
-const screen = { create: { width: 1_440, height: 3_120, channels: 3, noise, background: 'navy' } };
-writeFileSync(join(folder, 'screen.png'), await sharp(screen).png().toBuffer());
+const photograph = sharp({ create: { width: 1_440, height: 780, channels: 3, noise, background: 'navy' } });
+const screen = photograph.extend({ bottom: 2_340, background: 'navy' }).png();
+writeFileSync(join(folder, 'screen.png'), await screen.toBuffer());
 const app = join(folder, 'app');
 mkdirSync(join(app, 'app'), { recursive: true });
 writeFileSync(join(app, 'settings.gradle'), "include ':app'");
