@@ -1,4 +1,5 @@
 import { refArgument } from './arguments.ts';
+import { operationInProgress } from './operation-in-progress.ts';
 import type { Repository } from './repository.ts';
 import { switchTo, type Switched } from './switch-to.ts';
 
@@ -7,6 +8,9 @@ import { switchTo, type Switched } from './switch-to.ts';
  * it, which is made when there is none: what is committed on the remote's own would be on no branch.
  */
 export async function checkout(repository: Repository, ref: string): Promise<Switched> {
+  const open = operationInProgress(repository);
+  // git would forget a merge, and go on with a rebase on the wrong branch.
+  if (open) return { ok: false, error: `Finish the ${open} in progress first.` };
   if (ref === '-') return switchTo(repository, ['checkout', '-', '--']);
   const name = refArgument(ref);
   const remote = await remoteBranch(repository, name);

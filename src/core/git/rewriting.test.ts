@@ -101,6 +101,7 @@ const rows: [string, keyof typeof trees, (hash: Hashes) => Promise<Outcome>, Exp
   ['hard reset', 'clean', ({ base }) => git.gitReset('hard', base), done('base', { a: 'base', d: null })],
   ['hard reset that keeps changes', 'changed', ({ base }) => git.gitReset('keep', base), done('base', { a: 'base', d: null })],
   ['hard reset that keeps changes', 'changed where it matters', ({ base }) => git.gitReset('keep', base), refuses(/not uptodate/)],
+  ['checkout', 'with a merge open', () => git.gitCheckout('side'), refuses(/Finish the merge/)],
   ['reset to an option', 'changed', () => git.gitReset('hard', '--quiet'), refuses(/no name that git accepts/)],
 
   ['squash', 'clean', ({ base }) => git.gitSquash(base, 'both\n\n- a\n- d'), done('both, base')],
