@@ -62,6 +62,27 @@ export function isRunning(pid: number): boolean {
   return !/^State:\s+Z/m.test(read(`/proc/${pid}/status`));
 }
 
+/**
+ * What is in the foreground of a shell where the first program of a pipeline has ended and others go on. The system
+ * names the foreground by that first one, and the terminal library then says that the shell is at its prompt.
+ */
+export function restOfPipeline(rows: readonly ProcessRow[], shell: number): string | undefined {
+  const { foreground } = groupsOf(shell);
+  if (!foreground || read(`/proc/${foreground}/cmdline`)) return undefined;
+  return processesUnder(rows, shell)
+    .find(({ pid }) => groupsOf(pid).group === foreground)
+    ?.command.split(' ')[0];
+}
+
+function groupsOf(pid: number): { group?: number; foreground?: number } {
+  const stat = read(`/proc/${pid}/stat`);
+  const [, , group, , , foreground] = stat
+    .slice(stat.lastIndexOf(')') + 2)
+    .split(' ')
+    .map(Number);
+  return { group, foreground };
+}
+
 export function parseTable(text: string): ProcessRow[] {
   const rows: ProcessRow[] = [];
   for (const [, pid, parent, command] of text.matchAll(/^\s*(\d+)[^\S\n]+(\d+)[^\S\n]+(.*)$/gm))

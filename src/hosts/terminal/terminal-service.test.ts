@@ -63,6 +63,17 @@ test('shells run in their folder, say what runs in them, and end', async () => {
   await expect.poll(() => exits.map(([id]) => id)).toEqual([plain.id, agent.id]);
 });
 
+test.runIf(process.platform === 'linux')('a pipeline runs on when its first program has ended', async () => {
+  const { service, start } = realShells();
+  const { id } = start();
+  const command = async () => (await service.activity())[0]!.command;
+  service.write(id, 'true | sleep 600\r');
+  await expect.poll(command).toBe('sleep');
+  service.write(id, '\x03');
+  await expect.poll(command).toMatch(/sh$/);
+  service.kill(id);
+});
+
 test('shells that are ended take along what runs in them, also what ignores it', async () => {
   const { service, exits, start, until } = realShells();
   const shell = start();

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { agentInCommand } from '../../shared/agents.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { TerminalActivity, TerminalSession } from '../../shared/terminals.ts';
-import { isRunning, processesUnder, processTree } from './process-table.ts';
+import { isRunning, processesUnder, processTree, restOfPipeline } from './process-table.ts';
 import { startPseudoTerminal, type PseudoTerminal } from './pseudo-terminal.ts';
 
 export type Output = { id: string; data: string };
@@ -118,7 +118,7 @@ export class TerminalService {
   async activity(): Promise<TerminalActivity[]> {
     const table = await this.readProcesses([...this.#shells.values()].map(({ pid }) => pid));
     return [...this.#shells].map(([id, shell]) => {
-      const command = quietly(() => shell.foreground()) ?? '';
+      const command = restOfPipeline(table ?? [], shell.pid) ?? quietly(() => shell.foreground()) ?? '';
       let agent = agentInCommand(command);
       // An agent installed as a script runs under an interpreter, whose name says nothing.
       const running = processesUnder(table ?? [], shell.pid).find((process) => agentInCommand(process.command));

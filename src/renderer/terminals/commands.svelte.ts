@@ -28,8 +28,8 @@ export class Commands {
 
   start(): void {
     setSessionHooks({
-      // What ran in the shell may have ended since the last survey.
-      onTyping: (id) => void (this.shellAtPrompt(id) || this.terminals.refreshTerminalActivity()),
+      // Since the last survey a program may have ended in the shell, or begun that now asks for something.
+      onTyping: () => void this.terminals.refreshTerminalActivity(),
       onCommand: (id, line) => this.recordTerminalCommand(id, line),
     });
   }

@@ -133,7 +133,7 @@ const shellHooks: ShellHooks = {
   agentIn: (id) => hooks.agentIn(id),
   onPictureLink: (link) => hooks.onPictureLink(link),
   onFileLink: (path) => hooks.onFileLink(path),
-  onTyping: (id) => hooks.onTyping(id),
+  onTyping: () => hooks.onTyping(),
   onCommand: (id, line) => hooks.onCommand(id, line),
   mentions: () => hooks.mentions,
   find: findInTerminal,

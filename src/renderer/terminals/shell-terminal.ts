@@ -50,7 +50,7 @@ export type ShellHooks = LinkHooks & {
   /** What links to files do; null: there are none. */
   mentions(): MentionHooks | null;
   /** Somebody begins to type a line. */
-  onTyping(id: string): void;
+  onTyping(): void;
   /** A line was typed and run. */
   onCommand(id: string, line: string): void;
   /** Opens the shell's find bar. */
@@ -108,7 +108,7 @@ export class ShellTerminal {
     this.typed = new TypedLines(
       terminal,
       (line) => hooks.onCommand(id, line),
-      () => hooks.onTyping(id),
+      () => hooks.onTyping(),
     );
     terminal.onData((data) => {
       this.typed.typed(data);
