@@ -42,10 +42,12 @@ test('a worktree is made, listed with what goes on in it, and removed without it
   inside.write('new/b', 'b');
 
   // A summary that takes its time comes with the next list.
-  await expect.poll(() => worktrees.gitWorktreeRows(join(path, 'new'))).toMatchObject([
-    { path: scratch.root, name: 'main', main: true, active: false, taskPrefix: '', summary: { changed: 0 } },
-    { path, active: true },
-  ]);
+  await expect
+    .poll(() => worktrees.gitWorktreeRows(join(path, 'new')))
+    .toMatchObject([
+      { path: scratch.root, name: 'main', main: true, active: false, taskPrefix: '', summary: { changed: 0 } },
+      { path, active: true },
+    ]);
   expect(await git.gitWorktrees()).toEqual([
     { path: scratch.root, main: true },
     { path, main: false },

@@ -329,7 +329,11 @@ export class Terminals {
 
   /** An agent that was to take up its conversation has done so, or never will. */
   resumed(id: string): void {
-    if (this.resuming.has(id)) this.resuming = new Map([...this.resuming].filter(([shell]) => shell !== id));
+    if (!this.resuming.has(id)) return;
+    this.resuming = new Map([...this.resuming].filter(([shell]) => shell !== id));
+    // What it printed on the way was said in an earlier launch.
+    this.unreadBytes.delete(id);
+    this.unreadTick += 1;
   }
 
   /** Starts the shells again that stood in a root's section: once, and one section after another. */

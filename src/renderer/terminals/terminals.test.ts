@@ -45,6 +45,14 @@ test('the shells of the last launch start again once, those in front first', asy
   expect(started.slice(2).sort()).toEqual(['/a', '/c']);
   expect(tabs().flat().sort()).toEqual(['term-1', 'term-2', 'term-3', 'term-4']);
   expect([app.terminals.pendingShells.size, app.terminals.terminalError, tabs().length]).toEqual([0, null, 2]);
+
+  // What one prints until its agent is where it was is no news.
+  app.terminals.resuming = new Map([['term-1', { cwd: '/a', title: '', agent: 'claude', session: null }]]);
+  const news = () => [...app.terminals.unreadBytes.keys()];
+  app.terminals.noteOutput('term-1', 5);
+  expect(news()).toEqual(['term-1']);
+  app.terminals.resumed('term-1');
+  expect(news()).toEqual([]);
 });
 
 test('a tab that is closed while its shell starts leaves no shell behind', async () => {

@@ -379,8 +379,20 @@ export class Projects {
       ...this.worktrees.openWorkspaces.map(({ path }) => path),
     ];
     for (const place of new Set(places)) {
-      if (root !== this.folder.workspace?.rootPath) return;
+      if (root !== this.folder.workspace?.rootPath) break;
       if (place && place !== root && (await this.folderExists(place))) await this.openWorktree(place);
+    }
+    if (root === this.folder.workspace?.rootPath) return;
+    await this.restoring;
+    this.#bringUnsaved(root);
+  }
+
+  /** What was typed in a folder that has gone is in no file: it comes along, to be copied or saved elsewhere. */
+  #bringUnsaved(gone: string): void {
+    for (const { id, path, dirty } of this.documents.tabs) {
+      if (!dirty || !inside(path, gone)) continue;
+      this.sections.removeEverywhere(id);
+      this.sections.placeInSection(this.sections.activeRoot, { kind: 'file', id });
     }
   }
 

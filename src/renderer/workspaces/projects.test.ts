@@ -55,6 +55,23 @@ describe('several projects', () => {
     expect(app.folder.workspace?.rootPath).toBe('/work/other');
   });
 
+  test('what was typed in a worktree that somebody has removed comes along to the repository', async () => {
+    const gone = '/work/a-login';
+    const app = newApp({
+      openFolder: async (folder: string) => ({ ...opened(folder), repository: '/work/a' }),
+      fileStamps: async ([path]: string[]) => [{ path, exists: path !== gone }],
+      worktrees: { list: async () => [{ path: '/work/a', name: 'main', branch: 'main', main: true, active: false }] },
+    });
+    const [typed, saved] = [`${gone}/typed`, `${gone}/saved`];
+    for (const id of [typed, saved]) app.sections.placeInSection(gone, file(id));
+    app.documents.tabs = [typed, saved].map(
+      (path) => ({ id: path, path, kind: 'file', dirty: path === typed }) as never,
+    );
+    await app.projects.openFolder(gone);
+    await expect.poll(() => tabs(app, '/work/a')).toEqual([typed]);
+    expect([app.folder.workspace?.rootPath, tabs(app, gone)]).toEqual(['/work/a', [saved]]);
+  });
+
   test('a project with a working agent closes only after a yes', async () => {
     const app = newApp({ openFolder }, [{ id: 't', cwd: '/work/a/deep', title: 'sh' }]);
     app.terminals.terminalAgents = new Map([['t', 'claude']]);
