@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -13,13 +14,20 @@ const FILES = {
 };
 
 /** The program on a folder of its own, opened from the welcome screen by keyboard. */
-async function atWork() {
+async function atWork(isRepository = false) {
   let folder = '';
   const { page, process: program } = await startProgram({
     prepare({ home, profile }) {
       folder = join(home, 'harbor');
       mkdirSync(folder);
       for (const [name, text] of Object.entries(FILES)) writeFileSync(join(folder, name), text);
+      const git = (...args: string[]) => execFileSync('git', args, { cwd: folder });
+      if (isRepository) {
+        git('init', '-q', '-b', 'main');
+        git('add', 'package.json');
+        git('-c', 'user.name=A', '-c', 'user.email=a@b.c', 'commit', '-qm', 'One');
+        git('worktree', 'add', '-q', '../harbor-two', '-b', 'two');
+      }
       writeFileSync(join(profile, 'recent-folders.json'), JSON.stringify([folder]));
     },
   });
@@ -118,6 +126,26 @@ test('the keyboard stays where the person acts, from file to tree, dialog and sh
   await page.locator('.bottom-slot').getByText('hi', { exact: true }).first().waitFor();
   await at(page, 'tasks');
 });
+
+test('a checkout, a change and a commit are reached by arrows, and Tab leaves each list at once', async () => {
+  const { page, press } = await atWork(true);
+  const focused = () => page.evaluate(() => document.activeElement!.textContent!.replace(/\s+/g, ' ').trim());
+  await page.locator('.workspaces .open', { hasText: 'two' }).waitFor();
+  await press('Alt+2');
+  await expect.poll(focused).toBe('main');
+  await press('ArrowDown');
+  expect(await focused()).toBe('two');
+
+  await press('Alt+0');
+  await page.locator('.changes .open', { hasText: 'c.txt' }).waitFor();
+  await at(page, 'commit');
+  await page.locator('.changes').focus();
+  await press('ArrowDown', 'End');
+  expect(await focused()).toBe('c.txt');
+  // The branch has no place to go to yet.
+  await press('Tab');
+  expect(await focused()).toBe('Push');
+}, 120_000);
 
 test('no action of the palette leaves the keyboard nowhere', async () => {
   const { page, press } = await atWork();

@@ -10,7 +10,7 @@ const CHOSEN = '[aria-selected=true], [aria-pressed=true], [aria-current]';
 export function roving(items: string, { follow = false, moves = false } = {}): Attachment<HTMLElement> {
   return (holder) => {
     let stop: HTMLElement | undefined;
-    const all = () => [...holder.querySelectorAll<HTMLElement>(items)];
+    const all = () => [...holder.querySelectorAll<HTMLElement>(`:is(${items}):not(:disabled)`)];
     const chosen = () => holder.querySelector<HTMLElement>(`:is(${items}):is(${CHOSEN})`);
 
     /** Leaves one item in the way of the Tab key: the one with the keyboard, else the chosen one, else the last stop. */
