@@ -13,7 +13,7 @@ const PROJECT = {
   'Main.kt': 'val x = y',
 };
 
-test('Run leads to the app’s log; Stop and a reload work in every phase, and the log goes on without a run', async () => {
+async function openProject() {
   const tools = new FakeTools();
   onTestFinished(() => tools.remove());
   tools.connect('R5', { model: 'Pixel_9' });
@@ -27,9 +27,13 @@ test('Run leads to the app’s log; Stop and a reload work in every phase, and t
     page
       .evaluate(() => document.querySelector('.bottom-slot .log .console .xterm-rows')?.textContent ?? '')
       .then((text) => text.replace(/\s+/g, ' '));
-  const group = page.locator('.run-group');
-  const run = group.getByRole('button', { name: 'Run debug on Pixel 9' });
-  const stop = group.getByRole('button', { name: 'Stop' });
+  const run = page.locator('.run-group').getByRole('button', { name: 'Run debug on Pixel 9' });
+  return { tools, folder, program, page, log, run };
+}
+
+test('Run leads to the app’s log; Stop and a reload work in every phase, and the log goes on without a run', async () => {
+  const { tools, folder, program, page, log, run } = await openProject();
+  const stop = page.locator('.run-group').getByRole('button', { name: 'Stop' });
 
   writeFileSync(join(folder, 'slow'), '');
   await run.click();
@@ -62,17 +66,6 @@ test('Run leads to the app’s log; Stop and a reload work in every phase, and t
   await follows.click();
   await follows.waitFor({ state: 'detached' });
 
-  // What a build complains about is one click away.
-  writeFileSync(join(folder, 'broken'), '');
-  await run.click();
-  await expect.poll(log).toContain('[failed]');
-  rmSync(join(folder, 'broken'));
-  const complaint = (await page.getByText('e: file://').boundingBox())!;
-  await page.mouse.move(complaint.x + 100, complaint.y + complaint.height / 2, { steps: 3 });
-  await page.locator('.bottom-slot .xterm-cursor-pointer').waitFor();
-  await page.mouse.click(complaint.x + 100, complaint.y + complaint.height / 2);
-  await page.getByRole('tab', { name: 'Main.kt' }).waitFor();
-
   await run.click();
   await expect.poll(log).toContain('said by 100');
   const reader = Number(readFileSync(join(tools.folder, 'reader'), 'utf8'));
@@ -83,4 +76,16 @@ test('Run leads to the app’s log; Stop and a reload work in every phase, and t
   expect(await stop.count()).toBe(1);
   expect(await program.quit()).toBe(0);
   await expect.poll(() => isRunning(reader)).toBe(false);
+});
+
+test('what a build complains about is one click away', async () => {
+  const { folder, page, log, run } = await openProject();
+  writeFileSync(join(folder, 'broken'), '');
+  await run.click();
+  await expect.poll(log).toContain('[failed]');
+  const complaint = (await page.getByText('e: file://').boundingBox())!;
+  await page.mouse.move(complaint.x + 100, complaint.y + complaint.height / 2, { steps: 3 });
+  await page.locator('.bottom-slot .xterm-cursor-pointer').waitFor();
+  await page.mouse.click(complaint.x + 100, complaint.y + complaint.height / 2);
+  await page.getByRole('tab', { name: 'Main.kt' }).waitFor();
 });
