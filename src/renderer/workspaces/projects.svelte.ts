@@ -226,9 +226,10 @@ export class Projects {
     if (this.sections.activeRoot !== root) return;
     // Its answer may have been overtaken by the next question.
     const isRepository = this.git.git?.isRepository ?? this.folder.workspace?.repository !== undefined;
+    // Somebody may make a repository of a plain folder.
+    this.worktrees.follow();
     if (isRepository) {
       void this.worktrees.refreshWorktrees();
-      this.worktrees.follow();
     } else {
       this.worktrees.worktrees = [];
       if (this.worktrees.activeWorkspacePath === root) void this.worktrees.scanWorkspace(root);

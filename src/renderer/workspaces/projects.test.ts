@@ -55,6 +55,25 @@ describe('several projects', () => {
     expect(app.folder.workspace?.rootPath).toBe('/work/other');
   });
 
+  test('a plain folder that somebody makes a repository of shows its checkouts', async () => {
+    vi.useFakeTimers();
+    try {
+      const rows = vi.fn(async (): Promise<object[]> => []);
+      const app = newApp({
+        openFolder,
+        git: { status: async () => ({ isRepository: false }) },
+        worktrees: { list: rows },
+      });
+      await app.projects.openFolder('/work/a');
+      await vi.advanceTimersByTimeAsync(10);
+      rows.mockResolvedValue([{ path: '/work/a', name: 'main', branch: 'main', main: true, active: true }]);
+      await vi.advanceTimersByTimeAsync(3_000);
+      expect(app.worktrees.worktrees.map(({ name }) => name)).toEqual(['main']);
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+
   test('what was typed in a worktree that somebody has removed comes along to the repository', async () => {
     const gone = '/work/a-login';
     const app = newApp({
