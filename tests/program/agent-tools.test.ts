@@ -147,6 +147,17 @@ test('an agent’s work moves to a new worktree when the developer agrees, and n
   const heard = join(program.home, '.claude/heard.jsonl');
   await expect.poll(() => readFileSync(heard, 'utf8')).toMatch(/"took":" ?!touch trap"/);
   expect((await call('list_worktrees')).text).toMatch(/- fix\/login: a worktree, on screen in Tarvik\./);
+
+  // A worktree without an agent gets one for the message, and no second one because it opens empty.
+  const idle = `${project.root}-idle`;
+  project.git('worktree', 'add', '-b', 'idle', idle);
+  const switched = call('open_worktree', { worktree: 'idle', reason: 'It belongs there.', message: 'look around' });
+  await box.getByRole('button', { name: 'Switch' }).waitFor();
+  await page.waitForTimeout(1_000);
+  await box.getByRole('button', { name: 'Switch' }).click();
+  expect((await switched).text).toContain('with Claude Code started there and given the message.');
+  const lines = readFileSync(heard, 'utf8').trim().split('\n');
+  expect(lines.map((line) => JSON.parse(line)).filter(({ args, cwd }) => args && cwd === idle)).toHaveLength(1);
 });
 
 test('one switch in Settings gives an agent the tools, and takes them again', async () => {

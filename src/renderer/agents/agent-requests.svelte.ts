@@ -100,16 +100,20 @@ export class AgentRequests {
     if (!place) return refuse('That worktree is no longer open in Tarvik.');
     const { group, row } = place;
     const title = worktreeTitle(row);
-    await this.projects.openInWorkspace(group.entry, row);
-    const [there] = this.#shellsIn(path, asked);
+    const show = () => this.projects.openInWorkspace(group.entry, row);
     if (message === undefined) {
+      await show();
+      const [there] = this.#shellsIn(path, asked);
       if (there) await this.agents.revealAgentShell(there.id);
       return told(`Tarvik shows ${title} now.`);
     }
+    const [there] = this.#shellsIn(path, asked);
     const agent = there?.agent ?? this.#agentFor(asked);
     const name = agentById(agent)?.name ?? agent;
+    // Before the window goes there: a worktree that opens empty would be given another agent.
     const shell = there?.id ?? (await this.agents.startAgentIn(row, agent));
     if (shell === null) return refuse(`Tarvik could not start ${name} in ${title}.`);
+    await show();
     await this.agents.revealAgentShell(shell);
     switch (await this.typing.handToAgent(shell, message, MESSAGE_PATIENCE, true)) {
       case 'sent':
