@@ -63,6 +63,7 @@ export class Git {
   ) {
     folder.moved.add(({ root }) => this.clearGit(root !== null));
     folder.changed.add(() => this.refreshGitSoon());
+    history.willUndo.add(() => (this.gitBusy ? this.#idle() : undefined));
     docks.shown.add((view) => {
       if (view === 'commit') this.refreshGitSoon();
     });
@@ -218,6 +219,20 @@ export class Git {
       return await job();
     } finally {
       this.#runningActions -= 1;
+      if (this.#runningActions === 0) this.#idled.tell();
+    }
+  }
+
+  readonly #idled = new Listeners();
+
+  /** An undo in the middle of an action would wait in line behind it, and take it back with the one before. */
+  async #idle(): Promise<void> {
+    while (this.#runningActions > 0) {
+      let leave = () => {};
+      await new Promise<void>((resolve) => (leave = this.#idled.add(resolve)));
+      leave();
+      // Whoever waited for the action notes it in the history now.
+      await new Promise((resolve) => setTimeout(resolve));
     }
   }
 
@@ -249,8 +264,6 @@ export class Git {
 
   /** The way back of an entry in the undo list. */
   async undoGit(action: () => Promise<Outcome<{ warning?: string }>>): Promise<Outcome> {
-    // It would wait for what runs now, and then take that back as well.
-    if (this.gitBusy) return { ok: false, error: 'Git is still at work. Undo when that has ended.' };
     const outcome = await this.announcedLate('Undoing', () => answered(() => this.folder.changing(action)));
     if (!outcome.ok) return { ok: false, error: outcome.error || 'git refused' };
     await this.refreshGit();

@@ -168,15 +168,15 @@ test('a hard reset gives back what no commit held, too', async () => {
   expect(scratch.everything()).toEqual(before);
 });
 
-test('an undo waits for nothing that began after it was recorded', async () => {
+test('an undo in the middle of an operation means that one, and no other', async () => {
   const scratch = makeScratch();
   const app = await open(scratch);
   await app.sequencer.merge('side');
-  const merged = scratch.git('rev-parse', 'HEAD');
-  const picked = app.sequencer.revertCommit(hashes['two']!, 'two');
-  expect(await app.history.undoLast()).toMatchObject({ ok: false });
-  expect(await picked).toBe(true);
-  expect(scratch.git('rev-parse', 'HEAD~1')).toBe(merged);
+  const merged = scratch.everything();
+  const reverted = app.sequencer.revertCommit(hashes['two']!, 'two');
+  expect(await app.history.undoLast()).toEqual({ ok: true, label: 'Revert' });
+  expect(await reverted).toBe(true);
+  expect(scratch.everything()).toEqual(merged);
 });
 
 test('a squash folds only what its message was made of', async () => {

@@ -2,6 +2,7 @@ import type { Outcome } from '../../shared/outcome.ts';
 import { nameOf } from '../files/paths.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from './folder.svelte.ts';
+import { Listeners } from './listeners.ts';
 
 export type Operation = {
   /** A short phrase in sentence case: "Create branch". */
@@ -25,6 +26,9 @@ export class OperationHistory {
 
   readonly top = $derived(this.entries[0]);
   readonly canUndo = $derived(!this.busy && this.top?.undo !== undefined);
+
+  /** Something is about to be taken back: what goes on now may be what the person means, and is waited for. */
+  readonly willUndo = new Listeners<[], Promise<void> | undefined>();
 
   constructor(
     private notice: Notice,
@@ -63,6 +67,17 @@ export class OperationHistory {
   async undoLast(): Promise<Outcome<{ label: string }>> {
     // Two quick presses take back one step, not the same one twice.
     if (this.busy) return { ok: false, error: 'An undo is still running.' };
+    this.busy = true;
+    try {
+      const work = this.willUndo.tell().filter((answer) => answer !== undefined);
+      if (work.length > 0) await Promise.all(work);
+      return await this.#undoTop();
+    } finally {
+      this.busy = false;
+    }
+  }
+
+  async #undoTop(): Promise<Outcome<{ label: string }>> {
     const entry = this.top;
     if (!entry) return { ok: false, error: 'Nothing to undo.' };
     if (!entry.undo) {
@@ -73,14 +88,9 @@ export class OperationHistory {
     if (entry.folder !== null && entry.folder !== this.#here) {
       return { ok: false, error: `${entry.label} was done in ${nameOf(entry.folder)}. Go there to undo it.` };
     }
-    this.busy = true;
-    try {
-      const outcome = await entry.undo();
-      if (!outcome.ok) return outcome;
-      this.#forget(entry);
-      return { ok: true, label: entry.label };
-    } finally {
-      this.busy = false;
-    }
+    const outcome = await entry.undo();
+    if (!outcome.ok) return outcome;
+    this.#forget(entry);
+    return { ok: true, label: entry.label };
   }
 }
