@@ -233,11 +233,14 @@ test('the index comes back as it was, chosen lines, renames and conflicts with i
     expect(scratch.git('ls-files', '--stage')).not.toBe(chosen);
     return () => git.gitRestoreEntries(after, before);
   };
-  for (const change of [() => git.gitStage(['a']), () => git.gitUnstage(['a', 'new'])]) {
-    const undo = await back(change, ['a', 'new']);
-    expect(await undo()).toMatchObject({ ok: true });
-    expect(scratch.git('ls-files', '--stage')).toBe(chosen);
-  }
+  for (const change of [() => git.gitStage(['a']), () => git.gitUnstage(['a', 'new'])])
+    // A status that was just read knows the index already, until somebody changes it.
+    for (const status of [async () => {}, git.gitStatus]) {
+      await status();
+      const undo = await back(change, ['a', 'new']);
+      expect(await undo()).toMatchObject({ ok: true });
+      expect(scratch.git('ls-files', '--stage')).toBe(chosen);
+    }
   const late = await back(() => git.gitUnstage(['a']), ['a']);
   scratch.git('add', 'a');
   expect(await late()).toEqual(refused(/a has changed in the index meanwhile/));

@@ -1,6 +1,7 @@
 import type { IndexEntry } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { BadArgument, pathArguments } from './arguments.ts';
+import { checkoutMarks } from './checkout-marks.ts';
 import { withIndexLock } from './index-lock.ts';
 import { FEW, lastVersions } from './last-commit.ts';
 import type { Repository } from './repository.ts';
@@ -8,8 +9,22 @@ import { bytesOf, isText, namesIn } from './texts.ts';
 
 /** What the index holds of some files, and of those that they were renamed from. */
 export async function indexEntries(repository: Repository, paths: string[]): Promise<IndexEntry[]> {
-  const { names } = await lastVersions(repository, pathArguments(repository.root, paths));
+  const given = pathArguments(repository.root, paths);
+  const known = knownEntries(repository, given);
+  if (known) return known;
+  const { names } = await lastVersions(repository, given);
   return versionsOf(names, await listEntries(repository, names));
+}
+
+/** From the last status, as long as nobody has changed the index since: somebody waits for each git that is started. */
+function knownEntries(repository: Repository, names: string[]): IndexEntry[] | null {
+  const last = repository.lastStatus;
+  if (!last || last.marks !== checkoutMarks(repository, last.status)) return null;
+  const old = names.flatMap((name) => last.index.get(name)?.from ?? []);
+  const entries = [...names, ...old].map((path) => ({ path, versions: last.index.get(path)?.versions }));
+  // The old name of a renamed file is listed only when something else stands there by now.
+  const isKnown = ({ path, versions }: { path: string; versions?: string[] }) => versions ?? old.includes(path);
+  return entries.every(isKnown) ? entries.map(({ path, versions = [] }) => ({ path, versions })) : null;
 }
 
 /**

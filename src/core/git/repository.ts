@@ -8,6 +8,9 @@ import { checkoutFolder, worktreeRecord } from './checkout-folder.ts';
 import { GitError, runGit, saidByGit, type GitResult, type GitRun } from './run-git.ts';
 import { namesIn, textsIn } from './texts.ts';
 
+/** What the index holds of the files that a status lists, and the name that one was renamed from. */
+export type KnownEntries = Map<string, { versions: string[]; from?: string }>;
+
 type ReadOptions = {
   input?: string | Uint8Array;
   /** Refusals that only mean "there is none"; the answer is then empty. */
@@ -23,7 +26,7 @@ export class Repository {
   /** Changes of this checkout happen one after another: git itself would refuse the second one. */
   readonly turns = new Turns();
   /** The status read last, and how the checkout was marked before that reading began. */
-  lastStatus: { status: GitStatus; marks: string; readAt: number } | null = null;
+  lastStatus: { status: GitStatus; index: KnownEntries; marks: string; readAt: number } | null = null;
   #running = new Set<AbortController>();
   #marker: string;
 

@@ -4,7 +4,7 @@ import { Readings } from '../../shared/turns.ts';
 import { CHANGES } from './change-letters.ts';
 import { checkoutMarks } from './checkout-marks.ts';
 import { branchInRebase, operationInProgress } from './operation-in-progress.ts';
-import type { Repository } from './repository.ts';
+import type { KnownEntries, Repository } from './repository.ts';
 
 export const NO_REPOSITORY: GitStatus = {
   isRepository: false,
@@ -28,7 +28,7 @@ export function readStatus(repository: Repository): Promise<GitStatus> {
 
 async function read(repository: Repository): Promise<GitStatus> {
   const last = repository.lastStatus?.status ?? NO_REPOSITORY;
-  const marks = await checkoutMarks(repository, last);
+  const marks = checkoutMarks(repository, last);
   const [parts, upstream] = await Promise.all([
     repository.readNames([
       'status',
@@ -42,7 +42,8 @@ async function read(repository: Repository): Promise<GitStatus> {
     // The status names an upstream without saying whether it is on a remote, or still there.
     repository.read(['rev-parse', '--symbolic-full-name', '@{upstream}'], { none: /^/ }),
   ]);
-  const status = parseStatus(repository.root, parts, upstream.trim());
+  const index: KnownEntries = new Map();
+  const status = parseStatus(repository.root, parts, upstream.trim(), index);
   const operation = operationInProgress(repository);
   if (operation) status.operation = operation;
   const rebasing = operation === 'rebase' ? branchInRebase(repository) : undefined;
@@ -50,7 +51,8 @@ async function read(repository: Repository): Promise<GitStatus> {
   const sameRefs = status.branch === last.branch && status.upstream === last.upstream;
   repository.lastStatus = {
     status,
-    marks: sameRefs ? marks : await checkoutMarks(repository, status),
+    index,
+    marks: sameRefs ? marks : checkoutMarks(repository, status),
     readAt: Date.now(),
   };
   return status;
@@ -69,7 +71,7 @@ const CONFLICTS: Record<string, string> = {
 };
 
 /** Reads the NUL-separated parts of `git status --porcelain=v2 --branch`. */
-function parseStatus(root: string, parts: string[], upstream: string): GitStatus {
+function parseStatus(root: string, parts: string[], upstream: string, index: KnownEntries): GitStatus {
   const status: GitStatus = { ...NO_REPOSITORY, isRepository: true, root, staged: [], unstaged: [], conflicted: [] };
   let commit = '';
   const change = (path: string, kind: ChangeStatus, staged: boolean): GitChange => ({
@@ -79,8 +81,8 @@ function parseStatus(root: string, parts: string[], upstream: string): GitStatus
     staged,
   });
 
-  for (let index = 0; index < parts.length; index++) {
-    const part = parts[index]!;
+  for (let at = 0; at < parts.length; at++) {
+    const part = parts[at]!;
     switch (part[0]) {
       case '#': {
         const [, header, ...words] = part.split(' ');
@@ -100,7 +102,7 @@ function parseStatus(root: string, parts: string[], upstream: string): GitStatus
       case '1':
       case '2': {
         const path = afterFields(part, part[0] === '1' ? 8 : 9);
-        const originalPath = part[0] === '2' ? parts[++index]! : undefined;
+        const originalPath = part[0] === '2' ? parts[++at]! : undefined;
         for (const [letter, staged] of [
           [part[2]!, true],
           [part[3]!, false],
@@ -110,6 +112,13 @@ function parseStatus(root: string, parts: string[], upstream: string): GitStatus
           if (letter === 'R' || letter === 'C') entry.originalPath = originalPath;
           (staged ? status.staged : status.unstaged).push(entry);
         }
+        const [, , , , mode, , , blob] = part.split(' ', 8);
+        // One that is only meant to be added has an entry which is not told here.
+        if (part[3] !== 'A')
+          index.set(path, {
+            versions: /^0+$/.test(mode!) ? [] : [`${mode} ${blob} 0`],
+            ...(part[2] === 'R' && { from: originalPath }),
+          });
         break;
       }
       case 'u':
@@ -120,6 +129,7 @@ function parseStatus(root: string, parts: string[], upstream: string): GitStatus
         break;
       case '?':
         status.unstaged.push(change(part.slice(2), 'untracked', false));
+        index.set(part.slice(2), { versions: [] });
         break;
     }
   }

@@ -50,7 +50,7 @@ async function isStale(repository: Repository, open: boolean): Promise<boolean> 
 /** Whether git has done something since the last reading. */
 async function hasMoved(repository: Repository): Promise<boolean> {
   const last = repository.lastStatus;
-  return !last || (await checkoutMarks(repository, last.status)) !== last.marks;
+  return !last || checkoutMarks(repository, last.status) !== last.marks;
 }
 
 function watchOf(repository: Repository): ListedCheckout {

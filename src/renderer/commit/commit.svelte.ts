@@ -9,7 +9,7 @@ import type { Saving } from '../editor/saving.svelte.ts';
 import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import { shortGitError } from '../git/git-messages.ts';
-import type { Git } from '../git/git.svelte.ts';
+import { type Git, later } from '../git/git.svelte.ts';
 import type { Concerned, Folder } from '../state/folder.svelte.ts';
 import type { OperationHistory } from '../state/operation-history.svelte.ts';
 import { readFlag, writeFlag } from '../state/storage.ts';
@@ -137,11 +137,11 @@ export class Commit {
     undone?: () => unknown,
   ): Promise<Outcome> {
     const { git } = this.folder.here;
-    const record = this.git.recorder(label, detail);
+    const record = this.git.recorder(label, detail, false);
     const before = await git.indexEntries(paths);
     const outcome = await change();
     if (!outcome.ok) return outcome;
-    const after = git.indexEntries(before.map((entry) => entry.path));
+    const after = later(() => git.indexEntries(before.map((entry) => entry.path)));
     record(async () => {
       if (this.#committing.has(this.#root)) return { ok: false, error: 'A commit is running. Wait until it is done.' };
       const back = await git.restoreEntries(await after, before);

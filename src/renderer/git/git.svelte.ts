@@ -54,6 +54,10 @@ const shown = (ref: string) => (/^[0-9a-f]{40,}$/.test(ref) ? ref.slice(0, 7) : 
 export const hasNoChanges = (status: GitStatus | null): boolean =>
   status !== null && status.staged.length + status.unstaged.length + status.conflicted.length === 0;
 
+/** Asks behind what the window asks next, for which somebody waits. */
+export const later = <T>(ask: () => Promise<T>): Promise<T> =>
+  new Promise<void>((resolve) => setTimeout(resolve)).then(ask);
+
 export class Git {
   constructor(
     private notice: Notice,
@@ -287,10 +291,11 @@ export class Git {
   /**
    * For the way back of something git is about to do here. It is open only while the checkout stands where that left
    * it: an agent may have committed since.
+   * @param moves whether it may commit or change the branch
    * @returns call it as soon as it is done: whoever takes back the newest step at once means this one. It takes the way
    * back, or why there is none
    */
-  recorder(label: string, detail: string): (undo: string | (() => Promise<Outcome>)) => void {
+  recorder(label: string, detail: string, moves = true): (undo: string | (() => Promise<Outcome>)) => void {
     const { git } = this.folder.here;
     const folder = this.folder.workspace?.rootPath ?? null;
     const branch = this.head;
@@ -299,7 +304,8 @@ export class Git {
         this.history.record({ label, detail, irreversible: undo, folder });
         return;
       }
-      const head = git.revParse('HEAD');
+      const ask = () => git.revParse('HEAD');
+      const head = moves ? ask() : later(ask);
       const back = async (): Promise<Outcome> => {
         await this.refreshGit();
         if ((await git.revParse('HEAD')) === (await head) && this.head === branch) return this.undoGit(undo);
