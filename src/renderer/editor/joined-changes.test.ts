@@ -27,6 +27,7 @@ test('where both changed the same lines mine can win, and the others stay', () =
 
 test.each([
   ['laid out anew', 'a\n', 'a\nif(b){c()}\n', 'a;\nif (b) {\n  c();\n}\n', true],
+  ['without the last space', 'a = 1', 'a = 1; ', 'a = 1;', true],
   ['as it was, with more', 'a\n', 'a\nlet b = c(d)\n', 'a\nlet e = c(d)\n', false],
   ['with what was taken away', 'a b\n', 'a\n', 'a b\nc\n', false],
 ])('%s: %j, saved as %j, is %j', (_, before, after, text, holds) => {

@@ -16,6 +16,8 @@ export function distance(before: string, after: string): number {
   return changes.reduce((sum, { start, end, lines }) => sum + end - start + lines.length, 0);
 }
 
+const withoutSpace = (text: string) => text.replace(/\s+/g, '');
+
 /** Words and signs; what only the layout of code asks for is none. */
 const TOKENS = /[\p{L}\p{N}_$]+|[^\s\p{L}\p{N}_$;,()'"`]/gu;
 
@@ -24,6 +26,7 @@ const TOKENS = /[\p{L}\p{N}_$]+|[^\s\p{L}\p{N}_$;,()'"`]/gu;
  * as it was typed.
  */
 export function holdsAdded(before: string, after: string, text: string): boolean {
+  if (withoutSpace(after) === withoutSpace(text)) return true;
   const [old, mine, theirs] = [before, after, text].map((one) => one.match(TOKENS) ?? []);
   const gone = lineChanges(mine!, theirs!).filter(({ start, end }) => end > start);
   let shift = 0;

@@ -235,6 +235,34 @@ test('what a formatter makes of a text right after its save takes its place, whi
   expect([a!.text(), disk.files.get('/a')!.text]).toEqual([both, both]);
 });
 
+test('whenever a formatter reads and writes, each typed word stays, once', async () => {
+  let seed = 1;
+  const below = (end: number) => (seed = (seed * 48_271) % 2_147_483_647) % end;
+  const laidOut = (text: string) => text.replace(/[ \t]+$/gm, '').replace(/\s?=\s?/g, ' = ');
+  const words = '\nlet one=1;  \nlet two=one  +2;\nif(two){  \nreturn 7;  \n}\n';
+  for (let round = 0; round < 60; round++) {
+    const path = `/${round}`;
+    const [file] = await open(path);
+    let read = '';
+    let writesIn = 0;
+    const formatter = async () => {
+      const text = disk.files.get(path)!.text;
+      if (writesIn > 0 && --writesIn === 0) writeOutside(path, laidOut(read));
+      else if (writesIn === 0 && laidOut(text) !== text) [read, writesIn] = [text, 1 + below(15)];
+      [disk.readTakes, disk.writeTakes] = [[below(80)], [below(80)]];
+      await later(20);
+    };
+    for (const letter of words) {
+      file!.type(letter);
+      // Now and then long enough to be saved.
+      for (let rest = below(12) ? 1 : 50 + below(20); rest > 0; rest--) await formatter();
+    }
+    for (let rest = 0; rest < 100; rest++) await formatter();
+    const [got, typed] = [file!.text(), `text${words}`].map((text) => text.replace(/\s+/g, ''));
+    expect(got, `round ${round}`).toBe(typed);
+  }
+});
+
 test('a text read while our own write runs never comes back over it', async () => {
   const [a] = await open('/a');
   disk.writeTakes = [200];
