@@ -26,6 +26,7 @@ test('one change goes from one side to the other, and every other byte stays', (
       'a\r\nX\r\nb\r\n',
     ],
     ['mixed line ends stay mixed', 'a\r\nb\nc\n', 'a\r\nB\nc\n', change(2, 2, 2, 2), 'original', 'a\r\nB\nc\n'],
+    ['and come along', 'a\r\nb\nc\r\n', 'a\r\nB\nc\r\n', change(2, 2, 2, 2), 'original', 'a\r\nB\nc\r\n'],
   ];
   for (const [what, target, source, one, toward, result] of cases)
     expect(applyChange(target, source, one, toward), what).toBe(result);

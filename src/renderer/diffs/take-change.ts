@@ -34,10 +34,13 @@ export function applyChange(target: string, source: string, change: LineChange, 
   const ending = lineEnding(target);
   const ends = target.match(new RegExp(BREAK, 'g')) ?? [];
   const lines = editorLines(target).map((text, index) => ({ text, end: ends[index] ?? ending }));
-  const taken = from.last === 0 ? [] : editorLines(source).slice(from.first - 1, from.last);
+  // Where lines end in both ways there is no rule to follow: each keeps its own end.
+  const own = new Set(ends).size > 1 ? source.match(new RegExp(BREAK, 'g')) : null;
+  const given = editorLines(source).map((text, index) => ({ text, end: own?.[index] ?? ending }));
+  const taken = from.last === 0 ? [] : given.slice(from.first - 1, from.last);
   const at = into.last === 0 ? into.first : into.first - 1;
   const count = into.last === 0 ? 0 : into.last - into.first + 1;
-  lines.splice(at, count, ...taken.map((text) => ({ text, end: ending })));
+  lines.splice(at, count, ...taken);
   return lines.map(({ text, end }, index) => (index < lines.length - 1 ? text + end : text)).join('');
 }
 
