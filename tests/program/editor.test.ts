@@ -151,6 +151,15 @@ test('undo takes back what one typed; what others wrote leaves the disk only wit
   expect(read('a.txt')).toMatch('TWO');
   await page.keyboard.press('Control+s');
   await expect.poll(() => read('a.txt')).toBe('one\ntwo\nTHEIRS\n');
+
+  // The caret stays on the line that was indented for it.
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type('  x\n');
+  await expect.poll(() => read('a.txt')).toBe('one\ntwo\nTHEIRS\n  x\n  ');
+  writeFileSync(path('a.txt'), 'ONE\ntwo\nTHEIRS\n  x\n  ');
+  await expect.poll(() => shown(page)).toContain('ONE');
+  await page.keyboard.type('y');
+  await expect.poll(() => read('a.txt')).toBe('ONE\ntwo\nTHEIRS\n  x\n  y');
 });
 
 test('two large files of linked worktrees are both saved when the program quits at once', async () => {

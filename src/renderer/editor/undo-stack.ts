@@ -22,7 +22,11 @@ const stackOf = (model: Model) => service()._editStacks.get(service().getUriComp
 export function editByOthers(model: Model, edits: editor.IIdentifiedSingleEditOperation[]): void {
   model.pushStackElement();
   const undone = stackOf(model)?._future ?? [];
+  // By itself the model would also empty the line that was indented for the next letter, and the caret be misplaced.
+  const { trimAutoWhitespace } = model.getOptions();
+  model.updateOptions({ trimAutoWhitespace: false });
   model.pushEditOperations(null, edits, () => null);
+  model.updateOptions({ trimAutoWhitespace });
   model.pushStackElement();
   const stack = stackOf(model)!;
   const written = stack._past.at(-1)!;
