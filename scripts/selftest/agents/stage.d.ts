@@ -3,4 +3,5 @@ export function openAgent(faults?: object): {
   screen(): { cols: number; lines: string[] };
   heard(kind: 'took' | 'chose' | 'typed'): string[];
   end(): void;
+  readonly ended: boolean;
 };

@@ -18,6 +18,8 @@ export function openAgent(faults = {}) {
     env: { ...process.env, CLAUDE_CONFIG_DIR: home },
   });
   agent.onData((text) => terminal.write(text));
+  let ended = false;
+  agent.onExit(() => (ended = true));
   const heard = () =>
     readFileSync(join(home, 'heard.jsonl'), 'utf8')
       .trim()
@@ -33,5 +35,8 @@ export function openAgent(faults = {}) {
     /** What it noted of one kind: "took", "chose", "typed". */
     heard: (kind) => heard().flatMap((entry) => entry[kind] ?? []),
     end: () => agent.kill(),
+    get ended() {
+      return ended;
+    },
   };
 }

@@ -29,6 +29,15 @@ export type AnswerOutcome = { ok: true } | { ok: false; message: string };
 /** "waiting": the patience is over, the attempts go on; "gone": the shell closed, or its agent never got ready. */
 export type HandOver = 'sent' | 'waiting' | 'gone';
 
+type Message = {
+  text: string;
+  keys: string;
+  /** It was written once, and a question came before its Enter. */
+  typed: boolean;
+  /** Since when an agent runs that could read it. */
+  readerSince: number | null;
+};
+
 const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
 
 export class AgentTyping {
@@ -127,12 +136,9 @@ export class AgentTyping {
 
   async #deliver(id: string, text: string, asWords: boolean): Promise<HandOver> {
     const deadline = Date.now() + HAND_OFF_MS;
-    let runsSince: number | null = null;
-    const message = { text, keys: agentInputKeys(text, asWords), typed: false };
+    const message: Message = { text, keys: agentInputKeys(text, asWords), typed: false, readerSince: null };
     for (; Date.now() < deadline; await pause(ATTEMPT_MS)) {
       if (!this.#lives(id)) return 'gone';
-      if (runsSince === null && (await this.runsAgent(id))) runsSince = Date.now();
-      if (runsSince === null || Date.now() - runsSince < SETTLE_MS) continue;
       if (!(await this.alone(id, () => this.#enter(id, message)))) continue;
       this.screens.readIn(500);
       void this.#pressUntilTaken(id, text);
@@ -142,7 +148,9 @@ export class AgentTyping {
   }
 
   /** Whether Enter was pressed on the message. A question may come up at any moment: then nothing is. */
-  async #enter(id: string, message: { text: string; keys: string; typed: boolean }): Promise<boolean> {
+  async #enter(id: string, message: Message): Promise<boolean> {
+    message.readerSince = (await this.#runsAgent(id)) ? (message.readerSince ?? Date.now()) : null;
+    if (message.readerSince === null || Date.now() - message.readerSince < SETTLE_MS) return false;
     const before = await tarvik.terminal.screen(id);
     if (!awaitsInput(before)) return false;
     // One that a question interrupted may still stand there.
@@ -162,6 +170,7 @@ export class AgentTyping {
       await pause(TAKEN_MS);
       if (!this.#lives(id)) return;
       const taken = await this.alone(id, async () => {
+        if (!(await this.#runsAgent(id))) return true;
         const screen = await tarvik.terminal.screen(id);
         // While a question is up nobody can tell, and no key is pressed.
         if (!awaitsInput(screen)) return false;
@@ -173,8 +182,11 @@ export class AgentTyping {
     }
   }
 
-  async runsAgent(id: string): Promise<boolean> {
-    if (this.terminals.terminalAgents.has(id)) return true;
+  /**
+   * Asked anew each time: an agent that has quit leaves a shell whose prompt may look like its input row, and the
+   * message would be run there.
+   */
+  async #runsAgent(id: string): Promise<boolean> {
     const rows = await tarvik.terminal.activity().catch(() => []);
     return rows.some((row) => row.id === id && row.agent !== '');
   }

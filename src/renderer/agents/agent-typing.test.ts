@@ -12,6 +12,7 @@ const bridge = {
     list: async () => [],
     screen: async (id: string) => agents.get(id)!.screen(),
     write: (id: string, text: string) => agents.get(id)!.write(text),
+    activity: async () => [...agents].map(([id, agent]) => ({ id, agent: agent.ended ? '' : 'claude' })),
   },
 };
 
@@ -99,6 +100,43 @@ test.concurrent('an agent that closes takes no message', async () => {
   expect(await handed).toBe('waiting');
   app.terminals.terminals = [];
   await vi.waitFor(() => expect(app.notice.statusMessage).toMatch(/never got ready/), 30_000);
+});
+
+test.concurrent('a message for an agent that has quit is not typed at its shell’s prompt', async () => {
+  const { id, agent, app } = await withAgent({ trust: true });
+  const handed = app.agentTyping.handToAgent(id, 'touch trap', 60_000);
+  const question = (await app.agentTyping.questionIn(id))!;
+  await app.agentTyping.deliverAnswer(id, question, 1);
+  await vi.waitFor(() => expect(agent.ended).toBe(true), 30_000);
+  const typed: string[] = [];
+  const prompt = { cols: 80, lines: ['~/shop', '❯'] };
+  agents.set(id, { ...agent, screen: () => prompt, write: (text: string) => typed.push(text) });
+  await new Promise((resolve) => setTimeout(resolve, 2_000));
+  app.terminals.terminals = [];
+  expect(await handed).toBe('gone');
+  expect(typed).toEqual([]);
+});
+
+test.concurrent('a question that comes up on the way to a subagent gets no key', async () => {
+  const { id, agent, app, says } = await withAgent();
+  agent.write('delegate reviewer: Check the parser\r');
+  await says('◯ reviewer');
+  const question = { cols: 80, lines: [' Run it?', '', ' ❯ 1. Yes', '   2. No'] };
+  const typed: string[] = [];
+  let asks = false;
+  agents.set(id, {
+    ...agent,
+    write: (text: string) => typed.push(text) && agent.write(text),
+    screen() {
+      if (asks) return question;
+      const screen = agent.screen();
+      asks = screen.lines.some((line) => /^❯ [⏺◯]/.test(line));
+      return screen;
+    },
+  });
+  expect(await app.subagents.openSubagentInTerminal(id, null)).toBe(false);
+  expect(typed).toEqual(['\x1b[B']);
+  expect(app.notice.statusMessage).toMatch(/^The agent is asking something/);
 });
 
 test.concurrent('a subagent below another one is opened in its terminal, and left again', async () => {

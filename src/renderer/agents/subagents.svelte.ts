@@ -20,6 +20,8 @@ const KEY_MS = 1_000;
 const KEY_LOOK_MS = 40;
 const ENTRIES = 6;
 
+const ASKING = 'The agent is asking something. Answer it first, then open the subagent.';
+
 const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
 
 export class Subagents {
@@ -51,7 +53,11 @@ export class Subagents {
 
   /** The subagents of a worktree's agents, each behind the one that started it. */
   subagentsIn({ path }: { path: string }): SubagentRow[] {
-    const here = this.terminals.terminals.filter((terminal) => this.worktrees.onRow(terminal, path));
+    const { terminals, terminalAgents } = this.terminals;
+    // While nobody sees the panel nothing is read, and they may have ended with their agent.
+    const here = terminals.filter(
+      (terminal) => terminalAgents.has(terminal.id) && this.worktrees.onRow(terminal, path),
+    );
     const all = here.flatMap(({ id }) =>
       (this.running.get(id) ?? []).map((subagent) => ({ ...subagent, terminalId: id })),
     );
@@ -119,9 +125,7 @@ export class Subagents {
 
   /** Answers why it could not. */
   async #open(id: string, target: WalkTarget): Promise<string | null> {
-    if (await this.typing.questionIn(id)) {
-      return 'The agent is asking something. Answer it first, then open the subagent.';
-    }
+    if (await this.typing.questionIn(id)) return ASKING;
     let list = await this.#listIn(id);
     for (let waited = 0; !list && waited < LIST_MS; waited += LIST_LOOK_MS) {
       await pause(LIST_LOOK_MS);
@@ -137,8 +141,9 @@ export class Subagents {
       const inList = list.rows.some(({ selected }) => selected);
       if (!inList && ++entries > ENTRIES) break;
       const key = inList ? walk.next(list) : 'down';
-      // A question takes every key, and its menu hides the list.
-      if (!key || (await this.typing.questionIn(id))) break;
+      if (!key) break;
+      // A question takes every key, also the one that would leave the list.
+      if (await this.typing.questionIn(id)) return ASKING;
       list = await this.#press(id, key, list);
       if (key !== 'enter' || !walk.arrived) continue;
       this.#leave(id, list);
