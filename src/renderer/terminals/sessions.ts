@@ -110,7 +110,8 @@ export function terminalSelection(id: string): string {
   return sessions.get(id)?.terminal.getSelection() ?? '';
 }
 
-const ERASE_LINE = '\x15';
+/** From the end of the line: some shells erase only what stands before the cursor. */
+const ERASE_LINE = '\x05\x15';
 
 /** Types a text at a shell's prompt; with `run` it takes the place of what stands there and is run. */
 export function typeIntoTerminal(id: string, text: string, run: boolean): void {
