@@ -30,6 +30,9 @@ export class AgentMoves {
     return moveToAsk(this.moves, new Set(open.flatMap(({ rows }) => rows.map(({ path }) => path))));
   });
 
+  /** By shell, where its agent last said that it works. */
+  readonly #reported = new Map<string, string>();
+
   constructor(
     private notice: Notice,
     private worktrees: Worktrees,
@@ -66,7 +69,7 @@ export class AgentMoves {
   #follow(folders: ReadonlyMap<string, string>): void {
     const { terminals, terminalAgentPids } = this.terminals;
     const live = new Set(terminals.map(({ id }) => id));
-    for (const known of [this.#sightings, this.#origins]) {
+    for (const known of [this.#sightings, this.#origins, this.#reported]) {
       for (const id of [...known.keys()]) if (!live.has(id)) known.delete(id);
     }
     let moves = keepMoves(this.moves, live);
@@ -77,13 +80,17 @@ export class AgentMoves {
       // The agent has quit: what is typed now runs where the shell stands.
       this.#origins.delete(id);
       this.#sightings.delete(id);
+      this.#reported.delete(id);
       places.set(id, cwd);
       moves = withoutMove(moves, id);
     }
 
+    let isNew = false;
     for (const [id, folder] of folders) {
       const place = places.get(id);
       if (place === undefined || this.terminals.isChatTerminal(id)) continue;
+      isNew ||= folder !== place && folder !== this.#reported.get(id);
+      this.#reported.set(id, folder);
       const row = this.worktrees.worktreeHolding(place)?.path ?? null;
       const there = this.worktrees.worktreeHolding(folder)?.path ?? null;
       const { sighting, moved } = sight(row, there, this.#sightings.get(id), Date.now());
@@ -99,8 +106,10 @@ export class AgentMoves {
     }
 
     this.moves = moves;
-    if (!terminals.some(({ id, cwd }) => places.get(id) !== cwd)) return;
-    this.terminals.terminals = terminals.map((terminal) => ({ ...terminal, cwd: places.get(terminal.id)! }));
+    const moved = terminals.some(({ id, cwd }) => places.get(id) !== cwd);
+    if (moved) this.terminals.terminals = terminals.map((terminal) => ({ ...terminal, cwd: places.get(terminal.id)! }));
+    // It may have made the worktree it works in, of which nobody has read while the panel is closed.
+    if (!moved && !isNew) return;
     void this.worktrees.refreshWorktrees();
     void this.worktrees.refreshOtherWorkspaces();
   }

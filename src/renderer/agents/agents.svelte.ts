@@ -96,13 +96,14 @@ export class Agents {
   /** Goes on with an earlier conversation of a worktree; one that runs is not begun twice, for it would split. */
   async resumeClaudeSession(worktree: WorktreeRow, { id, title, live }: ClaudeSession): Promise<void> {
     if (!isSessionId(id)) return;
-    if (live) {
+    // What was listed a moment ago may have been picked already.
+    if (live || !this.claims.claim(id)) {
       this.notice.flash(`"${title}" is still running.`);
       await this.#visit(worktree.path);
       return;
     }
     const shell = await this.typeIntoNewShell(worktree, resumeLine(id), RESUMABLE_AGENT);
-    if (shell === null) return;
+    if (shell === null) return this.claims.release(id);
     await this.revealAgentShell(shell);
     this.notice.flash(`Resumed "${title}" in ${worktreeTitle(worktree)}`);
     void this.worktrees.refreshWorktrees();

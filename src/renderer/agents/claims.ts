@@ -22,4 +22,9 @@ export class Claims {
     setTimeout(() => this.#claimed.delete(session), STARTED_MS);
     return true;
   }
+
+  /** The shell for it did not start. */
+  release(session: string): void {
+    this.#claimed.delete(session);
+  }
 }

@@ -45,6 +45,8 @@ export class Conversations {
   readonly #restoreOwed: Set<string>;
   readonly #resumeOwed: Set<string>;
   #resuming = false;
+  /** As last read: more may come while an agent is resumed. */
+  #rows: readonly WorktreeRow[] = [];
   #stored: string | null = null;
   readonly #known = new Map<string, Promise<ClaudeSession[]>>();
 
@@ -160,13 +162,14 @@ export class Conversations {
   }
 
   async #resumeOwedIn(rows: readonly WorktreeRow[]): Promise<void> {
-    const there = rows.filter(({ prunable }) => !prunable);
-    for (const { path } of there) if (this.#restoreOwed.delete(path)) void this.terminals.restoreShells(path);
-    if (this.#resuming || !there.some(({ path }) => this.#resumeOwed.has(path))) return;
+    this.#rows = rows.filter(({ prunable }) => !prunable);
+    for (const { path } of this.#rows) if (this.#restoreOwed.delete(path)) void this.terminals.restoreShells(path);
+    const next = () => this.#rows.find(({ path }) => this.#resumeOwed.has(path));
+    if (this.#resuming || !next()) return;
     this.#resuming = true;
     try {
-      for (const row of there) {
-        if (!this.#resumeOwed.delete(row.path)) continue;
+      for (let row = next(); row; row = next()) {
+        this.#resumeOwed.delete(row.path);
         if (!(await this.#resumeIn(row))) this.abandoned.tell(row.path);
       }
     } finally {

@@ -1,8 +1,10 @@
+import { flushSync } from 'svelte';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { makeGroup } from '../panes/layout-tree.ts';
 import { LAYOUT_KEY, shellIds } from '../panes/stored-layout.ts';
 import { newApp } from '../state/testing.ts';
 import { SHELLS_KEY } from '../terminals/stored-shells.ts';
+import { RESUME_KEY } from './resuming.ts';
 
 const MAIN = '/shop';
 const LOGIN = '/shop-login';
@@ -73,4 +75,51 @@ test('an agent’s tab is in its worktree before the window is: that does not op
   });
   await app.agents.revealAgentShell(id);
   expect([...met, tabs(MAIN), tabs(LOGIN)]).toEqual([[id], [], [id]]);
+});
+
+test('a conversation picked twice in the history goes on once', async () => {
+  const { app, typed } = startAgain();
+  const pick = () =>
+    app.agents.resumeClaudeSession(app.worktrees.worktrees[1]!, { id: OTHER, title: 'Login', live: false } as never);
+  await Promise.all([pick(), pick()]);
+  expect(app.notice.statusMessage).toBe('Resumed "Login" in /shop-login');
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(typed).toEqual([`claude --resume ${OTHER}`]);
+});
+
+test('an agent goes on also in a worktree that is listed while the one before is resumed', async () => {
+  localStorage.setItem(RESUME_KEY, JSON.stringify([MAIN, LOGIN]));
+  const { app, typed } = startAgain();
+  const newest: Record<string, string> = { [MAIN]: OTHER, [LOGIN]: MOVED };
+  Object.assign(tarvik.agents, { claudeSessions: async (folder: string) => [{ id: newest[folder], live: false }] });
+  const [main, login] = app.worktrees.worktrees;
+  app.worktrees.worktrees = [main!];
+  app.conversations.start();
+  flushSync();
+  app.worktrees.workspaceRows = new Map([[LOGIN, [login!]]]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(typed.sort()).toEqual([MOVED, OTHER].map((id) => `claude --resume ${id}`));
+});
+
+test('an agent that makes a worktree and works there is followed while nobody sees the panel', async () => {
+  const row = (path: string) => ({ path, name: path, branch: null, main: path === MAIN, active: path === MAIN });
+  const running = { id: 'term-1', agent: 'claude', agentPid: 7, command: 'claude' };
+  const shell = { id: 'term-1', cwd: MAIN, title: 'sh' };
+  const session = { id: MOVED, cwd: MAIN };
+  const bridge = {
+    terminal: { activity: async () => [running], screen: async () => ({ cols: 0, lines: [] }) },
+    agents: { claudeSession: async () => ({ ...session }) },
+    worktrees: { list: async () => [MAIN, session.cwd].map(row) },
+  };
+  const app = newApp(bridge, [shell]);
+  app.folder.workspace = { rootPath: MAIN } as never;
+  app.docks.toggleSide('worktrees');
+  expect(app.docks.isSideOpen('worktrees')).toBe(false);
+  await app.worktrees.refreshWorktrees();
+  app.terminals.watchTerminals();
+  await vi.advanceTimersByTimeAsync(4_000);
+  session.cwd = LOGIN;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(app.terminals.terminals[0]!.cwd).toBe(LOGIN);
+  expect(app.agentMoves.moves.get('term-1')).toMatchObject({ from: MAIN, to: LOGIN });
 });
