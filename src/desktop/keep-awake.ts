@@ -6,6 +6,8 @@ import { type ChildProcess, spawn } from 'node:child_process';
  */
 export class KeepAwake {
   #child: ChildProcess | null = null;
+  /** Why it could not be held: whoever goes on trying is told once. */
+  #told = '';
 
   constructor(
     private who: string,
@@ -33,7 +35,8 @@ export class KeepAwake {
     const lost = (why: string) => {
       if (this.#child !== child) return;
       this.#child = null;
-      console.warn(`The machine may fall asleep: ${why}`);
+      if (why !== this.#told) console.warn(`The machine may fall asleep: ${why}`);
+      this.#told = why;
     };
     child.on('error', (error) => lost(error.message));
     child.on('close', (code) => lost(reason.trim() || `${program} ended with ${code}.`));

@@ -71,7 +71,7 @@ export class Mentions {
 
   /** For each path the file it leads to, or else the project's files that it may mean. */
   async #resolve(paths: string[], folder: string, root: string): Promise<Map<string, MentionTarget[]>> {
-    const keyOf = (path: string) => `${folder}\n${path}`;
+    const keyOf = (path: string) => [root, folder, path].join('\n');
     const isKnown = (path: string) => Date.now() - (this.#known.get(keyOf(path))?.at ?? 0) < CACHE_MS;
     const asked = paths.filter((path) => !isKnown(path));
     if (asked.length > 0) {
