@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { AndroidDevices } from '../workspace/android-devices.ts';
-import { runTool, STOPPED } from '../workspace/tool.ts';
+import { runTool, STOPPED, type ToolResult } from '../workspace/tool.ts';
 import type { AndroidAppState } from './contract.ts';
 
 const CALL_LIMIT = 10_000;
@@ -79,10 +79,15 @@ export async function launchApp(
   signal: AbortSignal,
 ): Promise<Outcome<{ component: string }>> {
   if (!isApplicationId(applicationId)) return { ok: false, error: `"${applicationId}" is no application id.` };
-  const query = ['cmd', 'package', 'resolve-activity', '--brief', '-c', 'android.intent.category.LAUNCHER'];
-  const resolved = await onDevice(adb, serial, [...query, applicationId], signal);
+  const ask = (query: string) => {
+    const launchers = ['cmd', 'package', query, '--brief', '-c', 'android.intent.category.LAUNCHER', applicationId];
+    return onDevice(adb, serial, launchers, signal);
+  };
+  const ownIn = ({ stdout }: ToolResult) => stdout.split(/\s+/).find((word) => word.startsWith(`${applicationId}/`));
+  const resolved = await ask('resolve-activity');
   if (!resolved.ok) return { ok: false, error: resolved.error };
-  const component = resolved.stdout.trim().split(/\s+/).at(-1) ?? '';
+  // Of an app with several, such as a leak finder's beside its own, the system would ask which: the first is meant.
+  const component = ownIn(resolved) ?? ownIn(await ask('query-activities')) ?? '';
   if (!/^[\w.]+\/[\w.$]+$/.test(component)) {
     return { ok: false, error: `${applicationId} has no activity that a launcher could open.` };
   }

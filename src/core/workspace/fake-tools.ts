@@ -41,7 +41,10 @@ case "$*" in
   'shell pidof -s '*) cat "$state/process" 2> /dev/null || exit 1 ;;
   'shell cmd package resolve-activity --brief -c android.intent.category.LAUNCHER '*)
     [ -e "$state/no-activity" ] && { echo 'No activity found'; exit 0; }
+    [ -e "$state/activities" ] && { echo 'android/com.android.internal.app.ResolverActivity'; exit 0; }
     printf 'priority=0 preferredOrder=0 match=0x108000 specificIndex=-1 isDefault=true\\n%s/.Main\\n' "$8" ;;
+  'shell cmd package query-activities --brief -c android.intent.category.LAUNCHER '*)
+    cat "$state/activities" 2> /dev/null || echo 'No activities found' ;;
   'shell am start -n '*)
     [ -e "$state/no-start" ] && { echo 'Error: Activity class does not exist.'; exit 0; }
     echo "Starting: Intent { cmp=$5 }"

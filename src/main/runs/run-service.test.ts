@@ -298,6 +298,19 @@ test('a phone that is unplugged is missed, and its log goes on with it', async (
   await says('said by 200', stopped);
 });
 
+test('of an app with two launcher activities the first is started, without a question on the device', async () => {
+  await open();
+  tools.connect('R5');
+  const own = ['dev.harbor.debug/.Main', 'dev.harbor.debug/leaks.Launcher'];
+  tools.write(
+    'activities',
+    ['2 activities found:', ...own.flatMap((one) => ['priority=0 match=0x108000', one])].join('\n  '),
+  );
+  workspace.setSelectedDevice('android:R5');
+  service.start(await planned());
+  await says('dev.harbor.debug/.Main started on R5.');
+});
+
 test('a device that cannot tell the processes apart shows everything', async () => {
   await open();
   tools.connect('R5');
