@@ -6,6 +6,7 @@ import { inside } from '../../shared/paths.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import { failureText } from '../failure.ts';
+import type { Folder } from '../state/folder.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { NewWorktrees } from '../workspaces/new-worktrees.svelte.ts';
 import type { Projects } from '../workspaces/projects.svelte.ts';
@@ -27,6 +28,7 @@ const told = (note: string): MoveOutcome => ({ ok: true, note });
 
 export class AgentRequests {
   constructor(
+    private folder: Folder,
     private docks: Docks,
     private worktrees: Worktrees,
     private terminals: Terminals,
@@ -103,6 +105,8 @@ export class AgentRequests {
     const show = () => this.projects.openInWorkspace(group.entry, row);
     if (message === undefined) {
       await show();
+      // Its folder may have gone, or the developer has moved on.
+      if (!inside(this.folder.workspace?.rootPath ?? '', path)) return refuse('Tarvik could not switch.');
       const [there] = this.#shellsIn(path, asked);
       if (there) await this.agents.revealAgentShell(there.id);
       return told(`Tarvik shows ${title} now.`);
@@ -132,9 +136,12 @@ export class AgentRequests {
   }
 
   async #make({ from, branch, prompt, startPoint, label, agent: asked, model, effort }: New): Promise<MoveOutcome> {
-    const group = this.worktrees.workspaceTree.find(
-      ({ entry, rows }) => rows.some((row) => inside(from, row.path)) || inside(from, entry.path),
-    );
+    const tree = this.worktrees.workspaceTree;
+    const place = this.worktrees.worktreeHolding(from);
+    // A repository may lie in the folder of another project.
+    const group =
+      tree.find(({ rows }) => rows.some(({ path }) => path === place?.path)) ??
+      tree.find(({ entry }) => inside(from, entry.path));
     if (!group) return refuse("The agent's project is no longer open in Tarvik.");
     if (!group.live) {
       await this.projects.openInWorkspace(group.entry, group.rows.find((row) => row.path === from) ?? null);

@@ -181,6 +181,7 @@ export class AppState extends Page {
     this.projects,
   );
   readonly agentRequests = new AgentRequests(
+    this.folder,
     this.docks,
     this.worktrees,
     this.terminals,

@@ -144,6 +144,9 @@ test('an agent’s run goes where it says, one at a time, or the reason is told'
     error: 'Tarvik found no app to run in this folder.',
   });
   connect();
+  // Plugged in a moment ago: the agent knows it before the window does.
+  app.devices.devices = [];
+  Object.assign(tarvik, { getDevices: async () => [phone] });
   expect(await app.runs.runForAgent(phone.id, 'gone')).toMatchObject({
     error: 'That variant is no longer in the project. Call list_variants again.',
   });

@@ -107,7 +107,7 @@ export class Runs {
     const { devices } = this;
     const refuse = (error: string) => ({ ok: false, error }) as const;
     if (!this.folder.workspace) return refuse('Tarvik has no folder open.');
-    await devices.known;
+    await this.#lookForDevice();
     if (deviceId !== devices.selectedDeviceId) devices.selectDevice(deviceId);
     if (devices.gradleStale && !(await devices.syncGradle())) {
       return refuse('The Gradle build could not be read. See the Run console in Tarvik.');
