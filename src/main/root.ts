@@ -140,6 +140,8 @@ export function buildRoot(desktop: Desktop) {
     },
     async confirm({ message, detail, yes, no }) {
       if (!desktop.page) return false;
+      // Nobody in the window asked for this: whoever works in another program would never see it.
+      await desktop.window?.show().catch(() => {});
       const box = { message, detail, buttons: [yes, no], standard: 0, cancel: 1, unasked: true };
       return (await desktop.dialogs.message(box)) === 0;
     },

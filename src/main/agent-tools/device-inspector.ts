@@ -9,6 +9,7 @@ import type { InspectTarget } from '../workspace/device-targets.ts';
 
 const REMOTE_DUMP = '/data/local/tmp/tarvik-ui.xml';
 const LIMIT_MS = 30_000;
+const MOMENT_MS = 1_000;
 const MAX_OUTPUT = 64 * 2 ** 20;
 const PNG_SIGNATURE = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);
 
@@ -63,14 +64,17 @@ export class DeviceInspector {
 
 async function readViews(device: AndroidTarget): Promise<Outcome<{ value: ViewDump }>> {
   const { name, serial, cli } = device;
-  const adb = (...args: string[]) => run(device.adb, ['-s', serial, ...args]);
+  const deadline = performance.now() + LIMIT_MS;
+  const adb = (...args: string[]) => run(device.adb, ['-s', serial, ...args], { deadline });
   const dumped = await adb('shell', 'uiautomator', 'dump', REMOTE_DUMP);
   const dump = dumped.ok ? (await adb('exec-out', 'cat', REMOTE_DUMP)).stdout.toString() : '';
   await adb('shell', 'rm', '-f', REMOTE_DUMP);
   if (dump.includes('<hierarchy')) return { ok: true, value: { format: 'uiautomator', text: dump } };
 
   // It waits for no still screen, but its list is flat.
-  const layout = cli ? (await run(cli, ['layout', `--device=${serial}`], toolEnvironment(device))).stdout : '';
+  const layout = cli
+    ? (await run(cli, ['layout', `--device=${serial}`], { env: toolEnvironment(device), deadline })).stdout
+    : '';
   const list = layout.toString().trim();
   if (list.startsWith('[')) return { ok: true, value: { format: 'layout', text: list } };
 
@@ -88,12 +92,14 @@ function toolEnvironment({ serial, sdk }: AndroidTarget): NodeJS.ProcessEnv {
   return { ...process.env, ANDROID_SERIAL: serial, ...(home && { ANDROID_HOME: home }) };
 }
 
+/** @param deadline for several programs together; each still gets a moment after it, to tidy up */
 function run(
   program: string,
   args: string[],
-  env = process.env,
+  { env = process.env, deadline = performance.now() + LIMIT_MS } = {},
 ): Promise<{ ok: boolean; stdout: Buffer; stderr: string }> {
-  const options = { env, timeout: LIMIT_MS, killSignal: 'SIGKILL', maxBuffer: MAX_OUTPUT, encoding: 'buffer' } as const;
+  const timeout = Math.ceil(Math.max(MOMENT_MS, deadline - performance.now()));
+  const options = { env, timeout, killSignal: 'SIGKILL', maxBuffer: MAX_OUTPUT, encoding: 'buffer' } as const;
   return new Promise((resolve) => {
     execFile(program, args, options, (error, stdout, stderr) =>
       resolve({ ok: !error, stdout: stdout ?? Buffer.alloc(0), stderr: String(stderr ?? '') }),

@@ -78,7 +78,7 @@ test('an agent is answered with Tarvik closed, opened, closed under a waiting ca
 test('what is no message is answered with its fault, and the connection stays', async () => {
   const socketPath = join(folder(), 'mcp.sock');
   await serve(socketPath, async () => {
-    throw new Error('It broke.');
+    throw new Error('It broke. \ud83d');
   }).start();
   const { ask, input } = agent(socketPath);
   const cases: [object | string, object][] = [
@@ -90,8 +90,9 @@ test('what is no message is answered with its fault, and the connection stays', 
       { id: 7, error: { code: -32601, message: 'Method not found: x' } },
     ],
     [tool(8, 'format_disk'), { error: { code: -32602, message: 'Unknown tool: format_disk' } }],
+    [{ id: 8, method: 'tools/call', params: { name: { toString: 1 } } }, { error: { code: -32602 } }],
     [tool(8, 'run_app', [1]), { error: { code: -32602, message: 'Tool arguments must be an object.' } }],
-    [tool(8, 'run_app'), { result: toolText('It broke.', true) }],
+    [tool(8, 'run_app'), { result: { content: [{ text: 'It broke. \ufffd' }], isError: true } }],
   ];
   for (const [message, answer] of cases) expect(await ask(message)).toMatchObject(answer);
   input.end();

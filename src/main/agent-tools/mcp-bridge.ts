@@ -36,7 +36,8 @@ export class McpBridge {
     await rm(socketPath, { force: true });
     const server = createServer((connection) => this.accept(connection));
     const listening = new Promise<void>((resolve, reject) => {
-      server.once('error', reject);
+      // It may fail again later, for one connection; the others go on.
+      server.on('error', reject);
       server.once('listening', resolve);
     });
     const mask = process.umask(0o177);
@@ -85,9 +86,12 @@ export class McpBridge {
       const who = caller;
       void handleMessage(parsed.message, async (tool, args) => call(tool, args, await who), version).then(answer);
     };
-    connection.on('data', (text) => {
-      for (const line of lines.take(String(text))) handle(line);
-      if (lines.rest.length > MAX_LINE_BYTES || Buffer.byteLength(lines.rest) > MAX_LINE_BYTES) connection.destroy();
+    let unfinished = 0;
+    connection.on('data', (text: string) => {
+      const ended = lines.take(text);
+      for (const line of ended) handle(line);
+      unfinished = ended.length > 0 ? Buffer.byteLength(lines.rest) : unfinished + Buffer.byteLength(text);
+      if (unfinished > MAX_LINE_BYTES) connection.destroy();
     });
   }
 }

@@ -247,17 +247,18 @@ export class McpTools {
     const opened = await this.#openLedgraFor(console);
 
     const given = args['after'];
-    const newest = () => logs.tail(console, { count: 0 }).last;
+    /** Who reads on after this line misses nothing: the start of one that has not ended is read again with its rest. */
+    const newestWhole = () => logs.tail(console, { count: 0, whole: true }).last;
     const isGiven = typeof given === 'number' && Number.isFinite(given);
     // Who waits without a line to go on from means what is still to come.
-    const after = isGiven ? Math.max(0, Math.floor(given)) : wait > 0 ? newest() : 0;
+    const after = isGiven ? Math.max(0, Math.floor(given)) : wait > 0 ? newestWhole() : 0;
     const query = {
       count: linesOf(args),
       after,
       ...(filter !== undefined && { filter }),
       ...(priority && { priority }),
     };
-    if (wait > 0) await logs.waitForLine(console, query, wait);
+    if (wait > 0) await logs.waitForLine(console, { ...query, whole: true }, wait);
     const { lines, matched, last, first } = logs.tail(console, query);
     const text = [this.#appLogNote(console, opened)];
 
@@ -274,7 +275,9 @@ export class McpTools {
     else if (lines.length === matched) text.push(`${matched} ${matched === 1 ? 'line' : 'lines'}${which}:`);
     else text.push(`The last ${lines.length} of ${matched} lines${which}:`);
     text.push(...lines.map((line) => `${line.number}: ${line.text}`));
-    if (last > 0) text.push('', `The newest line is ${last}. Pass after: ${last} to read only what comes next.`);
+    if (last > 0) {
+      text.push('', `The newest line is ${last}. Pass after: ${newestWhole()} to read only what comes next.`);
+    }
     return toolText(text.join('\n'));
   }
 

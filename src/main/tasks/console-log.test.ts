@@ -43,6 +43,7 @@ test('numbers count what fell off, and queries choose by number, text and priori
   const numbers = (query: object) => log.tail({ count: 9, ...query }).lines.map((line) => line.number);
   expect(numbers({ after: 1 })).toEqual([3, 4, 5, 6, 7]);
   expect(numbers({ after: 5 })).toEqual([6, 7]);
+  expect(numbers({ after: 5, whole: true })).toEqual([6]);
   expect(numbers({ filter: 'ERROR' })).toEqual([5]);
   expect(numbers({ priority: 'W' })).toEqual([4]);
   expect(log.tail({ count: 0, filter: 'tag' })).toMatchObject({ lines: [], matched: 2 });

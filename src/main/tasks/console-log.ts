@@ -12,6 +12,8 @@ export interface LogQuery {
   after?: number;
   /** A logcat priority letter: only log lines of that priority or above. */
   priority?: string;
+  /** Leaves out the newest line until it has ended: more of it may come. */
+  whole?: boolean;
 }
 
 export interface LogTail {
@@ -65,8 +67,8 @@ export class ConsoleLog {
     this.#dropped += excess;
   }
 
-  tail({ count, filter, after = 0, priority }: LogQuery): LogTail {
-    const lines = this.#returned || !this.#unfinished ? this.#lines : [...this.#lines, this.#unfinished];
+  tail({ count, filter, after = 0, priority, whole = false }: LogQuery): LogTail {
+    const lines = whole || this.#returned || !this.#unfinished ? this.#lines : [...this.#lines, this.#unfinished];
     const wanted = Math.max(0, Math.trunc(count));
     const needle = filter?.toLowerCase();
     const matches: LogTail['lines'] = [];

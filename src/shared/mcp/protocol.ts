@@ -85,7 +85,10 @@ async function callTool(
   call: (tool: string, args: Values) => Promise<ToolResult>,
 ): Promise<Answer> {
   const tool = TOOLS.find((known) => known.name === name)?.name;
-  if (tool === undefined) return failure(id, INVALID_PARAMS, `Unknown tool: ${String(name)}`);
+  if (tool === undefined) {
+    const asked = typeof name === 'string' ? name : JSON.stringify(name);
+    return failure(id, INVALID_PARAMS, `Unknown tool: ${asked}`);
+  }
   const args = given ?? {};
   if (!isObject(args)) return failure(id, INVALID_PARAMS, 'Tool arguments must be an object.');
   try {
@@ -96,7 +99,8 @@ async function callTool(
 }
 
 export function toolText(text: string, isError = false): ToolResult {
-  return { content: [{ type: 'text', text }], ...(isError && { isError: true as const }) };
+  // A text that was cut may end in half a character; an agent's service would refuse the whole conversation for it.
+  return { content: [{ type: 'text', text: text.toWellFormed() }], ...(isError && { isError: true as const }) };
 }
 
 /** Between 0 and `max`; a number written as text counts as absent. */
@@ -121,6 +125,11 @@ export class Lines {
   }
 
   take(text: string): string[] {
+    // A picture is one line in many pieces: to look through all of it with each would take a second.
+    if (!text.includes('\n')) {
+      this.#rest += text;
+      return [];
+    }
     const lines = (this.#rest + text).split('\n');
     this.#rest = lines.pop()!;
     return lines;
