@@ -93,8 +93,14 @@ export class AgentRequests {
     return null;
   }
 
-  #agentFor(asked?: string): string {
-    return asked ?? (agentById(this.worktrees.config.agent)?.id || AGENTS[0]!.id);
+  /** Unless one is asked for, the agent that the project of a checkout works with. */
+  async #agentFor(path: string, asked?: string): Promise<string> {
+    if (asked !== undefined) return asked;
+    const config = await tarvik
+      .at(path)
+      .worktrees.config()
+      .catch(() => null);
+    return (agentById(config?.agent ?? '') ?? AGENTS[0]!).id;
   }
 
   async #open({ path, message, agent: asked }: Open): Promise<MoveOutcome> {
@@ -112,7 +118,7 @@ export class AgentRequests {
       return told(`Tarvik shows ${title} now.`);
     }
     const [there] = this.#shellsIn(path, asked);
-    const agent = there?.agent ?? this.#agentFor(asked);
+    const agent = there?.agent ?? (await this.#agentFor(path, asked));
     const name = agentById(agent)?.name ?? agent;
     // Before the window goes there: a worktree that opens empty would be given another agent.
     const shell = there?.id ?? (await this.agents.startAgentIn(row, agent));
@@ -149,7 +155,7 @@ export class AgentRequests {
         return refuse("Tarvik could not open the agent's project to make the worktree in.");
       }
     }
-    const agent = this.#agentFor(asked);
+    const agent = await this.#agentFor(from, asked);
     const name = agentById(agent)?.name ?? agent;
     this.newWorktrees.lastError = null;
     const request = { branch, create: true, ...(startPoint && { startPoint }), ...(label && { label }) };

@@ -13,7 +13,7 @@ test('an agent’s work moves in the repository that it is about, and only when 
     terminal: { create: async () => ({ ok: false, error: 'No shell.' }) },
     worktrees: {
       create,
-      config: async () => ({ agent: '', folder: '', setup: '' }),
+      config: async () => ({ agent: 'codex', root: '', setup: '' }),
       list: async () => [row(root)],
       listFor: async (projects: string[]) => projects.map((path) => [row(path)]),
     },
@@ -24,6 +24,8 @@ test('an agent’s work moves in the repository that it is about, and only when 
 
   const shown = await app.agentRequests.move({ kind: 'open', path: gone });
   expect(shown).toEqual({ ok: false, error: 'Tarvik could not switch.' });
+  const started = await app.agentRequests.move({ kind: 'open', path: outer, message: 'Go on.' });
+  expect(started).toEqual({ ok: false, error: `Tarvik could not start Codex in ${outer}.` });
   const made = await app.agentRequests.move({ kind: 'new', from: inner, branch: 'fix', prompt: 'Fix it.' });
   expect(made).toEqual({ ok: false, error: 'Git said no.' });
   expect([create.mock.calls.length, app.folder.workspace?.rootPath]).toEqual([1, inner]);
