@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises';
+import { hostname } from 'node:os';
 import { basename, extname, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { LinkedPicture } from '../../shared/folder.ts';
@@ -29,7 +30,10 @@ export class LinkedPictures {
 function pathOf(link: string): string | null {
   if (link.startsWith('/')) return link;
   try {
-    return fileURLToPath(link);
+    const address = new URL(link);
+    // Programs name the machine that they run on.
+    if (address.hostname === hostname().toLowerCase()) address.hostname = '';
+    return fileURLToPath(address);
   } catch {
     return null;
   }

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdtempSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
+import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { core, type GitCheckout } from '../../core/core.ts';
@@ -118,6 +118,11 @@ test('pictures opened from links', async () => {
   ]) {
     expect(await pictures.allow(link), link).toBeNull();
   }
-  expect(await pictures.allow(`file://${folder}/x/../2:a.png`)).toEqual({ path, name: '2:a.png', bytes: 10 });
+  // As `ls --hyperlink` prints them.
+  for (const host of ['', hostname()]) {
+    const link = `file://${host}${folder}/x/../2:a.png`;
+    expect(await pictures.allow(link), link).toEqual({ path, name: '2:a.png', bytes: 10 });
+  }
+  expect(await pictures.allow(`file://elsewhere${path}`)).toBeNull();
   expect(pictures.has(`${folder}/./2:a.png`)).toBe(true);
 });
