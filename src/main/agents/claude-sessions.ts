@@ -18,6 +18,9 @@ export async function claudeSessionOf(pid: number, home = agentHomes().claude): 
   return { id, cwd, ...(startedAt && { startedAt }) };
 }
 
+export const liveSessions = async (home = agentHomes().claude): Promise<string[]> =>
+  (await liveRecords(home)).map(({ sessionId }) => sessionId);
+
 /** The conversations that were begun in a folder, the newest first. */
 export async function claudeSessions(cwd: string, home = agentHomes().claude): Promise<ClaudeSession[]> {
   const folder = conversationsFolder(home, cwd);
@@ -32,7 +35,7 @@ export async function claudeSessions(cwd: string, home = agentHomes().claude): P
     .flat()
     .sort((one, other) => other.updated - one.updated)
     .slice(0, MAX_READ);
-  const live = new Set((await liveRecords(home)).map(({ sessionId }) => sessionId));
+  const live = new Set(await liveSessions(home));
   const listed: ClaudeSession[] = [];
   // Most often the first half is enough.
   for (let at = 0; at < newest.length && listed.length < MAX_LISTED; at += MAX_LISTED) {

@@ -15,6 +15,7 @@ import { Listeners } from '../state/listeners.ts';
 import { firstOutput } from '../terminals/first-output.ts';
 import { isSessionId } from '../terminals/stored-shells.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
+import { rowsOf } from '../workspaces/row-order.ts';
 import { worktreeTitle } from '../workspaces/workspaces-list.ts';
 import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
 import { Claims } from './claims.ts';
@@ -179,9 +180,11 @@ export class Agents {
     this.panes.placeItem(null, { kind: 'terminal', id });
   }
 
-  /** Every worktree of the repository in a pane of its own. */
+  /** Every worktree of the repository in a pane of its own, in the order of the panel. */
   async watchAllWorktrees(): Promise<void> {
-    const rows = this.worktrees.worktrees.filter(({ prunable, summary }) => !prunable && summary);
+    const project = this.worktrees.workspaceTree.find(({ live }) => live);
+    const listed = project ? this.worktrees.blocksOf(project).flatMap(rowsOf) : [];
+    const rows = listed.filter(({ prunable, summary }) => !prunable && summary);
     if (rows.length < 2) {
       this.notice.flash('There is only one worktree, so there is nothing to put beside it.');
       return;

@@ -33,6 +33,8 @@ const ENDING_LOOKS = 4;
 /** By then the agent runs, and a look tells. */
 const STARTED_MS = 1_500;
 
+const liveSessions = async () => new Set(await tarvik.agents.liveSessions().catch(() => []));
+
 export class Conversations {
   /** Where the agents in the shells say that they work, by shell. */
   readonly located = new Listeners<[folders: ReadonlyMap<string, string>]>();
@@ -141,17 +143,13 @@ export class Conversations {
     if (shell.agent !== RESUMABLE_AGENT) return this.terminals.resumed(id);
     if (shell.session !== null && !claims.claim(shell.session)) return this.terminals.resumed(id);
     const prompt = firstOutput(id, PROMPT_MS);
-    let sessions = await this.#conversationsIn(shell.cwd);
-    for (
-      let looks = 1;
-      looks < ENDING_LOOKS && sessions.some(({ id, live }) => live && id === shell.session);
-      looks++
-    ) {
+    const sessions = shell.session === null ? await this.#conversationsIn(shell.cwd) : [];
+    // An agent that moved has its conversation where it began: what is listed here does not tell whether that is live.
+    let running = await liveSessions();
+    for (let looks = 1; looks < ENDING_LOOKS && shell.session !== null && running.has(shell.session); looks++) {
       await new Promise((resolve) => setTimeout(resolve, ENDING_MS));
-      this.#known.delete(shell.cwd);
-      sessions = await this.#conversationsIn(shell.cwd);
+      running = await liveSessions();
     }
-    const running = new Set(sessions.flatMap(({ id, live }) => (live ? id : [])));
     const session = sessionToResume(shell, running, newestFree(sessions, new Set([...running, ...claims.all])));
     if (session === null) return this.terminals.resumed(id);
     claims.claim(session);

@@ -28,12 +28,14 @@ function startAgain(...sessions: (string | null)[]) {
 
   let count = 0;
   const typed: string[] = [];
+  const live: string[] = [];
   const began = [MOVED, OTHER].map((id) => ({ id, title: id, live: false }));
   const app = newApp({
     agents: {
       installed: async () => ['claude'],
       worktreeAgent: async () => true,
       claudeSessions: async () => began,
+      liveSessions: async () => live,
     },
     worktrees: { config: async () => ({ agent: 'claude' }) },
     terminal: {
@@ -44,7 +46,7 @@ function startAgain(...sessions: (string | null)[]) {
     },
   });
   app.worktrees.worktrees = [MAIN, LOGIN].map((path) => ({ path, name: path, prunable: false }) as never);
-  return { app, typed };
+  return { app, typed, live };
 }
 
 test('an empty checkout does not begin a conversation again that goes on in the worktree its agent moved to', async () => {
@@ -75,6 +77,15 @@ test('an agent’s tab is in its worktree before the window is: that does not op
   });
   await app.agents.revealAgentShell(id);
   expect([...met, tabs(MAIN), tabs(LOGIN)]).toEqual([[id], [], [id]]);
+});
+
+test('a conversation that goes on in another program is left to it, though it is not listed where its agent moved', async () => {
+  const { app, typed, live } = startAgain(MOVED, OTHER);
+  live.push(MOVED);
+  Object.assign(tarvik.agents, { claudeSessions: async () => [] });
+  await app.terminals.restoreShells(LOGIN);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(typed).toEqual([`claude --resume ${OTHER}`]);
 });
 
 test('a conversation picked twice in the history goes on once', async () => {

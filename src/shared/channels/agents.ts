@@ -22,6 +22,8 @@ export const agents = {
   installed: request<() => string[]>('agents:installed'),
   models: request<() => ChatModel[]>('agents:models'),
   claudeSessions: request<(cwd: string) => ClaudeSession[]>('agents:claudeSessions'),
+  /** The conversations that a process is in, wherever it runs. */
+  liveSessions: request<() => string[]>('agents:liveSessions'),
   context: request<(request: AgentContextRequest) => AgentContext | null>('agents:context'),
   usage: request<() => UsageSummary>('agents:usage'),
   limits: request<() => CodexLimits | null>('agents:limits'),
