@@ -1,5 +1,5 @@
 import { existsSync, type FSWatcher, readFileSync, watch } from 'node:fs';
-import { lstat, readdir } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { DiskChanges } from '../../shared/files.ts';
@@ -268,15 +268,7 @@ export class FolderWatch {
     const gone = new Set([...renamed].filter((path) => this.#watchers.has(path)));
     if (gone.size > 0) this.#forget((folder) => isBelowOneOf(folder, gone));
 
-    const isFolder = await Promise.all(
-      [...renamed].map((path) =>
-        lstat(path).then(
-          (found) => found.isDirectory(),
-          () => false,
-        ),
-      ),
-    );
-    const folders = [...renamed].filter((path, at) => isFolder[at] && !this.#isStore(path));
+    const folders = (await foldersAmong(renamed)).filter((path) => !this.#isStore(path));
     const branches = folders.map((folder) => ({ folder, checkout: this.#checkoutOf(folder) }));
     await this.#grow(await this.#withoutIgnored(branches), changed);
 
@@ -301,6 +293,22 @@ export class FolderWatch {
     const { own, shared } = this.#git;
     return join(this.root, '.git', relative(inside(path, own) ? own : shared, path));
   }
+}
+
+/** One look at a folder tells of all that it holds; thousands of files are often made in one go. */
+async function foldersAmong(paths: Iterable<string>): Promise<string[]> {
+  const siblings = new Map<string, Set<string>>();
+  for (const path of paths) {
+    const parent = dirname(path);
+    siblings.set(parent, (siblings.get(parent) ?? new Set()).add(basename(path)));
+  }
+  const found = await Promise.all(
+    [...siblings].map(async ([parent, names]) => {
+      const entries = await readdir(parent, { withFileTypes: true }).catch(() => []);
+      return entries.flatMap((entry) => (entry.isDirectory() && names.has(entry.name) ? join(parent, entry.name) : []));
+    }),
+  );
+  return found.flat();
 }
 
 function isBelowOneOf(path: string, folders: Set<string>): boolean {

@@ -1,9 +1,13 @@
 import { refArgument } from './arguments.ts';
 import type { Repository } from './repository.ts';
 
+/** What can mean nothing else. */
+const CERTAIN = /^(?:HEAD|[0-9a-f]{40}|refs\/.+)$/;
+
 /** The branch of this name, as git takes it: left to itself, git would prefer a tag that is called the same. */
 export async function branchNamed(repository: Repository, name: string): Promise<string> {
   const ref = refArgument(name);
+  if (CERTAIN.test(ref)) return ref;
   const kinds = ['tags', 'heads', 'remotes'].map((kind) => `refs/${kind}/${ref}`);
   const found = (await repository.read(['for-each-ref', '--format=%(refname)', ...kinds])).split('\n');
   const [tag, ...branches] = kinds.map((full) => found.includes(full));
