@@ -156,7 +156,10 @@ const capital = (text: string) => text[0]!.toUpperCase() + text.slice(1);
 
 export function excerpt(text: string, limit = 280): string {
   const line = text.replace(/\s+/g, ' ').trim();
-  return line.length > limit ? `${line.slice(0, limit - 1).trimEnd()}…` : line;
+  if (line.length <= limit) return line;
+  // Not in the middle of a character.
+  const start = line.slice(0, limit - 1).replace(/[\ud800-\udbff]$/, '');
+  return `${start.trimEnd()}…`;
 }
 
 /** Where the agent works that asks; an unknown folder means what is on screen. */
