@@ -74,6 +74,29 @@ describe('several projects', () => {
     }
   });
 
+  test('a repository inside the folder of another one keeps its own checkouts', async () => {
+    const row = (path: string) => ({ path, name: 'main', branch: 'main', main: true, active: true });
+    let here = '';
+    const app = newApp({
+      openFolder: async (folder: string) => ({ ...opened((here = folder)), repository: folder }),
+      git: { status: async () => ({ isRepository: true, staged: [], unstaged: [], conflicted: [] }) },
+      worktrees: {
+        list: async () => [row(here)],
+        listFor: async (folders: string[]) => folders.map((one) => [row(one)]),
+      },
+      github: { branchPulls: async () => ({ error: 'offline' }) },
+    });
+    await app.projects.openFolder('/work/outer/inner');
+    await app.projects.openFolder('/work/outer');
+    await app.worktrees.refreshWorktrees();
+    await app.worktrees.refreshOtherWorkspaces();
+    const shown = app.worktrees.workspaceTree.map(({ live, rows }) => [live, ...rows.map(({ path }) => path)]);
+    expect(shown).toEqual([
+      [false, '/work/outer/inner'],
+      [true, '/work/outer'],
+    ]);
+  });
+
   test('what was typed in a worktree that somebody has removed comes along to the repository', async () => {
     const gone = '/work/a-login';
     const app = newApp({

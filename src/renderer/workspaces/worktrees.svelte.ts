@@ -128,6 +128,9 @@ export class Worktrees {
 
   isLive(path: string): boolean {
     if (this.liveRepository === null) return false;
+    // A repository may lie in the folder of another one.
+    const known = this.openWorkspaces.find((entry) => entry.path === path)?.repository;
+    if (known) return known === this.liveRepository;
     return path === this.liveRepository || this.#isCurrent(path);
   }
 

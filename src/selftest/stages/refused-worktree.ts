@@ -33,7 +33,7 @@ async function askForTaken(hand: Hand) {
   const { sleep, until, find, text, type } = hand;
   if (!(await hand.show('Workspaces'))) return { error: 'no Workspaces button on the stripe' };
   if (!(await hand.leaveWorktree())) return { error: 'the window could not go back to the repository' };
-  const button = find('.workspace.current [data-tour="new-worktree"]');
+  const button = await until(() => find('.workspace.current [data-tour="new-worktree"]'));
   if (!button) return { error: 'the project has no New worktree row' };
   button.click();
   const field = (await until(() => find('#worktree-name'), 20, 100)) as HTMLInputElement | null;

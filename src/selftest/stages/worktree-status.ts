@@ -16,7 +16,7 @@ export const worktreeStatus: Stage = {
         const statusMain = main.dataset.status ?? '';
         const shellsBefore = (await tarvik.terminal.list()).length;
 
-        const make = find('.side-slot .new-worktree.live');
+        const make = await until(() => find('.side-slot .new-worktree.live'));
         if (!make) return { error: 'the panel does not offer New worktree' };
         make.click();
         const field = await until(() => find('.dialog.create .field'), 30);

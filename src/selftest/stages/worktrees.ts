@@ -15,7 +15,7 @@ export const branchWorktree: Stage = {
       if (!(await until(() => hand.rows().length))) return { error: 'the Worktrees panel listed nothing at all' };
 
       const openForm = async () => {
-        find('.side-slot .new-worktree.live')?.click();
+        (await until(() => find('.side-slot .new-worktree.live')))?.click();
         (await until(() => find('.dialog.create .mode[data-mode="existing"]')))?.click();
         return until(() => find('#worktree-search'));
       };
@@ -112,7 +112,7 @@ export const describedWorktree: Stage = {
       const { sleep, find, all, text, type } = hand;
       const until = <T>(check: () => T | Promise<T>, tries = 25) => hand.until(check, tries, 200);
       if (!(await hand.show('Workspaces'))) return { error: 'no Workspaces button on the stripe' };
-      const button = find('.side-slot .new-worktree.live');
+      const button = await until(() => find('.side-slot .new-worktree.live'));
       if (!button) return { error: 'the panel does not offer a way to start a worktree' };
       button.click();
       const describe = async () => {
@@ -293,7 +293,7 @@ async function workOnWorktree(hand: Hand) {
   const worktreeAgentId = (await tarvik.worktrees.config()).agent;
   const worktreeShellsBefore = await countShells();
 
-  const button = find('.side-slot .new-worktree.live');
+  const button = await until(() => find('.side-slot .new-worktree.live'));
   if (!button) return { error: 'the panel does not offer New worktree' };
   button.click();
   const field = await until(() => find('.dialog.create .field'));
