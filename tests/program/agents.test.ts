@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -94,6 +94,25 @@ test('after a restart every conversation goes on once, in its own shell and fold
   expect(places).toEqual([folder, folder, `${folder}-login`, `${folder}-login`]);
   await third.waitForTimeout(3_000);
   expect(resumed()).toHaveLength(6);
+});
+
+test('who types into an agent’s shell before that is ready does not spoil the command', async () => {
+  const slow = ({ home, profile }: { home: string; profile: string }) => {
+    prepare({ home, profile });
+    appendFileSync(join(home, '.profile'), '\nsleep 2\n');
+  };
+  const program = await startProgram({ folder: makeRepository(), prepare: slow });
+  const { page } = program;
+  const typedInto = () =>
+    page.evaluate(() => document.activeElement?.closest<HTMLElement>('[data-session]')?.dataset['session']);
+  const before = await until(
+    async () => (await typedInto()) ?? Promise.reject(new Error('No shell has the keyboard.')),
+  );
+  await page.getByRole('button', { name: 'Claude Code sessions in main' }).press('Enter');
+  await page.getByRole('button', { name: 'New session' }).click();
+  await until(async () => expect([undefined, before]).not.toContain(await typedInto()));
+  await page.keyboard.type('look');
+  await until(() => expect(heard(program)).toContainEqual(expect.objectContaining({ args: [] })));
 });
 
 test('a question is answered from the status icon of the desktop', async () => {

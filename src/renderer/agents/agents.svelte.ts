@@ -13,6 +13,7 @@ import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { Listeners } from '../state/listeners.ts';
 import { firstOutput } from '../terminals/first-output.ts';
+import { runInNewShell } from '../terminals/sessions.ts';
 import { isSessionId } from '../terminals/stored-shells.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import { rowsOf } from '../workspaces/row-order.ts';
@@ -71,7 +72,7 @@ export class Agents {
     const { path } = worktree;
     const title = `${worktreeTitle(worktree)} ${agentById(agent)?.name ?? agent}`;
     const id = await this.terminals.newTerminal({ root: path, cwd: path, title, background });
-    if (id !== null) void firstOutput(id, PROMPT_MS).then(() => tarvik.terminal.write(id, `${line}\r`));
+    if (id !== null) void firstOutput(id, PROMPT_MS).then(() => runInNewShell(id, line));
     return id;
   }
 

@@ -7,6 +7,7 @@ import { shellIds } from '../panes/stored-layout.ts';
 import { Listeners } from '../state/listeners.ts';
 import { readText, writeText } from '../state/storage.ts';
 import { firstOutput } from '../terminals/first-output.ts';
+import { runInNewShell } from '../terminals/sessions.ts';
 import { isSessionId, type StoredShell } from '../terminals/stored-shells.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
@@ -155,7 +156,7 @@ export class Conversations {
     claims.claim(session);
     setTimeout(() => this.terminals.resumed(id), RESUME_VEIL_MS);
     await prompt;
-    tarvik.terminal.write(id, `${resumeLine(session)}\r`);
+    runInNewShell(id, resumeLine(session));
     setTimeout(() => void this.terminals.refreshTerminalActivity(), STARTED_MS);
   }
 

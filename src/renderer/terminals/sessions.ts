@@ -124,6 +124,16 @@ export function typeIntoTerminal(id: string, text: string, run: boolean): void {
   focusTerminal(id);
 }
 
+/**
+ * Runs the command that a new shell was opened for. What somebody has begun to type there meanwhile gives way: the
+ * two would be one line, and neither a command.
+ */
+export function runInNewShell(id: string, command: string): void {
+  const typed = sessions.get(id)?.typed;
+  tarvik.terminal.write(id, `${typed?.begun ? ERASE_LINE : ''}${command}\r`);
+  if (typed?.begun) typed.reset();
+}
+
 /** A command of the Edit menu for the shell that has the keyboard; false when there is none or nothing to do. */
 export function editFocusedTerminal(command: string): boolean {
   const session = [...sessions.values()].find(({ place }) => place.focused);

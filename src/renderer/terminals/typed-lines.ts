@@ -49,6 +49,11 @@ export class TypedLines {
     }
   }
 
+  /** Whether a line is being typed. */
+  get begun(): boolean {
+    return this.#start !== null || this.#ahead;
+  }
+
   reset(): void {
     this.#entered?.dispose();
     this.#entered = null;
