@@ -125,7 +125,7 @@ export class AgentRequests {
     if (shell === null) return refuse(`Tarvik could not start ${name} in ${title}.`);
     await show();
     await this.agents.revealAgentShell(shell);
-    switch (await this.typing.handToAgent(shell, message, MESSAGE_PATIENCE, true)) {
+    switch (await this.typing.handToAgent(shell, message, MESSAGE_PATIENCE, { asWords: true })) {
       case 'sent':
         return told(
           there
@@ -167,7 +167,7 @@ export class AgentRequests {
     const made = `Made ${title} and moved Tarvik there.`;
     const shell = this.#newestShellIn(worktree.path);
     if (shell === undefined || prompt.trim() === '') return told(made);
-    switch (await this.typing.handToAgent(shell, prompt, PROMPT_PATIENCE, true)) {
+    switch (await this.typing.handToAgent(shell, prompt, PROMPT_PATIENCE, { asWords: true })) {
       case 'sent':
         return told(`Made ${title}, moved Tarvik there, and ${name} there has the prompt.`);
       case 'waiting':

@@ -116,9 +116,15 @@ export class AgentTyping {
 
   /**
    * Types a message into an agent once that is ready, and sees to it that it is taken.
-   * @param asWords whatever it begins with, it is a message and no command: another agent wrote it
+   * @param options.asWords whatever it begins with, it is a message and no command: another agent wrote it
+   * @param options.settled hears how it ended, however long that takes
    */
-  handToAgent(id: string, text: string, patience: number, asWords = false): Promise<HandOver> {
+  handToAgent(
+    id: string,
+    text: string,
+    patience: number,
+    { asWords = false, settled }: { asWords?: boolean; settled?: (outcome: HandOver) => void } = {},
+  ): Promise<HandOver> {
     return new Promise((resolve) => {
       let waited = false;
       const timer = setTimeout(() => {
@@ -130,6 +136,7 @@ export class AgentTyping {
         if (waited && outcome === 'sent') this.notice.flash("Handed the agent's message over");
         else if (waited) this.notice.flash('The agent there never got ready, so the message was not sent');
         resolve(outcome);
+        settled?.(outcome);
       });
     });
   }

@@ -90,6 +90,14 @@ export class Conversations {
     return this.#resumeOwed.has(root);
   }
 
+  /** A worktree made later in the same folder is a new one: nothing goes on there. */
+  forget(root: string): void {
+    this.#restoreOwed.delete(root);
+    this.#resumeOwed.delete(root);
+    this.#agentShells = new Map([...this.#agentShells].filter(([, worktree]) => worktree !== root));
+    this.#storeResumeList();
+  }
+
   // While agents run
 
   #afterSurvey(agentsChanged: boolean): void {

@@ -162,9 +162,11 @@ export class AppState extends Page {
   readonly newWorktrees = new NewWorktrees(
     this.notice,
     this.folder,
+    this.sections,
     this.git,
     this.arrangement,
     this.worktrees,
+    this.terminals,
     this.agents,
     this.agentTyping,
     this.projects,

@@ -1,4 +1,5 @@
 /** Making worktrees: the form that asks for one, and what follows until somebody can work there. */
+import { untrack } from 'svelte';
 import type { CreateWorktreeRequest, WorktreeRow } from '../../shared/worktrees.ts';
 import { agentById } from '../../shared/agents.ts';
 import type { AgentTyping } from '../agents/agent-typing.svelte.ts';
@@ -7,8 +8,11 @@ import type { LaunchChoice } from '../agents/launch-line.ts';
 import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Git } from '../git/git.svelte.ts';
+import type { Sections } from '../panes/sections.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
+import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Arrangement } from './arrangement.svelte.ts';
+import { type FirstTask, FirstTasks } from './first-tasks.ts';
 import type { Projects } from './projects.svelte.ts';
 import { worktreeTitle } from './workspaces-list.ts';
 import type { WorkspaceGroup, Worktrees } from './worktrees.svelte.ts';
@@ -50,19 +54,33 @@ export class NewWorktrees {
   lastError: string | null = null;
   /** What no worktree has come of yet: the form begins with it when it opens again in that project. */
   #kept: { project: string | null; draft: WorktreeDraft } | null = null;
+  readonly #firstTasks = new FirstTasks();
+  /** First tasks of the last launch whose worktree git had not made when it ended. */
+  readonly #unmade = new Set<FirstTask>();
 
   constructor(
     private notice: Notice,
     private folder: Folder,
+    private sections: Sections,
     private git: Git,
     private arrangement: Arrangement,
     private worktrees: Worktrees,
+    private terminals: Terminals,
     private agents: Agents,
     private typing: AgentTyping,
     private projects: Projects,
   ) {
     folder.moved.add(({ sameRepository }) => {
       if (!sameRepository) this.formOpen = false;
+    });
+  }
+
+  start(): void {
+    $effect.root(() => {
+      $effect(() => {
+        const groups = this.worktrees.workspaceTree;
+        untrack(() => this.#takeUpTasks(groups));
+      });
     });
   }
 
@@ -82,10 +100,17 @@ export class NewWorktrees {
   }
 
   takeDraft(): WorktreeDraft | null {
-    if (this.#kept?.project !== this.worktrees.activeWorkspacePath) return null;
-    const { draft } = this.#kept;
-    this.#kept = null;
-    return draft;
+    const here = this.worktrees.activeWorkspacePath;
+    if (this.#kept?.project === here) {
+      const { draft } = this.#kept;
+      this.#kept = null;
+      return draft;
+    }
+    const unmade = [...this.#unmade].find(({ project }) => project === here);
+    if (!unmade) return null;
+    this.#unmade.delete(unmade);
+    this.#firstTasks.settle(unmade);
+    return unmade.draft ?? null;
   }
 
   /**
@@ -102,6 +127,11 @@ export class NewWorktrees {
     const pending = { key: `pending:${request.branch}`, branch: request.branch, name, project };
     const { projects, worktrees } = this;
     const { worktrees: here } = this.folder.here;
+    const owed =
+      project !== null && agentById(agent) && task.trim()
+        ? { project, branch: request.branch, agent, launch, task, draft }
+        : null;
+    if (owed) this.#firstTasks.owe(owed);
     /** The row that is chosen on behalf of this request, until another one is. */
     let chosen = pending.key;
     worktrees.busy = true;
@@ -114,6 +144,7 @@ export class NewWorktrees {
         : worktrees.refreshOtherWorkspaces());
       if (!made.ok) {
         this.lastError = made.error;
+        if (owed) void this.#settle(owed);
         if (draft) this.keepDraft(project, draft);
         this.git.reportGitFailure('Create worktree', made.error);
         return null;
@@ -125,7 +156,8 @@ export class NewWorktrees {
       if (project !== worktrees.activeWorkspacePath) {
         // The developer has gone on to something else meanwhile, and stays there.
         this.notice.flash(`Made a worktree for ${name}`);
-        await this.#start(worktree, { agent, launch, task });
+        const shell = await this.#startAgent(worktree, agent, launch);
+        if (shell !== null && owed) void this.#giveTask(worktree, shell, owed);
         return worktree;
       }
       if (projects.switchingRow === chosen) projects.switchingRow = chosen = worktree.path;
@@ -139,7 +171,7 @@ export class NewWorktrees {
         await this.agents.showWorktreeTerminal(worktree);
       } else {
         await this.agents.revealAgentShell(shell);
-        void this.#giveTask(worktree, shell, task);
+        if (owed) void this.#giveTask(worktree, shell, owed);
       }
       return worktree;
     } finally {
@@ -149,20 +181,52 @@ export class NewWorktrees {
     }
   }
 
-  async #start(worktree: WorktreeRow, { agent, launch, task = '' }: FirstWork): Promise<void> {
-    const shell = await this.#startAgent(worktree, agent, launch);
-    if (shell !== null) void this.#giveTask(worktree, shell, task);
-  }
-
   async #startAgent(worktree: WorktreeRow, agent: string, launch?: LaunchChoice): Promise<string | null> {
     return agentById(agent) ? this.agents.startAgentIn(worktree, agent, launch) : null;
   }
 
-  async #giveTask(worktree: WorktreeRow, shell: string, task: string): Promise<void> {
-    if (!task.trim()) return;
-    const outcome = await this.typing.handToAgent(shell, task, TASK_PATIENCE);
+  async #giveTask(worktree: WorktreeRow, shell: string, owed: FirstTask): Promise<void> {
+    const settled = (outcome: string) => void this.#settle(owed, outcome === 'sent');
+    const outcome = await this.typing.handToAgent(shell, owed.task, TASK_PATIENCE, { settled });
     const title = worktreeTitle(worktree);
     if (outcome === 'waiting') this.notice.flash(`${title} gets its task once its agent is ready`);
     if (outcome === 'gone') this.notice.flash(`The agent in ${title} closed before it took its task`);
+  }
+
+  /** When the program ends, git and all agents end with it: the next launch still owes the task. */
+  async #settle(owed: FirstTask, taken = false): Promise<void> {
+    const goesOn = taken || (await tarvik.terminal.activity().catch(() => null));
+    if (goesOn && !this.sections.quitting) this.#firstTasks.settle(owed);
+  }
+
+  // After a reload or a restart
+
+  #takeUpTasks(groups: readonly WorkspaceGroup[]): void {
+    const { left } = this.#firstTasks;
+    for (const owed of left) {
+      const rows = groups.find(({ entry }) => entry.path === owed.project)?.rows ?? [];
+      if (rows.length === 0) continue;
+      const row = rows.find(({ main, branch }) => !main && branch === owed.branch);
+      // git locks one that it is still writing.
+      if (row?.locked) continue;
+      left.delete(owed);
+      if (row && !row.prunable) {
+        void this.#takeUp(row, owed);
+      } else {
+        this.#unmade.add(owed);
+        this.notice.flash(`There is no worktree for ${owed.branch} yet. "New worktree" still has its task.`);
+      }
+    }
+  }
+
+  async #takeUp(row: WorktreeRow, owed: FirstTask): Promise<void> {
+    await this.terminals.restoreShells(row.path);
+    const { terminals, terminalAgents, resuming } = this.terminals;
+    const there = terminals.find(
+      (terminal) =>
+        (terminalAgents.has(terminal.id) || resuming.has(terminal.id)) && this.worktrees.onRow(terminal, row.path),
+    );
+    const shell = there?.id ?? (await this.#startAgent(row, owed.agent, owed.launch));
+    if (shell !== null) await this.#giveTask(row, shell, owed);
   }
 }

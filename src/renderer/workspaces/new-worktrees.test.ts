@@ -1,19 +1,27 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { flushSync } from 'svelte';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 import { newApp } from '../state/testing.ts';
 import type { WorktreeDraft } from './new-worktrees.svelte.ts';
 
 beforeEach(() => localStorage.clear());
+afterEach(() => vi.useRealTimers());
 
 const row = (path: string, main = false) =>
-  ({ path, name: path.split('/').at(-1), branch: 'x', main, active: false, taskPrefix: '' }) as WorktreeRow;
+  ({
+    path,
+    name: path.split('/').at(-1),
+    branch: main ? 'main' : 'feat/new',
+    main,
+    active: false,
+    taskPrefix: '',
+  }) as WorktreeRow;
 
 const DRAFT = { mode: 'new', name: 'feat/new', task: 'Written with care' } as WorktreeDraft;
 
-/** A window in /work/a, where git makes a worktree when `answer` is called. */
-async function creating(agent: string) {
-  let answer = (_: object) => {};
-  const create = vi.fn(() => new Promise((resolve) => (answer = resolve)));
+/** A window in /work/a, where the worktree of /work/a-worktrees/new is listed or not. Its shells run an agent. */
+async function opened(rows = [row('/work/a', true), row('/work/a-worktrees/new')], create?: () => Promise<unknown>) {
+  const typed: string[] = [];
   const shells = vi.fn(async (cwd: string, title: string) => ({ ok: true, session: { id: `t${cwd}`, cwd, title } }));
   const app = newApp({
     openFolder: async (rootPath: string) => ({ rootPath, name: 'x', projects: [], detectionMs: 1, taskPrefix: '' }),
@@ -23,17 +31,29 @@ async function creating(agent: string) {
     },
     worktrees: {
       create,
-      list: async () => [row('/work/a', true), row('/work/a-worktrees/new')],
+      list: async () => rows,
       config: async () => ({ root: '/work/a-worktrees', setup: '', agent: 'claude' }),
     },
-    terminal: { create: shells, activity: async () => [] },
+    terminal: {
+      create: shells,
+      activity: async () => [{ id: 't/work/a-worktrees/new', command: 'claude', agent: 'claude', agentPid: 0 }],
+      screen: async () => ({ cols: 80, lines: ['❯ '] }),
+      write: (_: string, text: string) => typed.push(text),
+    },
     agents: { worktreeAgent: async () => true, installed: async () => ['claude'], claudeSessions: async () => [] },
   });
   await app.projects.openFolder('/work/a');
   await app.projects.restoring;
   shells.mockClear();
-  const made = app.newWorktrees.create({ branch: 'feat/new', create: true }, { agent }, DRAFT);
-  return { app, made, shells, answer: (result: object) => answer(result) };
+  return { app, shells, typed };
+}
+
+/** There git makes the worktree when `answer` is called. */
+async function creating(agent: string, task = '') {
+  let answer = (_: object) => {};
+  const window = await opened(undefined, () => new Promise((resolve) => (answer = resolve)));
+  const made = window.app.newWorktrees.create({ branch: 'feat/new', create: true }, { agent, task }, DRAFT);
+  return { ...window, made, answer: (result: object) => answer(result) };
 }
 const done = { ok: true, worktree: row('/work/a-worktrees/new') };
 
@@ -74,4 +94,29 @@ test('a refusal leaves no row behind, says why, and keeps what was written', asy
   expect(app.newWorktrees.takeDraft()).toBeNull();
   await app.projects.openFolder('/work/a');
   expect([app.newWorktrees.takeDraft(), app.newWorktrees.takeDraft()]).toEqual([DRAFT, null]);
+});
+
+test('a first task outlives the page that was to hand it over, and is handed over once', async () => {
+  vi.useFakeTimers();
+  await creating('claude', DRAFT.task);
+  for (const taken of [[DRAFT.task, '\r'], []]) {
+    const { app, typed } = await opened();
+    app.newWorktrees.start();
+    flushSync();
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(typed.filter((text) => text !== 'claude\r')).toEqual(taken);
+  }
+});
+
+test('a worktree that a quit cut off is asked for again with what was written', async () => {
+  const { app: ended, made, answer } = await creating('claude', DRAFT.task);
+  ended.sections.quitting = true;
+  answer({ ok: false, error: 'git was ended' });
+  await made;
+  const { app } = await opened([row('/work/a', true)]);
+  app.newWorktrees.start();
+  flushSync();
+  expect(app.notice.statusMessage).toContain('feat/new');
+  expect([app.newWorktrees.takeDraft(), app.newWorktrees.takeDraft()]).toEqual([DRAFT, null]);
+  expect(localStorage.getItem('tarvik.worktrees.firstTasks')).toBe('[]');
 });

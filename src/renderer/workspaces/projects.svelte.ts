@@ -208,9 +208,11 @@ export class Projects {
     writeText(LAST_ROOT_KEY, root);
 
     const [listing] = await Promise.allSettled([this.tree.expandDirectory(root), this.loadRecent()]);
-    // A folder that cannot be listed still has shells and files to come back to.
-    if (listing.status === 'rejected') this.notice.flash(failureText(listing.reason));
     if (adoption !== this.#adoptions || this.sections.activeRoot !== root) return;
+    // A folder that cannot be listed still has shells and files to come back to. One that is being left already is
+    // closed to the page.
+    const isLeft = this.switchingTo !== null && this.#target !== root;
+    if (listing.status === 'rejected' && !isLeft) this.notice.flash(failureText(listing.reason));
     // Not waited for: the tree paints before files are read.
     this.restoring = this.restoreSection()
       .catch(() => {})
@@ -494,6 +496,7 @@ export class Projects {
 
   /** Forgets the section of a worktree whose folder was removed. */
   dropSection(root: string): void {
+    this.conversations.forget(root);
     const section = this.sections.sections.get(root);
     if (!section || root === this.sections.activeRoot) return;
     this.sections.sections = new Map([...this.sections.sections].filter(([other]) => other !== root));

@@ -141,6 +141,20 @@ describe('several projects', () => {
     expect([app.folder.workspace?.rootPath, app.sections.activeRoot]).toEqual(['/work/quick', '/work/quick']);
   });
 
+  test('a folder that is left again while it is listed is no failure', async () => {
+    let refuse = (_: Error) => {};
+    const app = newApp({
+      openFolder: (folder: string) => (folder === '/work/b' ? new Promise(() => {}) : openFolder(folder)),
+      listDirectory: () => new Promise((_, reject) => (refuse = reject)),
+    });
+    const first = app.projects.openWorktree('/work/a');
+    await vi.waitFor(() => expect(app.folder.workspace?.rootPath).toBe('/work/a'));
+    void app.projects.openWorktree('/work/b');
+    refuse(new Error('That path is outside the open workspace.'));
+    await first;
+    expect(app.notice.statusMessage).toBe('');
+  });
+
   test('a project closed while it opens stays closed', async () => {
     let list = (_: unknown[]) => {};
     const listDirectory = () => new Promise<unknown[]>((resolve) => (list = resolve));

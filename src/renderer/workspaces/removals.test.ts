@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { BranchPull } from '../../shared/github.ts';
 import type { WorktreeRemoval, WorktreeRow } from '../../shared/worktrees.ts';
+import { RESUME_KEY } from '../agents/resuming.ts';
 import { newApp } from '../state/testing.ts';
 
 beforeEach(() => localStorage.clear());
@@ -99,4 +100,12 @@ test('nothing is removed from under a window that cannot leave', async () => {
   expect(asked).toEqual([]);
   await app.removals.discard('/work/main');
   expect(app.notice.statusMessage).toBe('That is the repository itself, not a worktree.');
+});
+
+test('an agent of a removed worktree does not go on in one made later in its folder', async () => {
+  localStorage.setItem(RESUME_KEY, '["/work/a","/work/b"]');
+  const { app } = await open(['a', 'b']);
+  await app.removals.discard('/work/a');
+  expect(['/work/a', '/work/b'].map((root) => app.conversations.owes(root))).toEqual([false, true]);
+  expect(localStorage.getItem(RESUME_KEY)).toBe('["/work/b"]');
 });
