@@ -30,10 +30,12 @@ export class DeviceInspector {
     const found = await this.resolve(deviceId);
     if (!found.ok) return { ok: false, error: found.error };
     const { value: device } = found;
-    const png =
+    const sent =
       device.kind === 'android'
         ? (await run(device.adb, ['-s', device.serial, 'exec-out', 'screencap', '-p'])).stdout
         : await this.#simulatorScreen(device.udid);
+    // A phone with two displays writes a warning before the picture.
+    const png = sent.subarray(Math.max(0, sent.indexOf(PNG_SIGNATURE)));
     return pngSize(png) ? { ok: true, value: png } : { ok: false, error: `Could not capture ${device.name}.` };
   }
 

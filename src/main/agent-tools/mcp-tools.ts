@@ -331,7 +331,10 @@ export class McpTools {
     if (!size) return refuse(`${device.name} sent something that is not a PNG.`);
     let shown = size;
     if (Math.max(size.width, size.height) > MAX_SCREENSHOT_SIDE) {
-      png = await this.host.shrinkPng(png, MAX_SCREENSHOT_SIDE);
+      // Half a picture, for one, cannot be read.
+      const smaller = await this.host.shrinkPng(png, MAX_SCREENSHOT_SIDE).catch(() => null);
+      if (!smaller) return refuse(`Could not capture ${device.name}.`);
+      png = smaller;
       shown = pngSize(png) ?? size;
     }
     const scaled = shown.width === size.width ? '' : `, scaled down from ${size.width}x${size.height}`;
