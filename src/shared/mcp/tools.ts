@@ -58,7 +58,8 @@ const number = (description: string, minimum: number, maximum?: number): Schema 
   minimum,
   ...(maximum !== undefined && { maximum }),
 });
-const json = (description: string): Schema => ({ type: ['string', 'object', 'array'], description });
+/** Some agents' services refuse every tool when one takes a list and does not say of what. */
+const json = (description: string): Schema => ({ type: ['string', 'object', 'array'], items: {}, description });
 const wait = (description: string): Schema => number(description, 0, MAX_WAIT_SECONDS);
 const lines = (what: string): Schema =>
   number(`How many ${what} to return, the newest that match. Default ${DEFAULT_LOG_LINES}.`, 0, MAX_LOG_LINES);
