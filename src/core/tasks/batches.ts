@@ -11,6 +11,13 @@ const APART_MS = 17;
 const BATCH_SIZE = 128 * 1024;
 const CROWDED_SIZE = 16 * BATCH_SIZE;
 const PIECE_SIZE = 64 * 1024;
+/** How long a begun line waits for its rest: others speak in the same console, but never in the middle of it. */
+const LINE_MS = 50;
+
+interface BegunLine {
+  text: string;
+  timer: NodeJS.Timeout;
+}
 
 /** What programs said and how they ended, in the order it happened, handed out in batches to one reader. */
 export class Batches {
@@ -18,6 +25,9 @@ export class Batches {
   #size = 0;
   #gatheringSince = 0;
   #lastTaken = 0;
+  #lastCrowded = 0;
+  /** What each program's two streams have begun, without the line's end. */
+  #begun = new Map<string, BegunLine>();
   #closed = false;
   #arrived: (() => void) | null = null;
   #interrupted: (() => void) | null = null;
@@ -30,19 +40,30 @@ export class Batches {
   }
 
   say(taskId: string, stream: Output['stream'], chunk: string): void {
-    if (!chunk) return;
-    this.#size += chunk.length;
-    const last = this.#entries.at(-1);
-    if (last && 'output' in last && last.output.taskId === taskId && last.output.stream === stream) {
-      if (last.output.chunk.length + chunk.length <= PIECE_SIZE) {
-        last.output.chunk += chunk;
-        return;
-      }
+    const key = keyOf(taskId, stream);
+    const begun = this.#begun.get(key);
+    const text = (begun?.text ?? '') + chunk;
+    let end = text.lastIndexOf('\n') + 1;
+    if (text.length - end > PIECE_SIZE) end = text.length;
+    this.#tell(taskId, stream, text.slice(0, end));
+    if (begun && end === 0) {
+      begun.text = text;
+      return;
     }
-    this.#add({ output: { taskId, stream, chunk } });
+    clearTimeout(begun?.timer);
+    this.#begun.delete(key);
+    if (end === text.length) return;
+    const timer = setTimeout(() => this.#waited(taskId, stream), LINE_MS);
+    this.#begun.set(key, { text: text.slice(end), timer });
+  }
+
+  /** Tarvik's own words, which are whole lines. */
+  narrate(taskId: string, text: string): void {
+    this.#tell(taskId, 'system', text);
   }
 
   end(exit: Exit): void {
+    for (const stream of ['stdout', 'stderr'] as const) this.#tellBegun(exit.taskId, stream);
     this.#add({ exit });
   }
 
@@ -68,6 +89,35 @@ export class Batches {
   close(): void {
     this.#closed = true;
     this.#interrupted?.();
+  }
+
+  #tell(taskId: string, stream: Output['stream'], chunk: string): void {
+    if (!chunk) return;
+    this.#size += chunk.length;
+    const last = this.#entries.at(-1);
+    if (last && 'output' in last && last.output.taskId === taskId && last.output.stream === stream) {
+      if (last.output.chunk.length + chunk.length <= PIECE_SIZE) {
+        last.output.chunk += chunk;
+        return;
+      }
+    }
+    this.#add({ output: { taskId, stream, chunk } });
+  }
+
+  /** A question, or progress: its rest may never come. A program that was paused has had no time for it. */
+  #waited(taskId: string, stream: Output['stream']): void {
+    const begun = this.#begun.get(keyOf(taskId, stream));
+    if (begun && (this.crowded || performance.now() - this.#lastCrowded < LINE_MS)) begun.timer.refresh();
+    else this.#tellBegun(taskId, stream);
+  }
+
+  #tellBegun(taskId: string, stream: Output['stream']): void {
+    const key = keyOf(taskId, stream);
+    const begun = this.#begun.get(key);
+    if (!begun) return;
+    clearTimeout(begun.timer);
+    this.#begun.delete(key);
+    this.#tell(taskId, stream, begun.text);
   }
 
   #add(entry: Entry): void {
@@ -104,9 +154,12 @@ export class Batches {
       count += 1;
     }
     this.#entries.splice(0, count);
-    this.#size -= size;
     this.#lastTaken = this.#gatheringSince = performance.now();
+    if (this.crowded) this.#lastCrowded = this.#lastTaken;
+    this.#size -= size;
     this.taken(batch);
     return batch;
   }
 }
+
+const keyOf = (taskId: string, stream: string) => `${stream} ${taskId}`;

@@ -157,6 +157,13 @@ test('a flood arrives complete, in few batches, and never more than a little of 
   expect(heard.count).toBeLessThan(30 + (performance.now() - start) / 16);
 });
 
+test('who speaks during a flood stands between its lines, never in one', async () => {
+  shell('flood', `seq -f 'line %.0f of a flood that nobody can read' 200000`, []);
+  shell('worker', 'for tick in $(seq 100); do echo tick; sleep 0.005; done', []);
+  const said = text(await untilEnded('flood', 'worker')).split('\n');
+  expect(said.filter((line) => !/^(line \d+ of a flood that nobody can read|tick|)$/.test(line))).toEqual([]);
+});
+
 test('problems follow their reset, once each, and only for files that exist', async () => {
   writeFileSync(join(folder, 'lib.rs'), '');
   const complain = `

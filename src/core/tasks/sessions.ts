@@ -58,7 +58,7 @@ export class Sessions {
   }
 
   log(id: string, text: string): void {
-    this.#batches.say(id, 'system', text);
+    this.#batches.narrate(id, text);
   }
 
   end(exit: NativeTaskBatch['exits'][number]): void {

@@ -64,6 +64,16 @@ test('a busy id refuses the second start and leaves the first one’s starter wa
   expect(await first).toEqual({ code: 0, cancelled: false, output: 'done\n' });
 });
 
+test('a question keeps its line while others speak in the same console', async () => {
+  const asks = sh('worktree:talk:asks', 'printf "Sure? "; while [ ! -e heard ]; do sleep 0.02; done; echo yes');
+  const log = 'worktree:talk:tarvik:run';
+  expect(await logs.waitForLine(log, { count: 1, filter: 'Sure?' }, 5_000)).toBe(true);
+  await sh('worktree:talk:works', 'echo tick; touch heard');
+  await asks;
+  const lines = logs.tail(log, { count: 9 }).lines.map((line) => line.text);
+  expect(lines.filter((line) => line && !line.startsWith('['))).toEqual(['Sure? ', 'tick', 'yes']);
+});
+
 test('what is collected is the end of a long output', async () => {
   const outcome = await sh('long', 'head -c 2000000 /dev/zero | tr "\\0" x; printf end', {
     collect: true,

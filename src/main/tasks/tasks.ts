@@ -4,6 +4,7 @@ import type { NativeTaskBatch } from '../../shared/tasks.ts';
 import { ConsoleLogs } from './console-logs.ts';
 import { Recap } from './recap.ts';
 import { RunMonitor } from './run-monitor.ts';
+import { Speakers } from './speakers.ts';
 import { TaskRunner } from './task-runner.ts';
 import { TaskStream } from './task-stream.ts';
 
@@ -24,13 +25,16 @@ export function createTasks(
   const logs = new ConsoleLogs();
   const monitor = new RunMonitor();
   const recap = new Recap();
-  const tell = (batch: NativeTaskBatch) => {
+  const speakers = new Speakers();
+  const tell = (told: NativeTaskBatch) => {
+    const batch = { ...told, output: told.output.map((said) => speakers.take(said)) };
     for (const { taskId, chunk } of batch.output) {
       monitor.output(taskId, chunk);
       logs.write(worktreeLogOf(taskId), chunk);
     }
     for (const { taskId, code, cancelled } of batch.exits) {
       logs.write(worktreeLogOf(taskId), endMarker(taskId, code, cancelled));
+      speakers.ended(taskId);
     }
     recap.note(batch);
     page.push(batch);
