@@ -10,6 +10,7 @@ const CLEAR: Pair = ['#00000000', '#00000000'];
 /** The surface of the sections around the editor; they change together. */
 const SURFACE: Pair = ['#18191c', '#fcfcfd'];
 const TEXT: Pair = ['#c5c8ce', '#34373d'];
+const LINE: Pair = ['#282a2e', '#e6e8ec'];
 const POPUP: Pair = ['#282a2e', '#ffffff'];
 const POPUP_EDGE: Pair = ['#3d4046', '#dcdfe4'];
 const STRING: Pair = ['#8fc58a', '#3c8247'];
@@ -57,7 +58,7 @@ const COLORS: Record<string, Pair> = {
   'editor.wordHighlightTextBackground': ['#ffffff12', '#0000000d'],
   'editor.lineHighlightBackground': ['#ffffff06', '#00000005'],
   'editor.lineHighlightBorder': CLEAR,
-  'editorIndentGuide.background1': ['#282a2e', '#e6e8ec'],
+  'editorIndentGuide.background1': LINE,
   'editorIndentGuide.activeBackground1': ['#3d4046', '#cacfd6'],
   'editorWhitespace.foreground': ['#32343a', '#dcdfe4'],
   'editorBracketMatch.background': ['#ffffff12', '#00000012'],
@@ -75,10 +76,12 @@ const COLORS: Record<string, Pair> = {
   'editorHoverWidget.background': POPUP,
   'editorHoverWidget.border': POPUP_EDGE,
   'widget.shadow': ['#00000059', '#0000001f'],
+  'scrollbar.shadow': CLEAR,
   'scrollbarSlider.background': ['#3d404699', '#cacfd699'],
   'scrollbarSlider.hoverBackground': ['#555960cc', '#a9afb8cc'],
   'scrollbarSlider.activeBackground': ['#6e737b', '#858b95'],
   'editorOverviewRuler.border': CLEAR,
+  'diffEditor.border': LINE,
   'diffEditor.insertedLineBackground': ADDED_LINE,
   'diffEditor.insertedTextBackground': ['#4f9d634d', '#2e8a4b2e'],
   'diffEditor.removedLineBackground': REMOVED_LINE,
