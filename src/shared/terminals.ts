@@ -2,7 +2,14 @@
 export type TerminalSession = { id: string; title: string; cwd: string };
 
 /** What runs in a live shell: the foreground process's name and, when a coding agent runs, its id and process. */
-export type TerminalActivity = { id: string; command: string; agent: string; agentPid: number | null };
+export type TerminalActivity = {
+  id: string;
+  command: string;
+  agent: string;
+  agentPid: number | null;
+  /** What is typed goes to the agent: one that was suspended has given the terminal back to its shell. */
+  agentReads: boolean;
+};
 
 /** The visible rows as plain text, trailing blanks removed; no columns and no lines when there is no screen. */
 export type TerminalScreen = { cols: number; lines: string[] };

@@ -74,6 +74,12 @@ export function restOfPipeline(rows: readonly ProcessRow[], shell: number): stri
     ?.command.split(' ')[0];
 }
 
+/** Whether a process has its terminal's keyboard; taken for granted where the system does not tell. */
+export function isInFront(pid: number): boolean {
+  const { group, foreground } = groupsOf(pid);
+  return group === foreground;
+}
+
 function groupsOf(pid: number): { group?: number; foreground?: number } {
   const stat = read(`/proc/${pid}/stat`);
   const [, , group, , , foreground] = stat

@@ -47,11 +47,15 @@ test('shells run in their folder, say what runs in them, and end', async () => {
   service.write(plain.id, 'pwd; stty size; echo $TERM_PROGRAM-$FORCE_HYPERLINK\r');
   await until(plain.id, new RegExp(`${folder}\r\n33 101\r\nTarvik-1`));
   service.write(agent.id, `node ${folder}/claude --flag\r`);
-  await until(agent.id, /\nready/);
+  await until(agent.id, /ready/);
   expect(await service.activity()).toEqual([
-    { id: plain.id, command: expect.stringMatching(/sh$/), agent: '', agentPid: null },
-    { id: agent.id, command: 'node', agent: 'claude', agentPid: expect.any(Number) },
+    { id: plain.id, command: expect.stringMatching(/sh$/), agent: '', agentPid: null, agentReads: false },
+    { id: agent.id, command: 'node', agent: 'claude', agentPid: expect.any(Number), agentReads: true },
   ]);
+  // Suspended, as with Ctrl-Z: the shell has its prompt back.
+  service.write(agent.id, '\x1a');
+  const reads = async () => (await service.activity())[1]!.agentReads;
+  await expect.poll(reads).toBe(process.platform !== 'linux');
 
   // Whoever is behind still gets the last of it.
   service.flow(plain.id, false);

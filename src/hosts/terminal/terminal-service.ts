@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { agentInCommand } from '../../shared/agents.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { TerminalActivity, TerminalSession } from '../../shared/terminals.ts';
-import { isRunning, processesUnder, processTree, restOfPipeline } from './process-table.ts';
+import { isInFront, isRunning, processesUnder, processTree, restOfPipeline } from './process-table.ts';
 import { startPseudoTerminal, type PseudoTerminal } from './pseudo-terminal.ts';
 
 export type Output = { id: string; data: string };
@@ -123,7 +123,8 @@ export class TerminalService {
       // An agent installed as a script runs under an interpreter, whose name says nothing.
       const running = processesUnder(table ?? [], shell.pid).find((process) => agentInCommand(process.command));
       if (running) agent ??= agentInCommand(running.command);
-      return { id, command, agent: agent?.id ?? '', agentPid: running?.pid ?? null };
+      const agentReads = agent !== null && (!running || isInFront(running.pid));
+      return { id, command, agent: agent?.id ?? '', agentPid: running?.pid ?? null, agentReads };
     });
   }
 

@@ -156,7 +156,7 @@ export class AgentTyping {
 
   /** Whether Enter was pressed on the message. A question may come up at any moment: then nothing is. */
   async #enter(id: string, message: Message): Promise<boolean> {
-    message.readerSince = (await this.#runsAgent(id)) ? (message.readerSince ?? Date.now()) : null;
+    message.readerSince = (await this.#agentReads(id)) ? (message.readerSince ?? Date.now()) : null;
     if (message.readerSince === null || Date.now() - message.readerSince < SETTLE_MS) return false;
     const before = await tarvik.terminal.screen(id);
     if (!awaitsInput(before)) return false;
@@ -177,7 +177,7 @@ export class AgentTyping {
       await pause(TAKEN_MS);
       if (!this.#lives(id)) return;
       const taken = await this.alone(id, async () => {
-        if (!(await this.#runsAgent(id))) return true;
+        if (!(await this.#agentReads(id))) return true;
         const screen = await tarvik.terminal.screen(id);
         // While a question is up nobody can tell, and no key is pressed.
         if (!awaitsInput(screen)) return false;
@@ -190,12 +190,12 @@ export class AgentTyping {
   }
 
   /**
-   * Asked anew each time: an agent that has quit leaves a shell whose prompt may look like its input row, and the
-   * message would be run there.
+   * Asked anew each time: an agent that has quit, or was suspended, leaves a shell whose prompt may look like its
+   * input row, and the message would be run there.
    */
-  async #runsAgent(id: string): Promise<boolean> {
+  async #agentReads(id: string): Promise<boolean> {
     const rows = await tarvik.terminal.activity().catch(() => []);
-    return rows.some((row) => row.id === id && row.agent !== '');
+    return rows.some((row) => row.id === id && row.agentReads);
   }
 
   #lives(id: string): boolean {

@@ -12,7 +12,7 @@ const bridge = {
     list: async () => [],
     screen: async (id: string) => agents.get(id)!.screen(),
     write: (id: string, text: string) => agents.get(id)!.write(text),
-    activity: async () => [...agents].map(([id, agent]) => ({ id, agent: agent.ended ? '' : 'claude' })),
+    activity: async () => [...agents].map(([id, agent]) => ({ id, agentReads: !agent.ended })),
   },
 };
 
