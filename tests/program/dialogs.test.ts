@@ -52,6 +52,11 @@ test('a folder is found by path or by walking there', async () => {
   await dialogs.getByLabel('Folder', { exact: true }).fill('~');
   await page.keyboard.press('Enter');
   await dialogs.getByRole('option', { name: 'work' }).dblclick();
+  // From the list too, a path is typed as it is.
+  await expect.poll(() => dialogs.locator('[role=option]:focus').innerText()).toBe('harbor');
+  await page.keyboard.type('~/work');
+  expect(await dialogs.getByLabel('Folder', { exact: true }).inputValue()).toBe('~/work');
+  await page.keyboard.press('Enter');
   await dialogs.getByRole('option', { name: 'harbor' }).click();
   await dialogs.getByRole('button', { name: 'Open', exact: true }).click();
   await expect.poll(() => page.title()).toBe('harbor, Tarvik');
