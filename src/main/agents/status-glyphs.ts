@@ -1,6 +1,8 @@
 /** The small pictures of the agents' menu: a glyph for each state, and the program's own icon. */
-import sharp from 'sharp';
 import type { AgentActivity } from '../../shared/agent-worktrees.ts';
+
+/** It is large: the window need not wait for it. */
+const loadSharp = async () => (await import('sharp')).default;
 
 const SIDE = 32;
 /** Readable on light menus and on dark ones; nobody tells us which it is. */
@@ -35,6 +37,7 @@ export function statusMask(state: AgentActivity): Uint8Array {
 }
 
 export async function statusGlyphs(): Promise<Record<AgentActivity, Buffer>> {
+  const sharp = await loadSharp();
   const states = Object.keys(SHAPES) as AgentActivity[];
   const pictures = states.map((state) => {
     const pixels = Buffer.from([...statusMask(state)].flatMap((alpha) => [GREY, GREY, GREY, alpha]));
@@ -55,7 +58,8 @@ const MARK = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 96 96">
 </svg>`;
 
 /** The icon in the sizes that panels have, as they want its pixels: alpha first. */
-export function statusIcons(): Promise<[width: number, height: number, pixels: Buffer][]> {
+export async function statusIcons(): Promise<[width: number, height: number, pixels: Buffer][]> {
+  const sharp = await loadSharp();
   return Promise.all(
     [24, 48].map(async (side): Promise<[number, number, Buffer]> => {
       const pixels = await sharp(Buffer.from(MARK)).resize(side).ensureAlpha().raw().toBuffer();
