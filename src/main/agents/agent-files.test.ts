@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { claudeContext, claudeWindow } from './claude-context.ts';
-import { claudeSessionOf, claudeSessions, summariseTranscript } from './claude-sessions.ts';
+import { claudeSessionOf, claudeSessions, hasConversation, summariseTranscript } from './claude-sessions.ts';
 import { agentContext } from './context.ts';
 import { subagentsOf } from './subagents.ts';
 
@@ -121,6 +121,14 @@ test('a folder lists its newest conversations, and none of a folder that shares 
   put(home, 'projects/-a-b/empty.jsonl', '');
   const listed = await claudeSessions('/a/b', home);
   expect(listed.map(({ title }) => title)).toEqual(Array.from({ length: 40 }, (_, at) => `Prompt ${at * 2 + 1}`));
+});
+
+test('an agent that nobody has talked to yet is in no conversation', async () => {
+  const home = newHome();
+  put(home, `projects/-a/${SESSION}.jsonl`, lines(user('Hello')));
+  const other = SESSION.replaceAll('1', '2');
+  const asked = [SESSION, other, `../-a/${SESSION}`].map((id) => hasConversation(id, home));
+  expect(await Promise.all(asked)).toEqual([true, false, false]);
 });
 
 test('subagents are those that still work, with everybody above them', async () => {

@@ -21,6 +21,17 @@ export async function claudeSessionOf(pid: number, home = agentHomes().claude): 
 export const liveSessions = async (home = agentHomes().claude): Promise<string[]> =>
   (await liveRecords(home)).map(({ sessionId }) => sessionId);
 
+/** An agent writes its conversation down with the first message, in the folder that it was begun in. */
+export async function hasConversation(id: string, home = agentHomes().claude): Promise<boolean> {
+  if (!/^[0-9a-f-]+$/i.test(id)) return false;
+  const projects = join(home, 'projects');
+  const folders = await readdir(projects).catch(() => []);
+  const sizes = await Promise.all(
+    folders.map((folder) => stat(join(projects, folder, `${id}.jsonl`)).catch(() => null)),
+  );
+  return sizes.some((found) => found?.size);
+}
+
 /** The conversations that were begun in a folder, the newest first. */
 export async function claudeSessions(cwd: string, home = agentHomes().claude): Promise<ClaudeSession[]> {
   const folder = conversationsFolder(home, cwd);

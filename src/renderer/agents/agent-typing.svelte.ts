@@ -7,6 +7,7 @@ import { type AgentQuestion, readAgentScreen, sameQuestion } from '../../shared/
 import type { TerminalScreen } from '../../shared/terminals.ts';
 import { Turns } from '../../shared/turns.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
+import { unsentIn } from '../terminals/sessions.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { AgentScreens } from './agent-screens.svelte.ts';
 
@@ -19,6 +20,7 @@ const POINTER_LOOKS = 6;
 /** How long a message waits for its agent to be ready. */
 export const HAND_OFF_MS = 120_000;
 const ATTEMPT_MS = 400;
+const LATE_ATTEMPT_MS = 2_000;
 /** An agent that has just begun draws its input row before it takes anything. */
 const SETTLE_MS = 1_000;
 const TYPED_MS = 150;
@@ -36,6 +38,15 @@ type Message = {
   typed: boolean;
   /** Since when an agent runs that could read it. */
   readerSince: number | null;
+};
+
+type HandOverOptions = {
+  /** Whatever it begins with, it is a message and no command: another agent wrote it. */
+  asWords?: boolean;
+  /** It waits for as long as the agent runs: that may ask something while nobody is there to answer. */
+  lasting?: boolean;
+  /** Hears how it ended, however long that takes. */
+  settled?: (outcome: HandOver) => void;
 };
 
 const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
@@ -114,42 +125,36 @@ export class AgentTyping {
 
   // Messages
 
-  /**
-   * Types a message into an agent once that is ready, and sees to it that it is taken.
-   * @param options.asWords whatever it begins with, it is a message and no command: another agent wrote it
-   * @param options.settled hears how it ended, however long that takes
-   */
-  handToAgent(
-    id: string,
-    text: string,
-    patience: number,
-    { asWords = false, settled }: { asWords?: boolean; settled?: (outcome: HandOver) => void } = {},
-  ): Promise<HandOver> {
+  /** Types a message into an agent once that is ready, and sees to it that it is taken. */
+  handToAgent(id: string, text: string, patience: number, options: HandOverOptions = {}): Promise<HandOver> {
     return new Promise((resolve) => {
       let waited = false;
       const timer = setTimeout(() => {
         waited = true;
         resolve('waiting');
       }, patience);
-      void this.#deliver(id, text, asWords).then((outcome) => {
+      void this.#deliver(id, text, options).then((outcome) => {
         clearTimeout(timer);
         if (waited && outcome === 'sent') this.notice.flash("Handed the agent's message over");
         else if (waited) this.notice.flash('The agent there never got ready, so the message was not sent');
         resolve(outcome);
-        settled?.(outcome);
+        options.settled?.(outcome);
       });
     });
   }
 
-  async #deliver(id: string, text: string, asWords: boolean): Promise<HandOver> {
+  async #deliver(id: string, text: string, { asWords, lasting }: HandOverOptions): Promise<HandOver> {
     const deadline = Date.now() + HAND_OFF_MS;
     const message: Message = { text, keys: agentInputKeys(text, asWords), typed: false, readerSince: null };
-    for (; Date.now() < deadline; await pause(ATTEMPT_MS)) {
-      if (!this.#lives(id)) return 'gone';
-      if (!(await this.alone(id, () => this.#enter(id, message)))) continue;
-      this.screens.readIn(500);
-      void this.#pressUntilTaken(id, text);
-      return 'sent';
+    while (this.#lives(id)) {
+      if (await this.alone(id, () => this.#enter(id, message))) {
+        this.screens.readIn(500);
+        void this.#pressUntilTaken(id, text);
+        return 'sent';
+      }
+      const isLate = Date.now() >= deadline;
+      if (isLate && !(lasting && message.readerSince !== null)) break;
+      await pause(isLate ? LATE_ATTEMPT_MS : ATTEMPT_MS);
     }
     return 'gone';
   }
@@ -160,6 +165,9 @@ export class AgentTyping {
     if (message.readerSince === null || Date.now() - message.readerSince < SETTLE_MS) return false;
     const before = await tarvik.terminal.screen(id);
     if (!awaitsInput(before)) return false;
+    // Two texts in one row would be sent as one.
+    const unsent = unsentIn(id);
+    if (unsent?.isGrowing || (unsent?.text && inputHolds(before.lines, unsent.text))) return false;
     // One that a question interrupted may still stand there.
     if (!message.typed || !inputHolds(before.lines, message.text)) {
       tarvik.terminal.write(id, message.keys);

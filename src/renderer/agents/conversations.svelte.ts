@@ -1,6 +1,7 @@
 /** The Claude Code conversation that each shell is in, and how those of the last launch go on. */
 import { untrack } from 'svelte';
 import type { ClaudeSession } from '../../shared/agent-sessions.ts';
+import { agentById } from '../../shared/agents.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { shellIds } from '../panes/stored-layout.ts';
@@ -163,8 +164,9 @@ export class Conversations {
     if (session === null) return this.terminals.resumed(id);
     claims.claim(session);
     setTimeout(() => this.terminals.resumed(id), RESUME_VEIL_MS);
+    const isBegun = await tarvik.agents.hasConversation(session).catch(() => true);
     await prompt;
-    runInNewShell(id, resumeLine(session));
+    runInNewShell(id, isBegun ? resumeLine(session) : agentById(RESUMABLE_AGENT)!.command);
     setTimeout(() => void this.terminals.refreshTerminalActivity(), STARTED_MS);
   }
 

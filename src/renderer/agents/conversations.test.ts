@@ -36,6 +36,7 @@ function startAgain(...sessions: (string | null)[]) {
       worktreeAgent: async () => true,
       claudeSessions: async () => began,
       liveSessions: async () => live,
+      hasConversation: async (session: string) => began.some(({ id }) => id === session),
     },
     worktrees: { config: async () => ({ agent: 'claude' }) },
     terminal: {
@@ -55,6 +56,13 @@ test('an empty checkout does not begin a conversation again that goes on in the 
   await app.terminals.restoreShells(LOGIN);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(typed).toEqual([`claude --resume ${MOVED}`]);
+});
+
+test('an agent that nobody had talked to has no conversation to go on with, and begins anew', async () => {
+  const { app, typed } = startAgain('00000000-0000-4000-8000-000000000003');
+  await app.terminals.restoreShells(LOGIN);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(typed).toEqual(['claude']);
 });
 
 test('of shells that name one conversation, or none, each goes on with another', async () => {

@@ -105,6 +105,7 @@ export function clearTerminalSearch(id: string): void {
 
 export const findInTerminal = (id: string) => finders.get(id)?.();
 export const shellTerminal = (id: string) => sessions.get(id);
+export const unsentIn = (id: string) => sessions.get(id)?.unsent;
 
 export function terminalSelection(id: string): string {
   return sessions.get(id)?.terminal.getSelection() ?? '';

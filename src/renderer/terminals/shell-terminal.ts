@@ -13,6 +13,7 @@ import { newSearch } from './search.ts';
 import { TerminalPlace } from './terminal-place.ts';
 import { repaint, shellTheme, terminalContrast } from './theme.ts';
 import { TypedLines } from './typed-lines.ts';
+import { Unsent } from './unsent.ts';
 import { openWebLinks } from './web-links.ts';
 import { attachWheel } from './wheel.ts';
 
@@ -63,6 +64,7 @@ export class ShellTerminal {
   readonly search = newSearch();
   readonly place: TerminalPlace;
   readonly typed: TypedLines;
+  readonly unsent = new Unsent();
   #feed: Feed;
   #progress: Progress;
   #releaseKeyboard: () => void;
@@ -112,6 +114,7 @@ export class ShellTerminal {
     );
     terminal.onData((data) => {
       this.typed.typed(data);
+      this.unsent.typed(data);
       send(data);
     });
     // Old mouse reports are bytes; beyond column 95 they would no longer be what the program reads as text.

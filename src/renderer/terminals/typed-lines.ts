@@ -6,7 +6,7 @@ const SHELLS = new Set('zsh bash fish sh dash ksh tcsh csh nu pwsh xonsh elvish'
 const GREY = 8;
 
 /** What the terminal itself tells a program that asked: where the cursor is, what it can do, who has the keyboard. */
-const REPORT = /^\x1b(?:\[[?>=]?[\d;]*[cnRy]|\[[IO]|[\]P])/;
+export const REPORT = /^\x1b(?:\[[?>=]?[\d;]*[cnRy]|\[[IO]|[\]P])/;
 
 /** Whether a process in the foreground is a shell at its prompt. */
 export const isShell = (foreground: string): boolean =>

@@ -187,7 +187,7 @@ export class NewWorktrees {
 
   async #giveTask(worktree: WorktreeRow, shell: string, owed: FirstTask): Promise<void> {
     const settled = (outcome: string) => void this.#settle(owed, outcome === 'sent');
-    const outcome = await this.typing.handToAgent(shell, owed.task, TASK_PATIENCE, { settled });
+    const outcome = await this.typing.handToAgent(shell, owed.task, TASK_PATIENCE, { lasting: true, settled });
     const title = worktreeTitle(worktree);
     if (outcome === 'waiting') this.notice.flash(`${title} gets its task once its agent is ready`);
     if (outcome === 'gone') this.notice.flash(`The agent in ${title} closed before it took its task`);

@@ -19,6 +19,9 @@ const row = (path: string, main = false) =>
 
 const DRAFT = { mode: 'new', name: 'feat/new', task: 'Written with care' } as WorktreeDraft;
 
+const ASKING = [' Do you trust this folder?', '', ' ❯ 1. Yes', '   2. No'];
+let screen = ['❯ '];
+
 /** A window in /work/a, where the worktree of /work/a-worktrees/new is listed or not. Its shells run an agent. */
 async function opened(rows = [row('/work/a', true), row('/work/a-worktrees/new')], create?: () => Promise<unknown>) {
   const typed: string[] = [];
@@ -37,7 +40,7 @@ async function opened(rows = [row('/work/a', true), row('/work/a-worktrees/new')
     terminal: {
       create: shells,
       activity: async () => [{ id: 't/work/a-worktrees/new', command: 'claude', agent: 'claude', agentPid: 0 }],
-      screen: async () => ({ cols: 80, lines: ['❯ '] }),
+      screen: async () => ({ cols: 80, lines: screen }),
       write: (_: string, text: string) => typed.push(text),
     },
     agents: { worktreeAgent: async () => true, installed: async () => ['claude'], claudeSessions: async () => [] },
@@ -103,6 +106,11 @@ test('a first task outlives the page that was to hand it over, and is handed ove
     const { app, typed } = await opened();
     app.newWorktrees.start();
     flushSync();
+    // Its agent asks something first, and nobody is there for a while.
+    screen = ASKING;
+    await vi.advanceTimersByTimeAsync(600_000);
+    expect(typed.filter((text) => text !== 'claude\r')).toEqual([]);
+    screen = ['❯ '];
     await vi.advanceTimersByTimeAsync(10_000);
     expect(typed.filter((text) => text !== 'claude\r')).toEqual(taken);
   }

@@ -24,6 +24,8 @@ export const agents = {
   claudeSessions: request<(cwd: string) => ClaudeSession[]>('agents:claudeSessions'),
   /** The conversations that a process is in, wherever it runs. */
   liveSessions: request<() => string[]>('agents:liveSessions'),
+  /** Whether anything was said in a conversation: else there is none to go on with. */
+  hasConversation: request<(session: string) => boolean>('agents:hasConversation'),
   context: request<(request: AgentContextRequest) => AgentContext | null>('agents:context'),
   usage: request<() => UsageSummary>('agents:usage'),
   limits: request<() => CodexLimits | null>('agents:limits'),
