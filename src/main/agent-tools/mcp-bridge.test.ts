@@ -1,4 +1,4 @@
-import { chmodSync, mkdtempSync, realpathSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, realpathSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createConnection } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -65,6 +65,7 @@ test('an agent is answered with Tarvik closed, opened, closed under a waiting ca
   await expect.poll(() => answers.at(-1)).toEqual({ jsonrpc: '2.0', id: 4, result: {} });
   expect(calls).toEqual([['run_app', {}, { cwd: place }]]);
   await first.stop();
+  expect(existsSync(socketPath)).toBe(false);
   await expect.poll(() => answers.at(-1).result).toEqual(toolText('Tarvik closed before answering.', true));
 
   // Left by a crash.

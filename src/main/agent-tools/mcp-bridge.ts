@@ -57,9 +57,8 @@ export class McpBridge {
     this.#server = null;
     for (const connection of this.#connections) connection.destroy();
     this.#connections.clear();
-    if (!server) return;
-    await new Promise((resolve) => server.close(resolve));
-    await rm(this.options.socketPath, { force: true });
+    // It takes its file along first: by now another Tarvik may have put its own there.
+    if (server) await new Promise((resolve) => server.close(resolve));
   }
 
   accept(connection: Socket): void {
