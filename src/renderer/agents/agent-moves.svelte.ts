@@ -85,11 +85,11 @@ export class AgentMoves {
       moves = withoutMove(moves, id);
     }
 
-    let isNew = false;
+    let namesNewFolder = false;
     for (const [id, folder] of folders) {
       const place = places.get(id);
       if (place === undefined || this.terminals.isChatTerminal(id)) continue;
-      isNew ||= folder !== place && folder !== this.#reported.get(id);
+      namesNewFolder ||= folder !== place && folder !== this.#reported.get(id);
       this.#reported.set(id, folder);
       const row = this.worktrees.worktreeHolding(place)?.path ?? null;
       const there = this.worktrees.worktreeHolding(folder)?.path ?? null;
@@ -109,7 +109,7 @@ export class AgentMoves {
     const moved = terminals.some(({ id, cwd }) => places.get(id) !== cwd);
     if (moved) this.terminals.terminals = terminals.map((terminal) => ({ ...terminal, cwd: places.get(terminal.id)! }));
     // It may have made the worktree it works in, of which nobody has read while the panel is closed.
-    if (!moved && !isNew) return;
+    if (!moved && !namesNewFolder) return;
     void this.worktrees.refreshWorktrees();
     void this.worktrees.refreshOtherWorkspaces();
   }
