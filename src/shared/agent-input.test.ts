@@ -28,3 +28,20 @@ test.each([
   ['two\r\nlines\r', '\x1b[200~two\nlines\x1b[201~'],
   ['\x1b[Aup\x03\tgo', '[Aup\tgo'],
 ])('%j is typed as %j', (text, keys) => expect(agentInputKeys(text)).toBe(keys));
+
+test('a message of more rows than are looked at holds by its end', () => {
+  const message = [
+    'Please look at this:',
+    ...Array.from({ length: 12 }, (_, at) => `${at}. line`),
+    'and then say so',
+  ].join('\n');
+  const rows = (input: string) => `⏺ Done\n────\n❯ ${input}\n────\n  ? for shortcuts`.split('\n');
+  const typed = rows(message.replaceAll('\n', '\n  '));
+  expect([agentAwaitsInput(80, typed), inputHolds(typed, message), inputHolds(typed.slice(6), message)]).toEqual([
+    false,
+    true,
+    true,
+  ]);
+  expect(inputHolds([...typed, ...rows('')], message)).toBe(false);
+  expect(inputHolds(typed, `${message} again`)).toBe(false);
+});

@@ -7,6 +7,8 @@ export const ENTER = '\r';
 const LAST_ROWS = 10;
 const INPUT_ROW = /^\s{0,2}[❯›](?:\s|$)/u;
 const START_LENGTH = 24;
+/** Where the row to type into is out of reach, the end of what stands there tells as much. */
+const END_LENGTH = 24;
 /** Of a longer message, so much tells it from any other text. */
 const TELLING_LENGTH = 8;
 /** What agents draw in the place of a long paste. */
@@ -17,9 +19,12 @@ export function agentAwaitsInput(cols: number, lines: readonly string[]): boolea
   return !findQuestion(cols, rows) && inputRows(rows).length > 0;
 }
 
-/** Whether the start of a message still stands where it was typed. */
+/** Whether a message still stands where it was typed: by its start, or by its end when it is long. */
 export function inputHolds(lines: readonly string[], message: string): boolean {
-  const typed = oneLine((inputRows(lines.map(unbox)).at(-1) ?? '').replace(/^\s*[❯›]/u, ''));
+  const rows = lines.map(unbox);
+  const row = inputRows(rows).at(-1);
+  if (row === undefined) return endsWith(rows, message);
+  const typed = oneLine(row.replace(/^\s*[❯›]/u, ''));
   const start = oneLine(message).slice(0, START_LENGTH);
   if (!typed || !start) return false;
   if (message.includes('\n') && PASTE_NOTE.test(typed)) return true;
@@ -41,10 +46,14 @@ export function agentInputKeys(text: string, asWords = false): string {
   return typed.includes('\n') ? `\x1b[200~${typed}\x1b[201~` : typed;
 }
 
-const inputRows = (rows: readonly string[]) =>
-  rows
-    .filter((row) => !blank(row))
-    .slice(-LAST_ROWS)
-    .filter((row) => INPUT_ROW.test(row));
+/** A message of many lines moves the row that it begins in far up, or out of the screen. */
+function endsWith(rows: readonly string[], message: string): boolean {
+  const end = unspaced(message).slice(-END_LENGTH);
+  return end.length === END_LENGTH && unspaced(lastRows(rows).join('')).includes(end);
+}
+
+const lastRows = (rows: readonly string[]) => rows.filter((row) => !blank(row)).slice(-LAST_ROWS);
+const inputRows = (rows: readonly string[]) => lastRows(rows).filter((row) => INPUT_ROW.test(row));
 
 const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim();
+const unspaced = (text: string) => text.replace(/\s+/g, '');

@@ -164,7 +164,7 @@ export class AgentTyping {
     message.readerSince = (await this.#agentReads(id)) ? (message.readerSince ?? Date.now()) : null;
     if (message.readerSince === null || Date.now() - message.readerSince < SETTLE_MS) return false;
     const before = await tarvik.terminal.screen(id);
-    if (!awaitsInput(before)) return false;
+    if (!takesEnter(before, message.text)) return false;
     // Two texts in one row would be sent as one.
     const unsent = unsentIn(id);
     if (unsent?.isGrowing || (unsent?.text && inputHolds(before.lines, unsent.text))) return false;
@@ -173,7 +173,7 @@ export class AgentTyping {
       tarvik.terminal.write(id, message.keys);
       message.typed = true;
       await pause(TYPED_MS);
-      if (!awaitsInput(await tarvik.terminal.screen(id))) return false;
+      if (!takesEnter(await tarvik.terminal.screen(id), message.text)) return false;
     }
     tarvik.terminal.write(id, ENTER);
     return true;
@@ -188,7 +188,7 @@ export class AgentTyping {
         if (!(await this.#agentReads(id))) return true;
         const screen = await tarvik.terminal.screen(id);
         // While a question is up nobody can tell, and no key is pressed.
-        if (!awaitsInput(screen)) return false;
+        if (!takesEnter(screen, text)) return false;
         if (!inputHolds(screen.lines, text)) return true;
         tarvik.terminal.write(id, ENTER);
         return false;
@@ -211,4 +211,6 @@ export class AgentTyping {
   }
 }
 
-const awaitsInput = ({ cols, lines }: TerminalScreen) => agentAwaitsInput(cols, lines);
+/** Whether the agent shows its input row and no question. A long message may itself hide that row. */
+const takesEnter = ({ cols, lines }: TerminalScreen, text: string) =>
+  agentAwaitsInput(cols, lines) || (!readAgentScreen(cols, lines).question && inputHolds(lines, text));
