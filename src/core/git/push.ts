@@ -20,11 +20,11 @@ export async function push(
   // git itself finds the target where it is not the branch's own name.
   const target = hasOwnRules || (toUpstream && central) ? source : `${source}:${source}`;
   const renamed = central && upstream.ref !== source && target !== source;
-  // The remote branch is replaced only while it holds what was last fetched, and when this branch has held that too.
+  // The remote branch is replaced only while it holds what was last fetched, and when this branch has taken that in.
   const lease = ['--force-with-lease'];
-  // git asks the local branch that is called as the remote one.
-  if (target !== source) lease.push('--force-if-includes');
-  else if (force === true && !(await hasHeld(repository, source, tracked)))
+  // Without a branch to compare with, git asks the one that it knows by that name.
+  if (tracked === '') lease.push('--force-if-includes');
+  else if (force === true && !(await hasTakenIn(repository, source, tracked)))
     return { ok: false, error: `Updates were rejected: ${tracked} has commits that ${name} has never held.` };
   const options = [
     ...(force === true ? lease : []),
@@ -53,13 +53,16 @@ async function destination(repository: Repository, branch: string) {
   };
 }
 
-/** Whether `tracked`, as last fetched, was ever part of the branch. */
-async function hasHeld(repository: Repository, branch: string, tracked: string): Promise<boolean> {
-  if (tracked === '') return true;
+/** Whether each commit of `tracked`, as last fetched, was ever part of the branch, or was picked onto it. */
+async function hasTakenIn(repository: Repository, branch: string, tracked: string): Promise<boolean> {
   const past = await repository.read(['log', '--walk-reflogs', '--format=^%H', branch, '--'], { none: /^/ });
-  const missing = await repository.read(['rev-list', '--max-count=1', '--stdin'], {
-    input: `${tracked}\n${past}`,
-    none: NO_REVISION,
-  });
-  return missing === '';
+  const neverHeld = await revisions(repository, ['--stdin'], `${tracked}\n${past}`);
+  if (neverHeld.length === 0) return true;
+  const notPicked = await revisions(repository, ['--cherry-pick', '--right-only', `${branch}...${tracked}`, '--']);
+  return !neverHeld.some((hash) => notPicked.includes(hash));
+}
+
+async function revisions(repository: Repository, options: string[], input = ''): Promise<string[]> {
+  const listed = await repository.read(['rev-list', ...options], { input, none: NO_REVISION });
+  return listed.split('\n').filter(Boolean);
 }

@@ -128,7 +128,7 @@ describe('a push goes where "git push" would', () => {
     if (target === 'remote') {
       elsewhere.git('fetch', '--quiet');
       elsewhere.git('checkout', '--quiet', '-B', branch, `origin/${branch}`);
-      pushedElsewhere('theirs');
+      pushedElsewhere('theirs', { b: 'theirs' });
       await git.gitFetch();
       expect(await push(false, 'fix/a', true)).toEqual(refused(/updates were rejected/i));
     }
@@ -152,7 +152,7 @@ test('when both sides moved, nothing is overwritten but what this branch has see
   expect(await push(false, 'main', true)).toEqual(refused(/stale info/));
   expect(await git.gitPull()).toEqual(refused(/^(hint.*\n|\s)*fatal: not possible to fast-forward/i));
   expect(await git.gitRevParse('HEAD')).toBe(ours);
-  expect(await push(false, 'main', true)).toEqual(refused(/updates were rejected.*remote-tracking/is));
+  expect(await push(false, 'main', true)).toEqual(refused(/updates were rejected: .* has never held/i));
   expect(remote.git('rev-parse', 'main')).toBe(theirs);
 
   work.git('config', 'pull.rebase', 'true');
@@ -166,6 +166,26 @@ test('when both sides moved, nothing is overwritten but what this branch has see
   expect(await push(false, 'main', true)).toMatchObject({ ok: true });
   expect(remote.git('log', '--format=%s', 'main').split('\n')).toEqual(['ours, said better', 'theirs', 'first']);
   expect(remote.git('rev-parse', 'other')).toBe(theirs);
+});
+
+test('a rewritten branch replaces commits of others once they are picked onto it', async () => {
+  work.commit('ours', { a: 'ours' });
+  await push(false, 'main');
+  elsewhere.git('pull', '--quiet');
+  const theirs = pushedElsewhere('theirs', { b: 'theirs' });
+  const later = pushedElsewhere('later', { c: 'later' });
+  work.git('commit', '--quiet', '--amend', '--message', 'ours, said better');
+  await git.gitFetch();
+  work.git('cherry-pick', theirs);
+  expect(await push(false, 'main', true)).toEqual(refused(/updates were rejected/i));
+  work.git('cherry-pick', later);
+  expect(await push(false, 'main', true)).toMatchObject({ ok: true });
+  expect(remote.git('log', '--format=%s', 'main').split('\n')).toEqual([
+    'later',
+    'theirs',
+    'ours, said better',
+    'first',
+  ]);
 });
 
 test('a pull that stops at conflicts says so before all else', async () => {
