@@ -16,6 +16,8 @@ export class Blame {
   blameBusy = $state(false);
 
   readonly #again = new Readings(async () => {
+    // The editor may not have taken in yet what others wrote, and the lines would stand beside another text.
+    await this.saving.reloadOpenFiles(new Set(this.blame.keys()));
     for (const path of this.blame.keys()) {
       const lines = await this.#blameOf(path).catch(() => []);
       // A file that git cannot read just now keeps what was there.
