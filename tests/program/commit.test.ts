@@ -204,7 +204,7 @@ test('a commit: refused by a hook it keeps the message, done it can be taken bac
   await expect.poll(() => message.inputValue()).toBe('By another agent');
   await page.getByText('Amend last commit').click();
 
-  // Git would take into the commit what is staged while its hooks run.
+  // Git would take into the commit what is staged while its hooks run: a tick waits for its end.
   project.hook('pre-commit', 'touch .git/waits; while [ ! -e .git/go ]; do sleep 0.05; done');
   project.write({ 'b.txt': 'B\n' });
   await message.fill('Only a');
@@ -217,6 +217,7 @@ test('a commit: refused by a hook it keeps the message, done it can be taken bac
   await hasSaid(page, 'A commit is running');
   project.write({ '.git/go': '' });
   await expect.poll(() => project.git('show', '--format=%s', '--name-only')).toBe('Only a\n\na.txt\n');
+  await row(page, 'Staged', 'b.txt').waitFor();
 });
 
 test('a rollback keeps files that no commit holds, and comes back unless somebody wrote since', async () => {

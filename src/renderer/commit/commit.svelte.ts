@@ -19,6 +19,7 @@ const GROUPED_KEY = 'tarvik.commit.grouped';
 /** A commit that takes longer is announced, and what its hooks print is shown. */
 const ANNOUNCE_AFTER = 300;
 
+type Made = { output: string; made: string | null };
 type Draft = { message: string; amend: boolean };
 
 export class Commit {
@@ -108,18 +109,24 @@ export class Commit {
   }
 
   async #moveFiles(label: string, paths: string[], move: () => Promise<Outcome>): Promise<boolean> {
-    if (this.#waitsForCommit()) return false;
+    if (!(await this.#afterCommit())) return false;
     const change = () => this.#changeIndex(label, this.git.pathSummary(paths), paths, move);
     return this.git.gitAction(label, change, undefined, this.#among(paths));
   }
 
-  /** Git takes what is staged while its hooks run into the commit that they are about. */
-  #waitsForCommit(): boolean {
-    if (!this.#committing.has(this.#root)) return false;
-    this.notice.flash('A commit is running, and would take this along. Wait until it is done.');
-    // The box that was ticked shows again what is.
-    void this.git.refreshGit();
-    return true;
+  /**
+   * Git takes what is staged while its hooks run into the commit that they are about, so it waits for that.
+   * @returns whether the same checkout is still on screen
+   */
+  async #afterCommit(): Promise<boolean> {
+    const root = this.#root;
+    const running = this.#committing.get(root);
+    if (!running) return true;
+    const late = () => this.notice.flash('A commit is running. This follows when it is done.');
+    const timer = setTimeout(late, ANNOUNCE_AFTER);
+    await running;
+    clearTimeout(timer);
+    return root === this.#root;
   }
 
   /** A file that cannot be saved, for others changed it, holds up only what is about it. */
@@ -156,7 +163,7 @@ export class Commit {
    * @param content the file's whole version in the index, with that change moved
    */
   async moveChange(diff: DiffDocument, content: string, out: boolean): Promise<boolean> {
-    if (this.#waitsForCommit()) return false;
+    if (!(await this.#afterCommit())) return false;
     const { path } = diff;
     const label = out ? 'Unstage change' : 'Stage change';
     const rebuild = () => this.diffs.refreshTabs(path);
@@ -283,8 +290,8 @@ export class Commit {
   #amended: Promise<string | null> | null = null;
   /** The message that came with it: untouched, it says nothing of another commit. */
   #lent = '';
-  /** The checkouts in which a commit is on its way. */
-  readonly #committing = new Set<string | null>();
+  /** The checkouts in which a commit is on its way, and its end. */
+  readonly #committing = new Map<string | null, Promise<unknown>>();
 
   async setAmend(on: boolean): Promise<void> {
     this.amendMode = on;
@@ -298,30 +305,43 @@ export class Commit {
   }
 
   async commit(andPush: boolean): Promise<void> {
+    const { here } = this.folder;
+    const root = this.#root;
+    if (this.#committing.has(root)) return;
+    const committed = this.#commit();
+    const ended = committed.catch(() => {}).finally(() => this.#committing.delete(root));
+    this.#committing.set(root, ended);
+    if ((await committed) && andPush && here === this.folder.here) await this.git.push();
+  }
+
+  /** @returns whether there is a new commit */
+  async #commit(): Promise<boolean> {
+    const refuse = (why: string) => {
+      this.notice.flash(why);
+      return false;
+    };
     const written = this.commitMessage;
     const message = written.trim();
     const amend = this.amendMode;
-    if (message === '') return this.notice.flash('Enter a commit message.');
-    if ((this.git.git?.staged.length ?? 0) === 0 && !amend) return this.notice.flash('Nothing is staged.');
+    if (message === '') return refuse('Enter a commit message.');
+    if ((this.git.git?.staged.length ?? 0) === 0 && !amend) return refuse('Nothing is staged.');
 
     const { here } = this.folder;
     const root = this.#root;
     const head = await here.git.revParse('HEAD');
     if (amend && this.#amended && (await this.#amended) !== head) {
       void this.setAmend(false);
-      return this.notice.flash('Somebody has committed since. Look at the last commit before you amend it.');
+      return refuse('Somebody has committed since. Look at the last commit before you amend it.');
     }
     const label = amend ? 'Amend commit' : 'Commit';
     const summary = message.split('\n')[0]!;
     const record = this.git.recorder(label, summary);
-    this.#committing.add(root);
-    const running = this.git.whileGitBusy(() => this.#runCommit(message, amend));
-    const outcome = await running.finally(() => this.#committing.delete(root));
+    const outcome = await this.git.whileGitBusy(() => this.#runCommit(message, amend));
     if (!outcome.ok) {
       const said = outcome.error.split('\n').map((line) => line.trim());
       const reason = said.findLast((line) => line !== '' && !/^hint:/i.test(line)) ?? '';
       this.git.reportRemote(shortGitError(reason, 'Commit'), true, outcome.error);
-      return;
+      return false;
     }
 
     if (head === null) this.history.recordIrreversible(label, 'it is the first commit', summary);
@@ -330,12 +350,11 @@ export class Commit {
         const undone = await here.git.reset('soft', head);
         if (undone.ok && this.commitMessage.trim() === '') this.commitMessage = written;
         return undone;
-      });
+      }, outcome.made);
     }
     this.#forget(root, written);
     this.git.reportRemote(amend ? 'Commit amended' : 'Committed', false, outcome.output);
-    if (here !== this.folder.here) return;
-    if (andPush) await this.git.push();
+    return true;
   }
 
   /** A committed message is done with; what was typed since, or elsewhere, is another one. */
@@ -346,13 +365,18 @@ export class Commit {
     } else if (root !== null && this.#drafts.get(root)?.message === written) this.#drafts.delete(root);
   }
 
-  async #runCommit(message: string, amend: boolean): Promise<Outcome<{ output: string }>> {
+  /** Answers also which commit was made: an agent's may follow at once. */
+  async #runCommit(message: string, amend: boolean): Promise<Outcome<Made>> {
     const { git } = this.folder.here;
     const session = this.tasks.commitSessionId;
     this.git.clearRemoteOutcome();
     this.tasks.noteRunning(session, true);
     const staged = this.#among((this.git.git?.staged ?? []).map((change) => change.path));
-    const commit = () => answered(() => this.folder.changing(() => git.commit(message, amend), staged));
+    const make = async (): Promise<Outcome<Made>> => {
+      const outcome = await git.commit(message, amend);
+      return outcome.ok ? { ...outcome, made: await git.revParse('HEAD') } : outcome;
+    };
+    const commit = () => answered(() => this.folder.changing(make, staged));
     const show = setTimeout(() => this.tasks.showRunConsole(), ANNOUNCE_AFTER);
     try {
       const outcome = await this.git.announcedLate('Committing', commit, ANNOUNCE_AFTER, () =>

@@ -293,19 +293,23 @@ export class Git {
    * it: an agent may have committed since.
    * @param moves whether it may commit or change the branch
    * @returns call it as soon as it is done: whoever takes back the newest step at once means this one. It takes the way
-   * back, or why there is none
+   * back, or why there is none, and the commit that was left, where that is known
    */
-  recorder(label: string, detail: string, moves = true): (undo: string | (() => Promise<Outcome>)) => void {
+  recorder(
+    label: string,
+    detail: string,
+    moves = true,
+  ): (undo: string | (() => Promise<Outcome>), left?: string | null) => void {
     const { git } = this.folder.here;
     const folder = this.folder.workspace?.rootPath ?? null;
     const branch = this.head;
-    return (undo) => {
+    return (undo, left) => {
       if (typeof undo === 'string') {
         this.history.record({ label, detail, irreversible: undo, folder });
         return;
       }
       const ask = () => git.revParse('HEAD');
-      const head = moves ? ask() : later(ask);
+      const head = left ?? (moves ? ask() : later(ask));
       const back = async (): Promise<Outcome> => {
         await this.refreshGit();
         if ((await git.revParse('HEAD')) === (await head) && this.head === branch) return this.undoGit(undo);
