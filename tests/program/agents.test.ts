@@ -140,5 +140,12 @@ test('a question is answered from the status icon of the desktop', async () => {
   await tray.click(agent!.entries[3]!);
   await until(() => expect(heard(program).flatMap(({ chose }) => chose ?? [])).toEqual(['No']));
   await until(async () => expect(await tray.facts()).toMatchObject({ XAyatanaLabel: '' }));
+
+  // Without a page nobody could hand an answer on.
+  await type(page, shell!.id, 'ask Again? Yes / No\r');
+  await until(async () => expect(await tray.facts()).toMatchObject({ XAyatanaLabel: '1' }));
+  await page.close();
+  await until(async () => expect(await tray.facts()).toMatchObject({ XAyatanaLabel: '' }));
+  expect((await tray.entries())[0]!.label).toBe('(No agents running)');
   tray.close();
 });

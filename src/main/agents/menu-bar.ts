@@ -32,6 +32,10 @@ export class AgentsMenuBar {
       },
     });
     this.#count();
+    // An answer would reach nobody. The next page tells anew.
+    this.desktop.on('gone', () => {
+      if (!this.desktop.page) this.publish({ agents: [] });
+    });
   }
 
   publish(snapshot: MenuBarSnapshot): void {
