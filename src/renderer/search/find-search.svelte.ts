@@ -16,9 +16,10 @@ export class FindSearch {
   resultKey = $state<string | null>(null);
   busy = $state(false);
   slow = $state(false);
+  /** The result is what was found until now: more may come, before it too. */
+  isPart = false;
 
   #generation = 0;
-  #isPart = false;
   #current: { key: string; landed: Promise<boolean> } | null = null;
   #slowTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -61,17 +62,17 @@ export class FindSearch {
   showPart(inputs: TextSearchOptions, found: string): void {
     const key = findKey(inputs);
     // The whole answer of a moment ago tells more.
-    if (this.#current?.key !== key || (this.resultKey === key && !this.#isPart)) return;
+    if (this.#current?.key !== key || (this.resultKey === key && !this.isPart)) return;
     this.#show(JSON.parse(found), key);
-    this.#isPart = true;
+    this.isPart = true;
   }
 
   #show(result: TextSearchResult | null, key: string | null): void {
-    this.#isPart = false;
     this.replace(() => {
       this.result = result;
       this.resultKey = key;
     });
+    this.isPart = false;
   }
 
   clear(): void {

@@ -88,7 +88,7 @@ export class Search {
 
   /** Another question begins at its first match; with other answers to the same one the chosen match stays chosen. */
   #keepChoice(showResult: () => void): void {
-    const { resultKey } = this.find;
+    const { resultKey, isPart } = this.find;
     const chosen = this.findRows[this.findSelected];
     showResult();
     if (this.find.resultKey !== resultKey) {
@@ -96,6 +96,8 @@ export class Search {
       this.findCollapsed = {};
       return;
     }
+    // Nobody has gone down the list yet: its first match is the chosen one, also when it comes last.
+    if (isPart && this.findSelected === 0) return;
     const same = this.findRows.findIndex(
       ({ file, match }) =>
         file.path === chosen?.file.path && match.line === chosen.match.line && match.column === chosen.match.column,
