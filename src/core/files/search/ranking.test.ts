@@ -25,8 +25,8 @@ modules/jdbc/src/main/java/org/harbor/jdbc/DataSourceBuilder.java
 modules/jdbc/src/test/java/org/harbor/jdbc/DataSourceBuilderTests.java
 modules/cassandra/src/main/java/org/harbor/CassandraDriver.java
 modules/web/README.md
-modules/web/src/editor/code-editor.ts
 modules/web/src/editor/code-editor.test.ts
+modules/web/src/editor/code-editor.ts
 modules/web/src/editor/commands.ts
 modules/web/src/index.ts
 modules/web/src/panes/index.ts
@@ -64,6 +64,7 @@ test.each([
   ['web readme', 'web/README.md'],
   ['codeed', 'editor/code-editor.ts'],
   ['ce', 'editor/code-editor.ts'],
+  ['web/code-editor.ts', 'editor/code-editor.ts'],
   ['panes/index', 'panes/index.ts'],
   ['tabstrip', 'src/tab_strip.py'],
   ['application.yml', 'resources/application.yml'],

@@ -58,7 +58,9 @@ function rankName(path: string, lower: string, name: number, word: Word): number
 function rankFolders(path: string, lower: string, word: Word): number {
   const whole = lower.lastIndexOf(word.lower);
   if (whole >= 0) return beginsWord(path, whole) ? WHOLE / 2 : WHOLE / 4;
-  return holds(lower, 0, word.lower) ? 1 : 0;
+  if (!holds(lower, 0, word.lower)) return 0;
+  // Of a path with a folder left out, "web/order.ts", the rest is still as one would type it.
+  return word.isPath ? align(path, lower, 0, word) : 1;
 }
 
 /** Whether the letters are there at all, in this order. */
