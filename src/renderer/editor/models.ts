@@ -12,6 +12,7 @@ import { indentationOf } from './indentation.ts';
 import { monaco } from './monaco.ts';
 import { type OpenText, openTexts } from './open-texts.ts';
 import { lendTextsBy } from './other-files.ts';
+import { tokenizeAtOnce } from './tokens.ts';
 import { editByOthers, followUndo } from './undo-stack.ts';
 
 type Model = editor.ITextModel;
@@ -32,7 +33,10 @@ function makeModel(path: string, content: string, language: string): Model {
   models.set(path, model);
   model.onWillDispose(() => models.forEach((held, at) => held === model && models.delete(at)));
   forms.set(model, new DiskForm(content));
-  model.onDidChangeContent(({ changes }) => forms.get(model)!.follow(changes));
+  model.onDidChangeContent(({ changes }) => {
+    forms.get(model)!.follow(changes);
+    tokenizeAtOnce(model, changes);
+  });
   return model;
 }
 

@@ -54,6 +54,18 @@ for (const language of [typescript.typescriptDefaults, typescript.javascriptDefa
   language.setDiagnosticsOptions({ noSemanticValidation: true, noSyntaxValidation: true });
 }
 
+for (const language of ['typescript', 'javascript']) {
+  // Without them a line after an empty one begins at the edge, whatever it stands in.
+  monaco.languages.setLanguageConfiguration(language, {
+    indentationRules: {
+      increaseIndentPattern: /[{([][^})\]'"`]*$/,
+      decreaseIndentPattern: /^\s*[})\]]/,
+      // The lines of a comment stand one blank further in.
+      unIndentedLinePattern: /^\s+\*([\s/]|$)/,
+    },
+  });
+}
+
 setEditorTheme('dark');
 
 export { monaco };

@@ -12,6 +12,7 @@ export const EDITOR_OPTIONS: editor.IStandaloneEditorConstructionOptions = {
   lineHeight: 1.55,
   letterSpacing: 0.2,
   tabSize: 2,
+  autoIndent: 'full',
   padding: { top: 12, bottom: 12 },
   lineNumbersMinChars: 3,
   glyphMargin: false,
