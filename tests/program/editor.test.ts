@@ -235,7 +235,7 @@ test('a file opened through a link follows its other names, and one that is dele
 test('the keys of the window work in the editor, and none of its own popups opens', async () => {
   const { page } = await editing(
     { 'a.txt': 'one two\none\n'.repeat(10), 'b.txt': 'b\n' },
-    { settings: { 'tarvik.keymap': '{"editor.find":["ctrl+shift+l"]}' } },
+    { settings: { 'tarvik.keymap': '{"editor.find":["ctrl+shift+l"],"search.everywhere":["ctrl+p"]}' } },
   );
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
@@ -259,11 +259,13 @@ test('the keys of the window work in the editor, and none of its own popups open
   await page.locator('.find-bar input').fill('(one) (t)wo');
   await expect.poll(() => count.innerText()).toBe('1 of 10');
   await page.locator('.find-bar .disclose').click();
-  await page.getByPlaceholder('Replace').fill('$2-$1');
+  await page.getByPlaceholder('Find', { exact: true }).focus();
+  await press('Tab');
+  await page.keyboard.type('$2-$1');
   await press('Control+Enter');
   await expect.poll(firstLines).toEqual(['t-one', 'one', 't-one']);
   await expect.poll(() => count.innerText()).toBe('No results');
-  await press('Escape', 'Control+z');
+  await press('Shift+Tab', 'Escape', 'Control+z');
   await expect.poll(firstLines).toEqual(['one two', 'one', 'one two']);
 
   await press('F1', 'Control+h', 'Control+F3');
@@ -274,6 +276,12 @@ test('the keys of the window work in the editor, and none of its own popups open
   await expect.poll(() => page.locator('.active-line-number').innerText()).toBe('7');
   await page.keyboard.type('!');
   await expect.poll(() => shown(page)).toContain('on!e two');
+  // The person's own key comes before what the editor does with it.
+  await press('Control+p');
+  await page.getByRole('dialog').locator('input').fill('b.txt');
+  await press('Enter');
+  await expect.poll(() => shown(page)).toEqual(['b', '']);
+  await front(page, 'a.txt');
   await press('Control+w');
   await expect.poll(() => shown(page)).toEqual(['b', '']);
   // A click on the tab in front means its text.
@@ -283,6 +291,17 @@ test('the keys of the window work in the editor, and none of its own popups open
   // What the editor would do with this key by itself is nothing against an action of the window.
   await press('Control+Shift+Backslash');
   await expect.poll(() => page.locator('[data-pane-group]').count()).toBe(2);
+});
+
+test('lines indent and brackets close, also when one types faster than the editor reads', async () => {
+  const { page } = await editing({ 'a.ts': 'class A {\n  one() {}\n\n  two() {}\n}\n' });
+  await toStart(page);
+  for (const key of ['ArrowDown', 'ArrowDown']) await page.keyboard.press(key);
+  await page.evaluate(() => {
+    for (const letter of '\nthree() {\nreturn [\n1') document.execCommand('insertText', false, letter);
+  });
+  const lines = ['  three() {', '    return [', '      1', '    ]', '  }', '  two() {}'];
+  await expect.poll(() => shown(page).then((all) => all.slice(3, 9))).toEqual(lines);
 });
 
 test('panes that show one file share its text and its undo, each at its own place', async () => {

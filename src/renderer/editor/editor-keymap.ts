@@ -160,12 +160,18 @@ export function keybindingRules(keymap: KeymapState): editor.IKeybindingRule[] {
       const keybinding = chordToKeybinding(chord, keymap.platform);
       return keybinding === undefined ? [] : [{ keybinding, command }];
     });
+  // The editor has uses of its own for many keys of the window; only its undo stays.
+  const leftToWindow = GLOBAL_ACTIONS.filter((action) => action.id !== 'edit.undo');
+  const editorRules = (isRebound: boolean) =>
+    EDITOR_ACTIONS.filter(
+      (action) => !PAUSED_EDITOR_ACTIONS.has(action.id) && keymap.rebound(action) === isRebound,
+    ).flatMap((action) => bind(action, action.id in IN_SOME_LANGUAGES ? undefined : action.editorCommand));
   return [
-    // The last rule for a key wins. The editor has uses of its own for many keys of the window; only its undo stays.
-    ...GLOBAL_ACTIONS.filter((action) => action.id !== 'edit.undo').flatMap((action) => bind(action, null)),
-    ...EDITOR_ACTIONS.filter((action) => !PAUSED_EDITOR_ACTIONS.has(action.id)).flatMap((action) =>
-      bind(action, action.id in IN_SOME_LANGUAGES ? undefined : action.editorCommand),
-    ),
+    // The last rule for a key wins: what the person chose comes after what was there.
+    ...leftToWindow.flatMap((action) => bind(action, null)),
+    ...editorRules(false),
+    ...leftToWindow.filter((action) => keymap.rebound(action)).flatMap((action) => bind(action, null)),
+    ...editorRules(true),
     ...GLOBAL_ACTIONS.filter((action) => GLOBAL_IN_EDITOR.includes(action.id)).flatMap((action) => bind(action)),
     // A side of a diff that nobody types into has nothing of its own to take back.
     ...GLOBAL_ACTIONS.filter((action) => action.id === 'edit.undo').flatMap((action) =>
