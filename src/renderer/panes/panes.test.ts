@@ -119,6 +119,14 @@ test('a shell that does not start leaves the panes as they were', async () => {
   expect([short(), app.sections.focusedGroupId]).toEqual(['>a | >$new1', app.sections.paneGroups[1]!.id]);
 });
 
+test('the terminal action goes to a shell in sight before one behind a file', () => {
+  show(pane('l', '$agent', 'a'), pane('r', 'b', '$1'));
+  app.panes.selectItem('r', '$1');
+  app.panes.selectItem('l', 'a');
+  app.terminals.showTerminal();
+  expect([short(), app.sections.focusedGroupId]).toEqual(['$agent >a | b >$1', 'r']);
+});
+
 test('a grid keeps every tab, and one pane gathers them again', () => {
   show(pane('l', 'a', 'b'), pane('r', 'c'));
   app.panes.applyGrid(2, 2);

@@ -221,8 +221,9 @@ export class Terminals {
     const shells = this.sections.paneGroups.flatMap((group) =>
       group.items.filter((item) => item.kind === 'terminal').map((item) => ({ group, item })),
     );
-    const [first] = shells;
-    if (first) this.panes.selectItem(first.group.id, first.item.id);
+    // One in sight is meant before one behind a file: that may be an agent's, and would take a command for an order.
+    const nearest = shells.find(({ group, item }) => group.activeId === item.id) ?? shells[0];
+    if (nearest) this.panes.selectItem(nearest.group.id, nearest.item.id);
     else void this.newTerminalInPane();
   }
 
