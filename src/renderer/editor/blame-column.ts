@@ -13,14 +13,28 @@ export function blankDecorations(
     const added = typed.split('\n').length;
     return added === 1 ? [] : Array.from({ length: added }, (_, at) => range.startLineNumber + at);
   });
-  const isBare = (line: number) =>
-    !model.getLineDecorations(line).some(({ options }) => options.before?.inlineClassName?.includes('tarvik-blame'));
+  const isBare = (line: number) => !model.getLineDecorations(line).some(isEntry);
   const lines = [...new Set(blank)].filter((line) => line <= model.getLineCount() && isBare(line));
   return blameDecorations(
     model,
     lines.map((line) => ({ line, text, shade: 'uncommitted', hover: NOT_COMMITTED })),
   );
 }
+
+/** Lines that become one bring an entry each: those behind the first. */
+export function surplusDecorations(model: editor.ITextModel, changes: readonly editor.IModelContentChange[]): string[] {
+  if (!changes.some(({ range }) => range.endLineNumber > range.startLineNumber)) return [];
+  let last = 0;
+  const surplus: string[] = [];
+  for (const { id, range } of model.getAllDecorations().filter(isEntry)) {
+    if (range.startLineNumber === last) surplus.push(id);
+    last = range.startLineNumber;
+  }
+  return surplus;
+}
+
+const isEntry = ({ options }: editor.IModelDecoration) =>
+  options.before?.inlineClassName?.includes('tarvik-blame') ?? false;
 
 /** Draws the column before the code. An edit on a line keeps its entry; the caret never stands in it. */
 export function blameDecorations(
