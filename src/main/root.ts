@@ -50,6 +50,7 @@ export function buildRoot(desktop: Desktop) {
   const endings = new Endings();
   const own = endings.own.bind(endings);
   const questions = new PageQuestions(() => desktop.page);
+  desktop.on('gone', (page) => questions.forget(page));
   const terminals = new TerminalHost(hostScript('terminal-host'), (ids) => {
     for (const id of ids) push(terminalLine.lost, { id, code: -1 });
     push(terminal.onLost);

@@ -8,7 +8,7 @@ const LIMITS: Limits = { run: 120_000, worktrees: 15_000, move: 120_000 };
 
 /**
  * What only the page can do, because it holds the state: the main process asks, numbered, and takes a fallback when
- * no answer comes in time. A page that reloads or has no window never keeps anybody waiting longer than that.
+ * no answer comes in time, or none can come any more because the page has gone.
  */
 export class PageQuestions {
   /** Runs are counted apart: their answers come on a channel of their own. */
@@ -41,6 +41,12 @@ export class PageQuestions {
     return { ...told(answer), ...(typeof note === 'string' ? { note } : {}) };
   }
 
+  /** A page that was reloaded or closed forgets what it was asked. */
+  forget(page: Page): void {
+    this.runs.giveUp(page);
+    this.others.giveUp(page);
+  }
+
   async #ask(question: Answers<Call>, args: unknown[], limit: number, silence: unknown): Promise<unknown> {
     const page = this.page();
     return page ? this.others.ask(page, question, args, limit, silence) : silence;
@@ -49,26 +55,31 @@ export class PageQuestions {
 
 /** Questions that wait for their answer, by number; a number is never used twice. */
 export class Waiting {
-  #waiting = new Map<unknown, (answer: unknown) => void>();
+  #waiting = new Map<unknown, { page: Page; silence: unknown; resolve: (answer: unknown) => void }>();
   #last = 0;
 
   ask(page: Page, question: Answers<Call>, args: unknown[], limit: number, silence: unknown): Promise<unknown> {
     const id = ++this.#last;
     return new Promise((resolve) => {
       const timer = setTimeout(() => this.answer(id, silence), limit);
-      this.#waiting.set(id, (answer) => {
+      const answered = (answer: unknown) => {
         clearTimeout(timer);
         resolve(answer);
-      });
+      };
+      this.#waiting.set(id, { page, silence, resolve: answered });
       page.send(question.channel, id, ...args);
     });
   }
 
   /** Passes on the first answer to a number; one that comes late, or was never asked for, changes nothing. */
   answer(id: unknown, answer: unknown): void {
-    const resolve = this.#waiting.get(id);
+    const question = this.#waiting.get(id);
     this.#waiting.delete(id);
-    resolve?.(answer);
+    question?.resolve(answer);
+  }
+
+  giveUp(page: Page): void {
+    for (const [id, question] of this.#waiting) if (question.page === page) this.answer(id, question.silence);
   }
 }
 
