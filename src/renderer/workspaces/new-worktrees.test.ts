@@ -4,7 +4,11 @@ import type { WorktreeRow } from '../../shared/worktrees.ts';
 import { newApp } from '../state/testing.ts';
 import type { WorktreeDraft } from './new-worktrees.svelte.ts';
 
-beforeEach(() => localStorage.clear());
+beforeEach(() => {
+  localStorage.clear();
+  // A window reads its agents' screens again and again: here not beyond the end of its test.
+  vi.useFakeTimers();
+});
 afterEach(() => vi.useRealTimers());
 
 const row = (path: string, main = false) =>
@@ -39,7 +43,7 @@ async function opened(rows = [row('/work/a', true), row('/work/a-worktrees/new')
     },
     terminal: {
       create: shells,
-      activity: async () => [{ id: 't/work/a-worktrees/new', command: 'claude', agent: 'claude', agentPid: 0 }],
+      activity: async () => [{ id: 't/work/a-worktrees/new', command: 'claude', agent: 'claude', agentReads: true }],
       screen: async () => ({ cols: 80, lines: screen }),
       write: (_: string, text: string) => typed.push(text),
     },
@@ -100,7 +104,6 @@ test('a refusal leaves no row behind, says why, and keeps what was written', asy
 });
 
 test('a first task outlives the page that was to hand it over, and is handed over once', async () => {
-  vi.useFakeTimers();
   await creating('claude', DRAFT.task);
   for (const taken of [[DRAFT.task, '\r'], []]) {
     const { app, typed } = await opened();
