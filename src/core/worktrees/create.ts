@@ -26,6 +26,8 @@ export async function createWorktree(
   // git would fill an empty folder that somebody has made.
   if (await exists(path)) return { ok: false, error: `fatal: '${path}' already exists` };
 
+  // Its folder may only be out of reach, on a disk that comes back.
+  const hadRecord = (await listCheckouts(repository)).some((checkout) => checkout.path === path);
   const missing = await missingAbove(path);
   const hadBranch = (await revParse(repository, `refs/heads/${name}`)) !== null;
   const args =
@@ -39,7 +41,7 @@ export async function createWorktree(
   }
 
   // A hook that fails after the checkout leaves all of it, a start point that is missing only the branch.
-  await repository.change(['worktree', 'remove', '--force', '--force', path]);
+  if (!hadRecord) await repository.change(['worktree', 'remove', '--force', '--force', path]);
   if (!hadBranch) await repository.change(['branch', '-D', '--', name]);
   for (const folder of missing) await rmdir(folder).catch(() => {});
   return { ok: false, error: outcome.ok ? 'Git could not add the worktree.' : outcome.error };

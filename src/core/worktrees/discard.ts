@@ -2,7 +2,7 @@ import { rmdir } from 'node:fs/promises';
 import { dirname, sep } from 'node:path';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { Repository } from '../git/repository.ts';
-import { countChanges, worktreeAt } from './check.ts';
+import { checkWorktree, countInSubmodules, worktreeAt } from './check.ts';
 import { listCheckouts } from './checkouts.ts';
 import { defaultRoot } from './default-root.ts';
 
@@ -13,9 +13,12 @@ import { defaultRoot } from './default-root.ts';
 export async function discardWorktree(repository: Repository, path: string, force: boolean): Promise<Outcome> {
   const checkout = await worktreeAt(repository, path);
   const remove = (...options: string[]) => repository.change(['worktree', 'remove', ...options, path]);
+  // git looks into no ignored folder, and another worktree may lie there.
+  if (force !== true && !checkout.main && (await checkWorktree(repository, path)).changed > 0)
+    return { ok: false, error: `fatal: '${path}' contains modified or untracked files, use --force to delete it` };
   let outcome = await remove(...(force === true ? ['--force', '--force'] : []));
   // git removes no worktree with submodules unless forced, however clean it is.
-  if (!outcome.ok && /submodules/.test(outcome.error) && (await countChanges(checkout)) === 0)
+  if (!outcome.ok && /submodules/.test(outcome.error) && (await countInSubmodules(checkout)) === 0)
     outcome = await remove('--force');
   if (!outcome.ok) return outcome;
 

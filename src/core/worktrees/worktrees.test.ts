@@ -124,6 +124,42 @@ test('what removing would lose: commits on no other branch and no remote, and no
   expect(await git.gitWorktrees()).toHaveLength(1);
 });
 
+test('what lies in a worktree without git minding it is no less lost: other worktrees, commits of submodules', async () => {
+  const library = scratchRepository();
+  library.commit('first');
+  scratch.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.root, 'library');
+  scratch.commit('with a library', { '.gitignore': '.agents/' });
+  const { path } = await create('outer');
+  const outer = new Scratch(path);
+  outer.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'update', '--init');
+  expect(await git.gitWorktreeCheck(path)).toMatchObject({ safe: true });
+
+  new Scratch(join(path, 'library')).commit('only here');
+  outer.git('commit', '--quiet', '--all', '--message', 'use it');
+  scratch.git('merge', '--quiet', 'outer');
+  expect(await git.gitWorktreeCheck(path)).toMatchObject({ unmergedCommits: 1, changed: 0, safe: false });
+  expect(await git.gitWorktreeDiscard(path, false)).toEqual(refused(/submodules/));
+
+  const plain = await create('plain', 'main~1');
+  new Scratch(plain.path).commit('ignore', { '.gitignore': '.agents/' });
+  scratch.git('branch', 'copy', 'plain');
+  const nested = join(plain.path, '.agents/nested');
+  scratch.git('worktree', 'add', '--quiet', '-b', 'nested', nested);
+  expect(await git.gitWorktreeCheck(plain.path)).toMatchObject({ safe: true });
+  new Scratch(nested).write('new', 'precious');
+  expect(await git.gitWorktreeCheck(plain.path)).toMatchObject({ changed: 1, safe: false });
+  expect(await git.gitWorktreeDiscard(plain.path, false)).toEqual(refused(/modified or untracked/));
+  expect(new Scratch(nested).read('new')).toBe('precious');
+});
+
+test('a refusal leaves the record of a worktree whose disk is not there', async () => {
+  const { path } = await create('away');
+  scratch.git('worktree', 'lock', path);
+  rmSync(path, { recursive: true });
+  expect(await git.gitWorktreeCreate(root, 'away', false, undefined)).toEqual(refused(/missing but locked/));
+  expect(await git.gitWorktrees()).toHaveLength(2);
+});
+
 test('listing again starts no git until something has changed', async () => {
   const { path } = await create('topic');
   const bin = scratchFolder();
