@@ -368,7 +368,7 @@ export class Projects {
       await this.worktrees.refreshWorktrees();
     } finally {
       if (this.switchingTo === name) this.switchingTo = null;
-      if (marks) this.switchingRow = null;
+      if (marks && this.switchingRow === path) this.switchingRow = null;
     }
   }
 

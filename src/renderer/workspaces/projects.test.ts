@@ -86,14 +86,17 @@ describe('several projects', () => {
       },
       github: { branchPulls: async () => ({ error: 'offline' }) },
     });
-    await app.projects.openFolder('/work/outer/inner');
-    await app.projects.openFolder('/work/outer');
-    await app.worktrees.refreshWorktrees();
+    for (const folder of ['/work/outer/inner', '/work/outer', '/work/outer/late']) {
+      await app.projects.openFolder(folder);
+      await app.worktrees.refreshWorktrees();
+      expect(app.worktrees.activeWorkspacePath).toBe(folder);
+    }
     await app.worktrees.refreshOtherWorkspaces();
     const shown = app.worktrees.workspaceTree.map(({ live, rows }) => [live, ...rows.map(({ path }) => path)]);
     expect(shown).toEqual([
       [false, '/work/outer/inner'],
-      [true, '/work/outer'],
+      [false, '/work/outer'],
+      [true, '/work/outer/late'],
     ]);
   });
 

@@ -30,6 +30,13 @@ describe('one repository is one project', () => {
     ],
   ])('%s', (_, result, expected) => expect(paths(result)).toEqual(expected));
 
+  test('a project opened by a worktree goes on as its repository once that has gone', () => {
+    const projects = open('/x', ['/fix', '/a'], '/fix-2');
+    expect(paths(list.withoutCheckout(projects, '/fix'))).toEqual(['/x', '/a', '/fix-2']);
+    expect(list.withoutCheckout(projects, '/x')).toBe(projects);
+    expect(paths(list.withoutCheckout(open('/a', ['/fix', '/a']), '/fix'))).toEqual(['/a']);
+  });
+
   test('a folder gives its place to the repositories in it', () => {
     const replaced = list.replaceWithRepositories(open('/x', '/f', '/f/b'), '/f', ['/f/a', '/f/b', '/f/c', '/f/a']);
     expect(paths(replaced)).toEqual(['/x', '/f/a', '/f/c', '/f/b']);

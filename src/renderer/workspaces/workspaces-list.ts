@@ -103,6 +103,17 @@ export function learnRepository(list: WorkspaceEntry[], index: number, repositor
   });
 }
 
+/** A project that was opened by one of its worktrees goes on as its repository when that worktree has gone. */
+export function withoutCheckout(list: WorkspaceEntry[], gone: string): WorkspaceEntry[] {
+  const index = list.findIndex(
+    ({ path, repository }) => inside(path, gone) && repository !== null && !inside(repository, gone),
+  );
+  if (index < 0) return list;
+  const { path, repository } = list[index]!;
+  const moved = list.map((entry) => (entry.path === path ? { ...entry, path: repository! } : entry));
+  return learnRepository(moved, index, repository);
+}
+
 export function groupName(entry: WorkspaceEntry, rows: WorktreeRow[]): string {
   const repository = entry.repository ?? rows.find((row) => row.main)?.path;
   if (!repository) return workspaceName(entry.path);

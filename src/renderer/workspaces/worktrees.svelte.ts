@@ -25,6 +25,7 @@ import {
   parseWorkspaces,
   removeWorkspace,
   setCollapsed,
+  withoutCheckout,
   workspaceName,
   WORKSPACES_KEY,
   worktreeTitle,
@@ -103,7 +104,9 @@ export class Worktrees {
   );
   readonly activeWorkspacePath = $derived(this.openWorkspaces[this.activeWorkspaceIndex]?.path ?? null);
   readonly liveRepository = $derived.by(() =>
-    this.folder.workspace && this.#isCurrent(this.folder.workspace.rootPath) ? this.#mainCheckout() : null,
+    this.folder.workspace && this.#isCurrent(this.folder.workspace.rootPath, this.folder.workspace.repository)
+      ? this.#mainCheckout()
+      : null,
   );
   readonly workspaceTree = $derived(this.openWorkspaces.map((entry) => this.#groupOf(entry)));
 
@@ -112,12 +115,12 @@ export class Worktrees {
   }
 
   /** Whether a root is a checkout of the repository on screen, or lies in one. */
-  #isCurrent(root: string): boolean {
-    return this.worktrees.some((row) => inside(root, row.path));
+  #isCurrent(root: string, repository: string | null = null): boolean {
+    return checkoutOf(this.worktrees, root, repository) !== null;
   }
 
   #ownerOf(root: string, repository: string | null = null): number {
-    const current = this.#isCurrent(root);
+    const current = this.#isCurrent(root, repository);
     return ownerOf(this.openWorkspaces, {
       root,
       repository: current ? this.#mainCheckout() : repository,
@@ -173,8 +176,8 @@ export class Worktrees {
     if (this.#ownerOf(root, repository) < 0) {
       this.setOpenWorkspaces(addWorkspace(this.openWorkspaces, root, repository));
     }
-    if (!this.#isCurrent(root)) {
-      const cached = [...this.workspaceRows.values()].find((rows) => deepest(rows, root)) ?? [];
+    if (!this.#isCurrent(root, repository)) {
+      const cached = [...this.workspaceRows.values()].find((rows) => checkoutOf(rows, root, repository)) ?? [];
       const here = deepest(cached, root);
       this.worktrees = cached.map((row) => ({ ...row, active: row === here }));
     }
@@ -297,6 +300,7 @@ export class Worktrees {
         if (!rows || this.isLive(path)) continue;
         known.set(path, withUnchanged(rows, known.get(path) ?? []));
         void this.#refreshPulls(rows);
+        if (rows.length === 0) list = withoutCheckout(list, path);
         const main = rows.find((row) => row.main)?.path;
         const index = list.findIndex((entry) => entry.path === path);
         if (!main || index < 0 || list[index]!.repository === main) continue;
@@ -317,6 +321,7 @@ export class Worktrees {
     const others = (rows: WorktreeRow[]) => rows.filter((row) => row.path !== path);
     this.worktrees = others(this.worktrees);
     this.workspaceRows = new Map([...this.workspaceRows].map(([entry, rows]) => [entry, others(rows)]));
+    this.#changeList(withoutCheckout(this.openWorkspaces, path));
   }
 
   /** The deepest checkout, of any open project, that holds a folder. */
@@ -394,6 +399,13 @@ function withUnchanged(rows: WorktreeRow[], old: WorktreeRow[]): WorktreeRow[] {
   const known = new Map(old.map((row) => [JSON.stringify(row), row]));
   const next = rows.map((row) => known.get(JSON.stringify(row)) ?? row);
   return next.length === old.length && next.every((row, at) => row === old[at]) ? old : next;
+}
+
+/** The checkout that a folder belongs to. The folder's repository may be another one, which lies in a checkout. */
+function checkoutOf(rows: WorktreeRow[], folder: string, repository: string | null): WorktreeRow | null {
+  const row = deepest(rows, folder);
+  if (!row || repository === null || repository === row.path) return row;
+  return inside(folder, repository) && inside(repository, row.path) ? null : row;
 }
 
 export function deepest(rows: WorktreeRow[], directory: string): WorktreeRow | null {
