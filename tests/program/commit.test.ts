@@ -250,19 +250,20 @@ test('a rollback keeps files that no commit holds, and comes back unless somebod
 
 test('a conflict is settled region by region, and what an agent writes meanwhile is not written over unseen', async () => {
   const text = (first: string, second: string) => `${first}\r\n1\r\n2\r\n3\r\n4\r\n${second}\r\n`;
-  const project = new Project({ 'a.txt': text('top', 'end') });
+  const project = new Project({ 'a.txt': text('top', 'end'), 'old.txt': 'old\n' });
   project.git('checkout', '--quiet', '-b', 'side');
   project.write({ 'a.txt': text('their top', 'their end') });
+  rmSync(join(project.root, 'old.txt'));
   project.git('commit', '--quiet', '--all', '--message', 'Side');
   project.git('checkout', '--quiet', 'main');
-  project.write({ 'a.txt': text('our top', 'our end') });
+  project.write({ 'a.txt': text('our top', 'our end'), 'old.txt': 'changed\n' });
   project.git('commit', '--quiet', '--all', '--message', 'Main');
   expect(() => project.git('-c', 'merge.conflictStyle=diff3', 'merge', 'side')).toThrow();
 
   const { page } = await startProgram({ folder: project.root });
   await showCommit(page);
   await page.locator('.banner', { hasText: 'Merge in progress' }).waitFor();
-  await page.getByText('Resolve', { exact: true }).click();
+  await page.getByText('Resolve', { exact: true }).first().click();
   const merge = page.locator('.merge');
   await merge.getByText('Conflict 1 of 2').waitFor();
   await merge.getByText('Accept Left').click();
@@ -280,6 +281,9 @@ test('a conflict is settled region by region, and what an agent writes meanwhile
   await merge.getByText('Mark Resolved').click();
   await expect.poll(() => project.read('a.txt')).toBe(text('our top', 'their end'));
   await merge.waitFor({ state: 'detached' });
+  await page.getByText('Resolve', { exact: true }).click();
+  await merge.getByText('Delete File').click();
+  await expect.poll(() => project.git('status', '--short')).toMatch(/^D {2}old.txt$/m);
   await page.locator('.banner').getByRole('button', { name: 'Continue' }).click();
   await expect.poll(() => existsSync(join(project.root, '.git/MERGE_HEAD'))).toBe(false);
   expect(project.git('show', 'HEAD:a.txt')).toBe(text('our top', 'their end'));
