@@ -100,6 +100,36 @@ describe('several projects', () => {
     ]);
   });
 
+  test('a project opened by a worktree that somebody removes later goes on as its repository', async () => {
+    const gone = new Set<string>();
+    const main = { path: '/work/a', name: 'main', branch: 'main', main: true };
+    const app = newApp({
+      openFolder: async (folder: string) => ({
+        ...opened(folder),
+        ...(folder !== '/work/b' && { repository: '/work/a' }),
+      }),
+      fileStamps: async (paths: string[]) => paths.map((path) => ({ path, exists: !gone.has(path) })),
+      // One that cannot be read for a moment has not gone.
+      worktrees: { listFor: async (folders: string[]) => folders.map((path) => (path === '/work/a' ? [main] : [])) },
+      github: { branchPulls: async () => ({ error: 'offline' }) },
+    });
+    await app.projects.openFolder('/work/a-login');
+    await app.projects.openFolder('/work/b');
+    const shown = async () => {
+      await app.worktrees.refreshOtherWorkspaces();
+      return app.worktrees.workspaceTree.map(({ entry, rows }) => [entry.path, rows.length]);
+    };
+    expect(await shown()).toEqual([
+      ['/work/a-login', 0],
+      ['/work/b', 0],
+    ]);
+    gone.add('/work/a-login');
+    await expect.poll(shown).toEqual([
+      ['/work/a', 1],
+      ['/work/b', 0],
+    ]);
+  });
+
   test('what was typed in a worktree that somebody has removed comes along to the repository', async () => {
     const gone = '/work/a-login';
     const app = newApp({

@@ -293,14 +293,14 @@ export class Worktrees {
     this.#readingOthers = true;
     try {
       const answers = await tarvik.worktrees.listFor(wanted.map((entry) => entry.path));
+      const gone = await foldersGone(wanted.filter(({ repository }, at) => repository && answers[at]?.length === 0));
       const known = new Map(this.workspaceRows);
-      let list = this.openWorkspaces;
+      let list = gone.reduce(withoutCheckout, this.openWorkspaces);
       for (const [at, { path }] of wanted.entries()) {
         const rows = answers[at];
         if (!rows || this.isLive(path)) continue;
         known.set(path, withUnchanged(rows, known.get(path) ?? []));
         void this.#refreshPulls(rows);
-        if (rows.length === 0) list = withoutCheckout(list, path);
         const main = rows.find((row) => row.main)?.path;
         const index = list.findIndex((entry) => entry.path === path);
         if (!main || index < 0 || list[index]!.repository === main) continue;
@@ -392,6 +392,13 @@ export class Worktrees {
     const others = this.workspaceTree.filter((group) => group.entry.path !== path).flatMap(roots);
     return (folder) => heldBy(folder, own, others);
   }
+}
+
+async function foldersGone(entries: WorkspaceEntry[]): Promise<string[]> {
+  if (entries.length === 0) return [];
+  const paths = entries.map(({ path }) => path);
+  const stamps = await tarvik.fileStamps(paths);
+  return paths.filter((_, at) => stamps[at]?.exists === false);
 }
 
 /** The new rows, of which those that say nothing new are the old ones: they are not drawn again. */
