@@ -117,6 +117,15 @@ test('the keyboard stays where the person acts, from file to tree, dialog and sh
   await at(page, 'pane text');
   expect(await page.locator('.tab .name').allInnerTexts()).toEqual(['b.txt']);
 
+  // A click on a button of the frame is no move to it.
+  await page
+    .getByTitle(/^Settings/)
+    .first()
+    .click();
+  await at(page, 'dialog');
+  await press('Escape');
+  await at(page, 'pane text');
+
   // Tasks: arrows walk, and a run leaves the keyboard on its row.
   await press('Control+Shift+A');
   await page.keyboard.type('Show Tasks');

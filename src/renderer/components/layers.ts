@@ -11,10 +11,19 @@ export function showOnTop(node: HTMLElement): void {
 /** Remembers who has the keyboard. Call the answer when a layer has gone: it gives back what went with it. */
 export function keepKeyboard(): () => void {
   const before = document.activeElement;
+  const isPassedBy = isClickedInFrame(before);
   return () => {
     const lost = !document.activeElement || document.activeElement === document.body;
-    if (lost && before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true });
+    if (lost && !isPassedBy && before instanceof HTMLElement && before.isConnected) {
+      before.focus({ preventScroll: true });
+    }
   };
+}
+
+/** Nobody goes on typing in a button of the toolbar: without it the keyboard goes to where the person was before. */
+function isClickedInFrame(element: Element | null): boolean {
+  const isPointing = document.documentElement.hasAttribute('data-pointing');
+  return isPointing && element instanceof HTMLButtonElement && !element.closest('[data-place], dialog, [popover]');
 }
 
 const open: HTMLDialogElement[] = [];
