@@ -146,7 +146,10 @@ test('an agent’s run goes where it says, one at a time, or the reason is told'
   connect();
   // Plugged in a moment ago: the agent knows it before the window does.
   app.devices.devices = [];
-  Object.assign(tarvik, { getDevices: async () => [phone] });
+  // The window has only just come to the project, and knows nothing of it yet.
+  const { variants } = app.devices;
+  app.devices.variants = [];
+  Object.assign(tarvik, { getDevices: async () => [phone], getVariants: async () => variants });
   expect(await app.runs.runForAgent(phone.id, 'gone')).toMatchObject({
     error: 'That variant is no longer in the project. Call list_variants again.',
   });

@@ -10,7 +10,8 @@ import type { Tasks } from './tasks.svelte.ts';
 const ALREADY_RUNNING = 'A run is already in progress.';
 
 export class Runs {
-  start(): void {
+  /** Once the window stands in its folder: what was asked before waits until then. */
+  answerAgents(): void {
     tarvik.agents.onRunRequest((deviceId, variantId) => this.runForAgent(deviceId, variantId));
   }
 
@@ -108,6 +109,8 @@ export class Runs {
     const refuse = (error: string) => ({ ok: false, error }) as const;
     if (!this.folder.workspace) return refuse('Tarvik has no folder open.');
     await this.#lookForDevice();
+    // The window has only just come here: the agent knows the project before it.
+    if (devices.variants.length === 0) await devices.refreshProject();
     if (deviceId !== devices.selectedDeviceId) devices.selectDevice(deviceId);
     if (devices.gradleStale && !(await devices.syncGradle())) {
       return refuse('The Gradle build could not be read. See the Run console in Tarvik.');
