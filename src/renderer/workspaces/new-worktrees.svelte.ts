@@ -47,8 +47,24 @@ export type WorktreeDraft = {
 /** Who is to work in a new worktree; an empty agent means nobody. */
 export type FirstWork = { agent: string; launch?: LaunchChoice; task?: string };
 
+const EMPTY: WorktreeDraft = {
+  mode: 'new',
+  name: '',
+  query: '',
+  base: '',
+  picked: null,
+  label: '',
+  task: '',
+  description: '',
+  agent: null,
+  model: '',
+  effort: '',
+};
+
 export class NewWorktrees {
   formOpen = $state(false);
+  /** The form waits until the window is in its project; what is typed meanwhile is meant for it. */
+  formComing = $state<{ typed: string } | null>(null);
   pending = $state.raw<PendingWorktree | null>(null);
   /** Why the last one could not be made: an agent that asked for it is told. */
   lastError: string | null = null;
@@ -88,8 +104,19 @@ export class NewWorktrees {
   async begin(group?: WorkspaceGroup): Promise<void> {
     if (group && !group.live) {
       const row = group.rows.find(({ main }) => main) ?? group.rows[0] ?? null;
-      await this.projects.openInWorkspace(group.entry, row);
-      if (this.worktrees.activeWorkspacePath !== group.entry.path) return;
+      this.formComing = { typed: '' };
+      const coming = this.formComing;
+      let wanted = false;
+      try {
+        await this.projects.openInWorkspace(group.entry, row);
+        await this.worktrees.loadConfig().catch(() => {});
+      } finally {
+        wanted = this.formComing === coming;
+        if (wanted) this.formComing = null;
+      }
+      if (!wanted || this.worktrees.activeWorkspacePath !== group.entry.path) return;
+      const name = coming.typed.trim();
+      if (name && this.#kept?.project !== group.entry.path) this.keepDraft(group.entry.path, { ...EMPTY, name });
     }
     this.worktrees.expandActiveWorkspace();
     this.formOpen = true;

@@ -131,3 +131,14 @@ test('a worktree that a quit cut off is asked for again with what was written', 
   expect([app.newWorktrees.takeDraft(), app.newWorktrees.takeDraft()]).toEqual([DRAFT, null]);
   expect(localStorage.getItem('tarvik.worktrees.firstTasks')).toBe('[]');
 });
+
+test('what is typed while the window still moves to the project of a new worktree is its name', async () => {
+  const { app } = await opened();
+  await app.projects.openFolder('/work/b');
+  const group = app.worktrees.workspaceTree.find(({ entry }) => entry.path === '/work/a')!;
+  const begun = app.newWorktrees.begin({ ...group, live: false });
+  app.newWorktrees.formComing!.typed = 'feat/quick';
+  await begun;
+  expect([app.newWorktrees.formComing, app.newWorktrees.formOpen]).toEqual([null, true]);
+  expect(app.newWorktrees.takeDraft()).toMatchObject({ mode: 'new', name: 'feat/quick' });
+});
