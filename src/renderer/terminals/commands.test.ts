@@ -3,11 +3,12 @@ import { afterEach, expect, test } from 'vitest';
 import { newApp } from '../state/testing.ts';
 
 const shell = pty.spawn('bash', ['--norc', '--noprofile', '-i'], { env: { PS1: '$ ', TERM: 'xterm' } });
+// From the start: the prompt comes once.
+let shown = '';
+shell.onData((text) => (shown += text));
 afterEach(() => shell.kill());
 
 test('a saved command takes the place of a line that is being typed, wherever its cursor is', async () => {
-  let shown = '';
-  shell.onData((text) => (shown += text));
   const app = newApp({ terminal: { write: (_: string, text: string) => shell.write(text) } }, [
     { id: 't', cwd: '/p', title: 'sh' },
   ]);
