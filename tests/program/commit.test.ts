@@ -249,7 +249,7 @@ test('a rollback keeps files that no commit holds, and comes back unless somebod
 });
 
 test('a conflict is settled region by region, and what an agent writes meanwhile is not written over unseen', async () => {
-  const text = (first: string, second: string) => `${first}\r\n1\r\n2\r\n3\r\n4\r\n${second}\r\n`;
+  const text = (first: string, second: string) => `\ufeffmark\r\n${first}\r\n1\r\n2\r\n3\r\n4\r\n${second}\r\n`;
   const project = new Project({ 'a.txt': text('top', 'end'), 'old.txt': 'old\n' });
   project.git('checkout', '--quiet', '-b', 'side');
   project.write({ 'a.txt': text('their top', 'their end') });
@@ -263,6 +263,8 @@ test('a conflict is settled region by region, and what an agent writes meanwhile
   const { page } = await startProgram({ folder: project.root });
   await showCommit(page);
   await page.locator('.banner', { hasText: 'Merge in progress' }).waitFor();
+  await row(page, 'Merge conflicts', 'a.txt').click({ button: 'right' });
+  await page.getByText('Commit File…').click();
   await page.getByText('Resolve', { exact: true }).first().click();
   const merge = page.locator('.merge');
   await merge.getByText('Conflict 1 of 2').waitFor();
@@ -270,6 +272,7 @@ test('a conflict is settled region by region, and what an agent writes meanwhile
   await merge.getByText('Conflict 1 of 1').waitFor();
   await merge.getByText('Accept Right').click();
   await merge.getByText('Resolved', { exact: true }).waitFor();
+  expect(project.git('ls-files', '--unmerged', 'a.txt')).not.toBe('');
 
   const theirs = `${project.read('a.txt')}by an agent\r\n`;
   project.write({ 'a.txt': theirs });
