@@ -311,7 +311,7 @@ export class Commit {
     const committed = this.#commit();
     const ended = committed.catch(() => {}).finally(() => this.#committing.delete(root));
     this.#committing.set(root, ended);
-    if ((await committed) && andPush && here === this.folder.here) await this.git.push();
+    if ((await committed) && andPush) await this.git.push(false, here);
   }
 
   /** @returns whether there is a new commit */
@@ -328,15 +328,17 @@ export class Commit {
 
     const { here } = this.folder;
     const root = this.#root;
+    const record = this.git.recorder(amend ? 'Amend commit' : 'Commit', message.split('\n')[0]!);
+    const endsMerge = this.git.operation === 'merge';
+    // Whoever looks into another checkout from here on has still committed in this one.
+    const run = this.#prepareCommit(message, amend);
+    const amended = amend ? this.#amended : null;
     const head = await here.git.revParse('HEAD');
-    if (amend && this.#amended && (await this.#amended) !== head) {
-      void this.setAmend(false);
+    if (amended && (await amended) !== head) {
+      if (root === this.#root) void this.setAmend(false);
       return refuse('Somebody has committed since. Look at the last commit before you amend it.');
     }
-    const label = amend ? 'Amend commit' : 'Commit';
-    const summary = message.split('\n')[0]!;
-    const record = this.git.recorder(label, summary);
-    const outcome = await this.git.whileGitBusy(() => this.#runCommit(message, amend));
+    const outcome = await this.git.whileGitBusy(run);
     if (!outcome.ok) {
       const said = outcome.error.split('\n').map((line) => line.trim());
       const reason = said.findLast((line) => line !== '' && !/^hint:/i.test(line)) ?? '';
@@ -344,14 +346,13 @@ export class Commit {
       return false;
     }
 
-    if (head === null) this.history.recordIrreversible(label, 'it is the first commit', summary);
-    else {
-      record(async () => {
-        const undone = await here.git.reset('soft', head);
-        if (undone.ok && this.commitMessage.trim() === '') this.commitMessage = written;
-        return undone;
-      }, outcome.made);
-    }
+    const undo = async () => {
+      const undone = await here.git.reset('soft', head!);
+      if (undone.ok && this.commitMessage.trim() === '') this.commitMessage = written;
+      return undone;
+    };
+    // Without its commit, git would no longer know that the files come from a merge; the merge has its own way back.
+    if (!endsMerge) record(head === null ? 'it is the first commit' : undo, outcome.made);
     this.#forget(root, written);
     this.git.reportRemote(amend ? 'Commit amended' : 'Committed', false, outcome.output);
     return true;
@@ -365,30 +366,31 @@ export class Commit {
     } else if (root !== null && this.#drafts.get(root)?.message === written) this.#drafts.delete(root);
   }
 
-  /** Answers also which commit was made: an agent's may follow at once. */
-  async #runCommit(message: string, amend: boolean): Promise<Outcome<Made>> {
+  /** The commit of what is staged here now. It answers also which one was made: an agent's may follow at once. */
+  #prepareCommit(message: string, amend: boolean): () => Promise<Outcome<Made>> {
     const { git } = this.folder.here;
     const session = this.tasks.commitSessionId;
-    this.git.clearRemoteOutcome();
-    this.tasks.noteRunning(session, true);
     const staged = this.#among((this.git.git?.staged ?? []).map((change) => change.path));
     const make = async (): Promise<Outcome<Made>> => {
       const outcome = await git.commit(message, amend);
       return outcome.ok ? { ...outcome, made: await git.revParse('HEAD') } : outcome;
     };
     const commit = () => answered(() => this.folder.changing(make, staged));
-    const show = setTimeout(() => this.tasks.showRunConsole(), ANNOUNCE_AFTER);
-    try {
-      const outcome = await this.git.announcedLate('Committing', commit, ANNOUNCE_AFTER, () =>
-        this.tasks.cancelTask(session),
-      );
-      if (!outcome.ok) this.tasks.showRunConsole();
-      await this.git.refreshGit();
-      return outcome;
-    } finally {
-      clearTimeout(show);
-      this.tasks.noteRunning(session, false);
-    }
+    const stop = () => this.tasks.cancelTask(session);
+    return async () => {
+      this.git.clearRemoteOutcome();
+      this.tasks.noteRunning(session, true);
+      const show = setTimeout(() => this.tasks.showRunConsole(), ANNOUNCE_AFTER);
+      try {
+        const outcome = await this.git.announcedLate('Committing', commit, ANNOUNCE_AFTER, stop);
+        if (!outcome.ok) this.tasks.showRunConsole();
+        await this.git.refreshGit();
+        return outcome;
+      } finally {
+        clearTimeout(show);
+        this.tasks.noteRunning(session, false);
+      }
+    };
   }
 }
 

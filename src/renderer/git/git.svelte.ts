@@ -412,9 +412,10 @@ export class Git {
     running: string,
     action: () => Promise<Outcome<{ output: string }>>,
     instead?: Instead,
+    here = this.folder.here,
   ): Promise<{ ok: boolean; output: string }> {
     this.clearRemoteOutcome();
-    const end = this.announce(running);
+    const end = this.announce(running, here.git.stop);
     try {
       const outcome = await answered(action);
       if (outcome.ok) {
@@ -455,16 +456,17 @@ export class Git {
     this.reportRemote(pullMessage(output), false, output);
   }
 
-  async push(force = false): Promise<void> {
-    const { here } = this.folder;
-    const { branch = '', upstream: before, detached } = this.git ?? {};
+  async push(force = false, here = this.folder.here): Promise<void> {
+    const status = here === this.folder.here ? this.git : await here.git.status();
+    const { branch = '', upstream: before, detached } = status ?? {};
     if (detached) return this.reportRemote('You are on no branch. Make one to push these commits.', true);
     const forceInstead = (error: string) =>
-      rejectedPush(error) ? { label: 'Force Push', danger: true, run: () => this.push(true) } : undefined;
+      rejectedPush(error) ? { label: 'Force Push', danger: true, run: () => this.push(true, here) } : undefined;
     const { ok, output } = await this.remoteAction(
       force ? 'Force pushing' : 'Pushing',
       () => here.git.push(!before, branch, force),
       force ? undefined : forceInstead,
+      here,
     );
     if (!ok) return;
     const upstream = here === this.folder.here ? this.git?.upstream : before;

@@ -26,7 +26,8 @@ export type RebasePlan = {
 type Stopped = {
   head: string | null;
   forget: () => void;
-  record: () => void;
+  /** Takes where the branch stands now. */
+  record: (head: string | null) => void;
   /** The window has seen it open since it came here: what has happened elsewhere may be more than its end. */
   watched: boolean;
 };
@@ -143,10 +144,14 @@ export class Sequencer {
     const root = this.folder.workspace?.rootPath ?? '';
     const recordEntry = this.git.recorder(label, detail);
     const start: { head: string | null; status: GitStatus | null } = { head: null, status: null };
+    let end: string | null = null;
     const run = async () => {
       // Only now is on disk what was typed.
       [start.head, start.status] = await Promise.all([here.git.revParse('HEAD'), here.git.status()]);
-      return action();
+      const outcome = await action();
+      // An agent may commit while the window still looks around.
+      end = await here.git.revParse('HEAD');
+      return outcome;
     };
 
     this.git.clearRemoteOutcome();
@@ -156,10 +161,9 @@ export class Sequencer {
       const isHere = here === this.folder.here;
       const after = isHere ? this.git.git : await here.git.status();
       const wayBack = wayBackTo(here.git, start.head, start.status, back, discarded?.());
-      const record = () => recordEntry(wayBack);
 
       if (outcome.ok) {
-        record();
+        recordEntry(wayBack, end);
         if (isHere) this.notice.flash(`${label} done`);
         return true;
       }
@@ -172,6 +176,7 @@ export class Sequencer {
       }
       if (hasStopped) {
         const forget = this.history.record({ label, detail, folder: root, ...halfWay(here.git, wayBack) });
+        const record = (head: string | null) => recordEntry(wayBack, head);
         this.#stopped.set(root, { head: start.head, forget, record, watched: isHere });
       }
       if (hasStopped && after.conflicted.length > 0) {
@@ -195,7 +200,7 @@ export class Sequencer {
     const head = await this.folder.here.git.revParse('HEAD');
     stopped.forget();
     // Aborted, it has left nothing to take back.
-    if (stopped.watched && head !== stopped.head) stopped.record();
+    if (stopped.watched && head !== stopped.head) stopped.record(head);
   }
 
   // Replaying commits by a plan

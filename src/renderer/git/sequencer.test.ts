@@ -201,6 +201,14 @@ test('the way back is shut once somebody has written or committed since', async 
   const error = 'Merge cannot be undone any more: the branch has moved since.';
   expect(await app.history.undoLast()).toEqual({ ok: false, error });
   expect(scratch.git('log', '-1', '--format=%s')).toBe('By an agent');
+
+  // Also when it is done before the window has looked at what it did itself.
+  const leave = app.git.refreshed.add(() => {
+    leave();
+    scratch.commit('At once');
+  });
+  expect(await app.sequencer.revertCommit(hashes['two']!, 'two')).toBe(true);
+  expect(await app.history.undoLast()).toMatchObject({ ok: false, error: expect.stringMatching(/has moved since/) });
 });
 
 test('what git refuses or has no use for is told as that, and leaves nothing open', async () => {

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import type { GitStatus } from '../../shared/git.ts';
+import type { AppState } from '../state/app-state.svelte.ts';
+import { newApp } from '../state/testing.ts';
+
+const change = { path: 'a', absolutePath: '/one/a', status: 'modified', staged: true } as const;
+
+/** A checkout with something staged, whose last commit is `head`; `done` hears what git is told to do there. */
+function checkout(root: string, done: string[], operation?: 'merge') {
+  let head = 'before';
+  const note = (what: string) => async () => {
+    done.push(`${what} in ${root}`);
+    if (what === 'commit') head = 'after';
+    return { ok: true, output: '' };
+  };
+  const status = { isRepository: true, root, branch: 'main', staged: [change], unstaged: [], conflicted: [] };
+  return {
+    git: {
+      status: async () => ({ ...status, operation }) as unknown as GitStatus,
+      branches: async () => [],
+      log: async () => [],
+      revParse: async () => head,
+      ...{ commit: note('commit'), push: note('push'), stop: note('stop') },
+    },
+  };
+}
+
+async function open(done: string[], operation?: 'merge'): Promise<AppState> {
+  const here = checkout('/one', done, operation);
+  const app = newApp(here);
+  const other = { ...tarvik, ...checkout('/other', done) };
+  Object.assign(tarvik, { at: (root: string) => (root === '/other' ? other : tarvik) });
+  goTo(app, '/one');
+  await app.git.refreshGit();
+  app.commit.commitMessage = 'Mine';
+  return app;
+}
+
+const goTo = (app: AppState, rootPath: string) =>
+  (app.folder.workspace = { rootPath } as AppState['folder']['workspace']);
+
+test('a commit and its push stay where they were asked for, and a second press is none', async () => {
+  const done: string[] = [];
+  const app = await open(done);
+  const commits = [app.commit.commit(true), app.commit.commit(false)];
+  goTo(app, '/other');
+  await Promise.all(commits);
+  expect(done).toEqual(['commit in /one', 'push in /one']);
+});
+
+test('only the merge itself takes back the commit that ends it', async () => {
+  for (const [operation, labels] of [
+    [undefined, ['Commit']],
+    ['merge', []],
+  ] as const) {
+    const app = await open([], operation);
+    await app.commit.commit(false);
+    expect(app.history.entries.map(({ label }) => label)).toEqual(labels);
+  }
+});
