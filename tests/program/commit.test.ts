@@ -265,7 +265,7 @@ test('a conflict is settled region by region, and what an agent writes meanwhile
   await page.locator('.banner', { hasText: 'Merge in progress' }).waitFor();
   await row(page, 'Merge conflicts', 'a.txt').click({ button: 'right' });
   await page.getByText('Commit File…').click();
-  await page.getByText('Resolve', { exact: true }).first().click();
+  await row(page, 'Merge conflicts', 'a.txt').getByText('Resolve').click();
   const merge = page.locator('.merge');
   await merge.getByText('Conflict 1 of 2').waitFor();
   await merge.getByText('Accept Left').click();
@@ -284,7 +284,7 @@ test('a conflict is settled region by region, and what an agent writes meanwhile
   await merge.getByText('Mark Resolved').click();
   await expect.poll(() => project.read('a.txt')).toBe(text('our top', 'their end'));
   await merge.waitFor({ state: 'detached' });
-  await page.getByText('Resolve', { exact: true }).click();
+  await row(page, 'Merge conflicts', 'old.txt').getByText('Resolve').click();
   await merge.getByText('Delete File').click();
   await expect.poll(() => project.git('status', '--short')).toMatch(/^D {2}old.txt$/m);
   await page.locator('.banner').getByRole('button', { name: 'Continue' }).click();
