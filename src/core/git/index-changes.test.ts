@@ -12,7 +12,7 @@ import { join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { GitChange } from '../../shared/git.ts';
 import { core, type GitCheckout } from '../core.ts';
-import { refused, type Scratch, scratchRepository } from './scratch-repository.ts';
+import { refused, Scratch, scratchFolder, scratchRepository } from './scratch-repository.ts';
 
 let git: GitCheckout;
 let scratch: Scratch;
@@ -255,4 +255,19 @@ test('the index comes back as it was, chosen lines, renames and conflicts with i
   const undo = await back(() => git.gitStage(['a']), ['a']);
   expect(await undo()).toMatchObject({ ok: true });
   expect(scratch.git('ls-files', '--stage', 'a')).toBe(clash);
+});
+
+test('a new file is staged, unstaged and taken back where the names of objects are longer', async () => {
+  const long = new Scratch(scratchFolder());
+  long.git('init', '--quiet', '--object-format=sha256');
+  const other = await core.gitOpen(long.root);
+  long.commit('first', { a: 'a' });
+  long.write('new', 'new');
+  const before = await other.gitIndexEntries(['new']);
+  expect(await other.gitStage(['new'])).toMatchObject({ ok: true });
+  const after = await other.gitIndexEntries(['new']);
+  expect(await other.gitRestoreEntries(after, before)).toMatchObject({ ok: true });
+  await other.gitStage(['new']);
+  expect(await other.gitUnstage(['new'])).toMatchObject({ ok: true });
+  expect(long.git('status', '--short')).toBe('?? new');
 });

@@ -40,7 +40,7 @@ export async function restoreEntries(
     repository.root,
     entries.map((entry) => entry?.path),
   );
-  const input = entries.map(versionLines).join('');
+  const input = entries.map((entry) => versionLines(entry, repository.noObject)).join('');
   const outcome = await withIndexLock(repository, async (index) => {
     const env = { GIT_INDEX_FILE: index };
     const now = versionsOf(names, await listEntries(repository, names, env));
@@ -83,9 +83,9 @@ function versionsOf(names: string[], listed: ListedEntry[]): IndexEntry[] {
 
 const VERSION = /^[0-7]{6} ([0-9a-f]{40}|[0-9a-f]{64}) [0-3]$/;
 
-function versionLines({ path, versions }: IndexEntry): string {
+function versionLines({ path, versions }: IndexEntry, noObject: string): string {
   if (!versions.every((version) => VERSION.test(version))) throw new BadArgument(`${path} has no such version.`);
   // Whatever is there goes first: a settled file and its clashing versions cannot stand together.
-  const nothing = `0 ${'0'.repeat(40)}\t${path}\0`;
+  const nothing = `0 ${noObject}\t${path}\0`;
   return nothing + versions.map((version) => `${version}\t${path}\0`).join('');
 }

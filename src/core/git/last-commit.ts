@@ -59,9 +59,7 @@ export function restoreIndex(
   names: string[],
   committed: Map<string, CommittedFile>,
 ): Promise<Outcome> {
-  // As long as this repository's hashes are.
-  const [any] = committed.values();
-  const nothing: CommittedFile = { mode: '0', blob: '0'.repeat(any?.blob.length ?? 40) };
+  const nothing: CommittedFile = { mode: '0', blob: repository.noObject };
   const entries = names.map((name) => {
     const { mode, blob } = committed.get(name) ?? nothing;
     return `${mode} ${blob}\t${name}\0`;

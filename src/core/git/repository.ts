@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { readFile, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { GitStatus } from '../../shared/git.ts';
@@ -29,6 +29,7 @@ export class Repository {
   lastStatus: { status: GitStatus; index: KnownEntries; marks: string; readAt: number } | null = null;
   #running = new Set<AbortController>();
   #marker: string;
+  #noObject: string | undefined;
 
   constructor(
     /** The checkout's top folder; a linked worktree has its own. */
@@ -41,6 +42,20 @@ export class Repository {
     // A repository whose settings place the files elsewhere has no ".git" beside them.
     const beside = join(root, '.git');
     this.#marker = existsSync(beside) ? beside : gitFolder;
+  }
+
+  /** The name of no object, as long as the names of this repository's objects are. */
+  get noObject(): string {
+    this.#noObject ??= '0'.repeat(/^\s*objectformat\s*=\s*"?sha256/im.test(this.#settings()) ? 64 : 40);
+    return this.#noObject;
+  }
+
+  #settings(): string {
+    try {
+      return readFileSync(join(this.sharedFolder, 'config'), 'utf8');
+    } catch {
+      return '';
+    }
   }
 
   /** False once ".git" was removed: git would then answer for a repository further up. */
