@@ -117,7 +117,10 @@ export class Comments {
         this.notice.flash(`${name} never took the comments. They are kept.`);
         return false;
       }
-      this.notes.remove(notes.map((note) => note.id));
+      // What was changed on the way has still to be said.
+      const isSent = ({ id, body }: LineNote) => notes.some((sent) => sent.id === id && sent.body === body);
+      const sent = this.notes.list.filter(isSent);
+      this.notes.remove(sent.map(({ id }) => id));
       this.notice.flash(`Sent ${notes.length === 1 ? 'a comment' : `${notes.length} comments`} to ${name}`);
       return true;
     } finally {

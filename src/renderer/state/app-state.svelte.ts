@@ -180,6 +180,7 @@ export class AppState extends Page {
     this.worktrees,
     this.saving,
     this.terminals,
+    this.comments,
     this.projects,
   );
   readonly agentRequests = new AgentRequests(

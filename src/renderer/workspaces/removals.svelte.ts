@@ -2,6 +2,7 @@
 import type { Outcome } from '../../shared/outcome.ts';
 import type { WorktreeCheck, WorktreeRow } from '../../shared/worktrees.ts';
 import { inside } from '../../shared/paths.ts';
+import type { Comments } from '../comments/comments.svelte.ts';
 import type { Saving } from '../editor/saving.svelte.ts';
 import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
@@ -31,6 +32,7 @@ export class Removals {
     private worktrees: Worktrees,
     private saving: Saving,
     private terminals: Terminals,
+    private comments: Comments,
     private projects: Projects,
   ) {}
 
@@ -155,6 +157,7 @@ export class Removals {
       this.saving.forgetWithin(path);
       this.projects.dropSection(path);
       this.arrangement.forget(path);
+      this.comments.notes.forget(path);
       this.worktrees.forgetRow(path);
       return { ok: true, gone: true };
     });

@@ -102,10 +102,13 @@ test('nothing is removed from under a window that cannot leave', async () => {
   expect(app.notice.statusMessage).toBe('That is the repository itself, not a worktree.');
 });
 
-test('an agent of a removed worktree does not go on in one made later in its folder', async () => {
+test('neither an agent nor a comment of a removed worktree comes up in one made later in its folder', async () => {
   localStorage.setItem(RESUME_KEY, '["/work/a","/work/b"]');
   const { app } = await open(['a', 'b']);
+  const words = { path: 'x', source: 'work', side: 'new', start: 1, end: 1, code: '', body: 'Why?' } as const;
+  for (const root of ['/work/a', '/work/b']) app.comments.notes.add({ ...words, root });
   await app.removals.discard('/work/a');
   expect(['/work/a', '/work/b'].map((root) => app.conversations.owes(root))).toEqual([false, true]);
   expect(localStorage.getItem(RESUME_KEY)).toBe('["/work/b"]');
+  expect(app.comments.notes.list.map(({ root }) => root)).toEqual(['/work/b']);
 });

@@ -1,0 +1,31 @@
+import { expect, test, vi } from 'vitest';
+import type { OpenedWorkspace } from '../../shared/folder.ts';
+import type { WorktreeRow } from '../../shared/worktrees.ts';
+import { newApp } from '../state/testing.ts';
+
+test('a comment that is changed while it is on its way to an agent has still to be sent', async () => {
+  localStorage.clear();
+  const app = newApp();
+  const { notes } = app.comments;
+  app.folder.workspace = { rootPath: '/r' } as OpenedWorkspace;
+  app.worktrees.worktrees = [{ path: '/r', active: true } as WorktreeRow];
+  const words = { root: '/r', path: 'x', source: 'work', side: 'new', start: 1, end: 1, code: '' } as const;
+  notes.add({ ...words, body: 'Why?' });
+  const changed = notes.add({ ...words, body: 'Rename it' })!;
+  vi.spyOn(app.agents, 'revealAgentShell').mockResolvedValue();
+  vi.spyOn(app.agentTyping, 'handToAgent').mockImplementation(async () => {
+    notes.edit(changed.id, 'Remove it');
+    return 'sent';
+  });
+  const target = {
+    key: '1',
+    shell: '1',
+    agent: 'claude',
+    icon: 'claude',
+    name: 'Claude',
+    label: '',
+    hint: '',
+  } as const;
+  expect(await app.comments.sendReview(target, '')).toBe(true);
+  expect(notes.list.map(({ body }) => body)).toEqual(['Remove it']);
+});
