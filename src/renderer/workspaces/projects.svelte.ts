@@ -245,7 +245,7 @@ export class Projects {
     const shells = this.terminals.restoreShells(root).catch(() => {});
     const items = this.sections.paneGroups.flatMap((group) => group.items).filter(isFile);
     const files = [...new Set(items.map((item) => item.id))];
-    const isOpen = (id: string) => this.documents.tabs.some((tab) => tab.id === id);
+    const isOpen = (id: string) => this.documents.documentOf(id) !== null;
 
     const held = new Set(files.filter(isOpen));
     const missing = files.filter((id) => !held.has(id));

@@ -55,6 +55,17 @@ describe('several projects', () => {
     expect(app.folder.workspace?.rootPath).toBe('/work/other');
   });
 
+  test('a diff left open in two checkouts comes back in both', async () => {
+    const diff = async (path: string) => ({ path, languageId: 'plaintext', original: '', modified: '' });
+    const app = newApp({ openFolder, git: { diff, status: async () => null } });
+    const roots = ['/work/a', '/work/b'];
+    for (const root of roots) app.sections.placeInSection(root, file('diff:work:x'));
+    for (const root of roots) {
+      await app.projects.openFolder(root);
+      await expect.poll(() => app.documents.documentOf('diff:work:x')?.root).toBe(root);
+    }
+  });
+
   test('a plain folder that somebody makes a repository of shows its checkouts', async () => {
     vi.useFakeTimers();
     try {
