@@ -147,7 +147,8 @@ export class Diffs {
     }
     const index = pane.items.findIndex((item) => item.id === id);
     this.panes.placeItem(pane.id, { kind: 'file', id: next }, index + 1);
-    this.tabs.closeItem(pane.id, id);
+    // What was typed there and nobody saves would go with its last tab.
+    if (!this.sections.owners.get('file')?.question?.([id])) this.tabs.closeItem(pane.id, id);
   }
 
   /** Builds the open diffs of a file anew: its changes may have been staged or committed since. */
@@ -203,13 +204,13 @@ export class Diffs {
   async #readMerge(id: string): Promise<DocumentTab | null> {
     const path = id.slice(mergeTabId('').length);
     const conflict = await this.folder.here.git.conflict(path).catch(() => null);
-    return (
-      conflict && {
-        ...document(id, 'merge', path, `${nameOf(path)} (merge)`),
-        ...text(conflict.languageId, conflict.merged),
-        conflict,
-      }
-    );
+    // Somebody has settled it since.
+    if (!conflict?.conflictKind) return null;
+    return {
+      ...document(id, 'merge', path, `${nameOf(path)} (merge)`),
+      ...text(conflict.languageId, conflict.merged),
+      conflict,
+    };
   }
 
   // Conflicts
@@ -231,7 +232,8 @@ export class Diffs {
 
   async #resolve(tab: DocumentTab): Promise<void> {
     if (MARKER.test(tab.content)) return this.notice.flash('Conflict markers remain. Resolve them before saving.');
-    const { git } = this.folder.here;
+    const { here } = this.folder;
+    const { git } = here;
     const now = await git.conflict(tab.path).catch(() => null);
     const known = tab.conflict!;
     if (now && now.merged !== known.merged) {
@@ -243,6 +245,11 @@ export class Diffs {
     const written: Outcome = await answered(() => git.resolveConflict(tab.path, tab.content));
     if (!written.ok) return this.notice.flash(written.error);
     tab.dirty = false;
+    if (here !== this.folder.here) {
+      // What stands on screen now may be a conflict of the same name in another checkout.
+      this.documents.tabs = this.documents.tabs.filter((other) => other !== tab);
+      return;
+    }
     for (const { group } of findItem(this.sections.layout, tab.id)) this.tabs.closeItem(group.id, tab.id);
     await this.git.refreshGit();
   }

@@ -85,8 +85,9 @@ export class Saving {
     return this.dirtyCount > 0 || writes || this.unsavedPreview !== null;
   }
 
-  isDirty(tab: DocumentTab): boolean {
-    return tab.dirty;
+  /** Whoever types into a diff changes the file behind it. */
+  isDirty({ file, dirty }: DocumentTab): boolean {
+    return file === undefined ? dirty : (this.documents.documentOf(file)?.dirty ?? false);
   }
 
   // From the editor to the record
@@ -214,7 +215,9 @@ export class Saving {
   /** Saves everything before the window goes. What cannot be saved goes only after a yes: false until then. */
   async prepareToLeave(): Promise<boolean> {
     await this.saveAll();
-    const names = this.#unsavedNames();
+    // A conflict that is settled in part stands nowhere else.
+    const unsettled = this.documents.tabs.filter((tab) => tab.dirty && this.documents.kindOf(tab.id)?.save);
+    const names = [...this.#unsavedNames(), ...unsettled.map(({ name }) => name)];
     if (names.length === 0 || this.#givenUp) return true;
     const close = () => {
       this.#givenUp = true;

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { FileStamp } from '../../shared/files.ts';
+import type { GitStatus } from '../../shared/git.ts';
 import { openTexts } from './open-texts.ts';
 import type { AppState } from '../state/app-state.svelte.ts';
 import { newApp } from '../state/testing.ts';
@@ -400,6 +401,42 @@ test('a window with text that cannot be saved closes only after a yes', async ()
   const second = app.saving.prepareToLeave();
   await later(10);
   expect(await second).toBe(true);
+});
+
+test('a conflict settled in part goes with the window only after a yes, and a settled one does not open again', async () => {
+  let conflictKind: string | undefined = 'both modified';
+  app = newApp({ ...bridge, git: { conflict: async (path: string) => ({ path, merged: '<<<<<<<', conflictKind }) } });
+  void app.diffs.openMerge('a');
+  await later(10);
+  app.diffs.editMerge('merge:a', 'half');
+  const leaving = app.saving.prepareToLeave();
+  await later(10);
+  expect([await leaving, app.notice.closeQuestion?.question.message]).toEqual([
+    false,
+    'Close a (merge) without saving?',
+  ]);
+  conflictKind = undefined;
+  void app.diffs.openMerge('b');
+  await later(10);
+  expect([tabs(), app.notice.statusMessage]).toEqual([['merge:a'], 'Could not load that conflict.']);
+});
+
+test('what is typed into a diff marks its tab, and stays when one goes on to the next file', async () => {
+  const diff = async (path: string) => ({ path, languageId: 'plaintext', original: '', modified: 'text' });
+  app = newApp({ ...bridge, git: { diff, mediaDiff: async () => null } });
+  const unstaged = ['a', 'b', 'c'].map((path) => ({ path, status: 'modified', staged: false }));
+  app.git.git = { isRepository: true, root: '/r', staged: [], unstaged, conflicted: [] } as unknown as GitStatus;
+  for (const { path } of unstaged) disk.write(`/r/${path}`, 'text');
+  app.saving.setAutoSave(false);
+  void app.diffs.openDiff('a', false);
+  await later(10);
+  edit('/r/a').type('1');
+  expect(app.saving.isDirty(app.documents.documentOf('diff:work:a')!)).toBe(true);
+  for (const path of ['a', 'b']) {
+    void app.diffs.stepFile(`diff:work:${path}`, 1);
+    await later(10);
+  }
+  expect([tabs(), dirty()]).toEqual([['diff:work:a', 'diff:work:c'], ['/r/a']]);
 });
 
 test('a file shown twice is closed once without a question', async () => {
