@@ -116,10 +116,12 @@ test('a program that owns its screen notices nothing of a reload', async () => {
 
 test('a program just started is not resized because its command is now offered under the shell', async () => {
   const { page } = await withShell();
+  let asked = 0;
   const size = async () => {
+    const mark = `size ${++asked}: `;
     // A line that begins with a blank is not offered again.
-    await run(page, ' clear; echo s$((1))ize $(stty size)', 's1ize ');
-    return (await rows(page)).find((row) => row.startsWith('s1ize '));
+    await run(page, ` echo "size $((${asked})): $(stty size)"`, mark);
+    return (await rows(page)).find((row) => row.startsWith(mark))?.slice(mark.length);
   };
   const before = await size();
   await run(page, 'echo f$((1))irst', 'f1irst');
