@@ -5,12 +5,14 @@ import { showScrollbarsWhileScrolling } from './scroll-marks.ts';
 import { app } from './state/app.ts';
 import './style/style.css';
 import { installBoxFont } from './terminals/box-font.ts';
+import { blinkCaret } from './terminals/caret-blink.ts';
 
 const FACES = ['Inter', '"JetBrains Mono"'].flatMap((family) =>
   [400, 500, 600].map((weight) => `${weight} 13px ${family}`),
 );
 
 showScrollbarsWhileScrolling();
+blinkCaret();
 
 // A file that was left in front is what one waits for. It comes while the rest of the window gets ready.
 for (const file of app.projects.firstFiles) {
