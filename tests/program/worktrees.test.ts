@@ -51,10 +51,12 @@ test('nothing is lost by removing a worktree that the developer has not agreed t
   await page.evaluate(async (cwd) => {
     const created = await tarvik.terminal.create(cwd);
     if (!created.ok) throw new Error(created.error);
-    tarvik.terminal.write(created.session.id, 'sleep 1; while :; do date > "made later"; sleep 0.1; done\r');
+    const waits = 'until [ -e ../asked ]; do sleep 0.1; done';
+    tarvik.terminal.write(created.session.id, `${waits}; while :; do date > "made later"; sleep 0.1; done\r`);
   }, folder);
   await discard(page, card('busy'));
   await box.getByText(/It holds 1 changed file, 1 open terminal\./).waitFor();
+  writeFileSync(join(folder, '../asked'), '');
   await expect.poll(() => existsSync(join(folder, 'made later'))).toBe(true);
   await box.getByRole('button', { name: 'Remove Worktree' }).click();
   await box.getByText(/It holds 2 changed files\./).waitFor();
