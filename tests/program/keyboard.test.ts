@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { GLOBAL_ACTIONS, PALETTE_ACTIONS } from '../../src/renderer/keymap/actions.ts';
 import { startProgram } from './harness.ts';
 
@@ -161,10 +161,12 @@ test('no action of the palette leaves the keyboard nowhere', async () => {
   await open(page, 'a.txt');
   const lost: string[] = [];
   for (const { title } of [...GLOBAL_ACTIONS, ...PALETTE_ACTIONS]) {
-    // Out of a field for a name, which keeps its keys.
-    await press('Escape', 'Control+Shift+A');
     const palette = page.getByRole('dialog', { name: 'Find action' });
-    await palette.waitFor();
+    await vi.waitFor(async () => {
+      // Out of a field for a name, which keeps its keys, or of a dialog that came late.
+      await press('Escape', 'Control+Shift+A');
+      await palette.waitFor({ timeout: 3_000 });
+    }, 60_000);
     await page.keyboard.type(title);
     await press('Enter');
     // An action that has nothing to do here cannot be chosen.
