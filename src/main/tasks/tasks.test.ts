@@ -68,7 +68,9 @@ test('a question keeps its line while others speak in the same console', async (
   const asks = sh('worktree:talk:asks', 'printf "Sure? "; while [ ! -e heard ]; do sleep 0.02; done; echo yes');
   const log = 'worktree:talk:tarvik:run';
   expect(await logs.waitForLine(log, { count: 1, filter: 'Sure?' }, 5_000)).toBe(true);
-  await sh('worktree:talk:works', 'echo tick; touch heard');
+  await sh('worktree:talk:works', 'echo tick');
+  // Only now has that been heard: two programs that speak at once may be heard in either order.
+  await sh('worktree:talk:answers', 'touch heard');
   await asks;
   const lines = logs.tail(log, { count: 9 }).lines.map((line) => line.text);
   expect(lines.filter((line) => line && !line.startsWith('['))).toEqual(['Sure? ', 'tick', 'yes']);
