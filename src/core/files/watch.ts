@@ -1,5 +1,5 @@
 import { existsSync, type FSWatcher, readFileSync, watch } from 'node:fs';
-import { readdir } from 'node:fs/promises';
+import { lstat, readdir } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { DiskChanges } from '../../shared/files.ts';
@@ -295,20 +295,27 @@ export class FolderWatch {
   }
 }
 
-/** One look at a folder tells of all that it holds; thousands of files are often made in one go. */
+/** From so many on, one look at their folder takes less time than one at each of them. */
+const MANY_SIBLINGS = 100;
+
 async function foldersAmong(paths: Iterable<string>): Promise<string[]> {
   const siblings = new Map<string, Set<string>>();
   for (const path of paths) {
     const parent = dirname(path);
     siblings.set(parent, (siblings.get(parent) ?? new Set()).add(basename(path)));
   }
-  const found = await Promise.all(
-    [...siblings].map(async ([parent, names]) => {
-      const entries = await readdir(parent, { withFileTypes: true }).catch(() => []);
-      return entries.flatMap((entry) => (entry.isDirectory() && names.has(entry.name) ? join(parent, entry.name) : []));
-    }),
-  );
+  const found = await Promise.all([...siblings].map(([parent, names]) => foldersIn(parent, names)));
   return found.flat();
+}
+
+async function foldersIn(parent: string, names: Set<string>): Promise<string[]> {
+  if (names.size >= MANY_SIBLINGS) {
+    const entries = await readdir(parent, { withFileTypes: true }).catch(() => []);
+    return entries.flatMap((entry) => (entry.isDirectory() && names.has(entry.name) ? join(parent, entry.name) : []));
+  }
+  const paths = [...names].map((name) => join(parent, name));
+  const found = await Promise.all(paths.map((path) => lstat(path).catch(() => null)));
+  return paths.filter((_, at) => found[at]?.isDirectory());
 }
 
 function isBelowOneOf(path: string, folders: Set<string>): boolean {
