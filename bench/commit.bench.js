@@ -29,39 +29,46 @@ await page.getByTitle('Commit', { exact: true }).click();
 await page.locator('.change .open[title="long.ts"]').waitFor();
 await loadedAll(page);
 
+/**
+ * Milliseconds from a click until the frame that shows its result. Both functions run in the page, for the test's
+ * driver looks only every now and then.
+ */
+const clicked = (find, isDone) =>
+  page.evaluate(`(async () => {
+    const frame = () => new Promise(requestAnimationFrame);
+    const started = performance.now();
+    (${find})().click();
+    while (!(${isDone})()) await frame();
+    await frame();
+    return performance.now() - started;
+  })()`);
+
 const ticks = [];
 for (let at = 0; at < 10; at++) {
-  const box = page.locator('.changes section', { hasText: 'Changes' }).getByRole('checkbox').first();
-  const row = page.locator('.changes section', { hasText: 'Staged' }).locator('.change');
+  await page.evaluate((count) => (globalThis.count = count), at + 1);
   ticks.push(
-    await timed(async () => {
-      await box.click();
-      await page.waitForFunction(
-        (count) => document.querySelector('.changes h3')?.textContent.includes(`(${count})`),
-        at + 1,
-      );
-    }),
+    await clicked(
+      () => document.querySelector('.changes [type=checkbox]:not(:checked)'),
+      () => document.querySelector('.changes h3').textContent.includes(`(${globalThis.count})`),
+    ),
   );
-  await row.first().waitFor();
 }
 report(`a ticked box among ${CHANGED} changes, 95th percentile`, percentile(ticks, 0.95), 'ms');
 
-const opening = await timed(async () => {
-  await page.locator('.change .open[title="long.ts"]').click();
-  await page.locator('.diff .tarvik-diff-arrow').first().waitFor();
-});
+const opening = await clicked(
+  () => document.querySelector('.change .open[title="long.ts"]'),
+  () => document.querySelector('.diff .tarvik-diff-arrow'),
+);
 report('a diff of 10,000 lines with 500 changes opens', opening, 'ms');
+
 const steps = [];
 for (let at = 0; at < 20; at++) {
+  await page.evaluate(() => (globalThis.count = document.querySelector('.diff .counter').textContent));
   steps.push(
-    await page.evaluate(async () => {
-      const counter = document.querySelector('.diff .counter');
-      const before = counter.textContent;
-      const started = performance.now();
-      document.querySelector('.diff [title^="Next Change"]').click();
-      while (counter.textContent === before) await new Promise((next) => setTimeout(next));
-      return performance.now() - started;
-    }),
+    await clicked(
+      () => document.querySelector('.diff [title^="Next Change"]'),
+      () => document.querySelector('.diff .counter').textContent !== globalThis.count,
+    ),
   );
 }
 report('from one of its changes to the next, 95th percentile', percentile(steps, 0.95), 'ms');

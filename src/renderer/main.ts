@@ -1,11 +1,11 @@
 import { mount } from 'svelte';
 import App from './App.svelte';
+import { blinkCaret } from './caret-blink.ts';
 import { loadEditor } from './editor/load-editor.ts';
 import { showScrollbarsWhileScrolling } from './scroll-marks.ts';
 import { app } from './state/app.ts';
 import './style/style.css';
 import { installBoxFont } from './terminals/box-font.ts';
-import { blinkCaret } from './terminals/caret-blink.ts';
 
 const FACES = ['Inter', '"JetBrains Mono"'].flatMap((family) =>
   [400, 500, 600].map((weight) => `${weight} 13px ${family}`),

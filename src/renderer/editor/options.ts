@@ -29,7 +29,8 @@ export const EDITOR_OPTIONS: editor.IStandaloneEditorConstructionOptions = {
   scrollbar: { verticalScrollbarSize: 8, horizontalScrollbarSize: 8, useShadows: false },
   scrollBeyondLastLine: false,
   smoothScrolling: true,
-  cursorBlinking: 'blink',
+  // Every caret of the window has the same clock.
+  cursorBlinking: 'solid',
   cursorSmoothCaretAnimation: 'off',
 
   // They are part of the text: taking them out would change a file that nobody edited.
