@@ -31,7 +31,10 @@ const untilSeen = (click, seen) =>
     ([click, seen]) =>
       new Promise((resolve) => {
         const started = performance.now();
-        document.querySelector(click).click();
+        const button = document.querySelector(click);
+        // As with a person's click; else Escape would be for the shell.
+        button.focus();
+        button.click();
         const look = () =>
           requestAnimationFrame(() => {
             if (!document.querySelector(seen)) return look();

@@ -82,6 +82,8 @@ for (let count = 0; count < 5; count++) {
   starts.push(painted);
   if (count === 4) {
     await page.waitForSelector('.xterm-rows');
+    // The page would have more to do for whoever watches it.
+    await browser.close();
     // A browser has work of its own after it has started.
     await sleep(45_000);
     const before = processorTime(program.pid);
