@@ -39,7 +39,8 @@ export class Saving {
   readonly #mirrorTimers: Timers = new Map();
   readonly #saveTimers: Timers = new Map();
   #gitTimer: ReturnType<typeof setTimeout> | null = null;
-  readonly #files = new Map<string, FileOnDisk>();
+  /** By record, not by path: a file that was closed and opened again has a new one. */
+  readonly #files = new Map<DocumentTab, FileOnDisk>();
   /** Files that could not be written: autosave leaves them alone until a save succeeds. */
   readonly #resting = new Set<string>();
   /** The developer lets go of what could not be saved. */
@@ -132,9 +133,9 @@ export class Saving {
 
   #fileOf(tab: DocumentTab): FileOnDisk {
     const file =
-      this.#files.get(tab.id) ??
+      this.#files.get(tab) ??
       new FileOnDisk(tab, { flush: () => this.flushBuffer(tab.id), show: (text) => this.#show(tab, text) });
-    this.#files.set(tab.id, file);
+    this.#files.set(tab, file);
     return file;
   }
 
@@ -354,9 +355,6 @@ export class Saving {
       this.#drop(id);
       return this.documents.ensureTab(moved);
     }
-    const file = this.#fileOf(tab);
-    this.#files.delete(id);
-    this.#files.set(moved, file);
     if (stop(this.#saveTimers, id)) this.#saveSoon(moved);
     Object.assign(tab, { id: moved, path: moved, name: nameOf(moved) });
     openTexts.get(id)?.moveTo(moved, tab.language);
@@ -374,9 +372,9 @@ export class Saving {
   #drop(id: string): void {
     stop(this.#mirrorTimers, id);
     stop(this.#saveTimers, id);
-    this.#files.delete(id);
     this.#resting.delete(id);
     const gone = this.documents.documentOf(id);
+    if (gone) this.#files.delete(gone);
     this.documents.tabs = this.documents.tabs.filter((tab) => tab !== gone);
     openTexts.get(id)?.close();
   }
@@ -388,8 +386,10 @@ export class Saving {
     const open = this.documents.tabs.filter((tab) => tab.kind === 'file' && (ids === null || ids.has(tab.id)));
     if (open.length === 0) return;
     const stamps = await tarvik.fileStamps(open.map((tab) => tab.path)).catch(() => []);
-    const conflicts = await Promise.all(stamps.map((stamp, at) => this.#fileOf(open[at]!).look(stamp)));
     const isOpen = (tab: DocumentTab) => this.documents.documentOf(tab.id) === tab;
+    const conflicts = await Promise.all(
+      stamps.map((stamp, at) => isOpen(open[at]!) && this.#fileOf(open[at]!).look(stamp)),
+    );
     // What both wrote stands together only here.
     for (const tab of open) if (isOpen(tab) && isUnsaved(tab) && !this.#saveTimers.has(tab.id)) this.#saveSoon(tab.id);
     const names = open.filter((tab, at) => conflicts[at] && isOpen(tab)).map((tab) => tab.name);

@@ -386,6 +386,17 @@ test('a file opened again while it is saved for its closed tab loses nothing', a
   expect([disk.files.get('/a')!.text, a!.text(), tabs(), dirty()]).toEqual(['text1', 'text12', ['/a'], ['/a']]);
 });
 
+test('a file closed while it is compared with the disk, and opened again, is saved like any other', async () => {
+  await open('/a', '/b');
+  const compared = app.saving.reloadOpenFiles(null);
+  app.tabs.closeTab('/a');
+  await compared;
+  const [a] = await open('/a');
+  a!.type('1');
+  await later(2_000);
+  expect([disk.files.get('/a')!.text, dirty()]).toEqual(['text1', []]);
+});
+
 test('a window with text that cannot be saved closes only after a yes', async () => {
   const [a] = await open('/a');
   a!.type('1');
