@@ -95,6 +95,9 @@ test('an agent runs the app, reads its log and its screen, and stops it; another
     failed: true,
     text: expect.stringContaining('but this agent is working in'),
   });
+  const itsCode = `That is the code of ${project.root}, not of `;
+  expect((await other.call('run_status')).text).toContain(itsCode);
+  expect((await call('run_status')).text).not.toContain(itsCode);
   expect((await other.call('add_rule', { url: '*', action: 'block' })).failed).toBe(true);
 
   // A second Tarvik on the same profile leaves the agents to the first.
@@ -114,7 +117,7 @@ test('an agent’s work moves to a new worktree when the developer agrees, and n
   const suggest = () =>
     call('new_worktree', {
       branch: 'fix/login',
-      reason: 'It is separate.',
+      reason: `It is ${'\n'.repeat(50)}separate.`,
       prompt: '!touch trap',
       model: 'opus',
       effort: 'high',
@@ -132,6 +135,7 @@ test('an agent’s work moves to a new worktree when the developer agrees, and n
   await typing;
   await box.getByText('suggests carrying on in a new worktree').waitFor();
   await box.getByText('Claude Code on opus, high effort starts there with: "!touch trap"').waitFor();
+  expect(await box.locator('body').innerText()).toContain('It is separate.');
   expect(existsSync(`${project.root}-worktrees`)).toBe(false);
   // It takes clicks only once it can have been read.
   await page.waitForTimeout(1_000);

@@ -79,11 +79,11 @@ export class McpTools {
       case 'list_variants':
         return here(() => this.#listVariants());
       case 'run_app':
-        return here(() => this.#runApp(args));
+        return here(() => this.#runApp(args, caller));
       case 'run_status':
-        return this.#runStatus(args);
+        return this.#runStatus(args, caller);
       case 'stop_run':
-        return here(() => this.#stopRun());
+        return here(() => this.#stopRun(caller));
       case 'read_log':
         return here(() => this.#readLog(args));
       case 'screenshot':
@@ -173,10 +173,10 @@ export class McpTools {
     return phase !== 'idle' && !isEnded(phase);
   }
 
-  async #runApp(args: Args): Promise<ToolResult> {
+  async #runApp(args: Args, caller: McpCaller): Promise<ToolResult> {
     if (this.#isBusy) {
       const busy = 'A run is already in progress. Call run_status to follow it, or stop_run to stop it first.';
-      return refuse(`${busy}\n\n${this.#statusText(FEW_LINES)}`);
+      return refuse(`${busy}\n\n${this.#statusText(caller, FEW_LINES)}`);
     }
     const target = await this.#runTarget(args);
     if ('error' in target) return refuse(target.error);
@@ -186,20 +186,20 @@ export class McpTools {
     await this.#until(waitOf(args, RUN_WAIT_SECONDS), () => this.host.monitor.state.launched || !this.#isBusy);
     const using = `Using ${device.name} (${reason})${variant ? `, building ${variant.name}` : ''}.`;
     const failed = this.host.monitor.state.phase === 'failed';
-    return toolText(`${using}\n${this.#statusText(DEFAULT_LOG_LINES)}`, failed);
+    return toolText(`${using}\n${this.#statusText(caller, DEFAULT_LOG_LINES)}`, failed);
   }
 
-  async #runStatus(args: Args): Promise<ToolResult> {
+  async #runStatus(args: Args, caller: McpCaller): Promise<ToolResult> {
     const wait = waitOf(args);
     const { monitor } = this.host;
     if (wait > 0 && this.#isBusy) await monitor.waitForChange(monitor.version, wait);
-    return toolText(this.#statusText(linesOf(args), stringArg(args, 'filter')));
+    return toolText(this.#statusText(caller, linesOf(args), stringArg(args, 'filter')));
   }
 
-  async #stopRun(): Promise<ToolResult> {
+  async #stopRun(caller: McpCaller): Promise<ToolResult> {
     if (!this.#isBusy || !this.host.stopRun()) return toolText('Nothing is running.');
     await this.#until(STOP_MS, () => !this.#isBusy);
-    return toolText(this.#statusText(FEW_LINES));
+    return toolText(this.#statusText(caller, FEW_LINES));
   }
 
   async #until(ms: number, isThere: () => boolean): Promise<void> {
@@ -212,12 +212,17 @@ export class McpTools {
     }
   }
 
-  #statusText(lines: number, filter?: string): string {
-    const { phase, mode, device, app, launched, error, startedAt, endedAt } = this.host.monitor.state;
+  #statusText({ cwd }: McpCaller, lines: number, filter?: string): string {
+    const { phase, folder, mode, device, app, launched, error, startedAt, endedAt } = this.host.monitor.state;
     if (phase === 'idle') return 'No run yet. Call run_app to start one.';
     const seconds = Math.max(0, Math.round(((endedAt ?? 0) - (startedAt ?? 0)) / 1_000));
     const took = isEnded(phase) && startedAt !== null ? ` after ${seconds}s` : '';
     const text = [`${mode === 'build' ? 'Build' : 'Run'}${device ? ` on ${device}` : ''}: ${PHASES[phase]}${took}.`];
+    // There is one run for all agents: who takes another's for their own reports work that nobody has seen.
+    if (cwd !== null && folder && !inside(cwd, folder)) {
+      const running = isEnded(phase) ? '' : ' Ask the developer before you stop it.';
+      text.push(`That is the code of ${folder}, not of ${cwd}, where this agent works.${running}`);
+    }
     if (app) text.push(`App: ${app}${launched ? ', launched' : ''}.`);
     if (phase === 'failed' && error) text.push(`Error: ${error}`);
     if (phase === 'running') {

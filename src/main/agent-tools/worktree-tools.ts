@@ -73,7 +73,7 @@ export class WorktreeTools {
       : `It starts ${nameOfAgent(agent)} there with:`;
     const agreed = await this.host.confirm({
       message: `${asker(place)} suggests switching to ${worktree.name}`,
-      detail: message === undefined ? reason : `${reason}\n\n${handed} "${excerpt(message)}"`,
+      detail: message === undefined ? excerpt(reason) : `${excerpt(reason)}\n\n${handed} "${excerpt(message)}"`,
       yes: 'Switch',
       no: 'Stay',
     });
@@ -124,7 +124,7 @@ export class WorktreeTools {
       (launch.effort ? `, ${launch.effort} effort` : '');
     const agreed = await this.host.confirm({
       message: `${asker(place)} suggests carrying on in a new worktree`,
-      detail: `${reason}\n\nNew branch ${branch}${startPoint ? ` from ${startPoint}` : ''}. ${capital(words)} starts there with: "${excerpt(prompt)}"`,
+      detail: `${excerpt(reason)}\n\nNew branch ${branch}${startPoint ? ` from ${startPoint}` : ''}. ${capital(words)} starts there with: "${excerpt(prompt)}"`,
       yes: 'Create Worktree',
       no: 'Not Now',
     });
@@ -154,6 +154,7 @@ function agentArg(args: Args): { agent?: string } | { error: string } {
 const asker = (place: Place | null) => (place?.worktree ? `The agent in ${place.worktree.name}` : 'An agent');
 const capital = (text: string) => text[0]!.toUpperCase() + text.slice(1);
 
+/** One line: no reason pushes out of sight, or imitates, what the question says after it. */
 export function excerpt(text: string, limit = 280): string {
   const line = text.replace(/\s+/g, ' ').trim();
   if (line.length <= limit) return line;

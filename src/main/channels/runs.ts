@@ -15,7 +15,7 @@ export function runHandlers(root: Root): Handlers<typeof runs> {
   /** What the window would run now, for the checkout in it. */
   async function plan(asked: unknown, mode: 'run' | 'build'): Promise<Planned> {
     const { rootPath } = workspace;
-    const place = { session: folder.taskPrefix() + RUN_SESSION_ID, home: folder.home };
+    const place = { folder: rootPath ?? '', session: folder.taskPrefix() + RUN_SESSION_ID, home: folder.home };
     const planned = folders.isOpen(asked) ? await workspace.planRun(mode) : NOT_OPEN;
     // Planning takes a while when the devices or variants must be read first.
     if (workspace.rootPath !== rootPath) return NOT_OPEN;

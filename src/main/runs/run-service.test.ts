@@ -67,7 +67,8 @@ async function open(files: Record<string, string> = PROJECT): Promise<void> {
 
 async function plan(mode: 'run' | 'build' = 'run', session = RUN_SESSION_ID, home = 'harbor'): Promise<Planned> {
   const planned = await workspace.planRun(mode);
-  return 'plan' in planned ? { plan: { ...planned.plan, session, home: { name: home, path: home } } } : planned;
+  const place = { folder: root, session, home: { name: home, path: home } };
+  return 'plan' in planned ? { plan: { ...planned.plan, ...place } } : planned;
 }
 
 const planned = async (...wanted: Parameters<typeof plan>) => ((await plan(...wanted)) as { plan: RunRequest }).plan;

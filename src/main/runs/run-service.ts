@@ -61,7 +61,8 @@ export class RunService {
     });
     this.#run = run;
     this.environment.stream.begin(plan.session);
-    run.report({ phase: 'starting', mode: plan.mode, ...(plan.target && { device: plan.target.name }) });
+    const device = plan.target && { device: plan.target.name };
+    run.report({ phase: 'starting', mode: plan.mode, folder: plan.folder, ...device });
     run.native.runBegin();
     this.#runEnd = execute(run).then(
       () => this.#finish(run, 0),

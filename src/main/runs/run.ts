@@ -10,7 +10,8 @@ import type { AppLogFollower, FollowOptions, LoggedApp } from './app-log-followe
 export class RunFailure extends Error {}
 
 export interface RunRequest extends RunPlan {
-  /** The console of the checkout that asks. */
+  /** The checkout that asks, and its console. */
+  folder: string;
   session: string;
   /** The project that this checkout belongs to. */
   home: { name: string; path: string };

@@ -15,6 +15,8 @@ export type RunPhase =
 export interface RunState {
   phase: RunPhase;
   session: string | null;
+  /** The checkout that is built. */
+  folder: string | null;
   mode: 'run' | 'build' | null;
   device: string | null;
   app: string | null;
@@ -27,6 +29,7 @@ export interface RunState {
 export interface RunProgress {
   phase: RunPhase;
   session: string;
+  folder?: string;
   mode?: 'run' | 'build';
   device?: string;
   app?: string;
@@ -38,6 +41,7 @@ const MAX_LINES = 2_000;
 export const IDLE: RunState = {
   phase: 'idle',
   session: null,
+  folder: null,
   mode: null,
   device: null,
   app: null,
@@ -75,11 +79,12 @@ export class RunMonitor {
     return this.#log.droppedLines;
   }
 
-  progress({ phase, session, mode, device, app, error }: RunProgress): void {
+  progress({ phase, session, folder, mode, device, app, error }: RunProgress): void {
     const state = this.#state;
     if (phase === 'starting') {
       this.#log.reset();
-      this.set({ ...IDLE, phase, session, mode: mode ?? 'run', device: device ?? null, startedAt: this.now() });
+      const given = { folder: folder ?? null, mode: mode ?? 'run', device: device ?? null };
+      this.set({ ...IDLE, phase, session, ...given, startedAt: this.now() });
     } else if (session === state.session) {
       this.set({
         ...state,
