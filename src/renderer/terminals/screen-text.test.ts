@@ -92,6 +92,12 @@ test('a line that was given up, pasted with its end, or typed into a full-screen
     typed.typed(end);
     typed.typed('\r');
   }
+  // Right after a line was given up, before the next prompt.
+  typed.typed('a');
+  typed.typed('\x03');
+  typed.typed('m');
+  await new Promise<void>((resolve) => terminal.write('^C\r\n$ make', resolve));
+  typed.typed('\r');
   // While the command before it still ran.
   await new Promise<void>((resolve) => terminal.write('\r\n', resolve));
   typed.typed('m');

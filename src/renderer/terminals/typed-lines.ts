@@ -19,8 +19,8 @@ export class TypedLines {
   #start: Start | null = null;
   /** Typed before there was a prompt: nobody can tell where this line begins. */
   #ahead = false;
-  /** Waits for the line's end to come back from the shell. */
-  #entered: IDisposable | null = null;
+  /** Waits for the line's end to come back from the shell: the next prompt is not there before. */
+  #ending: IDisposable | null = null;
 
   constructor(
     private terminal: Terminal,
@@ -40,8 +40,9 @@ export class TypedLines {
       this.#ahead = false;
     } else if (data.includes('\r') || data === '\x03' || data === '\x04') {
       this.reset();
+      this.#onEnd(() => {});
     } else if (!this.#start && !this.#ahead) {
-      this.#ahead = active.cursorX === 0 || this.#entered !== null;
+      this.#ahead = active.cursorX === 0 || this.#ending !== null;
       const marker = this.#ahead ? undefined : this.terminal.registerMarker();
       const column = active.cursorX;
       if (marker) this.#start = { marker, column, prompt: promptOf(active, marker.line, column) };
@@ -55,8 +56,8 @@ export class TypedLines {
   }
 
   reset(): void {
-    this.#entered?.dispose();
-    this.#entered = null;
+    this.#ending?.dispose();
+    this.#ending = null;
     this.#start?.marker.dispose();
     this.#start = null;
     this.#ahead = false;
@@ -75,13 +76,19 @@ export class TypedLines {
       return y < 0 ? '' : typedLine(buffer, { y, x: column }, { y: y + caret.rows, x: caret.x }, terminal.cols);
     };
     const now = read();
-    this.#entered = terminal.onLineFeed(() => {
-      this.#entered?.dispose();
-      this.#entered = null;
+    this.#onEnd(() => {
       // Some shells shorten the prompt of a line that is run.
       const text = promptOf(buffer, marker.line, column) === prompt ? read() : now;
       marker.dispose();
       if (text.trim()) this.onLine(text);
+    });
+  }
+
+  #onEnd(then: () => void): void {
+    this.#ending = this.terminal.onLineFeed(() => {
+      this.#ending?.dispose();
+      this.#ending = null;
+      then();
     });
   }
 }
