@@ -1,0 +1,36 @@
+import '../components/testing.ts';
+import { flushSync, mount, unmount } from 'svelte';
+import { expect, test } from 'vitest';
+import type { FileBox, FromDialogs, Listing, ToDialogs } from '../../shared/dialogs.ts';
+import type { Line } from '../../shared/wire.ts';
+import Dialogs from './Dialogs.svelte';
+
+const ASK: FileBox = { title: 'Open Folder', button: 'Open', pick: 'folder', folder: '/home/kim' };
+const listing = (folder: string): Listing => ({ asked: folder, folder, parent: '/', entries: [] });
+
+test.each(['before', 'after'])('a path typed %s the first folder is listed is the one that opens', async (when) => {
+  const said: FromDialogs[] = [];
+  const line = { post: (message: FromDialogs) => said.push(message), receive: null } as unknown as Line;
+  const dialogs = mount(Dialogs, { target: document.body, props: { line } });
+  flushSync();
+  const hear = (message: ToDialogs) => {
+    line.receive!(message);
+    flushSync();
+  };
+  hear({ question: { box: 'file', dark: true, ask: ASK } });
+  const field = document.querySelector<HTMLInputElement>('[aria-label=Folder]')!;
+  // As the browser does: at the caret, and instead of what is selected.
+  const type = (text: string) => {
+    field.setRangeText(text, field.selectionStart!, field.selectionEnd!, 'end');
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+    flushSync();
+  };
+  field.focus();
+  if (when === 'before') type('/work/shop');
+  hear({ listing: listing(ASK.folder) });
+  if (when === 'after') type('/work/shop');
+  document.querySelector<HTMLButtonElement>('.answers button:last-child')!.click();
+  hear({ listing: listing('/work/shop') });
+  expect(said).toEqual([{ list: ASK.folder }, { list: '/work/shop' }, { answer: ['/work/shop'] }]);
+  await unmount(dialogs);
+});
