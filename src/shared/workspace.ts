@@ -20,6 +20,7 @@ export type BuildVariant = {
     projectRoot?: string; // our addition, see below
     variantName?: string; // Gradle's name, "paidRelease"
     moduleDirectory?: string; // relative to the project root, "" allowed
+    modulePath?: string; // Gradle's path of one module among several, ":feature:home"
     applicationId?: string;
     container?: string[];
   };

@@ -19,8 +19,8 @@ export interface RunCore {
     console: string,
   ): Promise<Outcome<{ serial: string }>>;
   androidDeviceProfile(adb: string, serial: string): Promise<{ abis: string[] }>; // rejects when the device does not say
-  androidBuildArguments(variantName: string): string[]; // sync; [0] = the Gradle task, "assemblePaidRelease"
-  androidInstallArguments(variantName: string): string[]; // sync; [0] = "installPaidRelease"
+  androidBuildArguments(variantName: string, modulePath?: string): string[]; // sync; [0] = the Gradle task, "assemblePaidRelease"
+  androidInstallArguments(variantName: string, modulePath?: string): string[]; // sync; [0] = "installPaidRelease"
   androidApkOutput(
     moduleDirectory: string, // absolute
     variantName: string,

@@ -10,7 +10,12 @@ let run = new AbortController();
 
 /** An app's log is followed without a run, also after one that was stopped: only what is pending then breaks off. */
 const whilePending = () => (run.signal.aborted ? undefined : run.signal);
-const gradleTask = (verb: string, variant: string) => [verb + variant.charAt(0).toUpperCase() + variant.slice(1)];
+
+/** Without its module's path Gradle would run the task in every module that has one: other apps would come along. */
+function gradleTask(verb: string, variant: string, modulePath?: string): string[] {
+  const task = verb + variant.charAt(0).toUpperCase() + variant.slice(1);
+  return [modulePath === undefined ? task : `${modulePath}:${task}`];
+}
 
 export const runs: RunCore = {
   runBegin() {
@@ -21,8 +26,8 @@ export const runs: RunCore = {
   androidWaitForDevice: (adb, serial, avdName, console) =>
     waitForDevice({ adb, devices, serial, avdName, say: (text) => tasks.taskLog(console, text), signal: run.signal }),
   androidDeviceProfile: async (adb, serial) => ({ abis: await deviceAbis(adb, serial, whilePending()) }),
-  androidBuildArguments: (variant) => gradleTask('assemble', variant),
-  androidInstallArguments: (variant) => gradleTask('install', variant),
+  androidBuildArguments: (...variant) => gradleTask('assemble', ...variant),
+  androidInstallArguments: (...variant) => gradleTask('install', ...variant),
   androidApkOutput: apkOutput,
   androidLaunchApp: (adb, serial, applicationId) => launchApp(adb, serial, applicationId, run.signal),
   androidAppPid: async (...app) => (await appState(...app, whilePending())).pid,

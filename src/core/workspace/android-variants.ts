@@ -9,10 +9,11 @@ export async function androidVariants(project: DetectedProject): Promise<BuildVa
   const modules = await androidModules(project.rootPath);
   const applications = modules.filter((module) => module.kind === 'application');
   const libraries = modules.filter((module) => module.kind === 'library');
-  return [...applications, ...libraries].flatMap((module) => variantsOf(project, module));
+  return [...applications, ...libraries].flatMap((module) => variantsOf(project, module, modules.length === 1));
 }
 
-function variantsOf(project: DetectedProject, { path, directory, kind, script }: GradleModule): BuildVariant[] {
+function variantsOf(project: DetectedProject, module: GradleModule, isOnly: boolean): BuildVariant[] {
+  const { path, directory, kind, script } = module;
   const android = bodyOf(script, 'android');
   const defaults = bodyOf(android, 'defaultConfig');
   const id = textOf(defaults, 'applicationId') ?? textOf(android, 'namespace');
@@ -35,6 +36,7 @@ function variantsOf(project: DetectedProject, { path, directory, kind, script }:
           projectRoot: project.rootPath,
           variantName: name,
           moduleDirectory: directory,
+          ...(!isOnly && { modulePath: path }),
           ...(kind === 'application' && (own ?? id) && { applicationId }),
         },
       };

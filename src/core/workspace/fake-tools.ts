@@ -100,8 +100,9 @@ exit 0`,
  * ever.
  */
 export const GRADLEW = `#!/bin/sh
-variant=$(echo "$1" | sed 's/^\\(install\\|assemble\\)\\(.\\)/\\2/' | sed 's/^D/d/;s/^R/r/;s/^F/f/;s/^P/p/')
-echo "> Task :app:$1 $ANDROID_SERIAL"
+task=\${1##*:}
+variant=$(echo "$task" | sed 's/^\\(install\\|assemble\\)\\(.\\)/\\2/' | sed 's/^D/d/;s/^R/r/;s/^F/f/;s/^P/p/')
+echo "> Task :app:$task $ANDROID_SERIAL"
 [ -e slow ] && sleep 600
 [ -e broken ] && { echo "e: file://$PWD/Main.kt:1:2 Unresolved reference: x"; exit 1; }
 folder="app/build/outputs/apk/$variant"

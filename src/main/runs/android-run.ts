@@ -93,7 +93,9 @@ async function gradle(
 ): Promise<string> {
   const { native, plan } = run;
   const name = gradleName(variant);
-  const args = mode === 'install' ? native.androidInstallArguments(name) : native.androidBuildArguments(name);
+  const module = variant.metadata?.modulePath;
+  const args =
+    mode === 'install' ? native.androidInstallArguments(name, module) : native.androidBuildArguments(name, module);
   const task = args[0] ?? `${mode}${name}`;
   run.report({ phase: 'building' });
   run.step(`${mode === 'install' ? 'Installing' : 'Building'} ${name}`);

@@ -111,7 +111,7 @@ test('an emulator is started, gets the app, and its log is followed through rest
     '▸ Waiting for Pixel 9',
     'emulator-5554 is ready.',
     '▸ Installing debug',
-    '~/gradlew installDebug',
+    '~/gradlew :app:installDebug',
     '> Task :app:installDebug emulator-5554',
     '▸ Launching dev.harbor.debug',
     'dev.harbor.debug/.Main started on emulator-5554.',
@@ -141,17 +141,17 @@ test.each<[string, { mode?: 'build'; variant?: string; phone?: object; before?: 
   [
     'a build that fails',
     { before: () => writeFileSync(join(root, 'broken'), '') },
-    ['e: file://~/Main.kt:1:2 Unresolved reference: x', 'installDebug failed with exit code 1.', '[failed]'],
+    ['e: file://~/Main.kt:1:2 Unresolved reference: x', ':app:installDebug failed with exit code 1.', '[failed]'],
   ],
   [
     'a project without its Gradle',
     { before: () => rmSync(join(root, 'gradlew')) },
-    ['~/gradlew installDebug', '~/gradlew does not exist.', '[failed]'],
+    ['~/gradlew :app:installDebug', '~/gradlew does not exist.', '[failed]'],
   ],
   [
     'no package',
     { before: () => writeFileSync(join(root, 'lost'), '') },
-    ['installDebug finished, but Tarvik could not find the APK it produced.', '[failed]'],
+    [':app:installDebug finished, but Tarvik could not find the APK it produced.', '[failed]'],
   ],
   [
     'an app without a window',
