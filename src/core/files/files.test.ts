@@ -238,6 +238,24 @@ test('a listing in reading order, with what git ignores marked', async () => {
   await expect(files.listDirectory(base)).rejects.toThrow('That path is outside the open workspace.');
 });
 
+test('a cloned folder that poses as a repository runs nothing when it is listed', async () => {
+  const git = (...args: string[]) =>
+    execFileSync('git', args, { cwd: at('folder'), env: { ...process.env, GIT_DIR: '.', GIT_WORK_TREE: '.' } });
+  execFileSync('git', ['init', '-q'], { cwd: root });
+  execFileSync('git', ['init', '-q', '--bare', at('folder')]);
+  // Rules that git does not have yet are fetched from where the folder says, by the program that it names.
+  git('update-index', '--add', '--cacheinfo', `100644,${'1'.repeat(40)},.gitignore`);
+  git('update-index', '--skip-worktree', '.gitignore');
+  writeFileSync(at('folder/info/exclude'), '*');
+  writeFileSync(
+    at('folder/config'),
+    `[core]\nrepositoryformatversion = 1\nbare = false\nworktree = .\n[extensions]\npartialClone = origin
+    [remote "origin"]\nurl = .\npromisor = true\nuploadpack = "touch '${base}/ran'; false"`,
+  );
+  expect(await files.listDirectory(at('folder'))).toContainEqual(expect.objectContaining({ name: 'HEAD' }));
+  expect(existsSync(join(base, 'ran'))).toBe(false);
+});
+
 test('new files, folders and names never take the place of others', async () => {
   writeFileSync(at('taken.txt'), 'taken');
   expect(await files.createFile(at('new.txt'))).toEqual({ ok: true });

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { stripVTControlCharacters } from 'node:util';
 import { STOPPED } from '../../shared/git.ts';
-import { configPairs, configVariables, forgetRepository, SAFE_CONFIG } from '../../shared/git-config.ts';
+import { type ConfigPair, configPairs, configVariables, forgetRepository, SAFE_CONFIG } from '../../shared/git-config.ts';
 
 /** git said no, or could not be asked. The message is git's own text where there is one. */
 export class GitError extends Error {}
@@ -33,7 +33,13 @@ const LEFTOVER_MS = 500;
 /** How long a program may take to end politely. */
 const GRACE_MS = 3_000;
 
-function environment(own: Record<string, string> = {}): NodeJS.ProcessEnv {
+/**
+ * A folder of a cloned project can look like a repository without files, with settings that name programs to run. A
+ * change always happens where a read has found the project's own repository; its hooks may go where they like.
+ */
+const NO_POSING: ConfigPair = ['safe.bareRepository', 'explicit'];
+
+function environment({ kind, env: own = {} }: GitRun): NodeJS.ProcessEnv {
   const { LANGUAGE: _, ...inherited } = process.env;
   return {
     ...forgetRepository(inherited),
@@ -46,7 +52,12 @@ function environment(own: Record<string, string> = {}): NodeJS.ProcessEnv {
     GIT_ASKPASS: '',
     SSH_ASKPASS_REQUIRE: 'never',
     ...own,
-    ...configVariables([...configPairs(process.env), ...SAFE_CONFIG, ...configPairs(own)]),
+    ...configVariables([
+      ...configPairs(process.env),
+      ...SAFE_CONFIG,
+      ...(kind === 'read' ? [NO_POSING] : []),
+      ...configPairs(own),
+    ]),
   };
 }
 
@@ -82,7 +93,7 @@ export function runGit(args: string[], run: GitRun): Promise<GitResult> {
   return new Promise((resolve, reject) => {
     const child = spawn('git', args, {
       cwd: run.cwd,
-      env: environment(run.env),
+      env: environment(run),
       // A session of its own has no terminal, on which ssh would otherwise wait for a passphrase.
       detached: true,
       stdio: ['pipe', 'pipe', 'pipe'],

@@ -1,10 +1,11 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { basename, join, relative, sep } from 'node:path';
 import { PLATFORM_FOLDERS } from '../../shared/providers.ts';
 import type { DetectedProject, ProviderId } from '../../shared/workspace.ts';
 import { ignoredIn } from '../files/ignored.ts';
 import { isAppleContainer } from './apple-variants.ts';
 import { androidModules } from './gradle-project.ts';
+import { readProjectFile } from './project-files.ts';
 
 interface Folder {
   path: string;
@@ -21,7 +22,7 @@ interface Provider {
 }
 
 const either = (folder: Folder, ...names: string[]) => folder.files.filter((name) => names.includes(name));
-const read = (folder: Folder, name: string) => readFile(join(folder.path, name), 'utf8').catch(() => '');
+const read = async (folder: Folder, name: string) => (await readProjectFile(join(folder.path, name))) ?? '';
 
 /** The first that matches a folder gives the project its kind. */
 const PROVIDERS: Provider[] = [

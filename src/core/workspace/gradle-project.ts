@@ -1,6 +1,6 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { blocksOf, bodyOf, quoted, withoutComments } from './gradle-script.ts';
+import { readProjectFile } from './project-files.ts';
 
 export interface GradleModule {
   /** Gradle's path, ":feature:home"; empty for the project itself. */
@@ -15,7 +15,7 @@ const NAMES = (name: string) => [`${name}.gradle.kts`, `${name}.gradle`];
 
 async function readFirst(folder: string, names: string[]): Promise<string | null> {
   for (const name of names) {
-    const text = await readFile(join(folder, name), 'utf8').catch(() => null);
+    const text = await readProjectFile(join(folder, name));
     if (text !== null) return text;
   }
   return null;
@@ -25,7 +25,7 @@ async function readFirst(folder: string, names: string[]): Promise<string | null
 export async function androidModules(root: string): Promise<GradleModule[]> {
   const settings = await readFirst(root, NAMES('settings'));
   if (settings === null) return [];
-  const catalogue = await readFile(join(root, 'gradle/libs.versions.toml'), 'utf8').catch(() => '');
+  const catalogue = (await readProjectFile(join(root, 'gradle/libs.versions.toml'))) ?? '';
   const aliases = pluginAliases(catalogue);
   const places = new Map([['', ''], ...modulePlaces(withoutComments(settings))]);
   const modules = await Promise.all(

@@ -1,6 +1,7 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import type { Task } from '../../shared/workspace.ts';
+import { readProjectFile } from './project-files.ts';
 
 /** A script of a package; `folder` is where it runs, "" being the project's own. */
 export interface PackageScript {
@@ -70,7 +71,7 @@ function groupOf(name: string): Task['group'] {
 
 /** How a project names the folders of its packages. */
 async function memberPatterns(root: string, { workspaces }: Manifest): Promise<string[]> {
-  const pnpm = await readFile(join(root, 'pnpm-workspace.yaml'), 'utf8').catch(() => null);
+  const pnpm = await readProjectFile(join(root, 'pnpm-workspace.yaml'));
   if (pnpm !== null) {
     const { parse } = await import('yaml');
     try {
@@ -85,11 +86,24 @@ async function memberPatterns(root: string, { workspaces }: Manifest): Promise<s
 const texts = (value: unknown) =>
   Array.isArray(value) ? value.filter((item): item is string => typeof item === 'string') : [];
 
+/**
+ * Whoever wrote the project wrote these too, and they are tried on opening: with a few wildcards in one name, a folder
+ * with a fitting name keeps the whole window busy for ever; from outside come only folders that are left out anyway.
+ */
+const isPlain = (pattern: string) => !/[*+{(][^/]*[*+{(][^/]*[*+{(]|^!?\/|\.\.\//.test(pattern);
+
 async function packageFolders(root: string, patterns: string[]): Promise<string[]> {
-  if (patterns.length === 0) return [];
+  const plain = patterns.filter(isPlain);
+  if (plain.length === 0) return [];
   const { glob } = await import('tinyglobby');
-  const manifests = patterns.map((pattern) => `${pattern.replace(/\/$/, '')}/package.json`);
-  const found = await glob(manifests, { cwd: root, ignore: ['**/node_modules/**'], expandDirectories: false });
+  const manifests = plain.map((pattern) => `${pattern.replace(/\/$/, '')}/package.json`);
+  const found = await glob(manifests, {
+    cwd: root,
+    ignore: ['**/node_modules/**'],
+    expandDirectories: false,
+    // A link to "/" would have it walk through the whole disk.
+    followSymbolicLinks: !plain.some((pattern) => pattern.includes('**')),
+  });
   const folders = found.map((manifest) => relative(root, join(root, manifest, '..')));
   // A package is a part of its project, never of what lies around it.
   return folders.filter((folder) => folder && !folder.startsWith('..')).sort();
@@ -97,8 +111,8 @@ async function packageFolders(root: string, patterns: string[]): Promise<string[
 
 async function readManifest(folder: string): Promise<Manifest> {
   try {
-    const text = await readFile(join(folder, 'package.json'), 'utf8');
-    return Object(JSON.parse(text.replace(/^\uFEFF/, '')));
+    const text = await readProjectFile(join(folder, 'package.json'));
+    return Object(JSON.parse((text ?? '{}').replace(/^\uFEFF/, '')));
   } catch {
     // One in the middle of an edit lists nothing for the moment.
     return {};

@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, symlinkSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Task } from '../../shared/workspace.ts';
@@ -190,6 +190,28 @@ test('packages with the same scripts are told apart, also those of a workspace',
   ]);
   await open({ 'pnpm-workspace.yaml': "packages:\n  - 'apps/**' # all\n", 'package.json': '{}', ...members });
   expect((await listed()).map(([name]) => name)).toEqual(['apps/old: dev', 'apps/web: dev']);
+});
+
+test('a project from a stranger cannot hold up the window that opens it', async () => {
+  const { root } = await open({
+    [`packages/${'a'.repeat(60)}/package.json`]: '{"scripts":{"dev":"x"}}',
+    'package.json': JSON.stringify({
+      workspaces: ['packages/*', `packages/${'*a'.repeat(12)}b`, `packages/${'{a,a}'.repeat(40)}b`, '/**', '../**'],
+    }),
+  });
+  symlinkSync('/', join(root, 'packages/disk'));
+  expect(await workspace.workspaceTasks()).toHaveLength(1);
+
+  // Reading the first never ends, reading the second never begins.
+  for (const device of ['/dev/zero', '/dev/ptmx']) {
+    const markers = ['package.json', 'pnpm-workspace.yaml', 'settings.gradle', 'pubspec.yaml', 'Cargo.toml'];
+    const project = scratchProject({ 'notes.txt': '' });
+    for (const name of markers) symlinkSync(device, join(project, name));
+    const [found] = await workspace.detectWorkspace(project, 2);
+    expect(found!.matches).toEqual([{ providerId: 'rust' }, { providerId: 'node' }]);
+    workspace.setWorkspace([found!]);
+    expect(await workspace.workspaceTasks()).toMatchObject([{ providerId: 'rust' }, {}, {}, {}, {}]);
+  }
 });
 
 test('Python tasks use the environment of their project', async () => {
