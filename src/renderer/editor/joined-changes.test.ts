@@ -13,6 +13,7 @@ test.each([
   ['a last line feed, and a first line', 'a\nb', 'a\nb\n', 'A\nb', 'A\nb\n'],
   ['a line feed behind a changed last line', 'a\nb', 'a\nb\n', 'a\nB', 'a\nB\n'],
   ['an empty text', '', 'mine', 'theirs\n', 'mine\ntheirs\n'],
+  ['a line being typed, and its last space', 'a = \nb\n', 'a = 1\nb\n', 'a =\nb\n', 'a = 1\nb\n'],
   ['the same line', 'a\nb\n', 'a\nmine\n', 'a\ntheirs\n', null],
   ['the end of the same line', 'a = 1\n', 'a = 12\n', 'a = 13\n', null],
   ['a line that is gone', 'a\nb\nc\n', 'a\nB\nc\n', 'a\nc\n', null],

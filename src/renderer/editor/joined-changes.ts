@@ -57,7 +57,10 @@ export function joinChanges(base: string, mine: string, theirs: string, mineWin 
     const [here, there] = [linesAfter(old.lines, ours, start, end), linesAfter(old.lines, others, start, end)];
     let lines = ours.length === 0 || equal(here, there) ? there : others.length === 0 ? here : null;
     if (start === end) lines ??= [...here, ...there];
-    if (end === old.lines.length && !old.ended) lines ??= bothWentOn(old.lines.slice(start), here, there);
+    const before = old.lines.slice(start, end);
+    if (end === old.lines.length && !old.ended) lines ??= bothWentOn(before, here, there);
+    // A formatter takes away the space behind which one types on.
+    if (equal(there, before.map((line) => line.trimEnd()))) lines ??= here;
     if (!lines && !mineWin) return null;
     const [last, other] = !lines || others.length === 0 ? [my, their] : [their, my];
     // Who changes the last line does not take back the line feed that the other one typed behind it.

@@ -158,6 +158,7 @@ export class Saving {
   }
 
   async autoSaveFile(id: string): Promise<void> {
+    stop(this.#saveTimers, id);
     this.flushBuffer(id);
     const tab = this.documents.documentOf(id);
     if (!this.autoSave || !tab || !isUnsaved(tab) || !this.#savesItself(tab)) return;

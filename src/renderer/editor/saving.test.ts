@@ -323,6 +323,18 @@ test('a deleted file says so, and comes back only with the save key', async () =
   expect(disk.reads).toEqual([]);
 });
 
+test('what was typed while a file was gone is written once it is back', async () => {
+  const [a] = await open('/a');
+  disk.files.delete('/a');
+  void app.saving.reloadOpenFiles(null);
+  a!.type('!');
+  await later(2_000);
+  disk.write('/a', 'text');
+  void app.saving.reloadOpenFiles(null);
+  await later(1_100);
+  expect([disk.files.get('/a')!.text, dirty()]).toEqual(['text!', []]);
+});
+
 test('what is typed stays when others write the same files, and the window says so', async () => {
   const names = ['/a', '/b', '/c', '/d', '/e'];
   const files = await open(...names);
