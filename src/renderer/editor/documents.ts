@@ -38,8 +38,11 @@ export type DocumentTab = {
   mediaChange?: MediaChange;
 };
 
-/** A place in a file to show, and how much of it to select; lines and columns from 1. */
-export type Reveal = { line: number; column?: number; length?: number };
+/**
+ * A place in a file to show, and how much of it to select; lines and columns from 1. Of found text also the line that it
+ * stood in, with its place there from 0: by now it may be elsewhere.
+ */
+export type Reveal = { line: number; column?: number; length?: number; text?: string; start?: number };
 
 export function fileTab(file: FileContent): DocumentTab {
   const { path, content, languageId, media, stamp, error } = file;

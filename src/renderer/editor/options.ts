@@ -45,6 +45,8 @@ export const EDITOR_OPTIONS: editor.IStandaloneEditorConstructionOptions = {
   suggestFontSize: 13,
   suggest: { showIcons: true, showStatusBar: false, selectionMode: 'always', insertMode: 'insert' },
   suggestSelection: 'first',
+  // The word that already stands there is no suggestion: Enter goes to the next line.
+  acceptSuggestionOnEnter: 'smart',
   parameterHints: { enabled: false },
   lightbulb: { enabled: 'off' as editor.ShowLightbulbIconMode },
   inlayHints: { enabled: 'off' },

@@ -108,7 +108,7 @@ export class Search {
   async openMatch(file: FoundFile, match: Match): Promise<void> {
     const row = this.findRows.findIndex((found) => found.file.path === file.path && found.match === match);
     if (row >= 0) this.findSelected = row;
-    await this.documents.openFile(file.path, { line: match.line, column: match.column, length: match.length });
+    await this.documents.openFile(file.path, match);
   }
 
   /** Walks through the matches without leaving the editor, around both ends. */
