@@ -35,12 +35,15 @@ export class Browser {
   readonly devtools: Devtools;
   /** False: it ended by accident. */
   readonly ended: Promise<boolean>;
+  /** Whether its window filled the screen when it was last closed; the browser forgets that of one without tabs. */
+  readonly wasMaximized: boolean;
   #child: ChildProcess;
 
   constructor(options: BrowserOptions) {
     const program = findBrowser();
     const { folder, release } = claimFolder(placeFor(program, options.folder));
-    const place = lastPlace(folder);
+    const { place, maximized } = lastPlace(folder);
+    this.wasMaximized = maximized;
     const args = [
       `--app=${options.address}`,
       `--user-data-dir=${folder}`,
@@ -124,17 +127,20 @@ function placeFor(program: string, folder: string): string {
 }
 
 /** The newest place of its window that the browser wrote down. By itself it looks there only for windows with tabs. */
-function lastPlace(folder: string): string[] {
+function lastPlace(folder: string): { place: string[]; maximized: boolean } {
   try {
     const { browser } = JSON.parse(readFileSync(join(folder, 'Default', 'Preferences'), 'utf8'));
     // It stands under the address, with a level for each point in it.
     let found = browser.app_window_placement;
     while (typeof found === 'object' && found.right === undefined) found = Object.values(found).at(-1);
-    const { left, top, right, bottom, maximized } = found;
-    if (![left, top, right, bottom].every(Number.isInteger)) return [];
-    const place = [`--window-position=${left},${top}`, `--window-size=${right - left},${bottom - top}`];
-    return maximized ? [...place, '--start-maximized'] : place;
+    const { left, top, right, bottom, work_area_left: from, work_area_right: to } = found;
+    const maximized = found.maximized === true;
+    // Sometimes the browser takes the whole screen for the size to which a maximized window goes back.
+    if (![left, top, right, bottom].every(Number.isInteger) || (maximized && right - left >= to - from)) {
+      return { place: [], maximized };
+    }
+    return { place: [`--window-position=${left},${top}`, `--window-size=${right - left},${bottom - top}`], maximized };
   } catch {
-    return [];
+    return { place: [], maximized: false };
   }
 }

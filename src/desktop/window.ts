@@ -94,6 +94,7 @@ export class BrowserWindow {
     // A browser shows an empty document first, which looks as complete as any.
     const { frameTree } = await this.send('Page.getFrameTree');
     if (!frameTree.frame.url.startsWith('http')) await Promise.race([navigated, this.closed]);
+    if (browser.wasMaximized) await this.#become('maximized');
   }
 
   /** Settles once the page has painted, or after a moment: a window that nobody sees paints nothing. */

@@ -200,12 +200,22 @@ test('a window is named as the program, stands where it stood, and outlives its 
   await reopen();
   run('xdotool', 'windowsize', '--sync', windows()[0]!, '900', '640', 'windowmove', windows()[0]!, '210', '130');
   await until(() => expect(geometry()).toContain('900x640'));
-  const closed = new Promise<void>((resolve) => desktop.once('closed', resolve));
-  await desktop.close();
-  await closed;
-  await reopen();
+  const restart = async () => {
+    const closed = new Promise<void>((resolve) => desktop.once('closed', resolve));
+    await desktop.close();
+    await closed;
+    await reopen();
+  };
+  await restart();
   // How far the frame moves it is the window manager's affair.
   await until(() => expect(geometry()).toMatch(/Position: 21\d,1[3-9]\d .*\n.*900x640/));
+
+  await desktop.window!.toggleMaximize();
+  await until(() => expect(geometry()).toContain('1400x'));
+  await restart();
+  await until(() => expect(geometry()).toContain('1400x'));
+  await desktop.window!.toggleMaximize();
+  await until(() => expect(geometry()).toContain('900x640'));
 
   const lost = desktop.window;
   const list = execFileSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' }).split('\n');
