@@ -1,3 +1,4 @@
+import { flushSync } from 'svelte';
 import { beforeEach, expect, test } from 'vitest';
 import type { AppState } from '../state/app-state.svelte.ts';
 import { makeGroup, makeSplit, type PaneItem } from './layout-tree.ts';
@@ -52,6 +53,22 @@ test('a new pane shows the same document, but never the same shell', () => {
   show(pane('l', '$1', 'a!'));
   app.panes.splitPane('left');
   expect(short()).toBe('>a! | $1 >a!');
+});
+
+test('the next launch goes on in the pane that this one was left in, in each checkout', () => {
+  app.sections.start();
+  show(pane('l', 'a'), pane('r', 'b'));
+  app.sections.focusedGroupId = 'r';
+  app.sections.activate('/other');
+  show(pane('l2', 'c'), pane('r2', 'd'));
+  flushSync();
+  // The shells that end with the program take their panes along.
+  app.sections.quitting = true;
+  app.sections.focusedGroupId = 'r2';
+  flushSync();
+
+  const { sections } = newApp().sections;
+  expect(['/', '/other'].map((root) => sections.get(root)!.focusedGroupId)).toEqual(['r', 'l2']);
 });
 
 test('what is pinned outlives its pane', () => {

@@ -4,7 +4,7 @@
  * `layout` and stores once when it is let go.
  */
 import type { RestoredWindow } from '../state/restored-window.ts';
-import { readText, writeText } from '../state/storage.ts';
+import { isRecord, readJson, writeText } from '../state/storage.ts';
 import { Listeners } from '../state/listeners.ts';
 import type { CloseQuestion } from '../frame/notice.svelte.ts';
 import {
@@ -21,7 +21,7 @@ import {
 import { freshSection, restoredSections, type BottomView, type Section } from './section.ts';
 import { LAYOUT_KEY, NO_ROOT, packSections, type ByRoot } from './stored-layout.ts';
 
-const FOCUSED_KEY = 'tarvik.focused-pane';
+const FOCUSED_KEY = 'tarvik.focused-panes';
 
 /** What the panes ask about the tabs of one kind. */
 export type TabOwner = {
@@ -62,6 +62,10 @@ export class Sections {
   readonly #panelVisible = $derived(this.#here.panelVisible);
   readonly #bottomView = $derived(this.#here.bottomView);
 
+  readonly #focusedPanes = $derived(
+    JSON.stringify(Object.fromEntries([...this.sections].map(([root, section]) => [root, section.focusedGroupId]))),
+  );
+
   readonly paneGroups = $derived(allGroups(this.layout));
   readonly focusedGroup = $derived(
     this.paneGroups.find((group) => group.id === this.focusedGroupId) ?? this.paneGroups[0] ?? null,
@@ -73,15 +77,22 @@ export class Sections {
     this.rightWidth = layout.rightWidth;
     this.panelHeight = layout.panelHeight;
     this.deviceWidth = layout.deviceWidth;
-    // After a reload whoever types goes on in the pane they were in. A launch begins in the first.
-    const focusedGroupId = readText(FOCUSED_KEY, 'sessionStorage') ?? '';
+    // Whoever types goes on in the pane they were in: in another one a command would end up in a text.
+    const focused = readJson(FOCUSED_KEY);
     for (const [root, { tree }] of this.sections) {
-      if (findGroup(tree, focusedGroupId)) this.amend(root, { focusedGroupId });
+      const pane = isRecord(focused) && findGroup(tree, String(focused[root]));
+      if (pane) this.amend(root, { focusedGroupId: pane.id });
     }
   }
 
   start(): void {
-    addEventListener('pagehide', () => writeText(FOCUSED_KEY, this.focusedGroupId, 'sessionStorage'));
+    // At once, for after a crash there is no later.
+    $effect.root(() => {
+      $effect(() => {
+        const focused = this.#focusedPanes;
+        if (!this.quitting) writeText(FOCUSED_KEY, focused);
+      });
+    });
     tarvik.terminal.onQuitting(() => (this.quitting = true));
   }
 

@@ -4,21 +4,18 @@
  */
 export { isRecord } from '../../shared/is-record.ts';
 
-/** In `sessionStorage` only a reload of this window finds it. */
-type Store = 'localStorage' | 'sessionStorage';
-
-export function readText(key: string, store: Store = 'localStorage'): string | null {
+export function readText(key: string): string | null {
   try {
-    return window[store].getItem(key);
+    return localStorage.getItem(key);
   } catch {
     return null;
   }
 }
 
 /** Answers whether the text is stored now. */
-export function writeText(key: string, text: string, store: Store = 'localStorage'): boolean {
+export function writeText(key: string, text: string): boolean {
   try {
-    window[store].setItem(key, text);
+    localStorage.setItem(key, text);
     return true;
   } catch {
     return false;

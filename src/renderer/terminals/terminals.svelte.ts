@@ -235,7 +235,7 @@ export class Terminals {
       onPictureLink: (link) => void this.previewLinkedImage(link),
       onFileLink: (path) => this.openLinkedFile(path),
     });
-    tarvik.terminal.onLost(() => this.notice.flash('The process that ran all terminals ended by accident.'));
+    tarvik.terminal.onLost(() => this.#tellFailure('The process that ran all terminals ended by accident.'));
     if (this.terminals.length) this.watchTerminals();
   }
 
