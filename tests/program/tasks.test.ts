@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import { expect, test } from 'vitest';
 import { isRunning } from '../../src/core/tasks/is-running.ts';
 import { scratchProject } from '../../src/core/workspace/scratch-project.ts';
@@ -142,6 +143,10 @@ test('two projects keep apart what runs in them, what it says and what is wrong'
   // Whoever comes back finds what the server said.
   await open(first);
   await expect.poll(rows).toContain(`first ${server}.`);
-  await button('Stop').click();
+  // Of a closed project nothing runs on that nobody could stop.
+  await page.click('.stripe [title="Workspaces"]');
+  const group = page.getByRole('region', { name: basename(first) });
+  await group.getByRole('button', { name: basename(first) }).first().hover();
+  await group.getByRole('button', { name: `Close ${basename(first)}` }).click();
   await expect.poll(() => isRunning(server)).toBe(false);
 });

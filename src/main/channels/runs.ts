@@ -3,14 +3,15 @@ import { isRunSession, RUN_SESSION_ID } from '../../shared/consoles.ts';
 import type { DaemonState } from '../../shared/runs.ts';
 import type { Root } from '../root.ts';
 import type { Planned } from '../runs/run.ts';
-import { isOn } from './arguments.ts';
+import { isOn, textsOf } from './arguments.ts';
 import { type Handlers, notYet } from './handlers.ts';
 
 /** What is built and run is the folder in the window, with its devices and variants. */
 export const NOT_OPEN = { ok: false, error: 'The window has moved on to another folder.' } as const;
 
 export function runHandlers(root: Root): Handlers<typeof runs> {
-  const { folder, folders, tasks, workspace, workspaceTasks, runService } = root;
+  const { folder, folders, native, tasks, workspace, workspaceTasks, runService } = root;
+  const sessionOf = (path: string) => native().gitWorktreeTaskPrefix(path) + RUN_SESSION_ID;
 
   /** What the window would run now, for the checkout in it. */
   async function plan(asked: unknown, mode: 'run' | 'build'): Promise<Planned> {
@@ -36,6 +37,14 @@ export function runHandlers(root: Root): Handlers<typeof runs> {
     },
     clearConsole: (console) => tasks.recap.forget(console),
     cancelTask: (taskId) => (isRunSession(taskId) ? runService.cancel(taskId) : tasks.runner.cancel(taskId)),
+    endTasks(closed: unknown, open: unknown) {
+      const kept = new Set(textsOf(open).map(sessionOf));
+      for (const session of new Set(textsOf(closed).map(sessionOf))) {
+        if (kept.has(session)) continue;
+        runService.cancel(session);
+        tasks.runner.cancelIn(session);
+      }
+    },
   };
 }
 

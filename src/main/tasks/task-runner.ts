@@ -1,4 +1,5 @@
 import { resolve } from 'node:path';
+import { worktreeLogOf } from '../../shared/consoles.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { Task } from '../../shared/workspace.ts';
 import type { TaskStream } from './task-stream.ts';
@@ -17,6 +18,8 @@ function asInTerminal(): Record<string, string> {
 
 /** Runs the tasks that a workspace lists. */
 export class TaskRunner {
+  #started = new Set<string>();
+
   constructor(private stream: TaskStream) {}
 
   isRunning(taskId: string): boolean {
@@ -35,12 +38,20 @@ export class TaskRunner {
       // A task that names no matcher is read by all of them.
       matchers: task.problemMatchers?.length ? task.problemMatchers : undefined,
     });
-    if (start.ok) return { ok: true };
+    if (start.ok) {
+      this.#started.add(task.id);
+      return { ok: true };
+    }
     return start.busy ? busy : { ok: false, error: start.error ?? 'Could not start task.' };
   }
 
   cancel(taskId: string): void {
     this.stream.cancel(taskId);
+  }
+
+  /** Ends the tasks of a checkout. What others do there, a commit or its set-up, comes to its own end. */
+  cancelIn(console: string): void {
+    for (const id of this.#started) if (worktreeLogOf(id) === console) this.cancel(id);
   }
 
   /** Ends everything that runs, the steps of a run included. */

@@ -426,7 +426,7 @@ export class Projects {
     this.notice.closeQuestion = { question, agents, close: () => this.putAwayWorkspace(path) };
   }
 
-  /** Closes a project: its shells end, its tabs keep their places for the day it is opened again. */
+  /** Closes a project: its shells and tasks end, its tabs keep their places for the day it is opened again. */
   async putAwayWorkspace(path: string): Promise<void> {
     if (!this.worktrees.openWorkspaces.some((entry) => entry.path === path)) return;
     const name = this.worktrees.projectName(path);
@@ -444,9 +444,13 @@ export class Projects {
 
     this.worktrees.setOpenWorkspaces(removeWorkspace(this.worktrees.openWorkspaces, path));
     this.worktrees.pruneRows();
-    for (const root of this.sections.sections.keys()) {
-      if (root !== NO_ROOT && held(root) && (toWelcome || root !== this.sections.activeRoot)) this.putDownSection(root);
-    }
+    const closed = [...this.sections.sections.keys()].filter(
+      (root) => root !== NO_ROOT && held(root) && (toWelcome || root !== this.sections.activeRoot),
+    );
+    for (const root of closed) this.putDownSection(root);
+    // Nobody could see or stop them any more.
+    const open = this.worktrees.openWorkspaces.map((entry) => entry.path);
+    tarvik.endTasks(closed, toWelcome ? open : [...open, this.sections.activeRoot]);
     if (toWelcome) this.leaveForWelcome();
     this.notice.flash(
       there ? `Closed ${name}. It is still in your recent projects.` : `Closed ${name}. Its folder is gone.`,

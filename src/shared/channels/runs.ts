@@ -10,6 +10,8 @@ export const runs = {
   detachAppLog: message<() => void>('appLog:detach'),
   runTask: request<(taskId: string) => Outcome>('task:run'),
   cancelTask: request<(taskId: string) => void>('task:cancel'),
+  /** Ends the tasks and the run of folders that were closed, unless their checkout is open by another folder. */
+  endTasks: message<(closed: string[], open: string[]) => void>('task:endAll'),
   clearConsole: message<(console: string) => void>('task:clear'),
   onTaskBatch: event<(batch: TaskBatch) => void>('task:batch'),
 };
