@@ -112,10 +112,12 @@ export class Agents {
   }
 
   /** Opens the agent that a worktree starts with, once in a launch; answers whether it did. */
-  openWorktreeAgent(root: string): Promise<boolean> {
-    if (this.#opened.has(root)) return Promise.resolve(false);
+  async openWorktreeAgent(root: string): Promise<boolean> {
+    if (this.#opened.has(root)) return false;
     this.#opened.add(root);
-    return this.#openings.next(() => this.#openAgent(root)).catch(() => false);
+    const isOpen = await this.#openings.next(() => this.#openAgent(root)).catch(() => false);
+    if (!isOpen && root !== this.sections.activeRoot) this.#opened.delete(root);
+    return isOpen;
   }
 
   async #openAgent(root: string): Promise<boolean> {
@@ -130,7 +132,8 @@ export class Agents {
     const live = newest !== undefined && (newest.live || this.claims.all.has(newest.id));
     const opening = worktreeOpening(newest && { id: newest.id, live }, installed, chosen);
     const agent = opening && agentById(opening.agent);
-    if (!agent || this.agentsIn(row).length) return false;
+    // Of another project the window knows neither the checkouts nor the agent.
+    if (!agent || this.agentsIn(row).length || !find()) return false;
     if (opening.session !== null) this.claims.claim(opening.session);
     const line = opening.session === null ? agent.command : resumeLine(opening.session);
     return (await this.typeIntoNewShell(row, line, agent.id, true)) !== null;
@@ -140,8 +143,9 @@ export class Agents {
 
   /** The oldest shell of a worktree, or a new one. */
   async showWorktreeTerminal(worktree: WorktreeRow): Promise<void> {
+    const { activeRoot } = this.sections;
     const shell = await this.#shellOf(worktree);
-    if (shell !== null) this.#bring(shell);
+    if (shell !== null && activeRoot === this.sections.activeRoot) this.#bring(shell);
   }
 
   async #shellOf(worktree: WorktreeRow): Promise<string | null> {

@@ -2,6 +2,7 @@
 import type { DiskChanges } from '../../shared/files.ts';
 import type { OpenedWorkspace } from '../../shared/folder.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import { nameOf } from '../files/paths.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import { Listeners } from './listeners.ts';
 
@@ -36,7 +37,27 @@ export class Folder {
    * whoever has waited compares them with those of now before saying anything about what is on screen.
    */
   get here(): typeof tarvik {
-    return this.workspace ? tarvik.at(this.workspace.rootPath) : tarvik;
+    if (!this.workspace) return tarvik;
+    const { rootPath } = this.workspace;
+    const here = tarvik.at(rootPath);
+    this.#roots.set(here, rootPath);
+    return here;
+  }
+
+  readonly #roots = new WeakMap<typeof tarvik, string>();
+
+  /** Another folder is being opened, and its panes may be on screen already. */
+  isLeaving = false;
+
+  /** Whether these requests are about what the developer has before them. */
+  isHere(requests: typeof tarvik): boolean {
+    return requests === this.here && !this.isLeaving;
+  }
+
+  /** What is said of work in a folder that the window has left meanwhile names that folder. */
+  said(text: string, about: typeof tarvik): string {
+    const root = this.isHere(about) ? undefined : this.#roots.get(about);
+    return root === undefined ? text : `${nameOf(root)}: ${text}`;
   }
 
   start(): void {
@@ -47,6 +68,7 @@ export class Folder {
 
   moveTo(workspace: OpenedWorkspace | null, how: Partial<Move> = {}): void {
     this.workspace = workspace;
+    this.isLeaving = false;
     this.workspaceSeq += 1;
     this.moved.tell({ root: workspace?.rootPath ?? null, sameRepository: false, keepConsoles: false, ...how });
   }

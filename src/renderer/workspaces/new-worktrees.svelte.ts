@@ -194,12 +194,11 @@ export class NewWorktrees {
       worktrees.busy = false;
       await projects.openWorktree(worktree.path);
       await projects.restoring;
-      if (shell === null) {
-        await this.agents.showWorktreeTerminal(worktree);
-      } else {
-        await this.agents.revealAgentShell(shell);
-        if (owed) void this.#giveTask(worktree, shell, owed);
+      if (projects.standsIn(worktree.path)) {
+        if (shell === null) await this.agents.showWorktreeTerminal(worktree);
+        else await this.agents.revealAgentShell(shell);
       }
+      if (shell !== null && owed) void this.#giveTask(worktree, shell, owed);
       return worktree;
     } finally {
       worktrees.busy = false;

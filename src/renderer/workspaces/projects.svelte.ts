@@ -90,6 +90,8 @@ export class Projects {
     if (!section || allGroups(section.tree).some((group) => group.items.length > 0)) return;
     if (this.conversations.owes(root)) return;
     if (!this.arrangement.hasNoAgent(root) && (await this.agents.openWorktreeAgent(root))) return;
+    // One that was left on the way is filled when somebody comes back.
+    if (root !== this.sections.activeRoot) return;
     await this.terminals.newTerminal({ root, cwd: root, background: true });
   }
 
@@ -281,6 +283,11 @@ export class Projects {
     return this.switchingTo !== null && this.sections.activeRoot !== this.#target;
   }
 
+  /** The window stands there, and is not on its way elsewhere. */
+  standsIn(root: string): boolean {
+    return this.sections.activeRoot === root && !this.isLeaving;
+  }
+
   /** The panes on screen are those of a folder that is still being opened. */
   get isAhead(): boolean {
     const { activeRoot } = this.sections;
@@ -327,6 +334,7 @@ export class Projects {
       const name = worktree ? worktreeTitle(worktree) : workspaceName(entry.path);
       this.switchingTo = name;
       this.#target = target;
+      this.folder.isLeaving = true;
       try {
         const goBack = this.#showAhead(target);
         const opened = await tarvik.openFolder(target).catch(() => null);
@@ -338,11 +346,18 @@ export class Projects {
         await this.adoptWorkspace(opened, false, true);
       } finally {
         // A newer move says its own name.
-        if (this.switchingTo === name) this.switchingTo = null;
+        if (this.switchingTo === name) this.#arrive();
       }
     }
     await this.restoring;
-    if (showShell) await this.agents.showWorktreeTerminal(worktree);
+    // Whoever has gone on meanwhile does not want it where they are now.
+    if (showShell && this.standsIn(target)) await this.agents.showWorktreeTerminal(worktree);
+  }
+
+  /** Where the window wanted to go, or back where it was. */
+  #arrive(): void {
+    this.switchingTo = null;
+    this.folder.isLeaving = false;
   }
 
   /** Moves to another checkout of the repository on screen. */
@@ -355,6 +370,7 @@ export class Projects {
     const name = row?.name ?? workspaceName(path);
     this.switchingTo = name;
     this.#target = path;
+    this.folder.isLeaving = true;
     try {
       const goBack = this.#showAhead(path);
       const opened = await tarvik.openFolder(path).catch(() => null);
@@ -367,7 +383,7 @@ export class Projects {
       await this.adoptWorkspace(opened, true);
       await this.worktrees.refreshWorktrees();
     } finally {
-      if (this.switchingTo === name) this.switchingTo = null;
+      if (this.switchingTo === name) this.#arrive();
       if (marks && this.switchingRow === path) this.switchingRow = null;
     }
   }

@@ -199,6 +199,29 @@ describe('several projects', () => {
     expect(app.notice.statusMessage).toBe('');
   });
 
+  test('the shell of a worktree stays there when the developer has gone on before it came', async () => {
+    const starting: (() => void)[] = [];
+    const create = (cwd: string, title: string) =>
+      new Promise((resolve) => starting.push(() => resolve({ ok: true, session: { id: `in ${cwd}`, cwd, title } })));
+    const app = newApp({
+      openFolder,
+      terminal: { create },
+      worktrees: { list: async () => [] },
+      agents: { worktreeAgent: async () => false },
+    });
+    await app.projects.openFolder('/work/a');
+    await expect.poll(() => starting.length).toBe(1);
+    starting[0]!();
+    const row = { path: '/work/b', name: 'b', branch: 'b', main: false, active: false, terminals: 0 };
+    const visit = app.projects.openInWorkspace({ path: '/work/shop' } as never, row as never);
+    await expect.poll(() => starting.length).toBe(2);
+    await app.projects.openFolder('/work/a');
+    starting[1]!();
+    await visit;
+    await expect.poll(() => tabs(app, '/work/b')).toEqual(['in /work/b']);
+    expect([app.sections.activeRoot, tabs(app, '/work/a'), starting.length]).toEqual(['/work/a', ['in /work/a'], 2]);
+  });
+
   test('a project closed while it opens stays closed', async () => {
     let list = (_: unknown[]) => {};
     const listDirectory = () => new Promise<unknown[]>((resolve) => (list = resolve));
