@@ -78,7 +78,7 @@ test('nothing is lost by removing a worktree that the developer has not agreed t
 }, 120_000);
 
 test('whoever goes to another worktree types in its shell from then on', async () => {
-  const { page, card } = await openProject('login');
+  const { page, card } = await openProject('login', 'signup');
   const go = (branch: string) => card(branch).locator('.open').click();
   const shell = () =>
     page.evaluate(() => document.activeElement?.closest<HTMLElement>('[data-session]')?.dataset.session ?? null);
@@ -98,6 +98,17 @@ test('whoever goes to another worktree types in its shell from then on', async (
   await page.waitForTimeout(500);
   expect(await shell()).toBe(main);
   expect(await page.locator('body').textContent()).not.toContain('FALLEN');
+
+  // A menu that is opened on the way keeps the keyboard from the shell that comes late.
+  await go('signup');
+  await page.locator('.branch-widget .widget').click();
+  await card('signup').locator('.agent-mark').waitFor();
+  await page.locator('.branch-popup').waitFor();
+  await page.keyboard.type('not-for-the-agent');
+  expect(await shell()).toBeNull();
+  await page.keyboard.press('Escape');
+  await expect.poll(async () => ![null, main].includes(await shell())).toBe(true);
+  expect(await page.locator('.xterm-rows').allTextContents()).not.toContainEqual(expect.stringContaining('not-for'));
 });
 
 test('rows are dragged with a real pointer, and Escape puts them back', async () => {

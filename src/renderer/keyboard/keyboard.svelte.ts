@@ -104,6 +104,8 @@ export class Keyboard {
     // A dialog keeps the keyboard to itself, and gives it back when it closes.
     if (document.querySelector('dialog:modal')) return;
     if (this.#awaited !== null) {
+      // So does a menu. A shell that comes late would get what is meant for it.
+      if (document.querySelector('.scrim:popover-open')) return;
       const isGone = this.at === this.#awaited && !bodyOf(this.#awaited);
       if (isGone || enter(this.#awaited)) this.#await(null);
       if (!isGone) return;
