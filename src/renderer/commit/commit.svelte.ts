@@ -342,7 +342,7 @@ export class Commit {
     if (!outcome.ok) {
       const said = outcome.error.split('\n').map((line) => line.trim());
       const reason = said.findLast((line) => line !== '' && !/^hint:/i.test(line)) ?? '';
-      this.git.reportRemote(shortGitError(reason, 'Commit'), true, outcome.error);
+      this.git.reportRemote(this.folder.said(shortGitError(reason, 'Commit'), here), true, outcome.error);
       return false;
     }
 
@@ -354,7 +354,7 @@ export class Commit {
     // Without its commit, git would no longer know that the files come from a merge; the merge has its own way back.
     if (!endsMerge) record(head === null ? 'it is the first commit' : undo, outcome.made);
     this.#forget(root, written);
-    this.git.reportRemote(amend ? 'Commit amended' : 'Committed', false, outcome.output);
+    this.git.reportRemote(this.folder.said(amend ? 'Commit amended' : 'Committed', here), false, outcome.output);
     return true;
   }
 

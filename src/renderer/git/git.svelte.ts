@@ -250,16 +250,19 @@ export class Git {
     instead?: Instead,
     touchesFiles: boolean | Concerned = true,
   ): Promise<boolean> {
+    const { here } = this.folder;
     return this.whileGitBusy(async () => {
       const concerned = typeof touchesFiles === 'function' ? touchesFiles : undefined;
       const run = () => (touchesFiles ? this.folder.changing(action, concerned) : action());
       const outcome = await this.announcedLate(label, () => answered(run));
       if (outcome.ok) {
         await this.refreshGit();
-        this.#warn(outcome.warning);
+        this.#warn(outcome.warning, here);
         return true;
       }
-      this.reportGitFailure(label, outcome.error, instead?.(outcome.error));
+      // The way on leads through the folder on screen: elsewhere there is a branch of the same name, too.
+      const wayOn = this.folder.isHere(here) ? instead?.(outcome.error) : undefined;
+      this.reportGitFailure(label, outcome.error, wayOn, here);
       // It may have been done in part.
       void this.refreshGit();
       return false;
@@ -268,15 +271,16 @@ export class Git {
 
   /** The way back of an entry in the undo list. */
   async undoGit(action: () => Promise<Outcome<{ warning?: string }>>): Promise<Outcome> {
+    const { here } = this.folder;
     const outcome = await this.announcedLate('Undoing', () => answered(() => this.folder.changing(action)));
     if (!outcome.ok) return { ok: false, error: outcome.error || 'git refused' };
     await this.refreshGit();
-    this.#warn(outcome.warning);
+    this.#warn(outcome.warning, here);
     return { ok: true };
   }
 
-  #warn(warning?: string): void {
-    if (warning) this.reportRemote(switchWarning(warning), true, warning);
+  #warn(warning: string | undefined, here: typeof tarvik): void {
+    if (warning) this.reportRemote(this.folder.said(switchWarning(warning), here), true, warning);
   }
 
   /** Some paths in a few words. */
@@ -358,8 +362,8 @@ export class Git {
     this.gitRemoteOutcome = null;
   }
 
-  reportGitFailure(label: string, error: string, action?: OfferedAction): void {
-    this.reportRemote(shortGitError(error, label), true, error, action);
+  reportGitFailure(label: string, error: string, action?: OfferedAction, here = this.folder.here): void {
+    this.reportRemote(this.folder.said(shortGitError(error, label), here), true, error, action);
   }
 
   async runRemoteOutcomeAction(): Promise<void> {
@@ -422,7 +426,7 @@ export class Git {
         await this.refreshGit();
         return { ok: true, output: outcome.output };
       }
-      this.reportRemote(shortGitError(outcome.error, running), true, outcome.error, instead?.(outcome.error));
+      this.reportGitFailure(running, outcome.error, instead?.(outcome.error), here);
       // A pull may have stopped half way.
       void this.refreshGit();
       return { ok: false, output: '' };
@@ -436,11 +440,12 @@ export class Git {
     const { ok, output } = await this.remoteAction('Fetching', () => here.git.fetch());
     if (!ok) return;
     const { behind, ahead } = (here === this.folder.here && this.git) || { behind: 0, ahead: 0 };
-    this.reportRemote(fetchMessage(behind, ahead, output), false, output);
+    this.reportRemote(this.folder.said(fetchMessage(behind, ahead, output), here), false, output);
   }
 
   async pull(): Promise<void> {
-    const { git } = this.folder.here;
+    const { here } = this.folder;
+    const { git } = here;
     const { branch: name = '', detached = false, upstream } = this.git ?? {};
     const branch = detached ? '' : name;
     const pull = async () => {
@@ -450,10 +455,10 @@ export class Git {
       return this.whileGitBusy(() => this.folder.changing(() => git.pull(branch)));
     };
     const mergeInstead = (error: string) =>
-      upstream && divergedPull(error) ? this.diverged.tell(upstream)[0] : undefined;
+      upstream && this.folder.isHere(here) && divergedPull(error) ? this.diverged.tell(upstream)[0] : undefined;
     const { ok, output } = await this.remoteAction('Pulling', pull, mergeInstead);
     if (!ok) return;
-    this.reportRemote(pullMessage(output), false, output);
+    this.reportRemote(this.folder.said(pullMessage(output), here), false, output);
   }
 
   async push(force = false, here = this.folder.here): Promise<void> {
@@ -471,7 +476,7 @@ export class Git {
     if (!ok) return;
     const upstream = here === this.folder.here ? this.git?.upstream : before;
     const tracks = upstream === before ? null : { branch, upstream: upstream ?? '' };
-    this.reportRemote(pushMessage(output, tracks, force), false, output);
+    this.reportRemote(this.folder.said(pushMessage(output, tracks, force), here), false, output);
   }
 
   // Branches

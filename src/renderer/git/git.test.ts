@@ -169,6 +169,33 @@ test('a rejected push offers to force, and reports go when they are read or done
   expect(app.git.gitRemoteOutcome).toBeNull();
 });
 
+test('what git refuses after the window has gone on names its project, and offers nothing for another one', async () => {
+  const { ask, answer } = held<Outcome>();
+  const git = { deleteBranch: ask, status: async () => null };
+  const app = newApp({ git });
+  const other = { ...tarvik };
+  Object.assign(tarvik, { at: (root: string) => (root === '/p/two' ? other : tarvik) });
+  const goTo = (rootPath: string) => (app.folder.workspace = { rootPath } as typeof app.folder.workspace);
+  const refusal = { ok: false, error: "error: The branch 'x' is not fully merged." } as const;
+  const said = "Could not delete branch: The branch 'x' is not fully merged.";
+  for (const [place, text, action] of [
+    ['/p/one', said, 'Force Delete'],
+    ['/p/two', `one: ${said}`, undefined],
+    // Its panes are on screen while it is still being opened.
+    ['on the way', `one: ${said}`, undefined],
+  ]) {
+    goTo('/p/one');
+    void app.git.deleteBranch('x');
+    await settled();
+    if (place === 'on the way') app.folder.isLeaving = true;
+    else goTo(place!);
+    answer(refusal);
+    await vi.advanceTimersByTimeAsync(2_000);
+    const report = app.git.gitRemoteOutcome;
+    expect([report?.text, report?.action?.label]).toEqual([text, action]);
+  }
+});
+
 test('a new branch can be undone until it has commits of its own', async () => {
   let tip = 'a';
   const calls: unknown[] = [];

@@ -158,7 +158,7 @@ export class Sequencer {
     return this.git.whileGitBusy(async () => {
       const outcome = await this.git.announcedLate(label, () => answered(() => this.folder.changing(run)));
       await this.git.refreshGit();
-      const isHere = here === this.folder.here;
+      const isHere = this.folder.isHere(here);
       const after = isHere ? this.git.git : await here.git.status();
       const wayBack = wayBackTo(here.git, start.head, start.status, back, discarded?.());
 
@@ -171,7 +171,8 @@ export class Sequencer {
       if (hasStopped && changesNothing(after)) {
         await here.git.abortOperation();
         await this.git.refreshGit();
-        this.git.reportRemote(`${label}: this branch has those changes already.`, true, outcome.error);
+        const text = `${label}: this branch has those changes already.`;
+        this.git.reportRemote(this.folder.said(text, here), true, outcome.error);
         return false;
       }
       if (hasStopped) {
@@ -180,8 +181,8 @@ export class Sequencer {
         this.#stopped.set(root, { head: start.head, forget, record, watched: isHere });
       }
       if (hasStopped && after.conflicted.length > 0) {
-        this.notice.flash(`${label} stopped at conflicts, resolve them to continue`);
-      } else this.git.reportGitFailure(label, outcome.error);
+        this.#say(`${label} stopped at conflicts, resolve them to continue`, here);
+      } else this.git.reportGitFailure(label, outcome.error, undefined, here);
       if (hasStopped && isHere) this.docks.showSide('commit');
       return false;
     });
@@ -248,7 +249,8 @@ export class Sequencer {
   // Half-way
 
   async continueOperation(): Promise<void> {
-    const { git } = this.folder.here;
+    const { here } = this.folder;
+    const { git } = here;
     const label = this.git.operation ?? 'operation';
     // The last conflict may have been settled a moment ago.
     if (this.git.hasConflicts) await this.git.refreshGit();
@@ -258,24 +260,36 @@ export class Sequencer {
     }
     this.git.clearRemoteOutcome();
     if (!(await this.git.gitAction('Continue', () => git.continueOperation()))) return;
-    this.notice.flash(this.git.operation ? 'Continued' : `Finished the ${label}`);
+    this.#say((await this.#goesOn(here)) ? 'Continued' : `Finished the ${label}`, here);
+  }
+
+  /** Whether git has stopped in it again. The window may be elsewhere by now. */
+  async #goesOn(here: typeof tarvik): Promise<boolean> {
+    const status = here === this.folder.here ? this.git.git : await here.git.status();
+    return status?.operation !== undefined;
+  }
+
+  #say(text: string, here: typeof tarvik): void {
+    this.notice.flash(this.folder.said(text, here));
   }
 
   async skipCommit(force = false): Promise<void> {
-    const { git } = this.folder.here;
+    const { here } = this.folder;
+    const { git } = here;
     const instead = anyway('Skip Anyway', force, () => this.skipCommit(true));
     this.git.clearRemoteOutcome();
     if (!(await this.git.gitAction('Skip', () => git.rebaseSkip(force), instead))) return;
-    this.notice.flash(this.git.operation ? 'Skipped that commit' : 'Finished the rebase');
+    this.#say((await this.#goesOn(here)) ? 'Skipped that commit' : 'Finished the rebase', here);
   }
 
   async abortOperation(force = false): Promise<void> {
-    const { git } = this.folder.here;
+    const { here } = this.folder;
+    const { git } = here;
     const label = this.git.operation ?? 'operation';
     const instead = anyway('Abort Anyway', force, () => this.abortOperation(true));
     this.git.clearRemoteOutcome();
     if (!(await this.git.gitAction('Abort', () => git.abortOperation(force), instead))) return;
-    this.notice.flash(`Aborted the ${label}`);
+    this.#say(`Aborted the ${label}`, here);
   }
 }
 
