@@ -45,7 +45,7 @@ export class Diffs {
         save: (tab) => this.markResolved(tab),
       },
     );
-    folder.changed.add(() => void this.#followMerges());
+    git.refreshed.add(() => void this.#followMerges());
   }
 
   setInline(inline: boolean): void {
@@ -250,8 +250,12 @@ export class Diffs {
       this.documents.tabs = this.documents.tabs.filter((other) => other !== tab);
       return;
     }
-    for (const { group } of findItem(this.sections.layout, tab.id)) this.tabs.closeItem(group.id, tab.id);
+    this.#closeEverywhere(tab.id);
     await this.git.refreshGit();
+  }
+
+  #closeEverywhere(id: string): void {
+    for (const { group } of findItem(this.sections.layout, id)) this.tabs.closeItem(group.id, id);
   }
 
   editMerge(id: string, content: string): void {
@@ -259,15 +263,22 @@ export class Diffs {
     if (tab) Object.assign(tab, { content, dirty: content !== tab.baseline });
   }
 
-  /** An agent may resolve the same file: a merge that nobody touched here shows what it wrote. */
+  /**
+   * An agent, or git in a shell, may go on with the same files: a merge that nobody touched here shows what they wrote,
+   * and goes once it is settled.
+   */
   async #followMerges(): Promise<void> {
-    const { git } = this.folder.here;
-    for (const { id, path } of this.documents.tabs.filter((tab) => tab.kind === 'merge' && !tab.dirty)) {
-      if (!this.documents.documentOf(id)) continue;
-      const conflict = await git.conflict(path).catch(() => null);
-      const tab = this.documents.documentOf(id);
-      if (!tab || tab.dirty || !conflict || conflict.merged === tab.baseline) continue;
-      Object.assign(tab, { conflict, content: conflict.merged, baseline: conflict.merged });
+    const { here } = this.folder;
+    const untouched = () =>
+      this.documents.tabs.filter((tab) => tab.kind === 'merge' && !tab.dirty && this.documents.documentOf(tab.id));
+    for (const { id, path } of untouched()) {
+      const conflict = await here.git.conflict(path).catch(() => null);
+      if (here !== this.folder.here) return;
+      const tab = untouched().find((one) => one.id === id);
+      if (!tab || !conflict) continue;
+      if (!conflict.conflictKind) this.#closeEverywhere(id);
+      else if (conflict.merged !== tab.baseline)
+        Object.assign(tab, { conflict, content: conflict.merged, baseline: conflict.merged });
     }
   }
 }

@@ -444,6 +444,25 @@ test('a conflict settled in part goes with the window only after a yes, and a se
   expect([tabs(), app.notice.statusMessage]).toEqual([['merge:a'], 'Could not load that conflict.']);
 });
 
+test('a conflict that git goes on from elsewhere is followed, and gone once it is settled', async () => {
+  let now = { merged: '<<<<<<< one', theirs: 'one', conflictKind: 'both modified' as string | undefined };
+  app = newApp({ ...bridge, git: { conflict: async (path: string) => ({ path, ...now }) } });
+  for (const path of ['a', 'b']) {
+    void app.diffs.openMerge(path);
+    await later(10);
+  }
+  app.diffs.editMerge('merge:b', 'half');
+  now = { ...now, merged: '<<<<<<< two', theirs: 'two' };
+  app.git.refreshed.tell();
+  await later(10);
+  const [untouched, typed] = app.documents.tabs;
+  expect([untouched!.content, untouched!.conflict!.theirs, typed!.content]).toEqual(['<<<<<<< two', 'two', 'half']);
+  now = { ...now, merged: 'two', conflictKind: undefined };
+  app.git.refreshed.tell();
+  await later(10);
+  expect(tabs()).toEqual(['merge:b']);
+});
+
 test('what is typed into a diff marks its tab, and stays when one goes on to the next file', async () => {
   const diff = async (path: string) => ({ path, languageId: 'plaintext', original: '', modified: 'text' });
   app = newApp({ ...bridge, git: { diff, mediaDiff: async () => null } });
