@@ -41,7 +41,7 @@ export async function rebaseInteractive(repository: Repository, base: string, to
   const folder = await mkdtemp(join(tmpdir(), 'tarvik-rebase-'));
   try {
     const list = join(folder, 'todo');
-    await writeFile(list, steps.map(({ action, hash }) => `${action} ${hash}\n`).join(''));
+    await writeFile(list, steps.map(({ line }) => `${line}\n`).join(''));
     return await repository.change(['rebase', '--interactive', '--no-autosquash', '--no-rebase-merges', onto], {
       // git hands this to a shell: the path stays in a variable, out of the shell's reading.
       env: { GIT_SEQUENCE_EDITOR: 'cp "$TARVIK_REBASE_TODO"', TARVIK_REBASE_TODO: list },
@@ -51,15 +51,16 @@ export async function rebaseInteractive(repository: Repository, base: string, to
   }
 }
 
-type Step = { action: string; hash: string };
+/** What follows the hash git only repeats, to whoever asks it in a shell how far the rebase is. */
+type Step = { hash: string; line: string };
 
 /** Only steps on commits: git's own list may also hold commands for a shell. */
 function parseTodo(todo: string): Step[] {
   const lines = todo.split('\n').filter((line) => line.trim() !== '');
   return lines.map((line) => {
-    const [, action, hash] = /^(pick|reword|edit|squash|fixup|drop) ([0-9a-f]{7,64})(?: |$)/.exec(line) ?? [];
-    if (!action || !hash) throw new BadArgument(`${JSON.stringify(line)} is no step of a rebase.`);
-    return { action, hash };
+    const [, hash] = /^(?:pick|reword|edit|squash|fixup|drop) ([0-9a-f]{7,64})(?: |$)/.exec(line) ?? [];
+    if (!hash) throw new BadArgument(`${JSON.stringify(line)} is no step of a rebase.`);
+    return { hash, line };
   });
 }
 

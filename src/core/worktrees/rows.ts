@@ -1,6 +1,8 @@
 import { basename } from 'node:path';
 import { inside } from '../../shared/paths.ts';
 import type { NativeWorktreeRow } from '../../shared/worktrees.ts';
+import { branchInRebase } from '../git/operation-in-progress.ts';
+import { listedRepository } from '../git/repository.ts';
 import { listCheckouts, repositoryOf, type Checkout } from './checkouts.ts';
 import { summaryOf } from './summaries.ts';
 import { taskPrefix } from './task-prefix.ts';
@@ -22,9 +24,15 @@ export async function rowOf(checkout: Checkout, active: boolean): Promise<Native
   const told = summary === 'reading' ? { reading: true as const } : summary && { summary };
   return {
     ...row,
-    name: checkout.branch ?? basename(checkout.path),
+    name: checkout.branch ?? (await branchBeingRebased(checkout)) ?? basename(checkout.path),
     active,
     taskPrefix: taskPrefix(checkout.path),
     ...told,
   };
+}
+
+/** git calls a checkout detached while a rebase has stopped there; to its developer it is still on its branch. */
+async function branchBeingRebased({ path, prunable }: Checkout): Promise<string | undefined> {
+  const repository = prunable ? null : await listedRepository(path).catch(() => null);
+  return repository?.root === path ? branchInRebase(repository) : undefined;
 }

@@ -71,6 +71,20 @@ test('a worktree is made, listed with what goes on in it, and removed without it
   expect(await git.gitWorktreeDiscard(scratch.root, true)).toEqual(refused(/main working tree/));
 });
 
+test('a checkout whose rebase has stopped still goes by its branch', async () => {
+  const { path } = await create('feat/login');
+  const inside = new Scratch(path);
+  inside.commit('theirs', { a: 'theirs' });
+  scratch.commit('ours', { a: 'ours' });
+  expect(() => inside.git('rebase', 'main')).toThrow();
+  const listed = async () => (await worktrees.gitWorktreeRows(scratch.root))[1];
+  expect(await listed()).toMatchObject({ path, name: 'feat/login' });
+  expect((await listed())?.branch).toBeUndefined();
+  inside.git('rebase', '--abort');
+  inside.git('checkout', '--detach');
+  expect(await listed()).toMatchObject({ name: 'login' });
+});
+
 test('a worktree is made where a link leads', async () => {
   const link = join(scratchFolder(), 'link');
   const real = scratchFolder();
