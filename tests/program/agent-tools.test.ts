@@ -119,6 +119,8 @@ test('an agent’s work moves to a new worktree when the developer agrees, and n
       branch: 'fix/login',
       reason: `It is ${'\n'.repeat(50)}separate.`,
       prompt: '!touch trap',
+      // git takes whatever is written in there.
+      start_point: `HEAD@{now. ${'\n'.repeat(50)}}`,
       model: 'opus',
       effort: 'high',
     });
@@ -135,7 +137,9 @@ test('an agent’s work moves to a new worktree when the developer agrees, and n
   await typing;
   await box.getByText('suggests carrying on in a new worktree').waitFor();
   await box.getByText('Claude Code on opus, high effort starts there with: "!touch trap"').waitFor();
-  expect(await box.locator('body').innerText()).toContain('It is separate.');
+  expect(await box.locator('body').innerText()).toMatch(
+    /It is separate\.\n+New branch fix\/login from HEAD@\{now\. }\. Claude/,
+  );
   expect(existsSync(`${project.root}-worktrees`)).toBe(false);
   // It takes clicks only once it can have been read.
   await page.waitForTimeout(1_000);

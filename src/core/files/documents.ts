@@ -220,15 +220,16 @@ async function readAtRest(file: FileHandle): Promise<{ bytes: Buffer; stats: Big
   }
 }
 
-/** From the start, however often it was read before; some files of the system do not know their size. */
+/** From the start, however often it was read before; some files of the system do not know their size, or never end. */
 async function wholeOf(file: FileHandle, size: number): Promise<Buffer> {
   const parts: Buffer[] = [];
   for (let at = 0; ;) {
-    const part = Buffer.allocUnsafeSlow(Math.max(size + 1 - at, 4096));
+    const part = Buffer.allocUnsafeSlow(Math.max(size + 1 - at, 65_536));
     const { bytesRead } = await file.read(part, 0, part.length, at);
     if (bytesRead === 0) return parts.length === 1 ? parts[0]! : Buffer.concat(parts);
     parts.push(part.subarray(0, bytesRead));
     at += bytesRead;
+    if (at > Math.max(size, MAX_TEXT)) throw Object.assign(new Error('The file does not end.'), { code: 'EFBIG' });
   }
 }
 

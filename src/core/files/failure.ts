@@ -16,6 +16,7 @@ const REASONS: Record<string, string> = {
   EDQUOT: 'your share of the disk is full',
   ENAMETOOLONG: 'its name is too long',
   ELOOP: 'its links lead in a circle',
+  EFBIG: 'it is too large',
   EMFILE: 'too many files are open',
   EINVAL: 'a folder cannot go into itself',
   EBUSY: 'it is in use',

@@ -94,7 +94,15 @@ test('text comes back byte for byte, whatever its encoding; what is no text is n
     media: { kind: 'image', mime: 'image/svg+xml', size: 6 },
   });
   expect(await files.readFile(at('icon.SVG'), true)).toMatchObject({ content: '<svg/>', languageId: 'xml' });
-  for (const path of [at('missing.txt'), at('folder'), '/dev/zero', 'relative', null as never, at('nul\0')])
+  for (const path of [
+    at('missing.txt'),
+    at('folder'),
+    '/dev/zero',
+    '/proc/self/pagemap',
+    'relative',
+    null as never,
+    at('nul\0'),
+  ])
     expect(await files.readFile(path)).toMatchObject({ content: '', error: expect.stringMatching(/^.+\.$/) });
 });
 

@@ -3,7 +3,13 @@ import { existsSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { stripVTControlCharacters } from 'node:util';
 import { STOPPED } from '../../shared/git.ts';
-import { type ConfigPair, configPairs, configVariables, forgetRepository, SAFE_CONFIG } from '../../shared/git-config.ts';
+import {
+  type ConfigPair,
+  configPairs,
+  configVariables,
+  forgetRepository,
+  SAFE_CONFIG,
+} from '../../shared/git-config.ts';
 
 /** git said no, or could not be asked. The message is git's own text where there is one. */
 export class GitError extends Error {}

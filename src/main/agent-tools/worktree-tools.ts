@@ -124,7 +124,7 @@ export class WorktreeTools {
       (launch.effort ? `, ${launch.effort} effort` : '');
     const agreed = await this.host.confirm({
       message: `${asker(place)} suggests carrying on in a new worktree`,
-      detail: `${excerpt(reason)}\n\nNew branch ${branch}${startPoint ? ` from ${startPoint}` : ''}. ${capital(words)} starts there with: "${excerpt(prompt)}"`,
+      detail: `${excerpt(reason)}\n\nNew branch ${branch}${startPoint ? ` from ${excerpt(startPoint, 80)}` : ''}. ${capital(words)} starts there with: "${excerpt(prompt)}"`,
       yes: 'Create Worktree',
       no: 'Not Now',
     });

@@ -1,6 +1,6 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { closeSync, openSync, unlinkSync, writeSync } from 'node:fs';
+import { closeSync, openSync, readFileSync, unlinkSync, writeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
@@ -14,14 +14,35 @@ export type Search = ChildProcessByStdio<null, Readable, Readable>;
 const running = new Set<Search>();
 process.on('exit', () => running.forEach((search) => search.kill('SIGKILL')));
 
-export function ripgrep(folder: string, args: string[], input?: string): Search {
+/** No search needs as much memory (bytes), and how often that is looked at (ms). */
+const MOST_MEMORY = 2 * 2 ** 30;
+const LOOK = 1_000;
+
+export function ripgrep(folder: string, args: string[], input?: string, most = MOST_MEMORY): Search {
   const from = input === undefined ? 'ignore' : fileOf(input);
   const search = spawn(rgPath, [...args, ...ALWAYS, './'], { cwd: folder, stdio: [from, 'pipe', 'pipe'] }) as Search;
   if (typeof from === 'number') closeSync(from);
   running.add(search);
   search.once('close', () => running.delete(search));
   search.once('error', () => running.delete(search));
+  endGreedy(search, most);
   return search;
+}
+
+/** In a project from a stranger an ignore file can be a link to a device: it is read until no memory is left. */
+function endGreedy(search: Search, most: number): void {
+  const timer = setInterval(() => memoryOf(search.pid) > most && search.kill('SIGKILL'), LOOK).unref();
+  search.once('close', () => clearInterval(timer));
+  search.once('error', () => clearInterval(timer));
+}
+
+/** 0 where the system does not tell. */
+function memoryOf(pid: number | undefined): number {
+  try {
+    return Number(/^VmRSS:\s+(\d+) kB/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1] ?? 0) * 1024;
+  } catch {
+    return 0;
+  }
 }
 
 /** An open file without a name: ripgrep opens its input as a file, which a pipe of ours is not. */

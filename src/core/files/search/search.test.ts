@@ -1,10 +1,12 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
 import type { TextSearchOptions, TextSearchResult } from '../../../shared/files.ts';
 import { files } from '../files.ts';
+import { ripgrep } from './ripgrep.ts';
 
 let root: string;
 const write = (path: string, content: string | Uint8Array = '') => {
@@ -115,4 +117,13 @@ test('names', async () => {
     );
   await expect.poll(named).toEqual([['main.ts', 'new/main.ts'], [], []]);
   await files.watchStop(id);
+});
+
+test.skipIf(process.platform !== 'linux')('an ignore file that never ends does not take all memory', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'endless-'));
+  symlinkSync('/dev/zero', join(folder, '.ignore'));
+  const search = ripgrep(folder, ['--files'], undefined, 16 * 2 ** 20);
+  search.stdout.resume();
+  search.stderr.resume();
+  expect(await once(search, 'close')).toEqual([null, 'SIGKILL']);
 });
