@@ -13,6 +13,8 @@ export type DiffDocument = {
   noModified?: true;
   /** A side is no text, only words for it: the file can be taken as a whole and not otherwise. */
   whole?: true;
+  /** The file is in conflict: a change taken into the index would settle it, markers and all. */
+  conflicted?: true;
 };
 
 export type MediaSide = { url: string; label: string };

@@ -119,6 +119,47 @@ test('each change is staged, unstaged and reverted alone, to the byte, and every
   }
 });
 
+test('F7 leads through every change of every file, however quickly it is pressed and whatever was staged on the way', async () => {
+  const lines = Array.from({ length: 20 }, (_, at) => `${at}`);
+  const text = (...changed: number[]) => lines.map((line, at) => (changed.includes(at) ? 'new' : line)).join('\n');
+  const names = ['a.txt', 'b.txt', 'c.txt'];
+  const project = new Project(Object.fromEntries(names.map((name) => [name, text()])));
+  project.write(Object.fromEntries(names.map((name) => [name, text(5, 15)])));
+  const { page } = await startProgram({ folder: project.root });
+  await showCommit(page);
+  const place = page.locator('.diff .bar', { has: page.locator('.counter', { hasText: /./ }) });
+  const isAt = async (name: string, count: string) =>
+    expect.poll(() => place.allInnerTexts()).toEqual([expect.stringMatching(`${name}[^]*${count}`)]);
+
+  // What is staged to its end is no longer among the changes; the review goes on from there all the same.
+  await openDiff(page, 'Changes', 'a.txt');
+  await isAt('a.txt', '2 changes');
+  await arrow(page, 'right').first().click();
+  await isAt('a.txt', '1 change');
+  await arrow(page, 'right').click();
+  await isAt('a.txt', 'No changes');
+  await row(page, 'Staged', 'a.txt').waitFor();
+
+  await page.evaluate(() => {
+    const seen = ((window as unknown as { seen: Set<string> }).seen = new Set<string>());
+    const look = () => {
+      const text = (part: string) => document.querySelector(`.diff .${part}`)?.textContent ?? '';
+      seen.add(`${text('path')} ${text('counter')}`);
+    };
+    new MutationObserver(look).observe(document.body, { subtree: true, childList: true, characterData: true });
+  });
+  while (!(await page.locator('.diff .path', { hasText: 'c.txt' }).isVisible())) await page.keyboard.press('F7');
+  await isAt('c.txt', '1 / 2');
+  const seen = await page.evaluate(() => [...(window as unknown as { seen: Set<string> }).seen]);
+  expect(seen).toEqual(expect.arrayContaining(['b.txt 1 / 2', 'b.txt 2 / 2', 'c.txt 1 / 2']));
+
+  // Back to a diff that is open already: the keys are there at once, and the last change comes first.
+  await openDiff(page, 'Changes', 'b.txt');
+  await openDiff(page, 'Changes', 'c.txt');
+  await page.keyboard.press('Shift+F7');
+  await isAt('b.txt', '2 / 2');
+});
+
 test('the only change of a new or deleted file is the file; ticks and their undo keep what was chosen by line', async () => {
   const project = new Project({ 'a.png': 'picture', 'gone.txt': 'one\n', 'half.txt': 'a\nb\nc\n' });
   rmSync(join(project.root, 'gone.txt'));

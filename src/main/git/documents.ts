@@ -12,24 +12,31 @@ export class GitDocuments {
     private git: GitCheckout,
   ) {}
 
-  /** The staged side against the last commit, or the file against the staged side. */
+  /** The staged side against the last commit, or the file against the staged side. In conflict, neither is there. */
   async diff(path: string, staged: boolean): Promise<DiffDocument | null> {
     const file = await this.#file(path);
     if (!file) return null;
     const index = await this.git.gitShowFile(path, '');
-    const original = staged ? await this.git.gitShowFile(path, 'HEAD') : index;
-    const modified = staged ? index : await this.git.gitShowFile(path, null);
+    const conflicted = index === null && (await this.#isConflicted(path));
+    const original = staged || conflicted ? await this.git.gitShowFile(path, 'HEAD') : index;
+    const modified = staged && !conflicted ? index : await this.git.gitShowFile(path, null);
     return {
       path,
       languageId: this.native.languageFor(path),
       original: original?.text ?? '',
       modified: modified?.text ?? '',
-      originalLabel: staged ? 'HEAD' : index === null ? 'Untracked' : 'Staged',
-      modifiedLabel: staged ? 'Staged' : 'Working tree',
+      originalLabel: staged || conflicted ? 'HEAD' : index === null ? 'Untracked' : 'Staged',
+      modifiedLabel: staged && !conflicted ? 'Staged' : 'Working tree',
       ...(original === null && { noOriginal: true as const }),
       ...(modified === null && { noModified: true as const }),
       ...((original?.whole ?? modified?.whole) && { whole: true as const }),
+      ...(conflicted && { conflicted: true as const }),
     };
+  }
+
+  async #isConflicted(path: string): Promise<boolean> {
+    const [entry] = await this.git.gitIndexEntries([path]);
+    return entry !== undefined && entry.versions.some((version) => !version.endsWith(' 0'));
   }
 
   async commitFileDiff(hash: string, path: string): Promise<DiffDocument> {

@@ -79,6 +79,9 @@ test('a conflict is shown whole, and settled only with text that loses nothing',
   scratch.commit('main', { 'a.ts': 'main\n', latin: latin('fühlen\n') });
   await git.gitMerge('topic');
 
+  // Its changes cannot be taken one by one: in the index, the first would settle the file.
+  const change = { original: 'main\n', modified: expect.stringContaining('<<<<<<<'), conflicted: true };
+  for (const staged of [true, false]) expect(await documents.diff('a.ts', staged)).toMatchObject(change);
   expect(await documents.conflict('a.ts')).toMatchObject({
     base: 'one\n',
     ours: 'main\n',

@@ -110,18 +110,29 @@ export class Diffs {
     const status = this.git.git;
     if (!here || !status || !['work', 'staged'].includes(here.source)) return false;
     const isNew = (change: GitChange) => change.status === 'untracked';
-    const files = [
-      ...sortChanges(status.staged),
-      ...sortChanges(status.unstaged.filter((change) => !isNew(change))),
-      ...sortChanges(status.unstaged.filter(isNew)),
-    ].map(({ path, staged }) => ({ path, source: staged ? 'staged' : 'work' }));
-    const at = files.findIndex(({ path, source }) => path === here.path && source === here.source);
-    const next = files[at + direction];
-    if (at < 0 || !next) return false;
+    const listed = (changes: GitChange[], source: string) => changes.map(({ path }) => ({ path, source }));
+    const staged = listed(status.staged, 'staged');
+    const changed = listed(
+      status.unstaged.filter((change) => !isNew(change)),
+      'work',
+    );
+    const added = listed(status.unstaged.filter(isNew), 'work');
+    const isHere = ({ path, source }: { path: string; source: string }) =>
+      path === here.path && source === here.source;
+    if (![...staged, ...changed, ...added].some(isHere)) {
+      // Its last change has just been staged or reverted: one goes on from where it stood.
+      const wasAdded = status.staged.some(({ path, status }) => path === here.path && status === 'added');
+      (here.source === 'staged' ? staged : wasAdded ? added : changed).push(here);
+    }
+    const files = [...sortChanges(staged), ...sortChanges(changed), ...sortChanges(added)];
+    const next = files[files.findIndex(isHere) + direction];
+    if (!next) return false;
 
     const ids = [mediaDiffId(next.source, next.path), diffTabId(next.source, next.path)];
     const open = ids.find((one) => findItem(this.sections.layout, one).length > 0 && this.documents.documentOf(one));
+    const diffLanding = direction === 1 ? 'first' : 'last';
     if (open !== undefined) {
+      this.documents.documentOf(open)!.diffLanding = diffLanding;
       this.panes.activeTabId = open;
       return true;
     }
@@ -130,7 +141,7 @@ export class Diffs {
       const tab = await this.documents.build(nextId);
       if (requests !== this.folder.here) return true;
       if (!tab) continue;
-      tab.diffLanding = direction === 1 ? 'first' : 'last';
+      tab.diffLanding = diffLanding;
       this.#replaceTab(id, nextId);
       return true;
     }

@@ -71,6 +71,7 @@ export class Panes {
 
   set activeTabId(id: string | null) {
     this.#bringToFront('file', id);
+    if (id !== null) this.keyboard.givePane();
   }
 
   /** The shell in front of the focused pane. */
