@@ -2,7 +2,7 @@ import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Outcome } from '../../shared/outcome.ts';
 import { pathArguments, pathsInput } from './arguments.ts';
-import { SUBMODULE } from './file-versions.ts';
+import { showFile, SUBMODULE } from './file-versions.ts';
 import { lastVersions, restoreIndex } from './last-commit.ts';
 import type { Repository } from './repository.ts';
 import { bytesOf } from './texts.ts';
@@ -14,13 +14,23 @@ import { bytesOf } from './texts.ts';
 export async function rollback(repository: Repository, absolutePaths: string[]): Promise<Outcome> {
   const { names, committed } = await lastVersions(repository, pathArguments(repository.root, absolutePaths));
   const held = names.filter((name) => committed.has(name));
+  const isSubmodule = (name: string) => committed.get(name)!.mode === SUBMODULE;
   const blocked = await inTheWay(
     repository,
-    held.filter((name) => committed.get(name)!.mode !== SUBMODULE),
+    held.filter((name) => !isSubmodule(name)),
   );
   if (blocked) return blocked;
+  // Git leaves them where they stand, and says nothing.
+  const moved = await firstOf(held.filter(isSubmodule), (name) => hasMoved(repository, name));
+  if (moved !== undefined)
+    return { ok: false, error: `${moved} is a repository of its own. Check out the commit you want there.` };
   const outcome = await restoreIndex(repository, names, committed);
   return outcome.ok && held.length > 0 ? writeFromIndex(repository, held) : outcome;
+}
+
+async function hasMoved(repository: Repository, submodule: string): Promise<boolean> {
+  const now = await showFile(repository, submodule, null);
+  return now !== null && now.text !== (await showFile(repository, submodule, 'HEAD'))?.text;
 }
 
 /** Gives working files the version of the index. */

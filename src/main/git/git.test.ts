@@ -65,6 +65,7 @@ test('a submodule is shown as the commits it stands on', async () => {
   const second = new Scratch(join(scratch.root, 'sub')).commit('second');
   const sides = { original: `Subproject commit ${first}\n`, modified: `Subproject commit ${second}\n` };
   expect(await documents.diff('sub', false)).toMatchObject(sides);
+  expect(await git.gitRollback([join(scratch.root, 'sub')])).toEqual(refused(/sub is a repository of its own/));
   const moved = scratch.commit('moved');
   expect(await documents.commitFileDiff(moved, 'sub')).toMatchObject(sides);
 });
