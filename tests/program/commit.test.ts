@@ -356,4 +356,15 @@ test('a comment stays at its lines, and comes back with its tab half written', a
   await page.keyboard.type('zero\n');
   const stored = () => page.evaluate(() => JSON.parse(localStorage['tarvik.reviewNotes'])[0]);
   await expect.poll(stored).toMatchObject({ start: 3, end: 3, code: 'TWO', side: 'new', path: 'a.txt' });
+
+  // The button that removed one of them is gone, and its popup has the keyboard still.
+  await page.keyboard.press('Control+Alt+m');
+  await page.getByPlaceholder('Leave a comment').fill('And why here?');
+  await page.keyboard.press('Control+Enter');
+  await page.locator('[data-review-notes="2"]').first().click();
+  const review = page.getByRole('dialog', { name: 'Review comments' });
+  await review.getByTitle('Remove').first().click();
+  await page.locator('[data-review-notes="1"]').first().waitFor();
+  await page.keyboard.press('Escape');
+  await review.waitFor({ state: 'detached' });
 });
