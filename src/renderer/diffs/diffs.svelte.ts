@@ -195,6 +195,8 @@ export class Diffs {
     const request = working ? git.diff(path, source === 'staged') : git.commitFileDiff(source, path);
     const diff = await request.catch(() => null);
     if (!diff) return null;
+    // A tab that comes back with its folder may be here before git has said where the files lie.
+    if (source === 'work' && this.git.git === null) await this.git.refreshGit();
     const file = this.fileOf(id);
     if (file !== null) await this.documents.ensureTab(file);
     return {
