@@ -1,8 +1,11 @@
 /** Parts of a path, whole or relative. */
-export const nameOf = (path: string): string => path.slice(path.lastIndexOf('/') + 1);
+export const nameOf = (path: string): string => path.slice(lastSlash(path) + 1);
 
 /** Empty for what lies at the top. */
-export const folderOf = (path: string): string => path.slice(0, Math.max(0, path.lastIndexOf('/')));
+export const folderOf = (path: string): string => path.slice(0, Math.max(0, lastSlash(path)));
+
+/** Git names a repository inside another one as a folder, with a slash at its end. */
+const lastSlash = (path: string): number => path.lastIndexOf('/', path.length - 2);
 
 /** The same place without detours through "." and "..". */
 export function straight(path: string): string {

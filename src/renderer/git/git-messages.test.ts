@@ -8,6 +8,7 @@ test.each([
   ['hint: first\nfatal: refusing to fetch\n', 'Fetching', 'Could not fetch: refusing to fetch'],
   ["Preparing worktree (new branch 'a')\nfatal: bad", 'Create worktree', 'Could not create worktree: bad'],
   ['hint: only this', 'Commit', 'Could not commit: hint: only this'],
+  ['formatting...\nno ticket number\n', 'Continue', 'Could not continue: no ticket number'],
   [long, 'Force pushing', `Could not force push: ${long.slice(0, 117)}...`],
   [
     ' ! [rejected]\nerror: Updates were rejected',

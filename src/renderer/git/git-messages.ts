@@ -56,10 +56,10 @@ export function shortGitError(error: string | undefined, running: string): strin
   const known = KNOWN.find(([said]) => said.test(text));
   if (known) return known[1];
   const lines = text.split('\n').map((line) => line.trim());
-  const point = (lines.find((line) => line && !PREAMBLE.some((said) => said.test(line))) ?? text).replace(
-    /^((fatal|error|warning|remote):\s*)+/i,
-    '',
-  );
+  const said = lines.filter((line) => line && !PREAMBLE.some((one) => one.test(line)));
+  // What goes on ends in a commit, and its hooks print what they do before one of them refuses.
+  const reason = (running === 'Continue' ? said.at(-1) : said[0]) ?? text;
+  const point = reason.replace(/^((fatal|error|warning|remote):\s*)+/i, '');
   const line = point.length > LONGEST ? `${point.slice(0, LONGEST - 3)}...` : point;
   return `Could not ${running.replace(/ing$/, '').toLowerCase()}: ${line}`;
 }
