@@ -59,8 +59,8 @@ export function joinChanges(base: string, mine: string, theirs: string, mineWin 
     if (start === end) lines ??= [...here, ...there];
     const before = old.lines.slice(start, end);
     if (end === old.lines.length && !old.ended) lines ??= bothWentOn(before, here, there);
-    // A formatter takes away the space behind which one types on.
-    if (equal(there, before.map((line) => line.trimEnd()))) lines ??= here;
+    // Who still types in a line is ahead of the formatter, which comes back after the next save.
+    if (isLaidOut(before, there)) lines ??= here;
     if (!lines && !mineWin) return null;
     const [last, other] = !lines || others.length === 0 ? [my, their] : [their, my];
     // Who changes the last line does not take back the line feed that the other one typed behind it.
@@ -114,6 +114,18 @@ function linesAfter(lines: string[], changes: LineChange[], start: number, end: 
 
 const equal = (one: string[], other: string[]): boolean =>
   one.length === other.length && one.every((line, at) => line === other[at]);
+
+/** Whether lines differ only in what a formatter decides: spaces, the kind of quotes, and the sign that ends a line. */
+function isLaidOut(before: string[], after: string[]): boolean {
+  const indentation = (lines: string[]) => lines.find((line) => line.trim())?.match(/^\s*/)![0];
+  const signs = (lines: string[]) =>
+    lines
+      .map((line) => line.replace(/[;,]?\s*$/, ''))
+      .join('\n')
+      .replace(/['`]/g, '"')
+      .match(/[\p{L}\p{N}_$]+|[^\s\p{L}\p{N}_$]/gu) ?? [];
+  return indentation(before) === indentation(after) && equal(signs(before), signs(after));
+}
 
 /** A program that adds a line to a text without a last line feed goes on in the very line where somebody types. */
 function bothWentOn(old: string[], mine: string[], theirs: string[]): string[] | null {
