@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { changedLines, offsetAfter } from './changed-lines.ts';
+import { changedLines, offsetAfter, sparingCarets } from './changed-lines.ts';
 
 /** The text after the edits, which all speak of places in the text before them. */
 function apply(text: string, edits: ReturnType<typeof changedLines>): string {
@@ -20,9 +20,24 @@ test.each([
   ['', 'a\nb', 1],
   ['one\ntwo\n', 'one\ntwo', 1],
   ['the same\n', 'the same\n', 0],
+  ['a\nb\nc', 'A\nB\nc', 2],
+  ['a \nb', 'a\nB\n', 2],
 ])('%j becomes %j in %i edits', (before, after, count) => {
   const edits = changedLines(before.split('\n'), after.split('\n'));
   expect([apply(before, edits), edits.length]).toEqual([after, count]);
+});
+
+test.each([
+  ['at the end of its line', 'a \nb |\n', 'a\nb\n', 'a\nb \n'],
+  ['at the end of the text', 'a = "b"\nb |', "a = 'b'\nb\n", "a = 'b'\nb \n"],
+  ['in a line that was indented for it', 'a\n  |\nb', 'a\n\nb', 'a\n  \nb'],
+  ['where more was changed', 'a  b |\n', 'a b\n', 'a b\n'],
+])('a caret %s keeps the space before it', (_, text, after, kept) => {
+  const before = text.replace('|', '');
+  const above = text.slice(0, text.indexOf('|')).split('\n');
+  const caret = { lineNumber: above.length, column: above.at(-1)!.length + 1 };
+  const edits = changedLines(before.split('\n'), after.split('\n'));
+  expect(apply(before, sparingCarets(edits, before.split('\n'), [caret]))).toBe(kept);
 });
 
 test.each([

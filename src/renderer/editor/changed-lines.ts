@@ -1,4 +1,4 @@
-import type { editor } from 'monaco-editor';
+import type { editor, IPosition } from 'monaco-editor';
 import { lineChanges } from './line-changes.ts';
 
 /**
@@ -8,9 +8,9 @@ import { lineChanges } from './line-changes.ts';
 export function changedLines(before: string[], after: string[]): editor.IIdentifiedSingleEditOperation[] {
   const startOf = (line: number) => ({ line: line + 1, column: 1 });
   const endOf = (line: number) => ({ line: line + 1, column: before[line]!.length + 1 });
-  return lineChanges(before, after).map(({ start: first, end: next, lines }) => {
+  return lineChanges(before, after).flatMap(({ start: first, end: next, lines }) => {
     const isNew = next === first;
-    if (!isNew && lines.length > 0) return withinLines(first, before.slice(first, next).join('\n'), lines.join('\n'));
+    if (!isNew && lines.length > 0) return withinLines(first, before.slice(first, next), lines);
     // Whole lines come and go with the line feed behind them; the last ones with the one before them.
     if (next === before.length)
       return edit(endOf(first - 1), endOf(next - 1), lines.map((line) => `\n${line}`).join(''));
@@ -21,7 +21,17 @@ export function changedLines(before: string[], after: string[]): editor.IIdentif
   });
 }
 
-function withinLines(first: number, before: string, after: string) {
+/** Line by line where each has its counterpart, with or without an empty one behind them. */
+function withinLines(first: number, before: string[], after: string[]) {
+  const [last, empty] = [before.length - 1, after.length === before.length + 1 && after.at(-1) === ''];
+  if (after.length !== before.length && !empty) return withinText(first, before.join('\n'), after.join('\n'));
+  return before.flatMap((line, at) => {
+    const changed = at === last && empty ? `${after[at]}\n` : after[at]!;
+    return line === changed ? [] : withinText(first + at, line, changed);
+  });
+}
+
+function withinText(first: number, before: string, after: string) {
   const shorter = Math.min(before.length, after.length);
   let head = 0;
   while (head < shorter && before[head] === after[head]) head++;
@@ -32,6 +42,25 @@ function withinLines(first: number, before: string, after: string) {
     return { line: first + lines.length, column: lines.at(-1)!.length + 1 };
   };
   return edit(placeAt(head), placeAt(before.length - tail), after.slice(head, after.length - tail));
+}
+
+/**
+ * The same edits, but what only takes away the space behind which somebody is about to type on: the next letters would
+ * join the word before it, or stand at the margin.
+ */
+export function sparingCarets(
+  edits: editor.IIdentifiedSingleEditOperation[],
+  lines: string[],
+  carets: readonly IPosition[],
+): editor.IIdentifiedSingleEditOperation[] {
+  return edits.flatMap((edit) => {
+    const { startLineNumber, startColumn, endLineNumber, endColumn } = edit.range;
+    const line = lines[endLineNumber - 1]!;
+    const spaceOnly = startLineNumber === endLineNumber && /^[ \t]+$/.test(line.slice(startColumn - 1));
+    const isBefore = carets.some(({ lineNumber, column }) => lineNumber === endLineNumber && column === endColumn);
+    if (!spaceOnly || !isBefore || endColumn <= line.length || !/^(\n|$)/.test(edit.text!)) return [edit];
+    return edit.text === '' ? [] : [{ ...edit, range: { ...edit.range, startColumn: endColumn } }];
+  });
 }
 
 /** From one place to another, in the text before; `moves`: whoever stands there goes along with the text behind it. */

@@ -5,7 +5,7 @@
 import type { editor } from 'monaco-editor';
 import { app } from '../state/app.ts';
 import { markFile, showMarkersIn } from './build-markers.ts';
-import { changedLines, offsetAfter } from './changed-lines.ts';
+import { changedLines, offsetAfter, sparingCarets } from './changed-lines.ts';
 import { DiskForm, plainText } from './disk-form.ts';
 import type { DocumentTab } from './documents.ts';
 import { indentationOf } from './indentation.ts';
@@ -47,13 +47,20 @@ export function fileText(model: Model): string {
 }
 
 function replaceText(model: Model, content: string): void {
-  const edits = changedLines(model.getLinesContent(), plainText(content).split('\n'));
+  const shown = monaco.editor.getEditors().filter((code) => code.getModel() === model);
+  const carets = shown.flatMap((code) => code.getSelections() ?? []).filter((selection) => selection.isEmpty());
+  const lines = model.getLinesContent();
+  const changes = changedLines(lines, plainText(content).split('\n'));
+  const edits = sparingCarets(
+    changes,
+    lines,
+    carets.map((caret) => caret.getPosition()),
+  );
   if (edits.length > 0) {
-    const shown = monaco.editor.getEditors().filter((code) => code.getModel() === model);
     const letGo = shown.map(holdInSight);
-    const carets = shown.map((code) => holdCarets(code, model, edits));
+    const held = shown.map((code) => holdCarets(code, model, edits));
     editByOthers(model, edits);
-    carets.forEach((restore) => restore());
+    held.forEach((restore) => restore());
     letGo.forEach((release) => release());
   }
   forms.set(model, new DiskForm(content));
