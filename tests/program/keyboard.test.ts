@@ -136,6 +136,24 @@ test('the keyboard stays where the person acts, from file to tree, dialog and sh
   await at(page, 'tasks');
 });
 
+test('what one goes on typing when a shell has ended is for no text', async () => {
+  const { page, press, read } = await atWork();
+  await open(page, 'a.txt');
+  await press('Alt+F12');
+  await at(page, 'pane shell');
+  // Somebody who makes no pause, however busy the machine is.
+  const typing = await page.evaluate(() =>
+    Number(setInterval(() => dispatchEvent(new KeyboardEvent('keydown', { key: 'F24' })), 50)),
+  );
+  await press('Control+D');
+  await at(page, 'pane');
+  await press('Control+D', 'x');
+  await page.evaluate((clock) => clearInterval(clock), typing);
+  await at(page, 'pane text');
+  await press('y');
+  await expect.poll(() => read('a.txt')).toBe('yfirst\n');
+});
+
 test('a checkout, a change and a commit are reached by arrows, and Tab leaves each list at once', async () => {
   const { page, press } = await atWork(true);
   const focused = () => page.evaluate(() => document.activeElement!.textContent!.replace(/\s+/g, ' ').trim());

@@ -23,6 +23,8 @@ export const paneOf = (groupId: string): Place => `${PANE}${groupId}`;
 
 const PANE = 'pane:';
 const REMEMBERED = 12;
+/** Whoever pressed a key less than so many milliseconds ago is still typing. */
+const TYPING_MS = 800;
 
 export class Keyboard {
   /** The place that has it now; null while a toolbar or the like does. Behind a dialog it is where one comes back to. */
@@ -33,6 +35,10 @@ export class Keyboard {
   #awaited: Place | null = null;
   #watch: MutationObserver | null = null;
   #pressing = false;
+  #lastKey = -Infinity;
+  /** What the person is typing is for something that is no longer there. */
+  #cutOff = false;
+  #pause: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private sections: Sections) {}
 
@@ -45,11 +51,14 @@ export class Keyboard {
     const root = document.documentElement;
     const onKey = ({ key }: KeyboardEvent) => {
       root.removeAttribute('data-pointing');
+      if (!this.#isTyping) this.#cutOff = false;
+      this.#lastKey = performance.now();
       if (key === 'Tab') this.#await(null);
     };
     const onPress = () => {
       root.setAttribute('data-pointing', '');
       this.#await(null);
+      this.#cutOff = false;
       this.#pressing = true;
     };
     addEventListener('keydown', onKey, true);
@@ -67,6 +76,18 @@ export class Keyboard {
 
   givePane(groupId = this.sections.focusedGroupId): void {
     this.give(paneOf(groupId));
+  }
+
+  /**
+   * A place, or what it showed, has gone without the person's doing. What they go on typing is not for the text that
+   * comes to the front instead: that one has the keyboard after their next pause.
+   */
+  cutOff(place = this.at): void {
+    if (place === this.at && this.#isTyping) this.#cutOff = true;
+  }
+
+  get #isTyping(): boolean {
+    return performance.now() - this.#lastKey < TYPING_MS;
   }
 
   /** Back to where the person was before they came here. */
@@ -107,7 +128,7 @@ export class Keyboard {
       // So does a menu. A shell that comes late would get what is meant for it.
       if (document.querySelector('.scrim:popover-open')) return;
       const isGone = this.at === this.#awaited && !bodyOf(this.#awaited);
-      if (isGone || enter(this.#awaited)) this.#await(null);
+      if (isGone || this.#enter(this.#awaited)) this.#await(null);
       if (!isGone) return;
     }
     if (!isNowhere() || this.#pressing || !document.hasFocus()) return;
@@ -124,6 +145,13 @@ export class Keyboard {
     if (before.length > 0 && !before.some(bodyOf)) return this.#await(front);
     const place = [...before, ...this.#visited, front, ...placesOnScreen()].find(bodyOf);
     if (place !== undefined) this.give(place);
+  }
+
+  #enter(place: Place): boolean {
+    if (!this.#cutOff || !this.#isTyping) return enter(place);
+    clearTimeout(this.#pause);
+    this.#pause = setTimeout(() => this.#settle(), TYPING_MS);
+    return enter(place, false);
   }
 }
 
@@ -144,14 +172,15 @@ function isNowhere(): boolean {
 }
 
 /** False: nothing there can be typed into or pressed yet. The keys then go to the empty place, and to no other text. */
-function enter(place: Place): boolean {
+function enter(place: Place, withText = true): boolean {
   const body = bodyOf(place);
   if (!body) return false;
   const { activeElement } = document;
   if (activeElement !== body && body.contains(activeElement) && canTake(activeElement as HTMLElement)) return true;
-  const target = ['[data-keyboard]', 'textarea', 'input, [tabindex="0"], button'].flatMap((kind) =>
+  const first = ['[data-keyboard]', 'textarea', 'input, [tabindex="0"], button'].flatMap((kind) =>
     [...body.querySelectorAll<HTMLElement>(kind)].filter((element) => canTake(element)).slice(0, 1),
   )[0];
+  const target = withText || !first?.closest('.monaco-editor') ? first : undefined;
   (target ?? body).focus({ preventScroll: true });
   if (target instanceof HTMLInputElement) target.select();
   return target !== undefined && document.activeElement === target;

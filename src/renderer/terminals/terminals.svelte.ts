@@ -17,7 +17,7 @@ import {
   renameItem,
   pruneItems,
 } from '../panes/layout-tree.ts';
-import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
+import { paneOf, type Keyboard } from '../keyboard/keyboard.svelte.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { NO_ROOT, shellIds, type ByRoot } from '../panes/stored-layout.ts';
@@ -245,6 +245,8 @@ export class Terminals {
     if (started !== undefined && performance.now() - started < AT_ONCE_MS && code >= 0) {
       this.#tellFailure(`The shell ended at once, with code ${code}. Its start-up files may say why.`);
     }
+    // Whoever ends a shell with one "Ctrl+D" too many, or was in the middle of a word, does not mean a text.
+    if (id === this.panes.activeTerminalId) this.keyboard.cutOff(paneOf(this.sections.focusedGroupId));
     this.removeTerminal(id, 'exited');
   }
 

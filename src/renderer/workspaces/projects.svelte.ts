@@ -399,7 +399,9 @@ export class Projects {
     ];
     for (const place of new Set(places)) {
       if (root !== this.folder.workspace?.rootPath) break;
-      if (place && place !== root && (await this.folderExists(place))) await this.openWorktree(place);
+      if (!place || place === root || !(await this.folderExists(place))) continue;
+      this.keyboard.cutOff();
+      await this.openWorktree(place);
     }
     if (root === this.folder.workspace?.rootPath) return;
     await this.restoring;
