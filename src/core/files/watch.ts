@@ -8,7 +8,7 @@ import { gitFolderOf } from '../git/checkout-folder.ts';
 import { knownRepository } from '../git/repository.ts';
 import { ChangeQueue } from './change-queue.ts';
 import { isTemporary } from './documents.ts';
-import { ignoredIn } from './ignored.ts';
+import { ignoredIn, IgnoreRules } from './ignored.ts';
 
 /** Several writes of one file within this time (ms) are one change. */
 const GATHERING = 50;
@@ -150,14 +150,19 @@ export class FolderWatch {
 
   /** Watches folders with all below them, level by level. What they hold is added to `found`. */
   async #grow(branches: Branch[], found?: Set<string>): Promise<void> {
-    for (let level = branches; level.length > 0 && !this.#stopped;) {
-      const below: Branch[] = [];
-      for (let at = 0; at < level.length; at += BUNDLE) {
-        const bundle = level.slice(at, at + BUNDLE);
-        below.push(...(await Promise.all(bundle.map((branch) => this.#watchBranch(branch, found)))).flat());
-        if (this.#watchers.size > FOLDERS_AT_START) this.#started();
+    const rules = new IgnoreRules(this.root);
+    try {
+      for (let level = branches; level.length > 0 && !this.#stopped;) {
+        const below: Branch[] = [];
+        for (let at = 0; at < level.length; at += BUNDLE) {
+          const bundle = level.slice(at, at + BUNDLE);
+          below.push(...(await Promise.all(bundle.map((branch) => this.#watchBranch(branch, found)))).flat());
+          if (this.#watchers.size > FOLDERS_AT_START) this.#started();
+        }
+        level = await this.#withoutIgnored(below, rules);
       }
-      level = await this.#withoutIgnored(below);
+    } finally {
+      rules.end();
     }
   }
 
@@ -184,12 +189,13 @@ export class FolderWatch {
     if (this.#tryToWatch(folder)) this.#nested.set(folder, checkout);
   }
 
-  async #withoutIgnored(branches: Branch[]): Promise<Branch[]> {
+  async #withoutIgnored(branches: Branch[], rules?: IgnoreRules): Promise<Branch[]> {
     const kept: Branch[] = [];
     for (const checkout of new Set(branches.map((branch) => branch.checkout))) {
       const own = branches.filter((branch) => branch.checkout === checkout);
       const names = own.map((branch) => relative(checkout, branch.folder));
-      const ignored = this.#isGit(checkout) ? null : await ignoredIn(checkout, names);
+      const ask = () => (checkout === this.root && rules ? rules.ignored(names) : ignoredIn(checkout, names));
+      const ignored = this.#isGit(checkout) ? null : await ask();
       kept.push(...own.filter((_, at) => !ignored?.has(names[at]!)));
     }
     return kept;

@@ -1,4 +1,4 @@
-import { execFile, spawn, type ChildProcess } from 'node:child_process';
+import { execFile, spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import { stripVTControlCharacters } from 'node:util';
@@ -33,7 +33,7 @@ export interface GitResult {
   stderr: Buffer;
 }
 
-const READ_LIMIT = 30_000;
+export const READ_LIMIT = 30_000;
 /** How long git's end waits for a pipe that a hook's background process still holds. */
 const LEFTOVER_MS = 500;
 /** How long a program may take to end politely. */
@@ -94,16 +94,32 @@ async function endHelpers(git: ChildProcess, signal: NodeJS.Signals = 'SIGTERM')
   }
 }
 
-/** The one place that runs git. Answers whatever the exit code; fails only when git could not do its run at all. */
+/** The one place that starts git. */
+function start(args: string[], run: GitRun): ChildProcessWithoutNullStreams {
+  return spawn('git', args, {
+    cwd: run.cwd,
+    env: environment(run),
+    // A session of its own has no terminal, on which ssh would otherwise wait for a passphrase.
+    detached: true,
+    stdio: ['pipe', 'pipe', 'pipe'],
+  });
+}
+
+/** A git that answers one question after another until its input ends. One that could not start just closes. */
+export function talkToGit(args: string[], cwd: string): ChildProcessWithoutNullStreams {
+  const child = start(args, { cwd, kind: 'read', env: { GIT_FLUSH: '1' } });
+  endsWithUs.add(child);
+  child.stderr.resume();
+  child.stdin.on('error', () => {});
+  child.on('error', () => {});
+  child.on('close', () => endsWithUs.delete(child));
+  return child;
+}
+
+/** Answers whatever the exit code; fails only when git could not do its run at all. */
 export function runGit(args: string[], run: GitRun): Promise<GitResult> {
   return new Promise((resolve, reject) => {
-    const child = spawn('git', args, {
-      cwd: run.cwd,
-      env: environment(run),
-      // A session of its own has no terminal, on which ssh would otherwise wait for a passphrase.
-      detached: true,
-      stdio: ['pipe', 'pipe', 'pipe'],
-    });
+    const child = start(args, run);
     const stdout: Buffer[] = [];
     const stderr: Buffer[] = [];
     let late = false;

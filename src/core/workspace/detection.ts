@@ -2,7 +2,7 @@ import { readdir } from 'node:fs/promises';
 import { basename, join, relative, sep } from 'node:path';
 import { PLATFORM_FOLDERS } from '../../shared/providers.ts';
 import type { DetectedProject, ProviderId } from '../../shared/workspace.ts';
-import { ignoredIn } from '../files/ignored.ts';
+import { IgnoreRules } from '../files/ignored.ts';
 import { isAppleContainer } from './apple-variants.ts';
 import { androidModules } from './gradle-project.ts';
 import { readProjectFile } from './project-files.ts';
@@ -71,18 +71,23 @@ const BUILT = new Set([
 
 /** The projects in a folder, down to `depth` levels below it; the folder itself is one when there is no other. */
 export async function detectProjects(root: string, depth: number): Promise<DetectedProject[]> {
+  const rules = new IgnoreRules(root);
+  const found = await projectsBelow(root, depth, rules).finally(() => rules.end());
+  return found.length > 0 ? found : [projectAt(root, root, [{ id: 'generic', markers: [] }])];
+}
+
+async function projectsBelow(root: string, depth: number, rules: IgnoreRules): Promise<DetectedProject[]> {
   const found: DetectedProject[] = [];
   let level: { path: string; held: ReadonlySet<ProviderId> }[] = [{ path: root, held: new Set() }];
   for (let below = 0; below <= depth && level.length > 0; below += 1) {
     const looked = await Promise.all(level.map(({ path, held }) => look(root, path, held)));
     found.push(...looked.flatMap(({ project }) => project ?? []));
-    if (below < depth)
-      level = await withoutIgnored(
-        root,
-        looked.flatMap(({ inside }) => inside),
-      );
+    const next = looked.flatMap(({ inside }) => inside);
+    const pathOf = ({ path }: { path: string }) => relative(root, path);
+    const ignored = below < depth ? await rules.ignored(next.map(pathOf)) : null;
+    level = next.filter((folder) => !ignored?.has(pathOf(folder)));
   }
-  return found.length > 0 ? found : [projectAt(root, root, [{ id: 'generic', markers: [] }])];
+  return found;
 }
 
 /** The project of one kind in exactly this folder. */
@@ -118,12 +123,6 @@ async function list(path: string): Promise<Folder | null> {
   const names = (wanted: boolean) =>
     entries.filter((entry) => entry.isDirectory() === wanted).map((entry) => entry.name);
   return { path, files: names(false).sort(), folders: names(true).sort() };
-}
-
-async function withoutIgnored<Entry extends { path: string }>(root: string, entries: Entry[]): Promise<Entry[]> {
-  const pathOf = (entry: Entry) => relative(root, entry.path);
-  const ignored = await ignoredIn(root, entries.map(pathOf));
-  return entries.filter((entry) => !ignored?.has(pathOf(entry)));
 }
 
 function projectAt(root: string, path: string, found: { id: ProviderId; markers: string[] }[]): DetectedProject {
