@@ -72,6 +72,8 @@ test.each([
   ['alt+1', true, false],
   ['alt+ArrowLeft', true, false],
   ['ctrl+ArrowLeft', false, false],
+  ['ctrl+PageDown', true, false],
+  ['PageDown', false, false],
 ])('%s may be the window’s: %s, %s', (chord, prompt, fullScreen) => {
   expect([leftToWindow(press(chord), false), leftToWindow(press(chord), true)]).toEqual([prompt, fullScreen]);
 });

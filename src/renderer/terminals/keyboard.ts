@@ -77,13 +77,13 @@ export function keyAction(event: Key, platform: Platform, fullScreen: boolean): 
 
 /**
  * Whether a key is the window's where the window has a use for it. Shells live by Control or Alt with a letter and by
- * bare function keys; a program that fills the screen has a use for all but Control and Alt together.
+ * bare function and page keys; a program that fills the screen has a use for all but Control and Alt together.
  */
 export function leftToWindow({ key, ctrlKey, altKey, shiftKey, metaKey }: Key, fullScreen: boolean): boolean {
   if (ctrlKey && altKey) return true;
   if (fullScreen) return false;
   const held = ctrlKey || altKey || shiftKey || metaKey;
-  return /^F\d+$/.test(key) ? held : altKey && /^(?:\d|Arrow.*)$/.test(key);
+  return /^(?:F\d+|Page(?:Up|Down))$/.test(key) ? held : altKey && /^(?:\d|Arrow.*)$/.test(key);
 }
 
 /** The chords of text fields, in the bytes that shells know them by. */
