@@ -264,6 +264,13 @@ test('a cloned folder that poses as a repository runs nothing when it is listed'
   expect(existsSync(join(base, 'ran'))).toBe(false);
 });
 
+test('a pipe in the place of a repository holds up nobody', async () => {
+  execFileSync('mkfifo', [at('folder/.git')]);
+  const watch = await files.watchStart(root);
+  expect(await files.listDirectory(at('folder'))).toMatchObject([]);
+  await files.watchStop(watch);
+});
+
 test('new files, folders and names never take the place of others', async () => {
   writeFileSync(at('taken.txt'), 'taken');
   expect(await files.createFile(at('new.txt'))).toEqual({ ok: true });

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, statSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 
 /** The nearest folder from `path` upwards that has a ".git", found without starting git. */
@@ -13,6 +13,8 @@ export function checkoutFolder(path: string): string | null {
 export function gitFolderOf(checkout: string): string {
   const beside = join(checkout, '.git');
   try {
+    // A folder as it should be, or a pipe out of an archive, on which everybody would wait.
+    if (!statSync(beside).isFile()) return beside;
     const [, target] = /^gitdir: (.+)/.exec(readFileSync(beside, 'utf8')) ?? [];
     return target ? resolve(checkout, target.trimEnd()) : beside;
   } catch {

@@ -2,6 +2,9 @@ import type { BuildVariant, DetectedProject } from '../../shared/workspace.ts';
 import { androidModules, type GradleModule } from './gradle-project.ts';
 import { bodyOf, namedBlocks, quoted, textOf } from './gradle-script.ts';
 
+/** Two flavours in each of thirty dimensions would be more than fit into memory. */
+const MOST_WAYS = 1_000;
+
 type Named = { name: string; body: string };
 
 /** What a project's Android modules can be built as, read from the build scripts: Gradle itself takes a minute. */
@@ -55,7 +58,7 @@ function buildTypes(android: string): Named[] {
 /** Every way to take one flavour of each dimension; without flavours there is one way, with none. */
 function flavourings(android: string): Named[][] {
   const flavours = namedBlocks(bodyOf(android, 'productFlavors'));
-  const calls = android.matchAll(/flavorDimensions\b([^\n(]*(?:\([^)]*\)|[^\n]*))/g);
+  const calls = android.matchAll(/flavorDimensions\b([^\n(]*(?:\([^)]*\)?|[^\n]*))/g);
   const named = [...calls].flatMap((call) => quoted(call[1]!));
   const dimensions = named.length ? named : [''];
   const groups = dimensions.map((dimension) =>
@@ -63,7 +66,10 @@ function flavourings(android: string): Named[][] {
   );
   return groups
     .filter((group) => group.length > 0)
-    .reduce<Named[][]>((ways, group) => ways.flatMap((way) => group.map((flavour) => [...way, flavour])), [[]]);
+    .reduce<Named[][]>(
+      (ways, group) => ways.flatMap((way) => group.map((flavour) => [...way, flavour])).slice(0, MOST_WAYS),
+      [[]],
+    );
 }
 
 const camelCase = (words: string[]) =>

@@ -30,7 +30,7 @@ const PROVIDERS: Provider[] = [
     id: 'flutter',
     markers: async (folder) => {
       const found = either(folder, 'pubspec.yaml');
-      return found.length && /^\s+sdk:\s*flutter\b/m.test(await read(folder, 'pubspec.yaml')) ? found : [];
+      return found.length && /^[^\S\n]+sdk:\s*flutter\b/m.test(await read(folder, 'pubspec.yaml')) ? found : [];
     },
   },
   {

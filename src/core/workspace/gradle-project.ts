@@ -41,7 +41,7 @@ export async function androidModules(root: string): Promise<GradleModule[]> {
 
 /** Gradle's path of each module and its folder. */
 function modulePlaces(settings: string): [string, string][] {
-  const included = [...settings.matchAll(/\binclude\b\s*(\([^)]*\)|(?:\s*["'][^"'\n]*["']\s*,?)+)/g)]
+  const included = [...settings.matchAll(/\binclude\b\s*(\([^)]*\)?|(?:\s*["'][^"'\n]*["']\s*,?)+)/g)]
     .flatMap((call) => quoted(call[1]!))
     .map((path) => `:${path.replace(/^:/, '')}`);
   const moved = new Map(
@@ -56,7 +56,7 @@ function modulePlaces(settings: string): [string, string][] {
 /** A version catalogue's short names for plugins, written as a build script writes them. */
 function pluginAliases(catalogue: string): Map<string, string> {
   const plugins = /^\[plugins\]\s*$([\s\S]*?)(?=^\[|$(?![\s\S]))/m.exec(catalogue)?.[1] ?? '';
-  const entries = plugins.matchAll(/^\s*([\w.-]+)\s*=\s*(?:\{[^}\n]*?\bid\s*=\s*)?["']([^"':\n]+)/gm);
+  const entries = plugins.matchAll(/^[^\S\n]*([\w.-]+)\s*=\s*(?:\{[^}\n]*?\bid\s*=\s*)?["']([^"':\n]+)/gm);
   return new Map([...entries].map(([, alias, id]) => [alias!.replaceAll(/[-_]/g, '.'), id!]));
 }
 
@@ -82,12 +82,15 @@ function appliedPlugins(script: string, aliases: Map<string, string>): string[] 
   return [...quoted(declared), ...named, ...called].filter((id) => id !== undefined);
 }
 
-/** What a script does itself, also where it depends on a condition. */
-function outsideBlocks(script: string): string {
-  let rest = script;
+/** What a script does itself, also where it depends on a condition, or on a few inside one another. */
+function outsideBlocks(script: string, levels = 8): string {
+  const parts: string[] = [];
+  let from = 0;
   for (const { head, body } of blocksOf(script)) {
-    const isOwn = /^(?:if|else|apply)\b/.test(head);
-    rest = rest.replace(`{${body}}`, () => (isOwn ? `\n${outsideBlocks(body)}\n` : ''));
+    const at = script.indexOf(`{${body}}`, from);
+    const isOwn = levels > 0 && /^(?:if|else|apply)\b/.test(head);
+    parts.push(script.slice(from, at), isOwn ? `\n${outsideBlocks(body, levels - 1)}\n` : '');
+    from = at + body.length + 2;
   }
-  return rest;
+  return parts.join('') + script.slice(from);
 }

@@ -5,18 +5,26 @@ export interface Block {
   body: string;
 }
 
-/** Removes comments; texts in quotes stay, also those that look like comments. */
+/**
+ * Scripts are read on opening, whoever wrote them, and the window waits: so no text here is gone through again from each
+ * of its characters. A comment that is never closed goes to the end, and a longer text in quotes is none.
+ */
+const COMMENT = /\/\*(?:[\s\S]*?\*\/|[\s\S]*)/g;
+const QUOTED = /"(?:\\.|[^"\\\n]){0,1000}"|'(?:\\.|[^'\\\n]){0,1000}'/;
+const TOKENS = new RegExp(`("""[\\s\\S]*?"""|${QUOTED.source})|(?:\\s+|//[^\\n]*|${COMMENT.source})+`, 'g');
+
+/** Removes comments, and of each gap all but one blank; texts in quotes stay, also those that look like comments. */
 export function withoutComments(script: string): string {
   return script.replace(
-    /("""[\s\S]*?"""|"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*')|\/\/[^\n]*|\/\*[\s\S]*?\*\//g,
-    (_, text: string | undefined) => text ?? ' ',
+    TOKENS,
+    (gap, text: string | undefined) => text ?? (gap.replace(COMMENT, ' ').includes('\n') ? '\n' : ' '),
   );
 }
 
 /** The blocks at the top of a script, or of another block's body. A brace that is never closed ends the list. */
 export function blocksOf(script: string): Block[] {
   const blocks: Block[] = [];
-  const tokens = /"(?:\\.|[^"\\\n])*"|'(?:\\.|[^'\\\n])*'|[{};\n]/g;
+  const tokens = new RegExp(`${QUOTED.source}|[{};\\n]`, 'g');
   let depth = 0;
   let headStart = 0;
   let bodyStart = 0;

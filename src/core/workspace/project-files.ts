@@ -1,7 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 
 /** Nobody writes a longer build file, and what a program has written tells us nothing. */
-const LONGEST = 4 * 1024 * 1024;
+const LONGEST = 1024 * 1024;
 
 /**
  * A text file by which a project says what it is; null when there is none. Such files are read as soon as a folder is

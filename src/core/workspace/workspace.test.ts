@@ -212,6 +212,15 @@ test('a project from a stranger cannot hold up the window that opens it', async 
     workspace.setWorkspace([found!]);
     expect(await workspace.workspaceTasks()).toMatchObject([{ providerId: 'rust' }, {}, {}, {}, {}]);
   }
+
+  const dimensions = Array.from({ length: 30 }, (_, at) => `d${at}`);
+  const flavours = dimensions.map((name) => `a${name} { dimension "${name}" }\n b${name} { dimension "${name}" }`);
+  await open({
+    'settings.gradle': `include ":app"\n${`include${' '.repeat(200_000)}x`}\n${'include('.repeat(20_000)}`,
+    'app/build.gradle': `apply plugin: "com.android.application"\nandroid {
+      flavorDimensions ${dimensions.map((name) => `"${name}"`).join()}\n productFlavors { ${flavours.join('\n')} } }`,
+  });
+  expect((await workspace.workspaceVariants()).length).toBeGreaterThan(0);
 });
 
 test('Python tasks use the environment of their project', async () => {
