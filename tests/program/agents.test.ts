@@ -26,7 +26,7 @@ function makeRepository(): string {
   return folder;
 }
 
-type Heard = { pid: number; args?: string[]; cwd?: string; took?: string; chose?: string };
+type Heard = { pid: number; args?: string[]; cwd?: string; typed?: string; took?: string; chose?: string };
 
 /** What the played agents noted. */
 const heard = ({ home }: TestProgram): Heard[] => {
@@ -96,7 +96,7 @@ test('after a restart every conversation goes on once, in its own shell and fold
   expect(resumed()).toHaveLength(6);
 });
 
-test('who types into an agent’s shell before that is ready does not spoil the command', async () => {
+test('what is typed into an agent’s shell before that is ready is for the agent, and does not spoil its command', async () => {
   const slow = ({ home, profile }: { home: string; profile: string }) => {
     prepare({ home, profile });
     appendFileSync(join(home, '.profile'), '\nsleep 2\n');
@@ -113,6 +113,13 @@ test('who types into an agent’s shell before that is ready does not spoil the 
   await until(async () => expect([undefined, before]).not.toContain(await typedInto()));
   await page.keyboard.type('look');
   await until(() => expect(heard(program)).toContainEqual(expect.objectContaining({ args: [] })));
+  await until(() =>
+    expect(
+      heard(program)
+        .map(({ typed }) => typed ?? '')
+        .join(''),
+    ).toContain('look'),
+  );
 });
 
 test('a question is answered from the status icon of the desktop', async () => {

@@ -2,6 +2,7 @@ import { afterAll, expect, test, vi } from 'vitest';
 import { openAgent } from '../../../scripts/selftest/agents/stage.js';
 import type { AgentQuestion } from '../../shared/agent-screen.ts';
 import { newApp } from '../state/testing.ts';
+import { awaitCommand, handEarly } from '../terminals/sessions.ts';
 
 /** Every agent that a test opened, by its shell. */
 const agents = new Map<string, ReturnType<typeof openAgent>>();
@@ -171,4 +172,12 @@ test.concurrent('a subagent below another one is opened in its terminal, and lef
   await says('Go on?');
   expect(await app.subagents.openSubagentInTerminal(id, inner)).toBe(false);
   expect(agent.heard('chose')).toEqual([]);
+});
+
+test('what was typed for an agent before it was there stands in its row, and answers none of its questions', async () => {
+  const [ready, asking] = await Promise.all([withAgent(), withAgent({ trust: true })]);
+  for (const { id } of [ready, asking]) awaitCommand(id, 'fix 1 bug\n');
+  await Promise.all([ready, asking].map(({ id }) => handEarly(id)));
+  await ready.says('❯ fix 1 bug');
+  expect(await asking.app.agentTyping.questionIn(asking.id)).toBeDefined();
 });

@@ -71,7 +71,7 @@ export class Agents {
   ): Promise<string | null> {
     const { path } = worktree;
     const title = `${worktreeTitle(worktree)} ${agentById(agent)?.name ?? agent}`;
-    const id = await this.terminals.newTerminal({ root: path, cwd: path, title, background });
+    const id = await this.terminals.newTerminal({ root: path, cwd: path, title, background, awaitsCommand: true });
     if (id !== null) void firstOutput(id, PROMPT_MS).then(() => runInNewShell(id, line));
     return id;
   }

@@ -8,7 +8,7 @@ import { shellIds } from '../panes/stored-layout.ts';
 import { Listeners } from '../state/listeners.ts';
 import { readText, writeText } from '../state/storage.ts';
 import { firstOutput } from '../terminals/first-output.ts';
-import { runInNewShell } from '../terminals/sessions.ts';
+import { noCommandComes, runInNewShell } from '../terminals/sessions.ts';
 import { isSessionId, type StoredShell } from '../terminals/stored-shells.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
@@ -150,8 +150,8 @@ export class Conversations {
   /** Types into a shell that came back what its agent needs to go on; nothing when that goes on elsewhere. */
   async #goOn(id: string, shell: StoredShell): Promise<void> {
     const { claims } = this.agents;
-    if (shell.agent !== RESUMABLE_AGENT) return this.terminals.resumed(id);
-    if (shell.session !== null && !claims.claim(shell.session)) return this.terminals.resumed(id);
+    if (shell.agent !== RESUMABLE_AGENT) return this.#stay(id);
+    if (shell.session !== null && !claims.claim(shell.session)) return this.#stay(id);
     const prompt = firstOutput(id, PROMPT_MS);
     const sessions = shell.session === null ? await this.#conversationsIn(shell.cwd) : [];
     // An agent that moved has its conversation where it began: what is listed here does not tell whether that is live.
@@ -161,13 +161,18 @@ export class Conversations {
       running = await liveSessions();
     }
     const session = sessionToResume(shell, running, newestFree(sessions, new Set([...running, ...claims.all])));
-    if (session === null) return this.terminals.resumed(id);
+    if (session === null) return this.#stay(id);
     claims.claim(session);
     setTimeout(() => this.terminals.resumed(id), RESUME_VEIL_MS);
     const isBegun = await tarvik.agents.hasConversation(session).catch(() => true);
     await prompt;
     runInNewShell(id, isBegun ? resumeLine(session) : agentById(RESUMABLE_AGENT)!.command);
     setTimeout(() => void this.terminals.refreshTerminalActivity(), STARTED_MS);
+  }
+
+  #stay(id: string): void {
+    noCommandComes(id);
+    this.terminals.resumed(id);
   }
 
   async #resumeOwedIn(rows: readonly WorktreeRow[]): Promise<void> {

@@ -78,6 +78,12 @@ export class Keyboard {
     this.give(paneOf(groupId));
   }
 
+  /** What the pane shows is replaced: whoever types there goes on, also while the window is behind another. */
+  keepPane(groupId: string): void {
+    const place = paneOf(groupId);
+    if (this.#watch && bodyOf(place)?.contains(document.activeElement)) this.give(place);
+  }
+
   /**
    * A place, or what it showed, has gone without the person's doing. What they go on typing is not for the text that
    * comes to the front instead: that one has the keyboard after their next pause.

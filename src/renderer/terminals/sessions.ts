@@ -2,19 +2,22 @@
  * The page's terminals, one for each shell that is on screen or was a moment ago. A shell hidden for longer has
  * none: the terminal host keeps its screen, and showing it again begins with that.
  */
+import { agentAwaitsInput } from '../../shared/agent-input.ts';
+import { readAgentScreen } from '../../shared/agent-screen.ts';
 import type { SearchDirection } from '../components/FindFields.svelte';
 import type { SearchOptions } from '../components/MatchToggles.svelte';
 import type { MentionHooks } from './mention-links.ts';
 import { clearSearch, NO_MATCHES, onFound, searchIn, type SearchResult } from './search.ts';
 import { ShellTerminal, type ShellHooks } from './shell-terminal.ts';
 import { onTerminalTheme, terminalColors } from './theme.ts';
+import { REPORT } from './typed-lines.ts';
 
 const KEEP_MS = 15_000;
 const KEEP_LIVE = 4;
 /** What a hidden terminal may still parse before it is given up. */
 const RESTING_BUDGET = 200_000;
 
-type SessionHooks = Omit<ShellHooks, 'find' | 'mentions'> & {
+type SessionHooks = Omit<ShellHooks, 'find' | 'keepEarly' | 'mentions'> & {
   mentions: MentionHooks | null;
   /** The shell's process has ended; -1: with its host. */
   onExit(id: string, code: number): void;
@@ -71,6 +74,7 @@ export function focusTerminal(id: string): void {
 export function disposeTerminal(id: string): void {
   const session = sessions.get(id);
   sessions.delete(id);
+  early.delete(id);
   wake(id);
   session?.dispose();
 }
@@ -111,6 +115,11 @@ export function terminalSelection(id: string): string {
   return sessions.get(id)?.terminal.getSelection() ?? '';
 }
 
+/** An agent is on its way for so long, and then gets ready for so long; the shell takes no key meanwhile. */
+const COMING_MS = 3_000;
+const READY_MS = 8_000;
+const LOOK_MS = 100;
+
 /** From the end of the line: some shells erase only what stands before the cursor. */
 const ERASE_LINE = '\x05\x15';
 
@@ -125,14 +134,51 @@ export function typeIntoTerminal(id: string, text: string, run: boolean): void {
   focusTerminal(id);
 }
 
-/**
- * Runs the command that a new shell was opened for. What somebody has begun to type there meanwhile gives way: the
- * two would be one line, and neither a command.
- */
+/** By shell that waits for a command: what somebody has typed there meanwhile, for the program that it starts. */
+const early = new Map<string, string>();
+
+/** A command is to be typed into a new shell: until then no key reaches that, for the two would be one line. */
+export function awaitCommand(id: string, typed: string): void {
+  early.set(id, typed.replace(/[\r\n]+/g, ' '));
+}
+
+/** Runs the command that a new shell was opened for, and hands its agent what was typed for that. */
 export function runInNewShell(id: string, command: string): void {
-  const typed = sessions.get(id)?.typed;
-  tarvik.terminal.write(id, `${typed?.begun ? ERASE_LINE : ''}${command}\r`);
-  if (typed?.begun) typed.reset();
+  tarvik.terminal.write(id, `${command}\r`);
+  void handEarly(id);
+}
+
+/** Not to a question, which an agent may begin with: a letter can answer what nobody has read. */
+export async function handEarly(id: string): Promise<void> {
+  const begun = performance.now();
+  while (early.get(id)) {
+    const rows = await tarvik.terminal.activity().catch(() => []);
+    const reads = rows.some((row) => row.id === id && row.agentReads);
+    const { cols, lines } = await tarvik.terminal.screen(id);
+    if (reads && readAgentScreen(cols, lines).question) early.delete(id);
+    if (reads && agentAwaitsInput(cols, lines)) break;
+    if (performance.now() - begun > (reads ? READY_MS : COMING_MS)) break;
+    await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+  }
+  noCommandComes(id);
+}
+
+/** What was typed stands where the shell is now. Enter is left to whoever typed it. */
+export function noCommandComes(id: string): void {
+  const text = early.get(id)?.trimEnd();
+  early.delete(id);
+  if (!text) return;
+  sessions.get(id)?.unsent.typed(text);
+  tarvik.terminal.write(id, text);
+}
+
+function keepEarly(id: string, data: string): boolean {
+  const text = early.get(id);
+  if (text === undefined || REPORT.test(data)) return false;
+  const keys = data.replace(/\x1b\[20[01]~/g, '').replace(/[\r\n]+/g, ' ');
+  if (keys === '\x7f') early.set(id, text.slice(0, -1));
+  else if (!/^[\0-\x1f]/.test(keys)) early.set(id, text + keys);
+  return true;
 }
 
 /** A command of the Edit menu for the shell that has the keyboard; false when there is none or nothing to do. */
@@ -149,6 +195,7 @@ const shellHooks: ShellHooks = {
   onCommand: (id, line) => hooks.onCommand(id, line),
   mentions: () => hooks.mentions,
   find: findInTerminal,
+  keepEarly,
 };
 
 function listen(): void {

@@ -52,6 +52,8 @@ export type ShellHooks = LinkHooks & {
   mentions(): MentionHooks | null;
   /** Somebody begins to type a line. */
   onTyping(): void;
+  /** Whether what is typed waits for the program that is about to be started. */
+  keepEarly(id: string, data: string): boolean;
   /** A line was typed and run. */
   onCommand(id: string, line: string): void;
   /** Opens the shell's find bar. */
@@ -113,6 +115,7 @@ export class ShellTerminal {
       () => hooks.onTyping(),
     );
     terminal.onData((data) => {
+      if (hooks.keepEarly(id, data)) return;
       this.typed.typed(data);
       this.unsent.typed(data);
       send(data);

@@ -28,7 +28,7 @@ import type { RestoredWindow } from '../state/restored-window.ts';
 import { writeText } from '../state/storage.ts';
 import { inside } from '../../shared/paths.ts';
 import { deepest, type Worktrees } from '../workspaces/worktrees.svelte.ts';
-import { disposeTerminal, setSessionHooks } from './sessions.ts';
+import { awaitCommand, disposeTerminal, setSessionHooks } from './sessions.ts';
 import { packShells, SHELLS_KEY, type StoredShell } from './stored-shells.ts';
 
 /** How long output of unseen shells gathers before views are told. */
@@ -52,10 +52,14 @@ export type NewTerminal = {
   pane?: string;
   /** Behind the tab in front, without the focus. */
   background?: boolean;
+  /** A command is typed there next: what a person types meanwhile is for the program that it starts. */
+  awaitsCommand?: boolean;
 };
 
+/** What is typed where a shell is to come. */
+type EarlyKeys = { typed: string };
 /** One that a person asked for and that is not there yet. */
-export type StartingShell = { pane: string; typed: string };
+type StartingShell = EarlyKeys & { pane: string };
 
 export class Terminals {
   /** What runs in the shells was read; with `changed`, other agents than before. */
@@ -92,6 +96,8 @@ export class Terminals {
   /** Why the last shell did not start, while there is no other to show. */
   terminalError = $state<string | null>(null);
 
+  /** By the tab of a shell of the last launch, or by the root that gets its first one. */
+  readonly #early = new Map<string, EarlyKeys>();
   readonly #startedAt = new Map<string, number>();
   readonly #restoredRoots = new Set<string>();
   #restoring: Promise<unknown> = Promise.resolve();
@@ -186,17 +192,30 @@ export class Terminals {
 
   async newTerminalInPane(groupId = this.sections.focusedGroupId): Promise<void> {
     this.panes.leaveChat();
-    await this.#startIn(groupId);
+    await this.newTerminal({ pane: groupId });
   }
 
-  /** Whoever asks for a shell types on at once: it gets that when it is there. */
-  async #startIn(pane: string): Promise<string | null> {
-    this.starting = { pane, typed: '' };
-    const shell = this.starting;
-    const id = await this.newTerminal({ pane });
-    if (this.starting === shell) this.starting = null;
-    if (id !== null && shell.typed) tarvik.terminal.write(id, shell.typed.replaceAll('\n', '\r'));
-    return id;
+  /** Whoever waits for a shell types on at once: it gets that when it is there. */
+  earlyKeys(place: string): EarlyKeys {
+    const known = this.#early.get(place);
+    if (known) return known;
+    const keys = $state({ typed: '' });
+    this.#early.set(place, keys);
+    return keys;
+  }
+
+  /** No shell came there: the next one has nothing to do with it. */
+  forgetEarly(place: string): void {
+    this.#early.delete(place);
+  }
+
+  #handEarly(id: string, place: string, awaitsCommand = false, before = ''): void {
+    const typed = before + (this.#early.get(place)?.typed ?? '');
+    this.#early.delete(place);
+    const pane = this.sections.paneGroups.find(({ activeId }) => activeId === id);
+    if (pane) this.keyboard.keepPane(pane.id);
+    if (awaitsCommand) awaitCommand(id, typed);
+    else if (typed) tarvik.terminal.write(id, typed.replaceAll('\n', '\r'));
   }
 
   /** A new pane with a shell in it. One that does not start leaves the panes as they were. */
@@ -204,12 +223,12 @@ export class Terminals {
     const source = findGroup(this.sections.layout, groupId);
     if (!source) return;
     if (source.items.length === 0) {
-      await this.#startIn(source.id);
+      await this.newTerminal({ pane: source.id });
       return;
     }
     const fresh = makeGroup();
     this.panes.splitWith(fresh, edge, source.id);
-    if (await this.#startIn(fresh.id)) return;
+    if (await this.newTerminal({ pane: fresh.id })) return;
     if (findGroup(this.sections.layout, fresh.id)) this.sections.setLayout(closeGroup(this.sections.layout, fresh.id));
     this.sections.focusGroup(source.id);
   }
@@ -258,20 +277,25 @@ export class Terminals {
   /** Answers the new shell's id, or null when it did not start: then the reason is shown. */
   async newTerminal(target: NewTerminal = {}): Promise<string | null> {
     // Without a folder there are no panes: the shell would run on where nobody sees it.
-    if ((target.root ?? this.sections.activeRoot) === NO_ROOT) {
+    const root = target.root ?? this.sections.activeRoot;
+    if (root === NO_ROOT) {
       this.notice.flash('Open a folder first: shells stand in its panes.');
       return null;
     }
+    const isAwaited = root === this.sections.activeRoot && !target.background;
+    if (isAwaited) this.starting = { pane: target.pane ?? this.sections.focusedGroupId, typed: '' };
+    const starting = isAwaited ? this.starting : null;
     const created = await tarvik.terminal.create(target.cwd, target.title);
+    if (this.starting === starting) this.starting = null;
     if (!created.ok) {
       this.#tellFailure(created.error);
       return null;
     }
     this.#add(created.session);
     const item = { kind: 'terminal', id: created.session.id } as const;
-    const root = target.root ?? this.sections.activeRoot;
     if (target.pane) this.panes.placeItem(target.pane, item);
     else this.sections.placeInSection(root, item, target.background);
+    this.#handEarly(item.id, root, target.awaitsCommand, starting?.typed);
     if (root === this.sections.activeRoot && !target.background) this.keyboard.givePane();
     return item.id;
   }
@@ -325,6 +349,7 @@ export class Terminals {
   }
 
   forgetPending(id: string): void {
+    this.forgetEarly(id);
     if (this.pendingShells.has(id)) {
       this.pendingShells = new Map([...this.pendingShells].filter(([tab]) => tab !== id));
     }
@@ -378,6 +403,7 @@ export class Terminals {
       this.#add(created.session);
       if (shell.agent) this.resuming = new Map(this.resuming).set(id, shell);
       this.sections.amend(root, { tree: renameItem(section.tree, tab, id) });
+      this.#handEarly(id, tab, shell.agent === 'claude');
       this.restored.tell(id, shell);
     } else if (created.ok) {
       tarvik.terminal.kill(created.session.id);

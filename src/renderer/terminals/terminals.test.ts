@@ -14,14 +14,16 @@ beforeEach(() => localStorage.clear());
 function withShells() {
   const started: string[] = [];
   const killed: string[] = [];
+  const written: string[][] = [];
+  const write = (id: string, text: string) => written.push([id, text]);
   const create = vi.fn(async (cwd: string, title = 'sh') => {
     if (cwd === '/gone') return { ok: false, error: 'No such folder.' };
     started.push(cwd);
     return { ok: true, session: { id: `term-${started.length}`, cwd, title } };
   });
-  const app = newApp({ terminal: { list: async () => [], create, kill: (id: string) => killed.push(id) } });
+  const app = newApp({ terminal: { list: async () => [], create, write, kill: (id: string) => killed.push(id) } });
   const tabs = () => allGroups(app.sections.sections.get(ROOT)!.tree).map(({ items }) => items.map(({ id }) => id));
-  return { app, started, killed, create, tabs };
+  return { app, started, killed, written, create, tabs };
 }
 
 /** What the last launch left: three panes, the third focused, with a shell in each place. */
@@ -53,6 +55,15 @@ test('the shells of the last launch start again once, those in front first', asy
   expect(news()).toEqual(['term-1']);
   app.terminals.resumed('term-1');
   expect(news()).toEqual([]);
+});
+
+test('what is typed while a shell of the last launch is on its way reaches that shell', async () => {
+  leaveShells();
+  const { app, started, written } = withShells();
+  const tab = [...app.terminals.pendingShells].find(([, { cwd }]) => cwd === '/c')![0];
+  app.terminals.earlyKeys(tab).typed = 'codex\n';
+  await app.terminals.restoreShells(ROOT);
+  expect(written).toEqual([[`term-${started.indexOf('/c') + 1}`, 'codex\r']]);
 });
 
 test('a tab that is closed while its shell starts leaves no shell behind', async () => {

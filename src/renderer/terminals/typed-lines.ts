@@ -50,11 +50,6 @@ export class TypedLines {
     }
   }
 
-  /** Whether a line is being typed. */
-  get begun(): boolean {
-    return this.#start !== null || this.#ahead;
-  }
-
   reset(): void {
     this.#ending?.dispose();
     this.#ending = null;
