@@ -106,6 +106,19 @@ export class Diffs {
 
   /** Goes on from a file's last change to the next changed file, in the commit window's order; false at either end. */
   async stepFile(id: string, direction: 1 | -1): Promise<boolean> {
+    // A key held down does not ask again and again for the file that is on its way.
+    if (this.#stepping) return true;
+    this.#stepping = true;
+    try {
+      return await this.#stepFile(id, direction);
+    } finally {
+      this.#stepping = false;
+    }
+  }
+
+  #stepping = false;
+
+  async #stepFile(id: string, direction: 1 | -1): Promise<boolean> {
     const here = parseChangeId(id);
     const status = this.git.git;
     if (!here || !status || !['work', 'staged'].includes(here.source)) return false;
@@ -117,8 +130,7 @@ export class Diffs {
       'work',
     );
     const added = listed(status.unstaged.filter(isNew), 'work');
-    const isHere = ({ path, source }: { path: string; source: string }) =>
-      path === here.path && source === here.source;
+    const isHere = ({ path, source }: { path: string; source: string }) => path === here.path && source === here.source;
     if (![...staged, ...changed, ...added].some(isHere)) {
       // Its last change has just been staged or reverted: one goes on from where it stood.
       const wasAdded = status.staged.some(({ path, status }) => path === here.path && status === 'added');
