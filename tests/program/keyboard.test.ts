@@ -172,6 +172,14 @@ test('a checkout, a change and a commit are reached by arrows, and Tab leaves ea
   // The branch has no place to go to yet.
   await press('Tab');
   expect(await focused()).toBe('Push');
+
+  // Whoever looks at the branches while they write a message goes on with it.
+  const message = page.getByRole('textbox', { name: 'Commit message' });
+  await message.click();
+  await page.locator('.branch-widget .widget').click();
+  await page.locator('.branch-popup').waitFor();
+  await press('Escape');
+  await expect.poll(() => message.evaluate((field) => field === document.activeElement)).toBe(true);
 }, 120_000);
 
 test('no action of the palette leaves the keyboard nowhere', async () => {

@@ -13,6 +13,7 @@ export function keepKeyboard(): () => void {
   const before = document.activeElement;
   const isPassedBy = isClickedInFrame(before);
   return () => {
+    if (isPassedBy && document.activeElement === before) before.blur();
     const lost = !document.activeElement || document.activeElement === document.body;
     if (lost && !isPassedBy && before instanceof HTMLElement && before.isConnected) {
       before.focus({ preventScroll: true });
@@ -21,7 +22,7 @@ export function keepKeyboard(): () => void {
 }
 
 /** Nobody goes on typing in a button of the toolbar: without it the keyboard goes to where the person was before. */
-function isClickedInFrame(element: Element | null): boolean {
+function isClickedInFrame(element: Element | null): element is HTMLButtonElement {
   const isPointing = document.documentElement.hasAttribute('data-pointing');
   return isPointing && element instanceof HTMLButtonElement && !element.closest('[data-place], dialog, [popover]');
 }

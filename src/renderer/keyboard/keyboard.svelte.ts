@@ -31,6 +31,8 @@ export class Keyboard {
   at = $state<Place | null>(null);
   /** Where the person was, the latest first. */
   #visited: Place[] = [];
+  /** By tool window: what had the keyboard there. Panes know themselves what is in front. */
+  readonly #left = new Map<Place, HTMLElement>();
   /** Was given the keyboard, and does not yet show anything that could take it. */
   #awaited: Place | null = null;
   #watch: MutationObserver | null = null;
@@ -118,6 +120,7 @@ export class Keyboard {
     if (place === null) return;
     this.#visited = [place, ...this.#visited.filter((other) => other !== place)].slice(0, REMEMBERED);
     if (place.startsWith(PANE)) this.sections.focusGroup(place.slice(PANE.length));
+    else this.#left.set(place, element as HTMLElement);
   }
 
   /** Once the page shows what has changed: has anybody the keyboard? */
@@ -150,7 +153,10 @@ export class Keyboard {
     // On the way to another checkout no pane is drawn for a moment.
     if (before.length > 0 && !before.some(bodyOf)) return this.#await(front);
     const place = [...before, ...this.#visited, front, ...placesOnScreen()].find(bodyOf);
-    if (place !== undefined) this.give(place);
+    if (place === undefined) return;
+    const left = this.#left.get(place);
+    if (left?.isConnected && canTake(left)) left.focus({ preventScroll: true });
+    else this.give(place);
   }
 
   #enter(place: Place): boolean {
