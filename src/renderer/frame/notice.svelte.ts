@@ -25,6 +25,20 @@ export class Notice {
     this.#flashTimer = setTimeout(() => (this.statusMessage = ''), FLASH_MS);
   }
 
+  /** One that nobody should miss: it passes only once somebody is there. */
+  announce(message: string): void {
+    this.flash(message);
+    clearTimeout(this.#flashTimer);
+    const waiting = new AbortController();
+    const seen = () => {
+      waiting.abort();
+      if (this.statusMessage === message) this.flash(message);
+    };
+    for (const event of ['keydown', 'pointerdown']) {
+      addEventListener(event, seen, { capture: true, signal: waiting.signal });
+    }
+  }
+
   answerCloseQuestion(yes: boolean): void {
     const question = this.closeQuestion;
     // Cleared first: what is confirmed may ask a question of its own.

@@ -254,7 +254,10 @@ export class Terminals {
       onPictureLink: (link) => void this.previewLinkedImage(link),
       onFileLink: (path) => this.openLinkedFile(path),
     });
-    tarvik.terminal.onLost(() => this.#tellFailure('The process that ran all terminals ended by accident.'));
+    tarvik.terminal.onLost(() => {
+      this.terminalError = 'The process that ran all terminals ended by accident.';
+      this.notice.announce(this.terminalError);
+    });
     if (this.terminals.length) this.watchTerminals();
   }
 
@@ -265,7 +268,7 @@ export class Terminals {
       this.#tellFailure(`The shell ended at once, with code ${code}. Its start-up files may say why.`);
     }
     // Whoever ends a shell with one "Ctrl+D" too many, or was in the middle of a word, does not mean a text.
-    if (id === this.panes.activeTerminalId) this.keyboard.cutOff(paneOf(this.sections.focusedGroupId));
+    if (id === this.panes.activeTerminalId) this.keyboard.cutOff('texts', paneOf(this.sections.focusedGroupId));
     this.removeTerminal(id, 'exited');
   }
 

@@ -1,0 +1,23 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { Notice } from './notice.svelte.ts';
+
+afterEach(() => vi.useRealTimers());
+
+test('what nobody should miss passes only once somebody is there', () => {
+  vi.useFakeTimers();
+  const notice = new Notice();
+  notice.announce('All shells ended.');
+  vi.advanceTimersByTime(3_600_000);
+  expect(notice.statusMessage).toBe('All shells ended.');
+  dispatchEvent(new Event('pointerdown'));
+  vi.advanceTimersByTime(1_000);
+  expect(notice.statusMessage).toBe('All shells ended.');
+  vi.advanceTimersByTime(2_000);
+  expect(notice.statusMessage).toBe('');
+
+  notice.announce('Again.');
+  notice.flash('Something newer');
+  dispatchEvent(new Event('keydown'));
+  vi.advanceTimersByTime(3_000);
+  expect(notice.statusMessage).toBe('');
+});
