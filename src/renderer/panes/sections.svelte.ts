@@ -4,7 +4,7 @@
  * `layout` and stores once when it is let go.
  */
 import type { RestoredWindow } from '../state/restored-window.ts';
-import { isRecord, readJson, writeText } from '../state/storage.ts';
+import { writeText } from '../state/storage.ts';
 import { Listeners } from '../state/listeners.ts';
 import type { CloseQuestion } from '../frame/notice.svelte.ts';
 import {
@@ -19,9 +19,7 @@ import {
   removeItemEverywhere,
 } from './layout-tree.ts';
 import { freshSection, restoredSections, type BottomView, type Section } from './section.ts';
-import { LAYOUT_KEY, NO_ROOT, packSections, type ByRoot } from './stored-layout.ts';
-
-const FOCUSED_KEY = 'tarvik.focused-panes';
+import { FOCUSED_KEY, LAYOUT_KEY, NO_ROOT, packSections, type ByRoot } from './stored-layout.ts';
 
 /** What the panes ask about the tabs of one kind. */
 export type TabOwner = {
@@ -71,16 +69,15 @@ export class Sections {
     this.paneGroups.find((group) => group.id === this.focusedGroupId) ?? this.paneGroups[0] ?? null,
   );
 
-  constructor({ layout }: RestoredWindow) {
+  constructor({ layout, focused }: RestoredWindow) {
     this.sections = restoredSections(layout.sections);
     this.leftWidth = layout.leftWidth;
     this.rightWidth = layout.rightWidth;
     this.panelHeight = layout.panelHeight;
     this.deviceWidth = layout.deviceWidth;
     // Whoever types goes on in the pane they were in: in another one a command would end up in a text.
-    const focused = readJson(FOCUSED_KEY);
     for (const [root, { tree }] of this.sections) {
-      const pane = isRecord(focused) && findGroup(tree, String(focused[root]));
+      const pane = findGroup(tree, focused(root));
       if (pane) this.amend(root, { focusedGroupId: pane.id });
     }
   }

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { allGroups, makeGroup, nodeId, type LayoutNode } from './layout-tree.ts';
 import { readRestoredWindow } from '../state/restored-window.ts';
 import { freshSection } from './section.ts';
-import { LAYOUT_KEY, packSections, parseLayout, readStoredLayout } from './stored-layout.ts';
+import { FOCUSED_KEY, LAYOUT_KEY, packSections, parseLayout, readStoredLayout } from './stored-layout.ts';
 import { SHELLS_KEY } from '../terminals/stored-shells.ts';
 
 beforeEach(() => localStorage.clear());
@@ -90,6 +90,18 @@ test('after a reload a living shell keeps its tab, and only the others wait to b
     { session: living, stored: expect.objectContaining({ agent: 'claude' }) },
     { session: untold, stored: null },
   ]);
+});
+
+test('a shell whose tab no browser has written down stands in the pane one was in', () => {
+  const tree = split([group('g1', file('a')), group('g2', file('b'))], [1, 1]);
+  localStorage.setItem(LAYOUT_KEY, JSON.stringify({ sections: { '/a': { tree, at: 1 } } }));
+  const shown = () => {
+    const { layout } = readRestoredWindow([{ id: 'term-9', title: 'sh', cwd: '/a' }]);
+    return allGroups(layout.sections.get('/a')!.tree).map(({ activeId }) => activeId);
+  };
+  expect(shown()).toEqual(['term-9', 'b']);
+  localStorage.setItem(FOCUSED_KEY, JSON.stringify({ '/a': 'g2' }));
+  expect(shown()).toEqual(['a', 'term-9']);
 });
 
 test('shells that waited since an earlier launch stay apart from those of the last one', () => {

@@ -18,6 +18,8 @@ import { isRecord, readJson } from '../state/storage.ts';
 import type { StoredShell } from '../terminals/stored-shells.ts';
 
 export const LAYOUT_KEY = 'tarvik.layout';
+/** By root: the pane that one was in. */
+export const FOCUSED_KEY = 'tarvik.focused-panes';
 /** The section of the window with no folder open; never stored. */
 export const NO_ROOT = '';
 const MAX_STORED_SECTIONS = 24;
