@@ -25,6 +25,8 @@ const PANE = 'pane:';
 const REMEMBERED = 12;
 /** Whoever pressed a key less than so many milliseconds ago is still typing. */
 const TYPING_MS = 800;
+const SPARED = { texts: '.monaco-editor', 'texts and shells': '.monaco-editor, .xterm' };
+type Spared = keyof typeof SPARED;
 
 export class Keyboard {
   /** The place that has it now; null while a toolbar or the like does. Behind a dialog it is where one comes back to. */
@@ -38,8 +40,8 @@ export class Keyboard {
   #watch: MutationObserver | null = null;
   #pressing = false;
   #lastKey = -Infinity;
-  /** What the person is typing is for something that is no longer there. */
-  #cutOff = false;
+  /** While the person types for something that is no longer there: what must not get it. */
+  #spared: Spared | null = null;
   #pause: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private sections: Sections) {}
@@ -53,14 +55,14 @@ export class Keyboard {
     const root = document.documentElement;
     const onKey = ({ key }: KeyboardEvent) => {
       root.removeAttribute('data-pointing');
-      if (!this.#isTyping) this.#cutOff = false;
+      if (!this.#isTyping) this.#spared = null;
       this.#lastKey = performance.now();
       if (key === 'Tab') this.#await(null);
     };
     const onPress = () => {
       root.setAttribute('data-pointing', '');
       this.#await(null);
-      this.#cutOff = false;
+      this.#spared = null;
       this.#pressing = true;
     };
     addEventListener('keydown', onKey, true);
@@ -87,11 +89,11 @@ export class Keyboard {
   }
 
   /**
-   * A place, or what it showed, has gone without the person's doing. What they go on typing is not for the text that
-   * comes to the front instead: that one has the keyboard after their next pause.
+   * A place, or what it showed, has gone without the person's doing. What they go on typing is not for the text, or
+   * the shell, that comes to the front instead: that one has the keyboard after their next pause.
    */
-  cutOff(place = this.at): void {
-    if (place === this.at && this.#isTyping) this.#cutOff = true;
+  cutOff(spared: Spared, place = this.at): void {
+    if (place === this.at && this.#isTyping) this.#spared = spared;
   }
 
   get #isTyping(): boolean {
@@ -160,10 +162,10 @@ export class Keyboard {
   }
 
   #enter(place: Place): boolean {
-    if (!this.#cutOff || !this.#isTyping) return enter(place);
+    if (this.#spared === null || !this.#isTyping) return enter(place);
     clearTimeout(this.#pause);
     this.#pause = setTimeout(() => this.#settle(), TYPING_MS);
-    return enter(place, false);
+    return enter(place, SPARED[this.#spared]);
   }
 }
 
@@ -184,7 +186,7 @@ function isNowhere(): boolean {
 }
 
 /** False: nothing there can be typed into or pressed yet. The keys then go to the empty place, and to no other text. */
-function enter(place: Place, withText = true): boolean {
+function enter(place: Place, spared?: string): boolean {
   const body = bodyOf(place);
   if (!body) return false;
   const { activeElement } = document;
@@ -192,7 +194,7 @@ function enter(place: Place, withText = true): boolean {
   const first = ['[data-keyboard]', 'textarea', 'input, [tabindex="0"], button'].flatMap((kind) =>
     [...body.querySelectorAll<HTMLElement>(kind)].filter((element) => canTake(element)).slice(0, 1),
   )[0];
-  const target = withText || !first?.closest('.monaco-editor') ? first : undefined;
+  const target = spared && first?.closest(spared) ? undefined : first;
   (target ?? body).focus({ preventScroll: true });
   if (target instanceof HTMLInputElement) target.select();
   return target !== undefined && document.activeElement === target;

@@ -400,7 +400,7 @@ export class Projects {
     for (const place of new Set(places)) {
       if (root !== this.folder.workspace?.rootPath) break;
       if (!place || place === root || !(await this.folderExists(place))) continue;
-      this.keyboard.cutOff();
+      this.keyboard.cutOff('texts and shells');
       await this.openWorktree(place);
     }
     if (root === this.folder.workspace?.rootPath) return;
