@@ -48,6 +48,7 @@ test('new keys are pressed, not written', () => {
 
   click(tool('Clear')!);
   expect([keys().textContent?.trim(), tool('Clear'), keymap.changed]).toEqual(['None', undefined, 1]);
+  expect(document.activeElement).toBe(keys());
   click(tool('Reset')!);
   expect([keys().textContent, keymap.changed]).toEqual([before, 0]);
 });
