@@ -53,10 +53,11 @@ export class Keyboard {
     document.addEventListener('close', () => void this.#lookAfter(), true);
     // From here on the person goes where they want to themselves.
     const root = document.documentElement;
-    const onKey = ({ key }: KeyboardEvent) => {
+    const onKey = ({ key, timeStamp }: KeyboardEvent) => {
       root.removeAttribute('data-pointing');
-      if (!this.#isTyping) this.#spared = null;
-      this.#lastKey = performance.now();
+      // When it was pressed: a busy page hears of it late, and of several at once.
+      if (timeStamp - this.#lastKey > TYPING_MS) this.#spared = null;
+      this.#lastKey = timeStamp;
       if (key === 'Tab') this.#await(null);
     };
     const onPress = () => {
