@@ -156,9 +156,9 @@ test('a shell keeps its lines and its selection when its tab moves, and a pasted
     document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
   });
   await shows(page, 'echo h$((1))arm');
-  await page.keyboard.press('Control+c');
-  await run(page, 'echo d$((1))one', 'd1one');
-  expect((await rows(page)).join('\n')).not.toContain('h1arm');
+  // Had it been run, there would be an answer and a prompt before this.
+  await page.keyboard.type('less');
+  await shows(page, 'echo h$((1))arm\nless');
 });
 
 test('what is typed is for the shell one is in, while it is being started and after a reload', async () => {
