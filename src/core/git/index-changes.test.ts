@@ -84,6 +84,14 @@ describe('staging', () => {
     expect(await git.gitStageContent('a', 'x', 'a\n')).toEqual(refused(/index\.lock': File exists/));
     expect(existsSync(join(scratch.root, '.git/index.lock'))).toBe(true);
     expect(await git.gitStatus()).toMatchObject({ staged: [] });
+
+    // Most hold it for a moment only.
+    for (const stage of [() => git.gitStage(['a']), () => git.gitStageContent('a', 'x', 'changed')]) {
+      scratch.write('.git/index.lock', '');
+      const staged = stage();
+      setTimeout(() => rmSync(join(scratch.root, '.git/index.lock')), 100);
+      expect(await staged).toMatchObject({ ok: true });
+    }
   });
 
   test('works before the first commit', async () => {

@@ -1,7 +1,23 @@
 import { copyFile, open, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { Repository } from './repository.ts';
+
+const FIRST_PAUSE = 20;
+const LONGEST_PAUSE = 400;
+
+/**
+ * Tries again for half a second while another git holds the index: each status that somebody asks for in a shell does
+ * so for a moment. Only for what takes the lock before it changes anything.
+ */
+export async function onceUnlocked<T>(act: () => Promise<T>, isLocked: (answer: T) => boolean): Promise<T> {
+  for (let pause = FIRST_PAUSE; ; pause *= 2) {
+    const answer = await act();
+    if (pause > LONGEST_PAUSE || !isLocked(answer)) return answer;
+    await sleep(pause);
+  }
+}
 
 /** Gives `job` a copy of the index that takes the index's place when the job succeeds. */
 export async function withIndexLock(repository: Repository, job: (copy: string) => Promise<Outcome>): Promise<Outcome> {
@@ -9,11 +25,13 @@ export async function withIndexLock(repository: Repository, job: (copy: string) 
   const lock = `${index}.lock`;
   // Named as a lock too: whoever watches the folder leaves those out.
   const copy = `${index}.tarvik.lock`;
-  try {
-    await (await open(lock, 'wx')).close();
-  } catch (error) {
-    return { ok: false, error: lockText(lock, error as NodeJS.ErrnoException) };
-  }
+  const take = () =>
+    open(lock, 'wx').then(
+      (file) => file.close(),
+      (error: NodeJS.ErrnoException) => error,
+    );
+  const refusal = await onceUnlocked(take, (error) => error?.code === 'EEXIST');
+  if (refusal) return { ok: false, error: lockText(lock, refusal) };
   try {
     await copyFile(index, copy).catch((error: NodeJS.ErrnoException) => {
       // Before the first file is staged there is none.

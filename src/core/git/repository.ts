@@ -5,6 +5,7 @@ import type { GitStatus } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
 import { checkoutFolder, worktreeRecord } from './checkout-folder.ts';
+import { onceUnlocked } from './index-lock.ts';
 import { GitError, runGit, saidByGit, type GitResult, type GitRun } from './run-git.ts';
 import { namesIn, textsIn } from './texts.ts';
 
@@ -20,6 +21,10 @@ type ReadOptions = {
 /** How git says that a revision does not exist, an unborn HEAD among them. */
 export const NO_REVISION =
   /unknown revision|bad revision|bad object|invalid object name|not a valid object name|needed a single revision/i;
+
+/** They take the index's lock first: refused for it, they have changed nothing. */
+const LOCK_FIRST = ['update-index', 'checkout-index', 'reset'];
+const IS_LOCKED = /index\.lock': File exists/;
 
 /** One checkout of a repository. Everything git does in it goes through here. */
 export class Repository {
@@ -107,7 +112,10 @@ export class Repository {
   }
 
   async change(args: string[], options: Partial<Omit<GitRun, 'cwd'>> = {}): Promise<Outcome<{ output: string }>> {
-    const result = await this.run(args, { kind: 'change', ...options });
+    const act = () => this.run(args, { kind: 'change', ...options });
+    const result = await (LOCK_FIRST.includes(args[0]!)
+      ? onceUnlocked(act, ({ code, stderr }) => code !== 0 && IS_LOCKED.test(stderr.toString()))
+      : act());
     const output = saidByGit(result);
     if (result.code === 0) return { ok: true, output };
     return { ok: false, error: output || `git ended with code ${result.code}.` };
