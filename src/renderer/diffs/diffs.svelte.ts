@@ -241,17 +241,20 @@ export class Diffs {
   // Conflicts
 
   /** When somebody was told that others wrote into a file in conflict. */
-  #toldAt = 0;
-  #resolving = false;
+  #toldAt = new WeakMap<DocumentTab, number>();
+  #resolving = new WeakSet<DocumentTab>();
 
-  /** Writes a merge and stages it, once nothing in it is left to decide. A double click asks once. */
+  /**
+   * Writes a merge and stages it, once nothing in it is left to decide. A double click asks once; the next file can be
+   * settled while the last one is still on its way.
+   */
   async markResolved(tab: DocumentTab): Promise<void> {
-    if (this.#resolving || Date.now() - this.#toldAt < READING_MS) return;
-    this.#resolving = true;
+    if (this.#resolving.has(tab) || Date.now() - (this.#toldAt.get(tab) ?? 0) < READING_MS) return;
+    this.#resolving.add(tab);
     try {
       await this.#resolve(tab);
     } finally {
-      this.#resolving = false;
+      this.#resolving.delete(tab);
     }
   }
 
@@ -264,7 +267,7 @@ export class Diffs {
     if (now && now.merged !== known.merged) {
       // Pressed again, it goes over what was just told of, once that could be read.
       tab.conflict = { ...known, merged: now.merged };
-      this.#toldAt = Date.now();
+      this.#toldAt.set(tab, Date.now());
       return this.notice.flash(`${nameOf(tab.path)} has changed on disk. Mark it resolved again to write over it.`);
     }
     const written: Outcome = await answered(() => git.resolveConflict(tab.path, tab.content));

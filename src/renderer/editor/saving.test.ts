@@ -463,6 +463,25 @@ test('a conflict that git goes on from elsewhere is followed, and gone once it i
   expect(tabs()).toEqual(['merge:b']);
 });
 
+test('the next conflict is settled while git still reads what became of the last one', async () => {
+  const settled: string[] = [];
+  const git = {
+    conflict: async (path: string) => ({ path, merged: '', conflictKind: 'deleted by them' }),
+    resolveConflict: async (path: string) => ({ ok: settled.push(path) > 0 }),
+    status: () => new Promise(() => {}),
+  };
+  app = newApp({ ...bridge, git });
+  for (const path of ['a', 'b']) {
+    void app.diffs.openMerge(path);
+    await later(10);
+    const tab = app.documents.documentOf(`merge:${path}`)!;
+    void app.diffs.markResolved(tab);
+    void app.diffs.markResolved(tab);
+    await later(10);
+  }
+  expect([settled, tabs()]).toEqual([['a', 'b'], []]);
+});
+
 test('what is typed into a diff marks its tab, and stays when one goes on to the next file', async () => {
   const diff = async (path: string) => ({ path, languageId: 'plaintext', original: '', modified: 'text' });
   app = newApp({ ...bridge, git: { diff, mediaDiff: async () => null } });
