@@ -1,10 +1,11 @@
-import { existsSync } from 'node:fs';
 import { copyFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ResetMode } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { BadArgument, pathsInput, refArgument } from './arguments.ts';
+import { filesInTheWay } from './in-the-way.ts';
 import type { Repository } from './repository.ts';
+import { GitError, saidByGit } from './run-git.ts';
 
 const MODES: readonly unknown[] = ['soft', 'mixed', 'keep', 'hard'] satisfies ResetMode[];
 
@@ -22,22 +23,30 @@ export async function reset(
   return outcome.ok && discarded !== undefined ? { ok: true, discarded } : outcome;
 }
 
-/** Keeps the changes of files that git knows, and new files in the place of one that `ref` brings back. */
+/** Keeps the changes of files that git knows, and what stands in the way of those that `ref` brings back. */
 async function uncommitted(repository: Repository, ref: string): Promise<string> {
-  const missing = await repository.readNames(
-    ['diff', '--cached', '--name-only', '--no-renames', '--diff-filter=D', '-z', ref, '--'],
-    { none: /^/ },
-  );
-  const covered = missing.filter((path) => existsSync(join(repository.root, path)));
+  const covered = (await filesInTheWay(repository, ref)).map(({ path }) => path);
+  const inner = covered.find((name) => name.endsWith('/'));
+  // No commit of this repository could hold it.
+  if (inner) throw new GitError(`A repository has taken the place of ${inner.slice(0, -1)}. Move it away first.`);
+  // Of these git knows only the name, and would keep nothing at all.
+  const announced = await repository.readNames(['diff', '--name-only', '--no-renames', '--diff-filter=A', '-z']);
+  const unknown = [...covered, ...announced];
   const index = join(repository.gitFolder, 'index.tarvik-discarded.lock');
   const env = { GIT_INDEX_FILE: index };
   try {
     await copyFile(join(repository.gitFolder, 'index'), index);
-    if (covered.length > 0)
-      await repository.change(['update-index', '--add', '-z', '--stdin'], { env, input: pathsInput(covered) });
+    if (unknown.length > 0) {
+      const add = ['update-index', '--add', '--replace', '-z', '--stdin'];
+      const added = await repository.change(add, { env, input: pathsInput(unknown) });
+      if (!added.ok) throw new GitError(added.error);
+    }
     const kept = await repository.run(['stash', 'create'], { kind: 'change', env });
+    if (kept.code === 0) return kept.stdout.toString().trim();
+    const text = saidByGit(kept);
     // In the middle of a merge git keeps nothing: its conflicts are what is thrown away.
-    return kept.code === 0 ? kept.stdout.toString().trim() : '';
+    if (/needs merge|initial commit/.test(text)) return '';
+    throw new GitError(`What is not committed could not be kept, so nothing was reset.\n\n${text}`);
   } catch (error) {
     // Before the first file is staged there is no index, and nothing to keep.
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return '';

@@ -1,4 +1,4 @@
-import { cpSync, readFileSync } from 'node:fs';
+import { cpSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 import type { GitOperation } from '../../shared/git.ts';
@@ -240,6 +240,45 @@ test('what a hard reset throws away can be brought back', async () => {
   expect(scratch.everything()).toEqual(before);
   expect(scratch.git('show', ':a')).toBe('staged');
   expect(await git.gitStashList()).toEqual([]);
+});
+
+test.each<[string, (scratch: Scratch) => void, lost: string]>([
+  ['beside a file that is only announced', (scratch) => scratch.git('add', '--intent-to-add', 'own'), 'own'],
+  [
+    'in a folder that has taken the place of a file',
+    (scratch) => (rmSync(join(scratch.root, 'name')), scratch.write('name/own', 'mine')),
+    'name/own',
+  ],
+  [
+    'in a file that has taken the place of a folder',
+    (scratch) => (rmSync(join(scratch.root, 'folder'), { recursive: true }), scratch.write('folder', 'mine')),
+    'folder',
+  ],
+])('a hard reset keeps what was written %s', async (_, write, lost) => {
+  const scratch = scratchRepository();
+  scratch.commit('base', { name: 'a', 'folder/file': 'b', changed: 'c' });
+  scratch.write('.git/info/exclude', 'name/');
+  scratch.write('own', 'mine');
+  scratch.write('changed', 'mine');
+  write(scratch);
+  git = await core.gitOpen(scratch.root);
+
+  const { discarded } = await git.gitReset('hard', 'HEAD');
+  expect([scratch.read('name'), scratch.read('folder/file'), scratch.read('changed')]).toEqual(['a', 'b', 'c']);
+  expect(await git.gitStashApply(discarded!)).toMatchObject({ ok: true });
+  expect([scratch.read(lost), scratch.read('changed')]).toEqual(['mine', 'mine']);
+});
+
+test('neither a hard reset nor a stash deletes a repository that has taken the place of a file', async () => {
+  const scratch = scratchRepository();
+  scratch.commit('base', { name: 'a' });
+  rmSync(join(scratch.root, 'name'));
+  const inner = scratchRepository(join(scratch.root, 'name'));
+  const commit = inner.commit('inner', { file: 'mine' });
+  git = await core.gitOpen(scratch.root);
+  for (const act of [() => git.gitReset('hard', 'HEAD'), () => git.gitStash()])
+    expect(await act()).toEqual(refused(/taken the place of/));
+  expect(inner.git('rev-parse', 'HEAD')).toBe(commit);
 });
 
 test.each<[GitOperation, () => Promise<Outcome>]>([

@@ -1,11 +1,16 @@
 import type { StashEntry } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { countArgument, refArgument, textArgument } from './arguments.ts';
+import { filesInTheWay } from './in-the-way.ts';
 import type { Repository } from './repository.ts';
 
 /** Puts all changes aside, new files too, and leaves a clean tree. */
 export async function stash(repository: Repository, message?: string): Promise<Outcome> {
   const named = message == null ? [] : [`--message=${textArgument(message)}`];
+  // git deletes it to bring the last commit back, and could not put all of it back there later.
+  const blocked = (await filesInTheWay(repository, 'HEAD')).find(({ isOther }) => isOther);
+  if (blocked)
+    return { ok: false, error: `${blocked.path} has taken the place of what was committed. Move it away first.` };
   const before = await newest(repository);
   const outcome = await repository.change(['stash', 'push', '--include-untracked', ...named]);
   // With nothing to put aside git is content as well, and the caller's pop would bring back an older entry.
