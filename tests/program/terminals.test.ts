@@ -235,7 +235,8 @@ function hostOf(program: number): number {
 
 test('a shell that its start-up file ends says so', async () => {
   const { page, home } = await withShell();
-  writeFileSync(join(home, '.bash_profile'), 'exit 3');
+  // Not at once: they take their time, as on a busy machine.
+  writeFileSync(join(home, '.bash_profile'), 'sleep 3; exit 3');
   await page.locator('.new-tab').first().click();
   await page.getByText('The shell ended at once, with code 3.').first().waitFor();
   await expect.poll(() => page.locator('.tab').count()).toBe(1);

@@ -28,7 +28,7 @@ import type { RestoredWindow } from '../state/restored-window.ts';
 import { writeText } from '../state/storage.ts';
 import { inside } from '../../shared/paths.ts';
 import { deepest, type Worktrees } from '../workspaces/worktrees.svelte.ts';
-import { awaitCommand, disposeTerminal, setSessionHooks } from './sessions.ts';
+import { awaitCommand, disposeTerminal, setSessionHooks, unsentIn } from './sessions.ts';
 import { packShells, SHELLS_KEY, type StoredShell } from './stored-shells.ts';
 
 /** How long output of unseen shells gathers before views are told. */
@@ -39,6 +39,8 @@ const TERMINAL_WATCH_MS = 3_000;
 
 /** A shell that lives no longer was ended by its own start-up files, as a rule. */
 const AT_ONCE_MS = 2_000;
+/** They may take their time, and a busy machine too: then it has failed before anybody typed. */
+const SLOW_START_MS = 15_000;
 
 /** Shells that end together, as they do when the program quits, are taken out of what is stored in one step. */
 const EXIT_SAVE_MS = 1_500;
@@ -263,13 +265,18 @@ export class Terminals {
 
   /** Its tab goes: a shell that ended before anyone saw it would otherwise seem never to have been asked for. */
   #exited(id: string, code: number): void {
-    const started = this.#startedAt.get(id);
-    if (started !== undefined && performance.now() - started < AT_ONCE_MS && code >= 0) {
+    if (this.#neverBegan(id, code)) {
       this.#tellFailure(`The shell ended at once, with code ${code}. Its start-up files may say why.`);
     }
     // Whoever ends a shell with one "Ctrl+D" too many, or was in the middle of a word, does not mean a text.
     if (id === this.panes.activeTerminalId) this.keyboard.cutOff('texts', paneOf(this.sections.focusedGroupId));
     this.removeTerminal(id, 'exited');
+  }
+
+  #neverBegan(id: string, code: number): boolean {
+    const age = performance.now() - (this.#startedAt.get(id) ?? -Infinity);
+    if (age < AT_ONCE_MS) return code >= 0;
+    return age < SLOW_START_MS && code > 0 && !unsentIn(id)?.hasBegun;
   }
 
   #tellFailure(error: string): void {

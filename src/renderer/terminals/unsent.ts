@@ -8,6 +8,11 @@ export class Unsent {
   text = '';
   #typedAt = -Infinity;
 
+  /** Somebody has typed there, sent or not. */
+  get hasBegun(): boolean {
+    return this.#typedAt > -Infinity;
+  }
+
   get isGrowing(): boolean {
     return performance.now() - this.#typedAt < PAUSE_MS;
   }
