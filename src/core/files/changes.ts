@@ -1,6 +1,6 @@
 /** New files and folders, new names, copies and moves. Nothing that exists is ever overwritten. */
-import { constants } from 'node:fs';
-import { chmod, cp, lstat, mkdir, open, rename as move, rm } from 'node:fs/promises';
+import { constants, lstatSync, renameSync } from 'node:fs';
+import { chmod, cp, lstat, mkdir, open, rm } from 'node:fs/promises';
 import { basename, dirname, extname, isAbsolute, join, resolve } from 'node:path';
 import type { Outcome } from '../../shared/outcome.ts';
 import { inside } from '../../shared/paths.ts';
@@ -14,7 +14,7 @@ const COPY = {
   preserveTimestamps: true,
   force: false,
   errorOnExist: true,
-  mode: constants.COPYFILE_FICLONE,
+  mode: constants.COPYFILE_FICLONE | constants.COPYFILE_EXCL,
 };
 
 const codeOf = (error: unknown): string | undefined => (error as NodeJS.ErrnoException).code;
@@ -60,7 +60,8 @@ export async function rename(roots: Roots, from: string, to: string): Promise<Ou
     // Where capitals do not count, a change of case finds the file itself under its new name.
     const itself = taken?.ino === old.ino && taken.dev === old.dev && from.toLowerCase() === to.toLowerCase();
     if (taken && !itself) return { ok: false, error: `${basename(to)} exists already.` };
-    await moveTo(from, to);
+    if (itself) renameSync(from, to);
+    else await moveTo(from, to);
     return { ok: true };
   } catch (error) {
     return { ok: false, error: failure(from, 'renamed', error) };
@@ -98,11 +99,17 @@ async function pasteOne(source: string, folder: string, moving: boolean, created
     created.push(source);
     return null;
   }
-  const target = await freeName(folder, basename(source), isFolder);
-  if (moving) await moveTo(source, target);
-  else await copyTo(source, target);
-  created.push(target);
-  return null;
+  for (;;) {
+    const target = await freeName(folder, basename(source), isFolder);
+    try {
+      await (moving ? moveTo(source, target) : copyTo(source, target));
+      created.push(target);
+      return null;
+    } catch (error) {
+      // Somebody else, or the paste before this one, has taken the name since.
+      if (codeOf(error) !== 'EEXIST') throw error;
+    }
+  }
 }
 
 /** "notes.txt", or when that is taken "notes copy.txt", "notes copy 2.txt" and so on. */
@@ -118,7 +125,9 @@ async function freeName(folder: string, name: string, isFolder: boolean): Promis
 
 async function moveTo(source: string, target: string): Promise<void> {
   try {
-    await move(source, target);
+    // Nothing may come between the last look and the step itself.
+    if (lstatSync(target, { throwIfNoEntry: false })) throw Object.assign(new Error(), { code: 'EEXIST' });
+    renameSync(source, target);
   } catch (error) {
     if (codeOf(error) !== 'EXDEV') throw error;
     await copyTo(source, target);
@@ -136,7 +145,7 @@ async function copyTo(source: string, target: string): Promise<void> {
     await cp(source, target, COPY);
     if (isFolder) await chmod(target, found.mode);
   } catch (error) {
-    if (codeOf(error) !== 'ERR_FS_CP_EEXIST') await rm(target, { recursive: true, force: true });
+    if (!['EEXIST', 'ERR_FS_CP_EEXIST'].includes(codeOf(error)!)) await rm(target, { recursive: true, force: true });
     throw error;
   }
 }

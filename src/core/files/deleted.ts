@@ -1,4 +1,4 @@
-import { lstat, open, readFile } from 'node:fs/promises';
+import { lstat, open, readFile, rm } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { Outcome } from '../../shared/outcome.ts';
 import { encodingOf } from './encodings.ts';
@@ -33,6 +33,10 @@ export async function restoreDeleted(path: string): Promise<Outcome> {
     try {
       await made.writeFile(file.bytes);
       await made.chmod(file.mode);
+    } catch (error) {
+      // A part of it would stand in the way of the whole.
+      await rm(path, { force: true });
+      throw error;
     } finally {
       await made.close();
     }

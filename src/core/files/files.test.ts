@@ -304,6 +304,24 @@ test('a deleted text file comes back as it was, and over nothing else', async ()
   expect(await files.restoreDeleted(at('notes.txt'))).toMatchObject({ ok: false });
 });
 
+test('of two that take one name at the same moment, neither is lost', async () => {
+  const texts = ['one', 'two', 'three'];
+  for (const [place, text] of texts.entries()) {
+    mkdirSync(at(`from ${place}`));
+    writeFileSync(at(`from ${place}/same.txt`), text);
+  }
+  const sources = texts.map((_, place) => at(`from ${place}/same.txt`));
+  for (const [into, move] of Object.entries({ copied: false, moved: true })) {
+    mkdirSync(at(into));
+    const pasted = await Promise.all(sources.map((source) => files.paste([source], at(into), move)));
+    expect(pasted.map(({ created }) => readFileSync(created[0]!, 'utf8'))).toEqual(texts);
+  }
+  const moved = readdirSync(at('moved')).map((name) => at(`moved/${name}`));
+  const renamed = await Promise.all(moved.map((path) => files.rename(path, at('moved/new'))));
+  expect(renamed.filter(({ ok }) => ok)).toHaveLength(1);
+  expect(readdirSync(at('moved'))).toHaveLength(3);
+});
+
 test('pasting copies or moves, names copies, and stops at what fails', async () => {
   mkdirSync(at('folder/deep'));
   writeFileSync(at('folder/deep/file.txt'), 'deep');

@@ -2,6 +2,7 @@ import type { GitOperation } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { operationInProgress } from './operation-in-progress.ts';
 import type { Repository } from './repository.ts';
+import { revParse } from './revisions.ts';
 
 const NOTHING_OPEN: Outcome = { ok: false, error: 'No operation is in progress.' };
 
@@ -58,13 +59,24 @@ async function unlessLost(
  * back; the others only what is staged.
  */
 async function writtenMeanwhile(repository: Repository, operation: GitOperation): Promise<string[]> {
-  const since = ['--name-only', '--no-renames', '--diff-filter=d', '-z', 'AUTO_MERGE', '--'];
   const [changed, open, settled] = await Promise.all([
-    // git keeps there what it left in the files itself.
-    repository.readNames(['diff', ...(operation === 'rebase' ? [] : ['--cached']), ...since], { none: /^/ }),
+    changedSinceStop(repository, operation),
     repository.readNames(['ls-files', '--unmerged', '-z']),
     repository.readNames(['ls-files', '--resolve-undo', '-z']),
   ]);
   const conflicts = new Set([...open, ...settled].map((entry) => entry.slice(entry.indexOf('\t') + 1)));
   return changed.filter((path) => !conflicts.has(path));
+}
+
+async function changedSinceStop(repository: Repository, operation: GitOperation): Promise<string[]> {
+  const isRebase = operation === 'rebase';
+  const changedSince = (ref: string) => {
+    const since = ['--name-only', '--no-renames', '--diff-filter=d', '-z', ref, '--'];
+    return repository.readNames(['diff', ...(isRebase ? [] : ['--cached']), ...since], { none: /^/ });
+  };
+  // git keeps there what it left in the files itself.
+  if (!isRebase || (await revParse(repository, 'AUTO_MERGE')) !== null) return changedSince('AUTO_MERGE');
+  // It has stopped at a commit, or somebody has committed since. What a hook kept from being committed is git's own.
+  const [own, picked] = await Promise.all([changedSince('HEAD'), changedSince('REBASE_HEAD')]);
+  return own.filter((path) => picked.includes(path));
 }

@@ -300,6 +300,19 @@ test.each<[GitOperation, () => Promise<Outcome>]>([
   expect(scratch.everything()).toEqual(before);
 });
 
+test('neither an abort nor a skip takes along what was written after a rebase stopped without a conflict', async () => {
+  const scratch = scratchRepository();
+  history(scratch);
+  scratch.git('-c', 'sequence.editor=sed -i.old 1s/pick/edit/', 'rebase', '--quiet', '--interactive', 'main~2');
+  git = await core.gitOpen(scratch.root);
+  scratch.write('b', 'mine');
+  for (const act of [() => git.gitAbortOperation(), () => git.gitRebaseSkip()])
+    expect(await act()).toEqual(refused(/written meanwhile in b\./));
+  expect(scratch.read('b')).toBe('mine');
+  scratch.git('restore', 'b');
+  expect(await git.gitAbortOperation()).toMatchObject({ ok: true });
+});
+
 test('the steps of a rebase are those that git would list, in its order', async () => {
   const scratch = scratchRepository();
   const at = (minute: number) => (process.env['GIT_COMMITTER_DATE'] = `2026-01-01T10:${10 + minute}:00Z`);

@@ -40,9 +40,11 @@ export async function createWorktree(
     if (made) return { ok: true, worktree: await rowOf(made, false) };
   }
 
+  // Somebody else may have made the branch, or the worktree, a moment ago: theirs stay.
+  const taken = outcome.ok ? '' : (/^fatal: .* already exists$/m.exec(outcome.error)?.[0] ?? '');
   // A hook that fails after the checkout leaves all of it, a start point that is missing only the branch.
-  if (!hadRecord) await repository.change(['worktree', 'remove', '--force', '--force', path]);
-  if (!hadBranch) await repository.change(['branch', '-D', '--', name]);
+  if (!hadRecord && !taken) await repository.change(['worktree', 'remove', '--force', '--force', path]);
+  if (!hadBranch && !taken.startsWith('fatal: a branch ')) await repository.change(['branch', '-D', '--', name]);
   for (const folder of missing) await rmdir(folder).catch(() => {});
   return { ok: false, error: outcome.ok ? 'Git could not add the worktree.' : outcome.error };
 }

@@ -1,9 +1,11 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { NativeWorktreeRow } from '../../shared/worktrees.ts';
 import { core, type GitCheckout } from '../core.ts';
+import { knownRepository } from '../git/repository.ts';
 import { refused, Scratch, scratchFolder, scratchRepository } from '../git/scratch-repository.ts';
+import { createWorktree } from './create.ts';
 import { worktrees } from './worktrees.ts';
 
 let git: GitCheckout;
@@ -118,6 +120,20 @@ test('a refusal leaves no folder, record or branch', async () => {
   expect(scratch.git('for-each-ref')).toBe(before);
   expect(scratch.git('worktree', 'list').split('\n')).toHaveLength(1);
   expect(existsSync(join(root, 'deep')) || existsSync(join(root, 'hooked'))).toBe(false);
+});
+
+test('a branch or worktree that somebody else makes in the same moment stays', async () => {
+  const repository = (await knownRepository(scratch.root))!;
+  const change = repository.change.bind(repository);
+  for (const [name, make] of Object.entries({
+    branch: () => scratch.git('branch', 'branch'),
+    worktree: () => scratch.git('worktree', 'add', '--detach', join(root, 'worktree')),
+  })) {
+    vi.spyOn(repository, 'change').mockImplementationOnce((...args) => (make(), change(...args)));
+    expect(await createWorktree(repository, root, name, true)).toEqual(refused(/already exists/));
+  }
+  expect(scratch.git('branch', '--format=%(refname:short)').split('\n')).toEqual(['branch', 'main']);
+  expect(existsSync(join(root, 'worktree', '.git'))).toBe(true);
 });
 
 test('what removing would lose: commits on no other branch and no remote, and nothing once the folder is gone', async () => {
