@@ -142,6 +142,8 @@ export class AgentRequests {
   }
 
   async #make({ from, branch, prompt, startPoint, label, agent: asked, model, effort }: New): Promise<MoveOutcome> {
+    // Nothing is waited for between the look at the window and git's work in the project that it shows.
+    const agent = await this.#agentFor(from, asked);
     const tree = this.worktrees.workspaceTree;
     const place = this.worktrees.worktreeHolding(from);
     // A repository may lie in the folder of another project.
@@ -155,7 +157,6 @@ export class AgentRequests {
         return refuse("Tarvik could not open the agent's project to make the worktree in.");
       }
     }
-    const agent = await this.#agentFor(from, asked);
     const name = agentById(agent)?.name ?? agent;
     this.newWorktrees.lastError = null;
     const request = { branch, create: true, ...(startPoint && { startPoint }), ...(label && { label }) };

@@ -208,8 +208,9 @@ export class Agents {
     const place = (tree: LayoutNode, { pane, shell }: (typeof shown)[number]) =>
       shell === undefined ? tree : insertItem(tree, pane, { kind: 'terminal', id: shell });
     this.sections.setLayout(shown.reduce(place, cleared));
+    const root = this.sections.activeRoot;
     for (const { row, pane, shell } of shown) {
-      if (!shell) await this.terminals.newTerminal({ pane, cwd: row.path, title: worktreeTitle(row) });
+      if (!shell) await this.terminals.newTerminal({ root, pane, cwd: row.path, title: worktreeTitle(row) });
     }
     void this.worktrees.refreshWorktrees();
   }

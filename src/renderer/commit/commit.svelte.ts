@@ -110,7 +110,7 @@ export class Commit {
 
   async #moveFiles(label: string, paths: string[], move: () => Promise<Outcome>): Promise<boolean> {
     if (!(await this.#afterCommit())) return false;
-    const change = () => this.#changeIndex(label, this.git.pathSummary(paths), paths, move);
+    const change = this.#indexChange(label, this.git.pathSummary(paths), paths, move);
     return this.git.gitAction(label, change, undefined, this.#among(paths));
   }
 
@@ -135,27 +135,34 @@ export class Commit {
     return (path) => files.has(path);
   }
 
-  /** The way back gives the index as it was: the plain opposite would throw away what was chosen line by line. */
-  async #changeIndex(
+  /**
+   * A change of the index on screen, to be made once what is typed is saved. The way back gives the index as it was:
+   * the plain opposite would throw away what was chosen line by line.
+   */
+  #indexChange(
     label: string,
     detail: string,
     paths: string[],
     change: () => Promise<Outcome>,
     undone?: () => unknown,
-  ): Promise<Outcome> {
+  ): () => Promise<Outcome> {
     const { git } = this.folder.here;
     const record = this.git.recorder(label, detail, false);
-    const before = await git.indexEntries(paths);
-    const outcome = await change();
-    if (!outcome.ok) return outcome;
-    const after = later(() => git.indexEntries(before.map((entry) => entry.path)));
-    record(async () => {
-      if (this.#committing.has(this.#root)) return { ok: false, error: 'A commit is running. Wait until it is done.' };
-      const back = await git.restoreEntries(await after, before);
-      await undone?.();
-      return back;
-    });
-    return outcome;
+    return async () => {
+      const before = await git.indexEntries(paths);
+      const outcome = await change();
+      if (!outcome.ok) return outcome;
+      const after = later(() => git.indexEntries(before.map((entry) => entry.path)));
+      record(async () => {
+        if (this.#committing.has(this.#root)) {
+          return { ok: false, error: 'A commit is running. Wait until it is done.' };
+        }
+        const back = await git.restoreEntries(await after, before);
+        await undone?.();
+        return back;
+      });
+      return outcome;
+    };
   }
 
   /**
@@ -167,10 +174,12 @@ export class Commit {
     const { path } = diff;
     const label = out ? 'Unstage change' : 'Stage change';
     const rebuild = () => this.diffs.refreshTabs(path);
-    const move = () => this.#moveContent(diff, content, out);
+    const { git } = this.folder.here;
+    const move = () => this.#moveContent(git, diff, content, out);
+    const moveNow = this.#indexChange(label, path, [path], move, rebuild);
     let rebuilt: Promise<void> | undefined;
     const change = async () => {
-      const outcome = await this.#changeIndex(label, path, [path], move, rebuild);
+      const outcome = await moveNow();
       // Also when it was refused: the diff was old, and the next press shall work.
       rebuilt = rebuild();
       return outcome;
@@ -182,11 +191,11 @@ export class Commit {
 
   /** The only change of a new or deleted file, or of one that is no text, is the file. */
   #moveContent(
+    git: typeof tarvik.git,
     { path, original, modified, noOriginal, noModified, whole }: DiffDocument,
     content: string,
     out: boolean,
   ) {
-    const { git } = this.folder.here;
     if (noOriginal || noModified || whole) return out ? git.unstage([path]) : git.stage([path]);
     return git.stageContent(path, content, out ? modified : original);
   }
@@ -233,9 +242,9 @@ export class Commit {
     }
     const { here } = this.folder;
     const summary = this.git.pathSummary(targets);
+    const record = this.git.recorder('Rollback', summary);
     if (confirm && !(await here.git.confirmRollback(summary, targets.length))) return false;
 
-    const record = this.git.recorder('Rollback', summary);
     const rollBack = async () => {
       const before = await this.#textsOf(targets);
       const outcome = await here.git.rollback(targets);
@@ -348,7 +357,7 @@ export class Commit {
 
     const undo = async () => {
       const undone = await here.git.reset('soft', head!);
-      if (undone.ok && this.commitMessage.trim() === '') this.commitMessage = written;
+      if (undone.ok && root === this.#root && this.commitMessage.trim() === '') this.commitMessage = written;
       return undone;
     };
     // Without its commit, git would no longer know that the files come from a merge; the merge has its own way back.

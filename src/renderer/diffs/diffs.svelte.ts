@@ -202,13 +202,16 @@ export class Diffs {
   async #readDiff(id: string): Promise<DocumentTab | null> {
     const { source, path } = parseChangeId(id) ?? {};
     if (source === undefined || path === undefined) return null;
-    const { git } = this.folder.here;
+    const { here } = this.folder;
+    const { git } = here;
     const working = source === 'work' || source === 'staged';
     const request = working ? git.diff(path, source === 'staged') : git.commitFileDiff(source, path);
     const diff = await request.catch(() => null);
     if (!diff) return null;
     // A tab that comes back with its folder may be here before git has said where the files lie.
     if (source === 'work' && this.git.git === null) await this.git.refreshGit();
+    // The window has gone on, and a file of that name there is another one.
+    if (here !== this.folder.here) return null;
     const file = this.fileOf(id);
     if (file !== null) await this.documents.ensureTab(file);
     return {

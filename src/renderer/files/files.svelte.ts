@@ -44,6 +44,15 @@ export class Files {
     });
   }
 
+  get #root(): string | null {
+    return this.folder.workspace?.rootPath ?? null;
+  }
+
+  /** The window may be in another folder by now: what is made or pasted next would go where that entry lies. */
+  #choose(path: string): void {
+    if (this.#root !== null && inside(path, this.#root)) this.tree.selectedPath = path;
+  }
+
   // Files made from a pane
 
   /** Where a file made from a pane goes: beside what the pane shows. */
@@ -79,8 +88,10 @@ export class Files {
 
   async beginCreate(isDirectory: boolean, directory = this.targetDirectory()): Promise<void> {
     if (!directory) return;
+    const folder = this.#root;
     if (!this.tree.isExpanded(directory)) await this.tree.expandDirectory(directory);
-    this.creatingIn = { directory, isDirectory };
+    // The tree may be another folder's by now.
+    if (folder === this.#root) this.creatingIn = { directory, isDirectory };
   }
 
   async confirmCreate(name: string): Promise<void> {
@@ -92,6 +103,7 @@ export class Files {
   /** Makes it on disk at once: everything about a document goes by its path. */
   async createAt(directory: string, name: string, isDirectory: boolean, pane: string | null = null): Promise<void> {
     const path = `${directory}/${name}`;
+    const folder = this.#root;
     const { createDirectory, createFile } = tarvik.files;
     const made = await answered(() => (isDirectory ? createDirectory(path) : createFile(path)));
     if (!made.ok) return this.notice.flash(made.error || 'Could not create.');
@@ -99,10 +111,12 @@ export class Files {
       label: isDirectory ? 'Create folder' : 'Create file',
       detail: this.folder.relative(path),
       undo: () => this.#takeAway([path], directory),
+      folder,
     });
     await this.tree.refreshDirectory(directory);
-    this.tree.selectedPath = path;
-    if (!isDirectory) await this.documents.openFile(path, undefined, pane);
+    this.#choose(path);
+    // Whoever has gone on to another folder does not want it in the panes there.
+    if (!isDirectory && folder === this.#root) await this.documents.openFile(path, undefined, pane);
     void this.git.refreshGit();
   }
 
@@ -132,10 +146,12 @@ export class Files {
     const sources = await this.#toPaste();
     if (!sources) return this.notice.flash('Nothing to paste.');
     const { paths, cut } = sources;
+    const folder = this.#root;
     const pasted = await this.#paste(paths, directory, cut);
-    if (pasted.created.length > 0) this.recordPaste(pasted.created, cut, paths, directory);
+    if (pasted.created.length > 0) this.#recordPaste(pasted.created, cut, paths, directory, folder);
     if (!pasted.ok) return this.notice.flash(pasted.error || 'Could not paste.');
-    if (cut) this.fileClipboard = null;
+    // Somebody may have cut something else meanwhile.
+    if (cut && this.fileClipboard === sources) this.fileClipboard = null;
     this.notice.flash(withCount(cut ? 'Moved' : 'Pasted', pasted.created.length));
   }
 
@@ -161,13 +177,13 @@ export class Files {
     if (created.length > 0) {
       if (move) created.forEach((path, index) => this.#follow(paths[index]!, path));
       await this.#relist([directory, ...(move ? paths.map(folderOf) : [])]);
-      this.tree.selectedPath = created[0]!;
+      this.#choose(created[0]!);
       void this.git.refreshGit();
     }
     return { ...pasted, created };
   }
 
-  recordPaste(created: string[], move: boolean, sources: string[], directory: string): void {
+  #recordPaste(created: string[], move: boolean, sources: string[], directory: string, folder: string | null): void {
     const [first, ...others] = created.map((path) => this.folder.relative(path));
     const detail = others.length === 0 ? first : `${created.length} items into ${this.folder.relative(directory)}`;
     const origins = created.map((_, index) => folderOf(sources[index]!));
@@ -175,13 +191,15 @@ export class Files {
       label: move ? 'Move' : 'Paste',
       detail,
       undo: () => (move ? this.#moveBack(created, origins, directory) : this.#takeAway(created, directory)),
+      folder,
     });
   }
 
   async duplicate(path: string): Promise<void> {
     const directory = folderOf(path);
+    const folder = this.#root;
     const copied = await this.#paste([path], directory, false);
-    if (copied.created.length > 0) this.recordPaste(copied.created, false, [path], directory);
+    if (copied.created.length > 0) this.#recordPaste(copied.created, false, [path], directory, folder);
     this.notice.flash(copied.ok ? 'Duplicated' : copied.error || 'Could not duplicate.');
   }
 
@@ -196,12 +214,14 @@ export class Files {
     const [old, name] = [nameOf(path), typed.trim()];
     if (!name || name === old) return;
     const target = `${folderOf(path)}/${name}`;
+    const folder = this.#root;
     const renamed = await this.#rename(path, target);
     if (!renamed.ok) return this.notice.flash(renamed.error || 'Could not rename.');
     this.history.record({
       label: 'Rename',
       detail: `${old} → ${name}`,
       undo: () => this.#rename(target, path, 'Could not rename it back.'),
+      folder,
     });
   }
 
@@ -214,7 +234,7 @@ export class Files {
     this.#follow(from, to);
     await this.#relist([folderOf(to)]);
     if (wasOpen) await this.tree.expandDirectory(to);
-    this.tree.selectedPath = to;
+    this.#choose(to);
     void this.git.refreshGit();
     return renamed;
   }
@@ -223,10 +243,11 @@ export class Files {
 
   /** Asks first. */
   async confirmTrash(path: string, isDirectory: boolean): Promise<void> {
-    if (await tarvik.files.confirmDelete(nameOf(path), isDirectory)) await this.trash(path);
+    const folder = this.#root;
+    if (await tarvik.files.confirmDelete(nameOf(path), isDirectory)) await this.trash(path, folder);
   }
 
-  async trash(path: string): Promise<void> {
+  async trash(path: string, folder = this.#root): Promise<void> {
     const directory = folderOf(path);
     const rows = this.tree.visibleRows;
     const at = rows.findIndex((row) => row.path === path);
@@ -237,7 +258,7 @@ export class Files {
     const file = isDirectory ? null : await tarvik.readFile(path).catch(() => null);
     const gone = await this.#moveToTrash(path);
     if (!gone.ok) return this.notice.flash(gone.error || 'Could not delete.');
-    this.history.record(this.#deletion(path, isDirectory, file?.stamp !== undefined));
+    this.history.record({ ...this.#deletion(path, isDirectory, file?.stamp !== undefined), folder });
     await this.#relist([directory]);
     if (this.tree.selectedPath === path) this.tree.selectedPath = next;
     this.notice.flash('Moved to trash');

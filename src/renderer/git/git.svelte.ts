@@ -461,21 +461,23 @@ export class Git {
     this.reportRemote(this.folder.said(pullMessage(output), here), false, output);
   }
 
-  async push(force = false, here = this.folder.here): Promise<void> {
+  /** @param rejected the branch that a forced push was offered for: another one may be checked out by now */
+  async push(force = false, here = this.folder.here, rejected?: string): Promise<void> {
     const status = here === this.folder.here ? this.git : await here.git.status();
-    const { branch = '', upstream: before, detached } = status ?? {};
+    const isOther = rejected !== undefined && rejected !== status?.branch;
+    const { branch = '', upstream: before, detached } = isOther ? { branch: rejected } : (status ?? {});
     if (detached) return this.reportRemote('You are on no branch. Make one to push these commits.', true);
     const forceInstead = (error: string) =>
-      rejectedPush(error) ? { label: 'Force Push', danger: true, run: () => this.push(true, here) } : undefined;
+      rejectedPush(error) ? { label: 'Force Push', danger: true, run: () => this.push(true, here, branch) } : undefined;
     const { ok, output } = await this.remoteAction(
       force ? 'Force pushing' : 'Pushing',
-      () => here.git.push(!before, branch, force),
+      () => here.git.push(!before && !isOther, branch, force),
       force ? undefined : forceInstead,
       here,
     );
     if (!ok) return;
     const upstream = here === this.folder.here ? this.git?.upstream : before;
-    const tracks = upstream === before ? null : { branch, upstream: upstream ?? '' };
+    const tracks = isOther || upstream === before ? null : { branch, upstream: upstream ?? '' };
     this.reportRemote(this.folder.said(pushMessage(output, tracks, force), here), false, output);
   }
 
@@ -502,11 +504,13 @@ export class Git {
   }
 
   async createBranch(name: string, checkout: boolean, startPoint?: string): Promise<boolean> {
-    const { git } = this.folder.here;
+    const { here } = this.folder;
+    const { git } = here;
+    const folder = this.folder.workspace?.rootPath ?? null;
     const create = () => git.createBranch(name, checkout, startPoint);
     if (!(await this.gitAction('Create branch', create, undefined, checkout))) return false;
     this.#settleFailure();
-    this.notice.flash(`Created ${name}`);
+    this.notice.flash(this.folder.said(`Created ${name}`, here));
     const branch = `refs/heads/${name}`;
     const start = await git.revParse(branch);
     const undo = async (): Promise<Outcome> => {
@@ -518,29 +522,33 @@ export class Git {
       }
       return this.undoGit(() => git.deleteBranch(name, true));
     };
-    this.history.record({ label: 'Create branch', detail: name, undo });
+    this.history.record({ label: 'Create branch', detail: name, undo, folder });
     return true;
   }
 
   async deleteBranch(name: string, force = false): Promise<boolean> {
-    const { git } = this.folder.here;
+    const { here } = this.folder;
+    const { git } = here;
+    const folder = this.folder.workspace?.rootPath ?? null;
     const instead = (error: string) =>
       force || !/not fully merged/.test(error)
         ? undefined
         : { label: 'Force Delete', danger: true, run: () => this.deleteBranch(name, true) };
     if (!(await this.gitAction('Delete branch', () => git.deleteBranch(name, force), instead, false))) return false;
-    this.notice.flash(`Deleted ${name}`);
-    this.history.recordIrreversible('Delete branch', 'the ref is gone', name);
+    this.notice.flash(this.folder.said(`Deleted ${name}`, here));
+    this.history.record({ label: 'Delete branch', detail: name, irreversible: 'the ref is gone', folder });
     return true;
   }
 
   async renameBranch(from: string, to: string): Promise<boolean> {
-    const { git } = this.folder.here;
+    const { here } = this.folder;
+    const { git } = here;
+    const folder = this.folder.workspace?.rootPath ?? null;
     if (!(await this.gitAction('Rename branch', () => git.renameBranch(from, to), undefined, false))) return false;
     this.#settleFailure();
-    this.notice.flash(`Renamed to ${to}`);
+    this.notice.flash(this.folder.said(`Renamed to ${to}`, here));
     const undo = () => this.undoGit(() => git.renameBranch(to, from));
-    this.history.record({ label: 'Rename branch', detail: `${from} → ${to}`, undo });
+    this.history.record({ label: 'Rename branch', detail: `${from} → ${to}`, undo, folder });
     return true;
   }
 }

@@ -9,7 +9,7 @@ import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { Operation, OperationHistory } from '../state/operation-history.svelte.ts';
-import { hasNoChanges, type Git } from './git.svelte.ts';
+import { hasNoChanges, type Git, type OfferedAction } from './git.svelte.ts';
 
 export type RebaseAction = 'pick' | 'squash' | 'fixup' | 'drop';
 export type RebaseStep = { hash: string; subject: string; action: RebaseAction };
@@ -56,7 +56,7 @@ export class Sequencer {
       for (const stopped of this.#stopped.values()) stopped.watched = false;
     });
     git.refreshed.add(() => void this.#noteEnd());
-    git.diverged.add((upstream) => ({ label: 'Merge', danger: false, run: () => this.merge(upstream) }));
+    git.diverged.add((upstream) => this.#offered('Merge', false, () => this.merge(upstream)));
   }
 
   // Each answers whether it was done; git may have stopped in it, too.
@@ -276,7 +276,7 @@ export class Sequencer {
   async skipCommit(force = false): Promise<void> {
     const { here } = this.folder;
     const { git } = here;
-    const instead = anyway('Skip Anyway', force, () => this.skipCommit(true));
+    const instead = this.#anyway('Skip Anyway', force, () => this.skipCommit(true));
     this.git.clearRemoteOutcome();
     if (!(await this.git.gitAction('Skip', () => git.rebaseSkip(force), instead))) return;
     this.#say((await this.#goesOn(here)) ? 'Skipped that commit' : 'Finished the rebase', here);
@@ -286,16 +286,34 @@ export class Sequencer {
     const { here } = this.folder;
     const { git } = here;
     const label = this.git.operation ?? 'operation';
-    const instead = anyway('Abort Anyway', force, () => this.abortOperation(true));
+    const instead = this.#anyway('Abort Anyway', force, () => this.abortOperation(true));
     this.git.clearRemoteOutcome();
     if (!(await this.git.gitAction('Abort', () => git.abortOperation(force), instead))) return;
     this.#say(`Aborted the ${label}`, here);
   }
-}
 
-/** Offered where somebody has written files meanwhile that would go back as well. */
-const anyway = (label: string, force: boolean, run: () => unknown) => (error: string) =>
-  !force && /written meanwhile/.test(error) ? { label, danger: true, run } : undefined;
+  /** Offered where somebody has written files meanwhile that would go back as well. */
+  #anyway(label: string, force: boolean, run: () => unknown) {
+    return (error: string) => (!force && /written meanwhile/.test(error) ? this.#offered(label, true, run) : undefined);
+  }
+
+  /** What is offered is meant for the branch as it stands now: somebody may go on in a shell before it is pressed. */
+  #offered(label: string, danger: boolean, run: () => unknown): OfferedAction {
+    const { here } = this.folder;
+    const { git } = here;
+    const standing = async () => {
+      const [head, status] = await Promise.all([git.revParse('HEAD'), git.status()]);
+      return [head, status?.branch, status?.operation].join(' ');
+    };
+    const offered = standing().catch(() => null);
+    const runUnlessMoved = async () => {
+      const isSame = (await standing()) === (await offered) && here === this.folder.here;
+      if (isSame) await run();
+      else this.notice.flash(`${label}: the branch has moved since this was offered. Nothing was done.`);
+    };
+    return { label, danger, run: runUnlessMoved };
+  }
+}
 
 /** Picking or reverting what the branch has already leaves git waiting for a decision that nobody needs to make. */
 function changesNothing({ operation, staged, conflicted }: GitStatus): boolean {

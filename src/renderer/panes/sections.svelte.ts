@@ -163,9 +163,10 @@ export class Sections {
   }
 
   /** Puts a tab into a root's section, on screen or not; in the background it waits behind the tab in front. */
-  placeInSection(root: string, item: PaneItem, background = false): void {
+  placeInSection(root: string, item: PaneItem, background = false, pane = ''): void {
     const section = this.sections.get(root) ?? freshSection();
-    const target = findGroup(section.tree, section.focusedGroupId) ?? allGroups(section.tree)[0];
+    const wanted = findGroup(section.tree, pane) ?? findGroup(section.tree, section.focusedGroupId);
+    const target = wanted ?? allGroups(section.tree)[0];
     if (!target) return;
     let tree = insertItem(section.tree, target.id, item);
     if (background && target.activeId !== null) tree = setActive(tree, target.id, target.activeId);

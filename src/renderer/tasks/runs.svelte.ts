@@ -107,10 +107,13 @@ export class Runs {
   async #runAsAsked(deviceId: string, variantId: string | null): Promise<Outcome> {
     const { devices } = this;
     const refuse = (error: string) => ({ ok: false, error }) as const;
-    if (!this.folder.workspace) return refuse('Tarvik has no folder open.');
+    const root = this.folder.workspace?.rootPath;
+    if (root === undefined) return refuse('Tarvik has no folder open.');
     await this.#lookForDevice();
     // The window has only just come here: the agent knows the project before it.
     if (devices.variants.length === 0) await devices.refreshProject();
+    // The device and the variant were chosen for the app that was on screen.
+    if (root !== this.folder.workspace?.rootPath) return refuse('The window has moved on to another folder.');
     if (deviceId !== devices.selectedDeviceId) devices.selectDevice(deviceId);
     if (devices.gradleStale && !(await devices.syncGradle())) {
       return refuse('The Gradle build could not be read. See the Run console in Tarvik.');

@@ -295,7 +295,7 @@ export class Terminals {
     const isAwaited = root === this.sections.activeRoot && !target.background;
     if (isAwaited) this.starting = { pane: target.pane ?? this.sections.focusedGroupId, typed: '' };
     const starting = isAwaited ? this.starting : null;
-    const created = await tarvik.terminal.create(target.cwd, target.title);
+    const created = await tarvik.terminal.create(target.cwd ?? root, target.title);
     if (this.starting === starting) this.starting = null;
     if (!created.ok) {
       this.#tellFailure(created.error);
@@ -303,8 +303,9 @@ export class Terminals {
     }
     this.#add(created.session);
     const item = { kind: 'terminal', id: created.session.id } as const;
-    if (target.pane) this.panes.placeItem(target.pane, item);
-    else this.sections.placeInSection(root, item, target.background);
+    // Whoever has gone on to another folder meanwhile does not want it in the panes there.
+    if (target.pane && root === this.sections.activeRoot) this.panes.placeItem(target.pane, item);
+    else this.sections.placeInSection(root, item, target.background, target.pane);
     this.#handEarly(item.id, root, target.awaitsCommand, starting?.typed);
     if (root === this.sections.activeRoot && !target.background) this.keyboard.givePane();
     return item.id;

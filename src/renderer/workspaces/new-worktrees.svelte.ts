@@ -180,16 +180,16 @@ export class NewWorktrees {
       if (this.pending === pending) this.pending = null;
       this.arrangement.setNoAgent(worktree.path, agent === '');
 
-      if (project !== worktrees.activeWorkspacePath) {
+      const isHere = () => project === worktrees.activeWorkspacePath;
+      if (isHere() && projects.switchingRow === chosen) projects.switchingRow = chosen = worktree.path;
+      const setsUp = worktrees.config.setup.trim() !== '';
+      const shell = await this.#startAgent(worktree, agent, launch);
+      if (!isHere()) {
         // The developer has gone on to something else meanwhile, and stays there.
         this.notice.flash(`Made a worktree for ${name}`);
-        const shell = await this.#startAgent(worktree, agent, launch);
         if (shell !== null && owed) void this.#giveTask(worktree, shell, owed);
         return worktree;
       }
-      if (projects.switchingRow === chosen) projects.switchingRow = chosen = worktree.path;
-      const setsUp = worktrees.config.setup.trim() !== '';
-      const shell = await this.#startAgent(worktree, agent, launch);
       this.notice.flash(`Opened a worktree for ${name}${setsUp ? ', setting it up' : ''}`);
       worktrees.busy = false;
       await projects.openWorktree(worktree.path);

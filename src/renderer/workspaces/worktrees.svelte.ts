@@ -267,7 +267,8 @@ export class Worktrees {
 
   /** Runs the project's set-up command in a worktree again. */
   async setupWorktree(path: string): Promise<void> {
-    const outcome = await tarvik.worktrees.setup(path);
+    // The command of its own project, wherever the window is by now.
+    const outcome = await tarvik.at(path).worktrees.setup(path);
     if (!outcome.ok) return this.notice.flash(outcome.error || 'Setup could not be started.');
     await this.refreshWorktrees();
     this.docks.showBottom('run');
