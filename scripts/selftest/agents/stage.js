@@ -17,23 +17,33 @@ export function openAgent(faults = {}) {
     cwd: home,
     env: { ...process.env, CLAUDE_CONFIG_DIR: home },
   });
-  agent.onData((text) => terminal.write(text));
+  let written = 0;
+  /** How much of that it had read when it last drew. */
+  let drawn = 0;
+  agent.onData((text) => terminal.write(text, () => (drawn = heard('typed').join('').length)));
   let ended = false;
   agent.onExit(() => (ended = true));
-  const heard = () =>
+  const heard = (kind) =>
     readFileSync(join(home, 'heard.jsonl'), 'utf8')
       .trim()
       .split('\n')
-      .map((line) => JSON.parse(line));
+      .flatMap((line) => JSON.parse(line)[kind] ?? []);
   return {
-    write: (text) => agent.write(text),
+    write(text) {
+      written += text.length;
+      agent.write(text);
+    },
+    /** Waits until its screen shows what came of all that was typed, however busy the machine is. */
+    async answered() {
+      while (drawn < written && !ended) await new Promise((resolve) => setTimeout(resolve, 5));
+    },
     screen() {
       const { active } = terminal.buffer;
       const row = (_, at) => active.getLine(active.baseY + at)?.translateToString(true) ?? '';
       return { cols: SIZE.cols, lines: Array.from({ length: SIZE.rows }, row) };
     },
     /** What it noted of one kind: "took", "chose", "typed". */
-    heard: (kind) => heard().flatMap((entry) => entry[kind] ?? []),
+    heard,
     end: () => agent.kill(),
     get ended() {
       return ended;

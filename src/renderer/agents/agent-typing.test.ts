@@ -11,7 +11,10 @@ afterAll(() => agents.forEach((agent) => agent.end()));
 const bridge = {
   terminal: {
     list: async () => [],
-    screen: async (id: string) => agents.get(id)!.screen(),
+    async screen(id: string) {
+      await agents.get(id)!.answered();
+      return agents.get(id)!.screen();
+    },
     write: (id: string, text: string) => agents.get(id)!.write(text),
     activity: async () => [...agents].map(([id, agent]) => ({ id, agentReads: !agent.ended })),
   },
@@ -72,7 +75,7 @@ test.concurrent.each<[string, object, string, string | null]>([
   ['at once', {}, 'two\nlines', null],
   ['though its first Enters are lost', { lostEnters: 2 }, 'Look at this', null],
   ['after it was trusted', { trust: true }, 'Look at this', 'Yes, proceed'],
-  ['after a question that came between the text and its Enter', { interrupts: 100 }, 'Look at this', 'Later'],
+  ['after a question that came between the text and its Enter', { interrupts: 1 }, 'Look at this', 'Later'],
 ])('a message is taken once: %s', async (_, faults, text, answer) => {
   const { id, agent, app } = await withAgent(faults);
   const handed = app.agentTyping.handToAgent(id, text, 60_000);
