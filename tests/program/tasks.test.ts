@@ -138,7 +138,7 @@ test('two projects keep apart what runs in them, what it says and what is wrong'
   expect(await rows()).not.toContain('first');
   await button('Stop').click();
   await expect.poll(rows).toContain('[stopped]');
-  expect([server, other].map(isRunning)).toEqual([true, false]);
+  await expect.poll(() => [server, other].map(isRunning)).toEqual([true, false]);
 
   // Whoever comes back finds what the server said.
   await open(first);
@@ -146,7 +146,10 @@ test('two projects keep apart what runs in them, what it says and what is wrong'
   // Of a closed project nothing runs on that nobody could stop.
   await page.click('.stripe [title="Workspaces"]');
   const group = page.getByRole('region', { name: basename(first) });
-  await group.getByRole('button', { name: basename(first) }).first().hover();
+  await group
+    .getByRole('button', { name: basename(first) })
+    .first()
+    .hover();
   await group.getByRole('button', { name: `Close ${basename(first)}` }).click();
   await expect.poll(() => isRunning(server)).toBe(false);
 });

@@ -133,8 +133,11 @@ test('a text that cannot be saved outlives a request to quit, until the person h
   // Two at once are one: a terminal tells everybody in it.
   const next = () => new Promise((resolve) => setTimeout(resolve, 600));
   await next();
-  // Whoever has answered and works on is asked again.
-  await page.evaluate(() => tarvik.window.stay());
+  // Whoever has answered and works on is asked again. The program has heard it once it answers what came after.
+  await page.evaluate(() => {
+    tarvik.window.stay();
+    return tarvik.about();
+  });
   program.output = '';
   await ask(page);
   await next();
