@@ -154,6 +154,47 @@ test('what one goes on typing when a shell has ended is for no text', async () =
   await expect.poll(() => read('a.txt')).toBe('yfirst\n');
 });
 
+test('what comes late takes no word from whoever writes elsewhere by now', async () => {
+  const { page, press, read } = await atWork(true);
+  // The commit window is drawn anew with each checkout.
+  await press('Alt+0');
+  const message = page.getByRole('textbox', { name: 'Commit message' });
+  await message.waitFor();
+  const checkout = (name: string) => page.locator('.workspaces .open', { hasText: name });
+  for (const name of ['two', 'main']) {
+    const before = (await message.elementHandle())!;
+    await checkout(name).click();
+    await expect.poll(() => before.evaluate((field) => field.isConnected)).toBe(false);
+    await message.waitFor();
+    await at(page, 'pane shell');
+    await page.keyboard.type('some words');
+    expect(await message.inputValue()).toBe('');
+    await at(page, 'pane shell');
+  }
+
+  // A shell and a diff that were asked for before one went back to the text.
+  await open(page, 'a.txt');
+  await page.evaluate(() => {
+    type Calls = Record<string, (...args: unknown[]) => Promise<unknown>>;
+    const { terminal, git } = (window as unknown as { tarvik: { terminal: Calls; git: Calls } }).tarvik;
+    const held = new Promise<void>((resolve) => Object.assign(window, { letCome: resolve }));
+    const create = terminal.create!;
+    const diff = git.diff!;
+    terminal.create = (...args) => held.then(() => create(...args));
+    git.diff = (...args) => held.then(() => diff(...args));
+  });
+  await page.getByTitle('New Terminal').first().click();
+  await page.locator('.changes .open', { hasText: 'c.txt' }).click();
+  await page.locator('.monaco-editor .view-line').first().click();
+  await press('Home');
+  await page.keyboard.type('to be ');
+  await page.evaluate(() => (window as unknown as { letCome(): void }).letCome());
+  await expect.poll(() => page.locator('.tab').count()).toBe(4);
+  await page.keyboard.type('continued ');
+  await at(page, 'pane text');
+  await expect.poll(() => read('a.txt')).toBe('to be continued first\n');
+});
+
 test('a checkout, a change and a commit are reached by arrows, and Tab leaves each list at once', async () => {
   const { page, press } = await atWork(true);
   const focused = () => page.evaluate(() => document.activeElement!.textContent!.replace(/\s+/g, ' ').trim());

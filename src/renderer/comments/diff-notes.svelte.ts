@@ -61,7 +61,7 @@ export class DiffNotes {
       panes.new.onDidChangeModelContent((event) => this.#followEdits(event)),
     ];
     const draft = notes.drafts.get(this.#draftKey);
-    if (draft) this.comment(draft.side, draft.start, draft.end, draft.body);
+    if (draft) this.comment(draft.side, draft.start, draft.end, draft);
   }
 
   dispose(): void {
@@ -144,7 +144,7 @@ export class DiffNotes {
   }
 
   /** Begins a comment on these lines, which may come in either order. */
-  comment(side: Side, from: number, to: number, started = ''): void {
+  comment(side: Side, from: number, to: number, before?: NoteDraft): void {
     if (this.#sending) return;
     this.#stopWriting();
     const lines = this.#lines(side);
@@ -159,6 +159,7 @@ export class DiffNotes {
       const { start, end } = this.#writing?.place ?? place;
       this.notes.drafts.set(draftKey, { side, start, end, body } satisfies NoteDraft);
     };
+    const started = before?.body ?? '';
     keepDraft(started);
     const backToCode = () => {
       this.#stopWriting();
@@ -171,6 +172,7 @@ export class DiffNotes {
       cardIn({
         lines: linesOf(place),
         writing: true,
+        isBack: before !== undefined,
         started,
         onDraft: keepDraft,
         onSave: (body) => {

@@ -88,12 +88,13 @@ export class Diffs {
       this.panes.activeTabId = open;
       return;
     }
+    const asked = performance.now();
     for (const id of ids) {
       const tab = await this.documents.build(id);
       // The window has moved on, and nobody waits for this any more.
       if (here !== this.folder.here) return;
       if (!tab) continue;
-      this.panes.activeTabId = id;
+      if (!this.panes.placeAside(asked, null, { kind: 'file', id })) this.panes.activeTabId = id;
       return;
     }
     this.notice.flash(failure);

@@ -105,13 +105,14 @@ export class Docks {
     this.setDockVisible(dockOf(view), false);
   }
 
-  showSide(view: SideView): void {
+  /** @param asked when; whoever writes elsewhere by now goes on there */
+  showSide(view: SideView, asked = performance.now()): void {
     const side = dockOf(view);
     this.lastToolArea = side;
     this.#leaveFullPanel(side);
     this.setDockView(view);
     this.setDockVisible(side, true);
-    this.keyboard.give(view);
+    if (!this.keyboard.hasGoneOn(asked)) this.keyboard.give(view);
     this.shown.tell(view);
   }
 

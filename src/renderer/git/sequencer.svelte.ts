@@ -141,6 +141,7 @@ export class Sequencer {
     discarded?: () => string,
   ): Promise<boolean> {
     const { here } = this.folder;
+    const asked = performance.now();
     const root = this.folder.workspace?.rootPath ?? '';
     const recordEntry = this.git.recorder(label, detail);
     const start: { head: string | null; status: GitStatus | null } = { head: null, status: null };
@@ -183,7 +184,7 @@ export class Sequencer {
       if (hasStopped && after.conflicted.length > 0) {
         this.#say(`${label} stopped at conflicts, resolve them to continue`, here);
       } else this.git.reportGitFailure(label, outcome.error, undefined, here);
-      if (hasStopped && isHere) this.docks.showSide('commit');
+      if (hasStopped && isHere) this.docks.showSide('commit', asked);
       return false;
     });
   }

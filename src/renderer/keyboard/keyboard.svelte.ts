@@ -25,6 +25,8 @@ const PANE = 'pane:';
 const REMEMBERED = 12;
 /** Whoever pressed a key less than so many milliseconds ago is still typing. */
 const TYPING_MS = 800;
+/** All but the field that keeps what is typed ahead for something on its way. */
+const WRITTEN_INTO = ':is(input, textarea, [contenteditable="true"]):not([data-ahead])';
 const SPARED = { texts: '.monaco-editor', 'texts and shells': '.monaco-editor, .xterm' };
 type Spared = keyof typeof SPARED;
 
@@ -40,6 +42,8 @@ export class Keyboard {
   #watch: MutationObserver | null = null;
   #pressing = false;
   #lastKey = -Infinity;
+  /** When they last pressed a letter or the pointer. */
+  #lastAct = -Infinity;
   /** While the person types for something that is no longer there: what must not get it. */
   #spared: Spared | null = null;
   #pause: ReturnType<typeof setTimeout> | undefined;
@@ -53,14 +57,16 @@ export class Keyboard {
     document.addEventListener('close', () => void this.#lookAfter(), true);
     // From here on the person goes where they want to themselves.
     const root = document.documentElement;
-    const onKey = ({ key, timeStamp }: KeyboardEvent) => {
+    const onKey = ({ key, timeStamp, ctrlKey, altKey, metaKey }: KeyboardEvent) => {
       root.removeAttribute('data-pointing');
       // When it was pressed: a busy page hears of it late, and of several at once.
       if (timeStamp - this.#lastKey > TYPING_MS) this.#spared = null;
       this.#lastKey = timeStamp;
+      if (key.length === 1 && !ctrlKey && !altKey && !metaKey) this.#lastAct = timeStamp;
       if (key === 'Tab') this.#await(null);
     };
-    const onPress = () => {
+    const onPress = ({ timeStamp }: PointerEvent) => {
+      this.#lastAct = timeStamp;
       root.setAttribute('data-pointing', '');
       this.#await(null);
       this.#spared = null;
@@ -81,6 +87,20 @@ export class Keyboard {
 
   givePane(groupId = this.sections.focusedGroupId): void {
     this.give(paneOf(groupId));
+  }
+
+  /** Whether the person is there, or on the way: a view may then choose what in it they begin with. */
+  isFor(place: Place): boolean {
+    return (this.#awaited ?? this.at) === place;
+  }
+
+  /**
+   * What they asked for at that time is here: do they write elsewhere by now? Then it is shown beside what they do, and
+   * does not get the rest of the sentence.
+   */
+  hasGoneOn(asked: number): boolean {
+    const { activeElement } = document;
+    return this.#lastAct > asked && activeElement !== null && activeElement.matches(WRITTEN_INTO);
   }
 
   /** What the pane shows is replaced: whoever types there goes on, also while the window is behind another. */

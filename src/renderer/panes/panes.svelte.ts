@@ -1,5 +1,5 @@
 /** What a person does with the panes of the section on screen. The trees themselves are values (layout-tree.ts). */
-import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
+import { type Keyboard, paneOf } from '../keyboard/keyboard.svelte.ts';
 import {
   findItem,
   insertItem,
@@ -100,6 +100,19 @@ export class Panes {
     this.sections.setLayout(insertItem(this.sections.layout, target.id, item, index));
     this.sections.focusedGroupId = target.id;
     this.keyboard.givePane(target.id);
+  }
+
+  /**
+   * For whoever has gone on to write elsewhere since they asked for it: it takes neither the keyboard nor the place of
+   * what they write into. False: they wait for it, and nothing was done.
+   */
+  placeAside(asked: number, groupId: string | null, item: PaneItem): boolean {
+    const target = (groupId && findGroup(this.sections.layout, groupId)) || this.sections.focusedGroup;
+    if (!target || !this.keyboard.hasGoneOn(asked)) return false;
+    const tree = insertItem(this.sections.layout, target.id, item);
+    const isWrittenInto = this.keyboard.isFor(paneOf(target.id)) && target.activeId !== null;
+    this.sections.setLayout(isWrittenInto ? setActive(tree, target.id, target.activeId) : tree);
+    return true;
   }
 
   /** A new pane beside one. It shows the same document; a shell stands in one pane only. */

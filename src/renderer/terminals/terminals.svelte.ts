@@ -295,6 +295,7 @@ export class Terminals {
     const isAwaited = root === this.sections.activeRoot && !target.background;
     if (isAwaited) this.starting = { pane: target.pane ?? this.sections.focusedGroupId, typed: '' };
     const starting = isAwaited ? this.starting : null;
+    const asked = performance.now();
     const created = await tarvik.terminal.create(target.cwd ?? root, target.title);
     if (this.starting === starting) this.starting = null;
     if (!created.ok) {
@@ -303,11 +304,14 @@ export class Terminals {
     }
     this.#add(created.session);
     const item = { kind: 'terminal', id: created.session.id } as const;
+    const isHere = root === this.sections.activeRoot;
+    const isShown = isHere && !target.background;
+    const isAside = isShown && this.panes.placeAside(asked, target.pane ?? null, item);
     // Whoever has gone on to another folder meanwhile does not want it in the panes there.
-    if (target.pane && root === this.sections.activeRoot) this.panes.placeItem(target.pane, item);
-    else this.sections.placeInSection(root, item, target.background, target.pane);
+    if (isHere && target.pane && !isAside) this.panes.placeItem(target.pane, item);
+    else if (!isAside) this.sections.placeInSection(root, item, target.background, target.pane);
     this.#handEarly(item.id, root, target.awaitsCommand, starting?.typed);
-    if (root === this.sections.activeRoot && !target.background) this.keyboard.givePane();
+    if (isShown && !isAside) this.keyboard.givePane();
     return item.id;
   }
 
