@@ -28,6 +28,8 @@ export default defineConfig({
           environment: 'node',
           include: ['tests/program/**/*.test.ts'],
           ...patient,
+          // Many steps, each with a limit of its own: together they may take this long.
+          testTimeout: 300_000,
           maxWorkers: 4,
           // Behind the others: browsers and shells beside hundreds of small tests make both slow.
           sequence: { groupOrder: 1 },

@@ -94,8 +94,7 @@ test('after a restart every conversation goes on once, in its own shell and fold
   expect(places).toEqual([folder, folder, `${folder}-login`, `${folder}-login`]);
   await third.waitForTimeout(3_000);
   expect(resumed()).toHaveLength(6);
-  // Three launches and ten agents.
-}, 300_000);
+});
 
 test('what is typed into an agent’s shell before that is ready is for the agent, and does not spoil its command', async () => {
   const slow = ({ home, profile }: { home: string; profile: string }) => {

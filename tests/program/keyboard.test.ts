@@ -221,7 +221,7 @@ test('a checkout, a change and a commit are reached by arrows, and Tab leaves ea
   await page.locator('.branch-popup').waitFor();
   await press('Escape');
   await expect.poll(() => message.evaluate((field) => field === document.activeElement)).toBe(true);
-}, 120_000);
+});
 
 test('no action of the palette leaves the keyboard nowhere', async () => {
   const { page, press } = await atWork();

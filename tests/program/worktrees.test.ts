@@ -75,7 +75,7 @@ test('nothing is lost by removing a worktree that the developer has not agreed t
   await expect.poll(names).toEqual(['main']);
   await page.locator('.item.active', { hasText: 'main' }).waitFor();
   expect(existsSync(folder)).toBe(false);
-}, 120_000);
+});
 
 test('whoever goes to another worktree types in its shell from then on', async () => {
   const { page, card } = await openProject('login', 'signup');
@@ -131,7 +131,7 @@ test('rows are dragged with a real pointer, and Escape puts them back', async ()
   await expect.poll(names).toEqual(['main', 'a', 'c', 'b']);
   // Letting go opened nothing.
   expect((await isActive())?.trim()).toBe('main');
-}, 120_000);
+});
 
 test('an agent is answered from its card, but not by a click meant for what stood there before', async () => {
   const { page, folderOf, card } = await openProject('first', 'second');
@@ -178,4 +178,4 @@ test('an agent is answered from its card, but not by a click meant for what stoo
   await expect.poll(() => card('second').locator('.choice').count()).toBe(0);
   expect([before, await place()]).toEqual([expect.stringContaining('pane:'), before]);
   await card('second').getByText(/No/).waitFor();
-}, 120_000);
+});
