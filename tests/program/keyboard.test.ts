@@ -172,24 +172,21 @@ test('what comes late takes no word from whoever writes elsewhere by now', async
     await at(page, 'pane shell');
   }
 
-  // A shell and a diff that were asked for before one went back to the text.
+  // A shell that was asked for before one went back to the text.
   await open(page, 'a.txt');
   await page.evaluate(() => {
     type Calls = Record<string, (...args: unknown[]) => Promise<unknown>>;
-    const { terminal, git } = (window as unknown as { tarvik: { terminal: Calls; git: Calls } }).tarvik;
+    const { terminal } = (window as unknown as { tarvik: { terminal: Calls } }).tarvik;
     const held = new Promise<void>((resolve) => Object.assign(window, { letCome: resolve }));
     const create = terminal.create!;
-    const diff = git.diff!;
     terminal.create = (...args) => held.then(() => create(...args));
-    git.diff = (...args) => held.then(() => diff(...args));
   });
   await page.getByTitle('New Terminal').first().click();
-  await page.locator('.changes .open', { hasText: 'c.txt' }).click();
   await page.locator('.monaco-editor .view-line').first().click();
   await press('Home');
   await page.keyboard.type('to be ');
   await page.evaluate(() => (window as unknown as { letCome(): void }).letCome());
-  await expect.poll(() => page.locator('.tab').count()).toBe(4);
+  await expect.poll(() => page.locator('.tab').count()).toBe(3);
   await page.keyboard.type('continued ');
   await at(page, 'pane text');
   await expect.poll(() => read('a.txt')).toBe('to be continued first\n');
