@@ -54,6 +54,10 @@ const shown = (ref: string) => (/^[0-9a-f]{40,}$/.test(ref) ? ref.slice(0, 7) : 
 export const hasNoChanges = (status: GitStatus | null): boolean =>
   status !== null && status.staged.length + status.unstaged.length + status.conflicted.length === 0;
 
+/** Git puts aside what is not committed, where it is told to, and calls it a success when that no longer fits. */
+export const hasOwnClash = (status: GitStatus | null): boolean =>
+  status !== null && !status.operation && status.conflicted.length > 0;
+
 /** Asks behind what the window asks next, for which somebody waits. */
 export const later = <T>(ask: () => Promise<T>): Promise<T> =>
   new Promise<void>((resolve) => setTimeout(resolve)).then(ask);
@@ -458,7 +462,9 @@ export class Git {
       upstream && this.folder.isHere(here) && divergedPull(error) ? this.diverged.tell(upstream)[0] : undefined;
     const { ok, output } = await this.remoteAction('Pulling', pull, mergeInstead);
     if (!ok) return;
-    this.reportRemote(this.folder.said(pullMessage(output), here), false, output);
+    const clashes = hasOwnClash(this.folder.isHere(here) ? this.git : await git.status());
+    const text = clashes ? 'Pulled, but your own changes are in conflict with it.' : pullMessage(output);
+    this.reportRemote(this.folder.said(text, here), clashes, output);
   }
 
   /** @param rejected the branch that a forced push was offered for: another one may be checked out by now */

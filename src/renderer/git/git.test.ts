@@ -257,6 +257,19 @@ test('what is typed is saved before git writes, and what cannot be saved stops i
   expect(app.git.gitRemoteOutcome).toMatchObject({ failed: true, text: expect.stringContaining('a.ts') });
 });
 
+test('a pull that leaves own changes in conflict is no plain success', async () => {
+  const done = async () => ({ ok: true, output: 'Your changes are safe in the stash.' });
+  const conflicted = [
+    { path: 'a', absolutePath: '/a', status: 'conflicted', staged: false },
+  ] as GitStatus['conflicted'];
+  const ask = { status: async () => ({ ...status(), conflicted }), branches: async () => [], log: async () => [] };
+  const app = newApp({ git: { ...ask, fetch: done, pull: done } });
+  const pull = app.git.pull();
+  await vi.runAllTimersAsync();
+  await pull;
+  expect(app.git.gitRemoteOutcome).toMatchObject({ failed: true, text: expect.stringContaining('in conflict') });
+});
+
 test('an action that takes long is announced and can be stopped', async () => {
   const { ask, answer } = held<Outcome>();
   const stop = vi.fn(async () => answer({ ok: false, error: 'The operation was stopped.' }));

@@ -9,7 +9,7 @@ import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { Operation, OperationHistory } from '../state/operation-history.svelte.ts';
-import { hasNoChanges, type Git, type OfferedAction } from './git.svelte.ts';
+import { hasNoChanges, hasOwnClash, type Git, type OfferedAction } from './git.svelte.ts';
 
 export type RebaseAction = 'pick' | 'squash' | 'fixup' | 'drop';
 export type RebaseStep = { hash: string; subject: string; action: RebaseAction };
@@ -165,7 +165,10 @@ export class Sequencer {
 
       if (outcome.ok) {
         recordEntry(wayBack, end);
-        if (isHere) this.notice.flash(`${label} done`);
+        if (hasOwnClash(after)) {
+          this.#say(`${label} done, but your own changes are in conflict with it`, here);
+          if (isHere) this.docks.showSide('commit');
+        } else if (isHere) this.notice.flash(`${label} done`);
         return true;
       }
       const hasStopped = start.status !== null && !start.status.operation && after?.operation !== undefined;

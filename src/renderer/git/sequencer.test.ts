@@ -142,6 +142,16 @@ describe('stopped at conflicts', () => {
   });
 });
 
+test('changes that git put aside, and that clash with what came, are told of', async () => {
+  const scratch = makeScratch();
+  scratch.git('config', 'merge.autoStash', 'true');
+  scratch.write('b', 'mine');
+  const app = await open(scratch);
+  expect(await app.sequencer.merge('side')).toBe(true);
+  expect(app.notice.statusMessage).toBe('Merge done, but your own changes are in conflict with it');
+  expect(scratch.read('b')).toMatch('mine');
+});
+
 test('on a changed tree there is no way back, and nothing typed is lost', async () => {
   const scratch = makeScratch();
   scratch.write('c', 'mine');
