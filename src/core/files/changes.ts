@@ -19,6 +19,9 @@ const COPY = {
 
 const codeOf = (error: unknown): string | undefined => (error as NodeJS.ErrnoException).code;
 
+/** Copying has a code of its own for a name that was taken before it began to write. */
+const isTaken = (error: unknown): boolean => ['EEXIST', 'ERR_FS_CP_EEXIST'].includes(codeOf(error)!);
+
 const look = (path: string) =>
   lstat(path).catch((error) => {
     if (codeOf(error) === 'ENOENT') return null;
@@ -107,7 +110,7 @@ async function pasteOne(source: string, folder: string, moving: boolean, created
       return null;
     } catch (error) {
       // Somebody else, or the paste before this one, has taken the name since.
-      if (codeOf(error) !== 'EEXIST') throw error;
+      if (!isTaken(error)) throw error;
     }
   }
 }
@@ -145,7 +148,7 @@ async function copyTo(source: string, target: string): Promise<void> {
     await cp(source, target, COPY);
     if (isFolder) await chmod(target, found.mode);
   } catch (error) {
-    if (!['EEXIST', 'ERR_FS_CP_EEXIST'].includes(codeOf(error)!)) await rm(target, { recursive: true, force: true });
+    if (!isTaken(error)) await rm(target, { recursive: true, force: true });
     throw error;
   }
 }
