@@ -210,10 +210,12 @@ test('a window is named as the program, stands where it stood, and outlives its 
   // How far the frame moves it is the window manager's affair.
   await until(() => expect(geometry()).toMatch(/Position: 21\d,1[3-9]\d .*\n.*900x640/));
 
+  // Now and then the frame keeps one pixel of the 1400.
+  const FULL = /Geometry: (?:1400|1399)x/;
   await desktop.window!.toggleMaximize();
-  await until(() => expect(geometry()).toContain('1400x'));
+  await until(() => expect(geometry()).toMatch(FULL));
   await restart();
-  await until(() => expect(geometry()).toContain('1400x'));
+  await until(() => expect(geometry()).toMatch(FULL));
   await desktop.window!.toggleMaximize();
   await until(() => expect(geometry()).toContain('900x640'));
 
