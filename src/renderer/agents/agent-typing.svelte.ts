@@ -83,7 +83,7 @@ export class AgentTyping {
   async answerAgent(id: string, asked: AgentQuestion, index: number): Promise<void> {
     if (this.answering.has(id)) return;
     const outcome = await this.deliverAnswer(id, asked, index);
-    if (!outcome.ok) this.notice.flash(outcome.message);
+    if (!outcome.ok) this.notice.refuse(outcome.message);
   }
 
   async deliverAnswer(id: string, asked: AgentQuestion, index: number): Promise<AnswerOutcome> {
@@ -136,7 +136,7 @@ export class AgentTyping {
       void this.#deliver(id, text, options).then((outcome) => {
         clearTimeout(timer);
         if (waited && outcome === 'sent') this.notice.flash("Handed the agent's message over");
-        else if (waited) this.notice.flash('The agent there never got ready, so the message was not sent');
+        else if (waited) this.notice.refuse('The agent there never got ready, so the message was not sent');
         resolve(outcome);
         options.settled?.(outcome);
       });

@@ -80,7 +80,7 @@ export class Agents {
   async startAgentIn(worktree: WorktreeRow, id?: string, launch?: LaunchChoice): Promise<string | null> {
     const agent = agentById(id ?? (await this.#projectAgent()));
     if (!agent) {
-      this.notice.flash('No agent is chosen for this project.');
+      this.notice.refuse('No agent is chosen for this project.');
       return null;
     }
     const shell = await this.typeIntoNewShell(worktree, launchLine(agent, launch), agent.id);
@@ -191,7 +191,7 @@ export class Agents {
     const listed = project ? this.worktrees.blocksOf(project).flatMap(rowsOf) : [];
     const rows = listed.filter(({ prunable, summary }) => !prunable && summary);
     if (rows.length < 2) {
-      this.notice.flash('There is only one worktree, so there is nothing to put beside it.');
+      this.notice.refuse('There is only one worktree, so there is nothing to put beside it.');
       return;
     }
     const columns = Math.min(rows.length, MAX_COLUMNS);

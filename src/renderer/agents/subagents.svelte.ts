@@ -90,7 +90,7 @@ export class Subagents {
     try {
       await this.agents.revealAgentShell(id);
       const failure = await this.typing.alone(id, () => this.#open(id, subagent ? this.#targetOf(subagent) : 'main'));
-      if (failure) this.notice.flash(failure);
+      if (failure) this.notice.refuse(failure);
       else this.screens.readIn(250);
       return !failure;
     } finally {

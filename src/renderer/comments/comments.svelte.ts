@@ -107,14 +107,14 @@ export class Comments {
       if (this.saving.autoSave) await this.saving.saveAll();
       const shell = chosen ?? (await this.agents.startAgentIn(row, agent));
       if (shell === null) {
-        this.notice.flash(`${name} could not be started. The comments are kept.`);
+        this.notice.refuse(`${name} could not be started. The comments are kept.`);
         return false;
       }
       await this.agents.revealAgentShell(shell);
       const elsewhere = this.screens.views.get(shell);
       if (elsewhere && !(await this.subagents.openSubagentInTerminal(shell, null))) return false;
       if ((await this.typing.handToAgent(shell, reviewMessage(notes, overall), 2 * HAND_OFF_MS)) !== 'sent') {
-        this.notice.flash(`${name} never took the comments. They are kept.`);
+        this.notice.refuse(`${name} never took the comments. They are kept.`);
         return false;
       }
       // What was changed on the way has still to be said.

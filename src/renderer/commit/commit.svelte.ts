@@ -237,7 +237,7 @@ export class Commit {
     const targets = this.rollbackable(paths);
     if (targets.length === 0) {
       const none = 'Only unversioned files were selected. Git has no committed version to go back to.';
-      this.notice.flash(paths.length === 0 ? 'Nothing to roll back.' : none);
+      this.notice.refuse(paths.length === 0 ? 'Nothing to roll back.' : none);
       return false;
     }
     const { here } = this.folder;
@@ -326,7 +326,7 @@ export class Commit {
   /** @returns whether there is a new commit */
   async #commit(): Promise<boolean> {
     const refuse = (why: string) => {
-      this.notice.flash(why);
+      this.notice.refuse(why);
       return false;
     };
     const written = this.commitMessage;

@@ -225,10 +225,9 @@ export class Devices {
     this.tasks.showRunConsole();
     try {
       const made = await tarvik.createEmulator(profile);
-      this.notice.flash(
-        made.ok ? `Made a ${label.toLowerCase()} emulator` : made.error || 'The emulator could not be made.',
-      );
-      if (made.ok) await this.refreshDevices();
+      if (!made.ok) return this.notice.refuse(made.error || 'The emulator could not be made.');
+      this.notice.flash(`Made a ${label.toLowerCase()} emulator`);
+      await this.refreshDevices();
     } finally {
       this.creatingEmulator = false;
     }
@@ -291,7 +290,7 @@ export class Devices {
   /** The menu has closed by now: the status bar says it at once, and the device's row until the next try. */
   #keepError(deviceId: DeviceId, error: string): void {
     this.deviceErrors = new Map(this.deviceErrors).set(deviceId, error);
-    this.notice.flash(error);
+    this.notice.refuse(error);
   }
 
   // Variants and the build files they come from
@@ -342,7 +341,7 @@ export class Devices {
       const synced = await tarvik.syncWorkspace();
       if (asked !== this.folder.workspaceSeq) return false;
       if (!synced.ok) {
-        this.notice.flash(synced.error);
+        this.notice.refuse(synced.error);
         return false;
       }
       await Promise.all([this.refreshVariants(), this.tasks.refreshTasks(), this.refreshToolchains()]);

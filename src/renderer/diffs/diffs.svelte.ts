@@ -97,7 +97,7 @@ export class Diffs {
       if (!this.panes.placeAside(asked, null, { kind: 'file', id })) this.panes.activeTabId = id;
       return;
     }
-    this.notice.flash(failure);
+    this.notice.refuse(failure);
   }
 
   async jumpToSource(path: string, line?: number, column = 1): Promise<void> {
@@ -263,7 +263,7 @@ export class Diffs {
   }
 
   async #resolve(tab: DocumentTab): Promise<void> {
-    if (MARKER.test(tab.content)) return this.notice.flash('Conflict markers remain. Resolve them before saving.');
+    if (MARKER.test(tab.content)) return this.notice.refuse('Conflict markers remain. Resolve them before saving.');
     const { here } = this.folder;
     const { git } = here;
     const now = await git.conflict(tab.path).catch(() => null);
@@ -272,10 +272,10 @@ export class Diffs {
       // Pressed again, it goes over what was just told of, once that could be read.
       tab.conflict = { ...known, merged: now.merged };
       this.#toldAt.set(tab, Date.now());
-      return this.notice.flash(`${nameOf(tab.path)} has changed on disk. Mark it resolved again to write over it.`);
+      return this.notice.refuse(`${nameOf(tab.path)} has changed on disk. Mark it resolved again to write over it.`);
     }
     const written: Outcome = await answered(() => git.resolveConflict(tab.path, tab.content));
-    if (!written.ok) return this.notice.flash(written.error);
+    if (!written.ok) return this.notice.refuse(written.error);
     tab.dirty = false;
     if (here !== this.folder.here) {
       // What stands on screen now may be a conflict of the same name in another checkout.

@@ -50,7 +50,7 @@ export class Blame {
     this.blameBusy = true;
     try {
       const lines = await this.#blameOf(path);
-      if (lines.length === 0) this.notice.flash('Git has no history for this file yet.');
+      if (lines.length === 0) this.notice.refuse('Git has no history for this file yet.');
       else this.blame = new Map(this.blame).set(path, lines);
     } catch {
       // The column stays off.

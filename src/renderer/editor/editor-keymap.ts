@@ -133,7 +133,7 @@ for (const [actionId, refusal] of Object.entries(IN_SOME_LANGUAGES)) {
       const { editorCommand } = EDITOR_ACTIONS.find(({ id }) => id === actionId)!;
       const own = code?.getAction(editorCommand!);
       if (own?.isSupported()) void own.run();
-      else if (code) app.notice.flash(refusal);
+      else if (code) app.notice.refuse(refusal);
     },
   });
 }

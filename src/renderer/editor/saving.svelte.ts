@@ -76,7 +76,7 @@ export class Saving {
   async savePreviewedFile(path: string, content: string, over?: string): Promise<boolean> {
     const saved = await answered(() => tarvik.saveFile(path, content, over));
     if (saved.ok) this.scheduleGitRefresh();
-    else this.notice.flash(saved.error || 'Could not save that file.');
+    else this.notice.refuse(saved.error || 'Could not save that file.');
     return saved.ok;
   }
 
@@ -106,7 +106,7 @@ export class Saving {
   noteUndo(id: string, isTheirsUndone: boolean): void {
     const tab = this.documents.documentOf(id);
     if (!tab || (tab.standing && tab.standing !== 'undone')) return;
-    if (isTheirsUndone && !tab.standing) this.notice.flash(standingText('undone', [tab.name]));
+    if (isTheirsUndone && !tab.standing) this.notice.refuse(standingText('undone', [tab.name]));
     tab.standing = isTheirsUndone ? 'undone' : undefined;
   }
 
@@ -167,7 +167,7 @@ export class Saving {
     if ('changed' in outcome) return this.#saveSoon(id);
     // A file that silently is not written is worse than no autosave.
     if (!tab.standing) this.#resting.add(id);
-    this.notice.flash(
+    this.notice.refuse(
       tab.standing ? outcome.error : `Autosave off: ${outcome.error || 'the file could not be written'}`,
     );
   }
@@ -187,7 +187,7 @@ export class Saving {
   async #saveEach(tabs: DocumentTab[]): Promise<void> {
     for (const tab of tabs) {
       const outcome = await this.#write(tab, tab.standing !== undefined);
-      if (!outcome.ok) this.notice.flash(outcome.error || 'Could not save.');
+      if (!outcome.ok) this.notice.refuse(outcome.error || 'Could not save.');
     }
     if (tabs.length > 0) void this.git.refreshGit();
   }
@@ -311,7 +311,7 @@ export class Saving {
     if (isGone) this.sections.placeInSection(this.sections.activeRoot, { kind: 'file', id }, true);
     // Else it could never be closed: now closing asks.
     this.#resting.add(id);
-    this.notice.flash(`${name}: ${outcome.error || 'could not be saved'}`);
+    this.notice.refuse(`${name}: ${outcome.error || 'could not be saved'}`);
   }
 
   /** Writes what was typed into a file, or into the files of a folder, before it moves or goes. */
@@ -394,7 +394,7 @@ export class Saving {
     // What both wrote stands together only here.
     for (const tab of open) if (isOpen(tab) && isUnsaved(tab) && !this.#saveTimers.has(tab.id)) this.#saveSoon(tab.id);
     const names = open.filter((tab, at) => conflicts[at] && isOpen(tab)).map((tab) => tab.name);
-    if (names.length > 0) this.notice.flash(standingText('conflict', names));
+    if (names.length > 0) this.notice.refuse(standingText('conflict', names));
   }
 }
 

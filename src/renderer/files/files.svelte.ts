@@ -106,7 +106,7 @@ export class Files {
     const folder = this.#root;
     const { createDirectory, createFile } = tarvik.files;
     const made = await answered(() => (isDirectory ? createDirectory(path) : createFile(path)));
-    if (!made.ok) return this.notice.flash(made.error || 'Could not create.');
+    if (!made.ok) return this.notice.refuse(made.error || 'Could not create.');
     this.history.record({
       label: isDirectory ? 'Create folder' : 'Create file',
       detail: this.folder.relative(path),
@@ -144,12 +144,12 @@ export class Files {
   async pasteFiles(directory = this.targetDirectory()): Promise<void> {
     if (!directory) return;
     const sources = await this.#toPaste();
-    if (!sources) return this.notice.flash('Nothing to paste.');
+    if (!sources) return this.notice.refuse('Nothing to paste.');
     const { paths, cut } = sources;
     const folder = this.#root;
     const pasted = await this.#paste(paths, directory, cut);
     if (pasted.created.length > 0) this.#recordPaste(pasted.created, cut, paths, directory, folder);
-    if (!pasted.ok) return this.notice.flash(pasted.error || 'Could not paste.');
+    if (!pasted.ok) return this.notice.refuse(pasted.error || 'Could not paste.');
     // Somebody may have cut something else meanwhile.
     if (cut && this.fileClipboard === sources) this.fileClipboard = null;
     this.notice.flash(withCount(cut ? 'Moved' : 'Pasted', pasted.created.length));
@@ -200,7 +200,8 @@ export class Files {
     const folder = this.#root;
     const copied = await this.#paste([path], directory, false);
     if (copied.created.length > 0) this.#recordPaste(copied.created, false, [path], directory, folder);
-    this.notice.flash(copied.ok ? 'Duplicated' : copied.error || 'Could not duplicate.');
+    if (copied.ok) this.notice.flash('Duplicated');
+    else this.notice.refuse(copied.error || 'Could not duplicate.');
   }
 
   // Names
@@ -216,7 +217,7 @@ export class Files {
     const target = `${folderOf(path)}/${name}`;
     const folder = this.#root;
     const renamed = await this.#rename(path, target);
-    if (!renamed.ok) return this.notice.flash(renamed.error || 'Could not rename.');
+    if (!renamed.ok) return this.notice.refuse(renamed.error || 'Could not rename.');
     this.history.record({
       label: 'Rename',
       detail: `${old} → ${name}`,
@@ -254,10 +255,10 @@ export class Files {
     const isDirectory = rows[at]?.isDirectory ?? false;
     const next = (rows.slice(at + 1).find((row) => !inside(row.path, path)) ?? rows[at - 1])?.path ?? null;
     const saved = await this.#saveAllOf([path]);
-    if (!saved.ok) return this.notice.flash(saved.error);
+    if (!saved.ok) return this.notice.refuse(saved.error);
     const file = isDirectory ? null : await tarvik.readFile(path).catch(() => null);
     const gone = await this.#moveToTrash(path);
-    if (!gone.ok) return this.notice.flash(gone.error || 'Could not delete.');
+    if (!gone.ok) return this.notice.refuse(gone.error || 'Could not delete.');
     this.history.record({ ...this.#deletion(path, isDirectory, file?.stamp !== undefined), folder });
     await this.#relist([directory]);
     if (this.tree.selectedPath === path) this.tree.selectedPath = next;

@@ -15,12 +15,19 @@ export type CloseQuestion = {
 
 export class Notice {
   statusMessage = $state('');
+  /** The message says what could not be done, and why. */
+  isRefusal = $state(false);
   closeQuestion = $state.raw<CloseQuestion | null>(null);
   #flashTimer: ReturnType<typeof setTimeout> | undefined;
 
   /** A passing message in the status bar. */
   flash(message: string): void {
     this.statusMessage = message;
+    this.isRefusal = false;
+    this.#passSoon();
+  }
+
+  #passSoon(): void {
     clearTimeout(this.#flashTimer);
     this.#flashTimer = setTimeout(() => (this.statusMessage = ''), FLASH_MS);
   }
@@ -32,11 +39,17 @@ export class Notice {
     const waiting = new AbortController();
     const seen = () => {
       waiting.abort();
-      if (this.statusMessage === message) this.flash(message);
+      if (this.statusMessage === message) this.#passSoon();
     };
     for (const event of ['keydown', 'pointerdown']) {
       addEventListener(event, seen, { capture: true, signal: waiting.signal });
     }
+  }
+
+  /** What could not be done, and why: it stands until the person has gone on, however long they look elsewhere. */
+  refuse(message: string): void {
+    this.announce(message);
+    this.isRefusal = true;
   }
 
   answerCloseQuestion(yes: boolean): void {

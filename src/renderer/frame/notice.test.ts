@@ -21,3 +21,13 @@ test('what nobody should miss passes only once somebody is there', () => {
   vi.advanceTimersByTime(3_000);
   expect(notice.statusMessage).toBe('');
 });
+
+test('a refusal stands until the next act, and says that it is one', () => {
+  vi.useFakeTimers();
+  const notice = new Notice();
+  notice.refuse('Unpin the tab to close it.');
+  vi.advanceTimersByTime(60_000);
+  expect([notice.statusMessage, notice.isRefusal]).toEqual(['Unpin the tab to close it.', true]);
+  notice.flash('Saved a.ts');
+  expect(notice.isRefusal).toBe(false);
+});

@@ -125,7 +125,7 @@ export class Sequencer {
   /** Says so when it is not. */
   async isOnBranch(hash: string): Promise<boolean> {
     const isBelow = (await this.folder.here.git.mergeBase(hash, 'HEAD')) === hash;
-    if (!isBelow) this.notice.flash('That commit is not on the current branch.');
+    if (!isBelow) this.notice.refuse('That commit is not on the current branch.');
     return isBelow;
   }
 
@@ -213,13 +213,13 @@ export class Sequencer {
   /** Opens the plan for the commits from this one to the newest. */
   async beginInteractiveRebase(hash: string): Promise<void> {
     const { here } = this.folder;
-    if (this.git.operation) return this.notice.flash('Finish the operation in progress first.');
+    if (this.git.operation) return this.notice.refuse('Finish the operation in progress first.');
     if (!this.git.isClean) {
-      return this.notice.flash('Commit, stash or roll back your changes before rebasing.');
+      return this.notice.refuse('Commit, stash or roll back your changes before rebasing.');
     }
     const [base, head] = await Promise.all([here.git.revParse(`${hash}~1`), here.git.revParse('HEAD')]);
     if (base === null || head === null) {
-      return this.notice.flash('That is the first commit, so there is nothing to replay it onto.');
+      return this.notice.refuse('That is the first commit, so there is nothing to replay it onto.');
     }
     if (!(await this.isOnBranch(hash))) return;
     const commits = await here.git.rebaseSteps(base);
@@ -234,11 +234,11 @@ export class Sequencer {
     const { steps, base, head, onto } = plan;
     const first = steps.find(({ action }) => action !== 'drop');
     if (!first) {
-      this.notice.flash('That would drop every commit. Nothing was run.');
+      this.notice.refuse('That would drop every commit. Nothing was run.');
       return false;
     }
     if (first.action !== 'pick') {
-      this.notice.flash('The first commit has nothing to fold into. Pick it, or drop it.');
+      this.notice.refuse('The first commit has nothing to fold into. Pick it, or drop it.');
       return false;
     }
     this.rebasePlan = null;
@@ -260,7 +260,7 @@ export class Sequencer {
     if (this.git.hasConflicts) await this.git.refreshGit();
     const conflicted = this.git.git?.conflicted.length ?? 0;
     if (conflicted > 0) {
-      return this.notice.flash(`Resolve ${conflicted} conflicted ${conflicted === 1 ? 'file' : 'files'} first.`);
+      return this.notice.refuse(`Resolve ${conflicted} conflicted ${conflicted === 1 ? 'file' : 'files'} first.`);
     }
     this.git.clearRemoteOutcome();
     if (!(await this.git.gitAction('Continue', () => git.continueOperation()))) return;
@@ -313,7 +313,7 @@ export class Sequencer {
     const runUnlessMoved = async () => {
       const isSame = (await standing()) === (await offered) && here === this.folder.here;
       if (isSame) await run();
-      else this.notice.flash(`${label}: the branch has moved since this was offered. Nothing was done.`);
+      else this.notice.refuse(`${label}: the branch has moved since this was offered. Nothing was done.`);
     };
     return { label, danger, run: runUnlessMoved };
   }

@@ -106,7 +106,7 @@ export class Tabs {
     const front = group?.items.find((item) => item.id === group.activeId);
     if (!group || !front) return;
     // The key is pressed by habit on whatever is in front; pinning is how a tab is kept.
-    if (front.pinned) this.notice.flash('Unpin the tab to close it.');
+    if (front.pinned) this.notice.refuse('Unpin the tab to close it.');
     else this.requestCloseItem(group.id, front.id);
   }
 

@@ -55,7 +55,7 @@ export class PreviewedFile {
     const disk = await tarvik.readFile(this.path).catch(() => null);
     const changed = disk?.content !== this.#written || disk.error !== undefined;
     if (changed && disk?.content !== text) {
-      app.notice.flash(`Changed on disk, and unsaved here: ${nameOf(this.path)}`);
+      app.notice.refuse(`Changed on disk, and unsaved here: ${nameOf(this.path)}`);
       return false;
     }
     if (changed || (await app.saving.savePreviewedFile(this.path, text, disk.stamp?.hash))) {

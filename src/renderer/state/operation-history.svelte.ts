@@ -61,7 +61,8 @@ export class OperationHistory {
   /** Takes back the newest operation outside the editor. */
   async undo(): Promise<void> {
     const undone = await this.undoLast();
-    this.notice.flash(undone.ok ? `Undid ${undone.label.toLowerCase()}` : undone.error);
+    if (undone.ok) this.notice.flash(`Undid ${undone.label.toLowerCase()}`);
+    else this.notice.refuse(undone.error);
   }
 
   async undoLast(): Promise<Outcome<{ label: string }>> {

@@ -49,14 +49,14 @@ export class Runs {
     if (!(await this.#isKnown(this.#lookForDevice()))) return;
     if (this.deploys) await this.runProject();
     else if (this.primaryTask) await this.tasks.runTask(this.primaryTask.id);
-    else this.notice.flash('No runnable task in this workspace.');
+    else this.notice.refuse('No runnable task in this workspace.');
   }
 
   async runBuildTask(): Promise<void> {
     if (!(await this.#isKnown())) return;
     if (this.devices.canBuildProject) await this.runProject('build');
     else if (this.buildTask) await this.tasks.runTask(this.buildTask.id);
-    else this.notice.flash('No build task in this workspace.');
+    else this.notice.refuse('No build task in this workspace.');
   }
 
   /** Whoever is quick still means the app: before its devices are listed a project seems to have only tasks. */
@@ -137,7 +137,7 @@ export class Runs {
   }
 
   #refuse(error: string): Outcome {
-    this.notice.flash(error);
+    this.notice.refuse(error);
     return { ok: false, error };
   }
 

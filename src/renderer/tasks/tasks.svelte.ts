@@ -130,7 +130,8 @@ export class Tasks {
     this.endedWhileSyncing.add(taskId);
     this.appendOutput(taskId, endMarker(taskId, code, cancelled));
     if (GRADLE_SYNC.test(taskId) && !cancelled) {
-      this.notice.flash(code === 0 ? 'Dependencies resolved' : 'Resolving dependencies failed: see Ledgra');
+      if (code === 0) this.notice.flash('Dependencies resolved');
+      else this.notice.refuse('Resolving dependencies failed: see Ledgra');
     }
     // Builds and hooks change files.
     this.git.refreshGitSoon();

@@ -281,7 +281,7 @@ export class Terminals {
 
   #tellFailure(error: string): void {
     this.terminalError = error;
-    this.notice.flash(error);
+    this.notice.refuse(error);
   }
 
   /** Answers the new shell's id, or null when it did not start: then the reason is shown. */
@@ -289,7 +289,7 @@ export class Terminals {
     // Without a folder there are no panes: the shell would run on where nobody sees it.
     const root = target.root ?? this.sections.activeRoot;
     if (root === NO_ROOT) {
-      this.notice.flash('Open a folder first: shells stand in its panes.');
+      this.notice.refuse('Open a folder first: shells stand in its panes.');
       return null;
     }
     const isAwaited = root === this.sections.activeRoot && !target.background;
@@ -341,13 +341,13 @@ export class Terminals {
   async previewLinkedImage(link: string): Promise<void> {
     const picture = await tarvik.images.preview(link).catch(() => null);
     if (picture) this.imagePreview = picture;
-    else this.notice.flash('That image is no longer there');
+    else this.notice.refuse('That image is no longer there');
   }
 
   openLinkedFile(path: string): void {
     const target = straight(path);
     if (this.folder.workspace && inside(target, this.folder.workspace.rootPath)) void this.documents.openFile(target);
-    else this.notice.flash('That file is outside the project');
+    else this.notice.refuse('That file is outside the project');
   }
 
   #add(session: TerminalSession): void {

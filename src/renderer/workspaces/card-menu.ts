@@ -48,6 +48,6 @@ async function setUpAgain(path: string): Promise<void> {
 /** An empty name shows the branch again. */
 export async function rename(row: WorktreeRow, label: string): Promise<void> {
   const outcome = await tarvik.worktrees.rename(row.path, label);
-  if (!outcome.ok) return app.notice.flash(outcome.error || 'The worktree could not be renamed.');
+  if (!outcome.ok) return app.notice.refuse(outcome.error || 'The worktree could not be renamed.');
   await Promise.all([app.worktrees.refreshWorktrees(), app.worktrees.refreshOtherWorkspaces()]);
 }

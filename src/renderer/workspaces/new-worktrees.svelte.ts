@@ -216,7 +216,7 @@ export class NewWorktrees {
     const outcome = await this.typing.handToAgent(shell, owed.task, TASK_PATIENCE, { lasting: true, settled });
     const title = worktreeTitle(worktree);
     if (outcome === 'waiting') this.notice.flash(`${title} gets its task once its agent is ready`);
-    if (outcome === 'gone') this.notice.flash(`The agent in ${title} closed before it took its task`);
+    if (outcome === 'gone') this.notice.refuse(`The agent in ${title} closed before it took its task`);
   }
 
   /** When the program ends, git and all agents end with it: the next launch still owes the task. */
@@ -240,7 +240,7 @@ export class NewWorktrees {
         void this.#takeUp(row, owed);
       } else {
         this.#unmade.add(owed);
-        this.notice.flash(`There is no worktree for ${owed.branch} yet. "New worktree" still has its task.`);
+        this.notice.refuse(`There is no worktree for ${owed.branch} yet. "New worktree" still has its task.`);
       }
     }
   }

@@ -120,7 +120,7 @@ export class Projects {
   /** Takes a folder off the lists; the folder itself is left alone. */
   async forgetWorkspace(folder: string): Promise<void> {
     if (folder === this.folder.workspace?.rootPath) {
-      this.notice.flash('That project is open. Open another one first.');
+      this.notice.refuse('That project is open. Open another one first.');
       return;
     }
     this.recentFolders = await tarvik.forgetFolder(folder);
@@ -136,7 +136,7 @@ export class Projects {
   async openFolder(folder: string): Promise<void> {
     const opened = await tarvik.openFolder(folder);
     if (opened) await this.adoptWorkspace(opened);
-    else this.notice.flash('That folder could not be opened.');
+    else this.notice.refuse('That folder could not be opened.');
   }
 
   /** At page start: the project that was open last, unless something opened one already. */
@@ -214,7 +214,7 @@ export class Projects {
     // A folder that cannot be listed still has shells and files to come back to. One that is being left already is
     // closed to the page.
     const isLeft = this.switchingTo !== null && this.#target !== root;
-    if (listing.status === 'rejected' && !isLeft) this.notice.flash(failureText(listing.reason));
+    if (listing.status === 'rejected' && !isLeft) this.notice.refuse(failureText(listing.reason));
     // Not waited for: the tree paints before files are read.
     this.restoring = this.restoreSection()
       .catch(() => {})
@@ -340,7 +340,7 @@ export class Projects {
         const opened = await tarvik.openFolder(target).catch(() => null);
         if (!opened) {
           goBack();
-          this.notice.flash(`${workspaceName(target)} could not be opened. Its folder may have moved.`);
+          this.notice.refuse(`${workspaceName(target)} could not be opened. Its folder may have moved.`);
           return;
         }
         await this.adoptWorkspace(opened, false, true);
@@ -376,7 +376,7 @@ export class Projects {
       const opened = await tarvik.openFolder(path).catch(() => null);
       if (!opened) {
         goBack();
-        this.notice.flash('That worktree could not be opened.');
+        this.notice.refuse('That worktree could not be opened.');
         void this.worktrees.refreshWorktrees();
         return;
       }

@@ -41,10 +41,10 @@ export class Removals {
     const group = this.worktrees.workspaceTree.find(({ rows }) => rows.some((row) => row.path === path));
     const row = group?.rows.find((known) => known.path === path);
     if (!group || !row) return;
-    if (row.main) return this.notice.flash('That is the repository itself, not a worktree.');
+    if (row.main) return this.notice.refuse('That is the repository itself, not a worktree.');
     const repository = this.#repositoryOf(group);
     if (repository === undefined) {
-      return this.notice.flash('The repository this worktree belongs to is not open.');
+      return this.notice.refuse('The repository this worktree belongs to is not open.');
     }
     const label = 'Discard worktree';
     const checked = await answered(() => this.#look([row], repository));
@@ -184,7 +184,7 @@ export class Removals {
     if (!standsThere()) return true;
     const main = this.worktrees.worktrees.find((row) => row.main);
     if (main) await this.projects.openWorktree(main.path);
-    else this.notice.flash('There is nowhere to move to before discarding this worktree.');
+    else this.notice.refuse('There is nowhere to move to before discarding this worktree.');
     return !standsThere();
   }
 

@@ -269,7 +269,7 @@ export class Worktrees {
   async setupWorktree(path: string): Promise<void> {
     // The command of its own project, wherever the window is by now.
     const outcome = await tarvik.at(path).worktrees.setup(path);
-    if (!outcome.ok) return this.notice.flash(outcome.error || 'Setup could not be started.');
+    if (!outcome.ok) return this.notice.refuse(outcome.error || 'Setup could not be started.');
     await this.refreshWorktrees();
     this.docks.showBottom('run');
   }
@@ -379,7 +379,7 @@ export class Worktrees {
     this.setOpenWorkspaces(allowRepositories(this.openWorkspaces, path));
     await this.scanWorkspace(path);
     if (this.foundRepositories.get(path)?.length) return;
-    this.notice.flash(`No git repositories directly inside ${workspaceName(path)}.`);
+    this.notice.refuse(`No git repositories directly inside ${workspaceName(path)}.`);
   }
 
   projectName(path: string): string {
