@@ -7,7 +7,6 @@ import { runs } from '../shared/channels/runs.ts';
 import { AwakeShells } from './agents/awake-shells.ts';
 import { AgentsMenuBar } from './agents/menu-bar.ts';
 import { WorktreeAgentSwitch } from './agents/worktree-agent.ts';
-import { DeviceInspector } from './agent-tools/device-inspector.ts';
 import { McpBridge } from './agent-tools/mcp-bridge.ts';
 import { McpTools } from './agent-tools/mcp-tools.ts';
 import { AgentRegistration } from './agent-tools/registration.ts';
@@ -15,6 +14,10 @@ import { shrinkPng } from './agent-tools/shrink-png.ts';
 import { mcpSocketPath } from './agent-tools/socket-path.ts';
 import { RUN_SESSION_ID } from '../shared/consoles.ts';
 import type { Push } from './channels/handlers.ts';
+import { AndroidCli } from './devices/android-cli.ts';
+import { DeviceInspector } from './devices/device-inspector.ts';
+import { DeviceTargets } from './devices/device-targets.ts';
+import { Devices } from './devices/devices.ts';
 import { Endings } from './endings.ts';
 import { FolderLists } from './folder/folder-lists.ts';
 import { FolderWatch } from './folder/folder-watch.ts';
@@ -32,8 +35,6 @@ import { createTasks } from './tasks/tasks.ts';
 import { TerminalHost } from './terminals/terminal-host.ts';
 import { SharedSettings } from './settings/shared-settings.ts';
 import { Theme } from './theme/theme.ts';
-import { AndroidCli } from './workspace/android-cli.ts';
-import { DeviceTargets } from './workspace/device-targets.ts';
 import { WorkspaceService } from './workspace/workspace-service.ts';
 import { WorkspaceTasks } from './workspace/workspace-tasks.ts';
 import { agentProgram } from './worktrees/naming/agent-program.ts';
@@ -77,10 +78,12 @@ export function buildRoot(desktop: Desktop) {
     xcodeSelect: '/usr/bin/xcode-select',
     xcodebuild: '/usr/bin/xcodebuild',
   };
-  const workspace = new WorkspaceService(native, applePrograms);
-  own('the emulators', () => workspace.stopInsideEmulators(), 3_000);
-  const deviceTargets = new DeviceTargets(workspace, applePrograms);
+  const devices = new Devices(native, applePrograms);
+  own('the emulators', () => devices.stopInsideEmulators(), 3_000);
+  const deviceTargets = new DeviceTargets(devices, applePrograms);
+  const inspector = new DeviceInspector((deviceId) => deviceTargets.inspectTarget(deviceId), applePrograms.xcrun);
   const androidCli = new AndroidCli();
+  const workspace = new WorkspaceService(native, devices);
 
   const linkedPictures = new LinkedPictures();
   const media = new MediaAddresses(() => desktop.mediaOrigin);
@@ -105,13 +108,13 @@ export function buildRoot(desktop: Desktop) {
     },
   });
 
-  const workspaceTasks = new WorkspaceTasks(workspace, tasks.runner, () => folder.taskPrefix());
+  const workspaceTasks = new WorkspaceTasks(workspace, devices, tasks.runner, () => folder.taskPrefix());
   const runService = new RunService({
     native,
     stream: tasks.stream,
-    lookAgain: (target) => workspace.lookAgain(target),
-    bootTarget: (target) => workspace.bootTarget(target),
-    claimSimulator: (udid, booting) => workspace.claimSimulator(udid, booting),
+    lookAgain: (target) => devices.lookAgain(target),
+    bootTarget: (target) => devices.bootTarget(target),
+    claimSimulator: (udid, booting) => devices.claimSimulator(udid, booting),
     progress: (progress) => tasks.monitor.progress(progress),
     xcodebuild: applePrograms.xcodebuild,
   });
@@ -131,7 +134,6 @@ export function buildRoot(desktop: Desktop) {
   const worktreeNamer = new WorktreeNamer(agentProgram);
   own('the agent that names a worktree', () => worktreeNamer.cancel());
 
-  const inspector = new DeviceInspector((deviceId) => deviceTargets.inspectTarget(deviceId), applePrograms.xcrun);
   const mcpTools = new McpTools({
     worktrees: () => questions.worktrees(),
     moveWorktree: (move) => questions.moveWorktree(move),
@@ -150,8 +152,8 @@ export function buildRoot(desktop: Desktop) {
       const { rootPath } = workspace;
       return rootPath && realpath(rootPath).catch(() => rootPath);
     },
-    devices: () => workspace.getDevices(),
-    selectedDeviceId: () => workspace.getSelectedDeviceId(),
+    devices: () => devices.getDevices(),
+    selectedDeviceId: () => devices.getSelectedDeviceId(),
     variants: () => workspace.getVariantInfos(),
     selectedVariantId: () => workspace.getSelectedVariantId(),
     stopRun() {
@@ -194,6 +196,10 @@ export function buildRoot(desktop: Desktop) {
     tasks,
     theme,
     settings,
+    devices,
+    deviceTargets,
+    inspector,
+    androidCli,
     workspace,
     linkedPictures,
     media,
@@ -203,8 +209,6 @@ export function buildRoot(desktop: Desktop) {
     folders,
     workspaceTasks,
     runService,
-    deviceTargets,
-    androidCli,
     worktrees,
     removalQuestions,
     worktreeNamer,

@@ -13,7 +13,7 @@ import { inside } from '../../shared/paths.ts';
 import type { ConsoleLogs } from '../tasks/console-logs.ts';
 import { isEnded, type RunMonitor, type RunPhase } from '../tasks/run-monitor.ts';
 import { chooseDevice, chooseVariant, defaultVariant, deviceListing, variantListing } from './choices.ts';
-import { pngSize, type ViewDump } from './device-inspector.ts';
+import { pngSize, type ViewDump } from '../devices/device-inspector.ts';
 import type { McpCaller } from './mcp-bridge.ts';
 import { dumpPackage, layoutTree, uiautomatorTree } from './view-tree.ts';
 import { WorktreeTools, type WorktreeToolsHost } from './worktree-tools.ts';

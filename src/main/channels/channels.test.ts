@@ -42,8 +42,8 @@ test('what is asked at a folder says so, beside its arguments', async () => {
 const NAMES = Array.from({ length: 100 }, (_, index) => `${index}.ts`);
 
 test.each<[member: string, sent: unknown[], reached: unknown[] | null]>([
-  ['startDevice', ['android:1', 'true'], ['workspace.startDevice', 'android:1', false]],
-  ['setEmulatorsInside', [1], ['workspace.setEmulatorsInside', false]],
+  ['startDevice', ['android:1', 'true'], ['devices.startDevice', 'android:1', false]],
+  ['setEmulatorsInside', [1], ['devices.setEmulatorsInside', false]],
   ['selectVariant', [7], ['workspace.setSelectedVariant', null]],
   ['setFavourite', ['/a', 'false'], ['folderLists.setFavourite', '/a', false]],
   ['setFavourite', ['a', true], ['folderLists.favourites']],

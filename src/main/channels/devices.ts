@@ -1,14 +1,19 @@
-import type { deviceMirror, deviceRecording, devices, mirrorWindow } from '../../shared/channels/devices.ts';
+import type {
+  deviceMirror,
+  deviceRecording,
+  devices as declared,
+  mirrorWindow,
+} from '../../shared/channels/devices.ts';
+import { createAndroidEmulator } from '../devices/android-cli.ts';
 import type { Root } from '../root.ts';
-import { createAndroidEmulator } from '../workspace/android-cli.ts';
 import { isOn, textOf } from './arguments.ts';
 import { cannotYet, type Handlers, notYet } from './handlers.ts';
 
-export function deviceHandlers({ workspace, androidCli, tasks, folder }: Root): Handlers<typeof devices> {
+export function deviceHandlers({ workspace, devices, androidCli, tasks, folder }: Root): Handlers<typeof declared> {
   return {
-    startDevice: (deviceId, cold: unknown) => workspace.startDevice(deviceId, isOn(cold)),
-    stopDevice: (deviceId) => workspace.stopDevice(deviceId),
-    setEmulatorsInside: (on: unknown) => workspace.setEmulatorsInside(isOn(on)),
+    startDevice: (deviceId, cold: unknown) => devices.startDevice(deviceId, isOn(cold)),
+    stopDevice: (deviceId) => devices.stopDevice(deviceId),
+    setEmulatorsInside: (on: unknown) => devices.setEmulatorsInside(isOn(on)),
     emulatorProfiles: () => androidCli.profiles(),
     createEmulator: (profile: unknown) =>
       createAndroidEmulator({ cli: androidCli, stream: tasks.stream, taskPrefix: folder.taskPrefix() }, profile),
@@ -16,7 +21,7 @@ export function deviceHandlers({ workspace, androidCli, tasks, folder }: Root): 
     saveCapture: cannotYet('save screenshots'),
     copyCapture: notYet(false),
     revealCapture: notYet(undefined),
-    selectDevice: (deviceId: unknown) => workspace.setSelectedDevice(textOf(deviceId)),
+    selectDevice: (deviceId: unknown) => devices.setSelectedDevice(textOf(deviceId)),
     selectVariant: (variantId: unknown) => workspace.setSelectedVariant(textOf(variantId)),
   };
 }

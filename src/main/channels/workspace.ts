@@ -6,7 +6,7 @@ import type { Root } from '../root.ts';
 import { NOT_OPEN } from './runs.ts';
 
 export function workspaceHandlers(root: Root): Handlers<typeof declared> {
-  const { desktop, folder, folderLists, folders, workspace, workspaceTasks } = root;
+  const { desktop, devices, folder, folderLists, folders, workspace, workspaceTasks } = root;
   return {
     async openFolderDialog() {
       const [last] = await folderLists.recent();
@@ -23,8 +23,8 @@ export function workspaceHandlers(root: Root): Handlers<typeof declared> {
       return folders.isOpen(this.folder) ? workspaceTasks.sync() : NOT_OPEN;
     },
     getToolchains: () => workspace.getToolchains(),
-    getDevices: () => workspace.getDevices(),
-    getRunningDevices: () => workspace.getRunningDevices(),
+    getDevices: () => devices.getDevices(),
+    getRunningDevices: () => devices.getRunningDevices(),
     getVariants: () => workspace.getVariantInfos(),
     getTasks: () => workspaceTasks.list(),
     getRecentFolders: () => folderLists.recent(),

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { core, type NativeCore } from '../../core/core.ts';
+import { Devices } from '../devices/devices.ts';
 import { WorkspaceService } from '../workspace/workspace-service.ts';
 import { FolderLists } from './folder-lists.ts';
 import { FolderWatch } from './folder-watch.ts';
@@ -33,7 +34,7 @@ beforeEach(() => {
   native = { ...core };
   changed = [];
   title = '';
-  workspace = new WorkspaceService(() => native, { simulatorHelper: '', xcrun: '' });
+  workspace = new WorkspaceService(() => native, new Devices(() => native, { simulatorHelper: '', xcrun: '' }));
   watch = new FolderWatch(
     () => native,
     ({ paths }) => changed.push(...paths),

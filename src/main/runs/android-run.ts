@@ -1,7 +1,7 @@
 import { join, resolve } from 'node:path';
 import type { NativeCore } from '../../core/core.ts';
 import type { BuildVariant } from '../../shared/workspace.ts';
-import { sdkEnv } from '../workspace/workspace-devices.ts';
+import { sdkEnv } from '../devices/devices.ts';
 import type { RunPlan } from '../workspace/workspace-service.ts';
 import { type Run, RunFailure } from './run.ts';
 

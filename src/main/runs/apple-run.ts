@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { simulatorUdid } from '../workspace/workspace-devices.ts';
+import { simulatorUdid } from '../devices/devices.ts';
 import { type Run, RunFailure } from './run.ts';
 
 /** Builds the app for the chosen device, installs it there and starts it. Its log is not followed. */

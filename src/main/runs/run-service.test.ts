@@ -5,6 +5,7 @@ import { core } from '../../core/core.ts';
 import { FakeTools, GRADLEW } from '../../core/workspace/fake-tools.ts';
 import { scratchProject } from '../../core/workspace/scratch-project.ts';
 import { RUN_SESSION_ID } from '../../shared/consoles.ts';
+import { Devices } from '../devices/devices.ts';
 import { createTasks } from '../tasks/tasks.ts';
 import { WorkspaceService } from '../workspace/workspace-service.ts';
 import type { Planned, RunRequest } from './run.ts';
@@ -20,6 +21,7 @@ const PROJECT = {
 
 const tasks = createTasks(() => core, { push: () => {} });
 let tools: FakeTools;
+let devices: Devices;
 let workspace: WorkspaceService;
 let service: RunService;
 let root: string;
@@ -34,16 +36,17 @@ beforeEach(async () => {
   core.forgetToolchains();
   phases = [];
   beginning = lines();
-  workspace = new WorkspaceService(() => core, {
+  devices = new Devices(() => core, {
     simulatorHelper: join(tools.folder, 'helper'),
     xcrun: join(tools.folder, 'bin/xcrun'),
   });
+  workspace = new WorkspaceService(() => core, devices);
   service = new RunService({
     native: () => core,
     stream: tasks.stream,
-    lookAgain: (target) => workspace.lookAgain(target),
-    bootTarget: (target) => workspace.bootTarget(target),
-    claimSimulator: (udid, booting) => workspace.claimSimulator(udid, booting),
+    lookAgain: (target) => devices.lookAgain(target),
+    bootTarget: (target) => devices.bootTarget(target),
+    claimSimulator: (udid, booting) => devices.claimSimulator(udid, booting),
     progress(progress) {
       phases.push(progress.phase);
       tasks.monitor.progress(progress);
@@ -55,7 +58,7 @@ beforeAll(() => tasks.stream.pump());
 
 afterEach(async () => {
   await service.stop();
-  await workspace.stopInsideEmulators();
+  await devices.stopInsideEmulators();
   tools.remove();
   vi.unstubAllEnvs();
 });
@@ -89,8 +92,8 @@ test('an emulator is started, gets the app, and its log is followed through rest
   await open();
   tools.defineEmulator('Pixel_9');
   tools.write('slow-boot', '');
-  await workspace.getDevices();
-  workspace.setSelectedDevice('android:avd:Pixel_9');
+  await devices.getDevices();
+  devices.setSelectedDevice('android:avd:Pixel_9');
   expect(service.start(await planned())).toEqual({ ok: true });
   expect(service.isRunning).toBe(true);
   await says('said by 100');
@@ -172,7 +175,7 @@ test.each<[string, { mode?: 'build'; variant?: string; phone?: object; before?: 
 ])('%s is told in its own words', async (_, { mode, variant, phone, before }, end) => {
   await open();
   tools.connect('R5', phone);
-  workspace.setSelectedDevice('android:R5');
+  devices.setSelectedDevice('android:R5');
   workspace.setSelectedVariant(variant ?? null);
   before?.();
   expect(service.start(await planned(mode))).toEqual({ ok: true });
@@ -188,8 +191,8 @@ test.each<[string, { mode?: 'build'; variant?: string; phone?: object; before?: 
 test('Stop ends a run wherever it is, with all its programs, and the next one begins', async () => {
   await open();
   tools.connect('emulator-5554', { avd: 'Pixel_9', booted: false });
-  await workspace.getDevices();
-  workspace.setSelectedDevice('android:avd:Pixel_9');
+  await devices.getDevices();
+  devices.setSelectedDevice('android:avd:Pixel_9');
   const stopAfter = async (text: string) => {
     const before = lines();
     expect(service.start(await planned())).toEqual({ ok: true });
@@ -201,7 +204,7 @@ test('Stop ends a run wherever it is, with all its programs, and the next one be
   };
   await stopAfter('▸ Waiting for');
   tools.connect('emulator-5554', { avd: 'Pixel_9' });
-  await workspace.getDevices();
+  await devices.getDevices();
   tools.fail('adb', 'adb: failed to start daemon');
   await stopAfter('adb: failed to start daemon');
   tools.mend('adb');
@@ -216,7 +219,7 @@ test('Stop ends a run wherever it is, with all its programs, and the next one be
 test('one run at a time: whoever is refused learns where the other one is', async () => {
   await open();
   tools.connect('R5');
-  workspace.setSelectedDevice('android:R5');
+  devices.setSelectedDevice('android:R5');
   writeFileSync(join(root, 'slow'), '');
   const refused = async (session: string, home: string) => service.start(await planned('run', session, home));
   const busy = (place = '') => ({ ok: false, error: `A run is already in progress${place}` });
@@ -241,7 +244,7 @@ test('the log of an app that runs anyway is followed, and never by two readers o
     return answer.ok ? answer.app : answer.reason;
   };
   expect(await reason()).toBe('Choose a device to run on first.');
-  workspace.setSelectedDevice('android:R5');
+  devices.setSelectedDevice('android:R5');
   // As the script says, until a build says more.
   expect(await reason()).toBe('dev.harbor');
   await says('Waiting for dev.harbor to start.');
@@ -273,7 +276,7 @@ test('the log of an app that runs anyway is followed, and never by two readers o
 test('a phone that is unplugged is missed, and its log goes on with it', async () => {
   await open();
   tools.connect('R5');
-  workspace.setSelectedDevice('android:R5');
+  devices.setSelectedDevice('android:R5');
   service.start(await planned());
   await says('said by 100');
   tools.disconnect('R5');
@@ -307,7 +310,7 @@ test('of an app with two launcher activities the first is started, without a que
     'activities',
     ['2 activities found:', ...own.flatMap((one) => ['priority=0 match=0x108000', one])].join('\n  '),
   );
-  workspace.setSelectedDevice('android:R5');
+  devices.setSelectedDevice('android:R5');
   service.start(await planned());
   await says('dev.harbor.debug/.Main started on R5.');
 });
@@ -316,7 +319,7 @@ test('a device that cannot tell the processes apart shows everything', async () 
   await open();
   tools.connect('R5');
   tools.write('old-logcat', '');
-  workspace.setSelectedDevice('android:R5');
+  devices.setSelectedDevice('android:R5');
   service.start(await planned());
   await says('showing everything');
   await says('said by 1');
@@ -332,7 +335,7 @@ test('an Apple app is built, installed and started on a simulator, or the reason
   const simulator = { udid: 'A-1', name: 'iPhone 16', state: 'Shutdown' };
   const runtime = 'com.apple.CoreSimulator.SimRuntime.iOS-18-2';
   tools.write('simulators.json', JSON.stringify({ devices: { [runtime]: [simulator] } }));
-  workspace.setSelectedDevice('apple:A-1');
+  devices.setSelectedDevice('apple:A-1');
   service.start(await planned());
   await says('[failed]');
   expect(said().at(-2)).toBe('Harbor built, but it produces no app bundle to install.');

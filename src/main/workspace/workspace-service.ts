@@ -1,11 +1,12 @@
 import { basename, join, resolve } from 'node:path';
+import type { NativeCore } from '../../core/core.ts';
 import type { VariantInfo } from '../../shared/devices.ts';
 import type { DiskChanges } from '../../shared/files.ts';
 import type { OpenedWorkspace } from '../../shared/folder.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { isBuildFile, isManifest, labelOf, PLATFORM_FOLDERS } from '../../shared/providers.ts';
 import type { BuildVariant, DetectedProject, RunTarget, Task, Toolchain } from '../../shared/workspace.ts';
-import { WorkspaceDevices } from './workspace-devices.ts';
+import type { Devices } from '../devices/devices.ts';
 
 /** Levels of folders below the root in which projects are looked for. */
 const DEPTH = 2;
@@ -28,7 +29,7 @@ interface Detected {
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** The folder open in the window: what it builds, as what, and on which device. */
-export class WorkspaceService extends WorkspaceDevices {
+export class WorkspaceService {
   #root: string | null = null;
   #detected: Detected = { projects: [], platformProjects: [] };
   /** Counts the openings: what was asked about a folder already left is dropped. */
@@ -38,6 +39,11 @@ export class WorkspaceService extends WorkspaceDevices {
   #variants: BuildVariant[] | null = null;
   #variantScan: Promise<BuildVariant[]> | null = null;
   #selectedVariant: string | null = null;
+
+  constructor(
+    private native: () => NativeCore,
+    private devices: Pick<Devices, 'findDevice' | 'getSelectedDeviceId' | 'setSelectedDevice'>,
+  ) {}
 
   get rootPath(): string | null {
     return this.#root;
@@ -150,7 +156,8 @@ export class WorkspaceService extends WorkspaceDevices {
   /** Plans a run or build, or says in one sentence what is missing for it. */
   async planRun(mode: 'run' | 'build' = 'run'): Promise<{ plan: RunPlan } | { error: string }> {
     try {
-      const target = this.selectedDevice === null ? null : await this.findDevice(this.selectedDevice);
+      const chosen = this.devices.getSelectedDeviceId();
+      const target = chosen === null ? null : await this.devices.findDevice(chosen);
       if (!target && mode === 'run') return { error: 'Choose a device to run on first.' };
       const provider = target?.providerId ?? (await this.resolveVariant())?.providerId;
       if (!provider) return { error: 'Nothing in this workspace is built this way.' };
@@ -183,7 +190,8 @@ export class WorkspaceService extends WorkspaceDevices {
   #enter(root: string, detected: Detected): void {
     this.#root = root;
     this.#generation += 1;
-    this.#selectedVariant = this.selectedDevice = null;
+    this.#selectedVariant = null;
+    this.devices.setSelectedDevice(null);
     this.#use(detected);
   }
 

@@ -1,6 +1,7 @@
 import type { Outcome } from '../../shared/outcome.ts';
 import type { SyncOutcome, TaskRow } from '../../shared/runs.ts';
 import type { Task } from '../../shared/workspace.ts';
+import type { Devices } from '../devices/devices.ts';
 import type { TaskRunner } from '../tasks/task-runner.ts';
 import { dependencyTasks } from './gradle-sync.ts';
 import type { WorkspaceService } from './workspace-service.ts';
@@ -12,6 +13,7 @@ import type { WorkspaceService } from './workspace-service.ts';
 export class WorkspaceTasks {
   constructor(
     private workspace: WorkspaceService,
+    private devices: Pick<Devices, 'taskEnv'>,
     private runner: TaskRunner,
     private taskPrefix: () => string,
   ) {}
@@ -44,6 +46,6 @@ export class WorkspaceTasks {
   }
 
   async #run(task: Task): Promise<Outcome> {
-    return this.runner.run({ ...task, env: { ...task.env, ...(await this.workspace.taskEnv(task)) } });
+    return this.runner.run({ ...task, env: { ...task.env, ...(await this.devices.taskEnv(task)) } });
   }
 }

@@ -31,8 +31,11 @@ export interface DevicePrograms {
   xcrun: string;
 }
 
-/** Where the open project can run. Devices are told apart by their provider's id, a colon and their own. */
-export class WorkspaceDevices {
+/**
+ * Emulators, simulators and phones: those that the open project can run on, and whatever runs at all. They are told
+ * apart by their provider's id, a colon and their own.
+ */
+export class Devices {
   /** The last listing of the project's devices. */
   #listed = new Map<string, RunTarget>();
   /** Every device seen since launch: a window that moves on to another project still knows the one it shows. */
@@ -41,10 +44,10 @@ export class WorkspaceDevices {
   #showInside = true;
   #insideEmulators = new Map<string, InsideEmulator>();
   #insideSimulators = new Set<string>();
-  protected selectedDevice: string | null = null;
+  #selected: string | null = null;
 
   constructor(
-    protected native: () => NativeCore,
+    private native: () => NativeCore,
     private programs: DevicePrograms,
   ) {}
 
@@ -72,11 +75,11 @@ export class WorkspaceDevices {
   }
 
   getSelectedDeviceId(): string | null {
-    return this.selectedDevice;
+    return this.#selected;
   }
 
   setSelectedDevice(id: string | null): void {
-    this.selectedDevice = id;
+    this.#selected = id;
   }
 
   setEmulatorsInside(on: boolean): void {
@@ -147,7 +150,7 @@ export class WorkspaceDevices {
   }
 
   async #chosenSerial(): Promise<Record<string, string>> {
-    const id = this.selectedDevice;
+    const id = this.#selected;
     if (id === null) return {};
     if (!this.#listed.get(id)?.metadata?.serial && Date.now() - this.#listedAt > FRESH_MS) await this.getDevices();
     const target = this.#listed.get(id);

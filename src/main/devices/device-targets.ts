@@ -4,8 +4,7 @@ import { existsSync } from 'node:fs';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { RunTarget } from '../../shared/workspace.ts';
 import { findAndroidTool } from './android-cli.ts';
-import { NOT_LISTED, simulatorUdid } from './workspace-devices.ts';
-import type { WorkspaceService } from './workspace-service.ts';
+import { type Devices, NOT_LISTED, simulatorUdid } from './devices.ts';
 
 export interface AndroidTarget {
   adb: string;
@@ -43,13 +42,13 @@ const NOT_BUILT = 'is not built. Run "npm run build" on a Mac with Xcode install
 
 export class DeviceTargets {
   constructor(
-    private workspace: Pick<WorkspaceService, 'findDevice' | 'androidInstallation'>,
+    private devices: Pick<Devices, 'findDevice' | 'androidInstallation'>,
     private programs: { simulatorHelper: string; xcodeSelect: string },
   ) {}
 
   /** An Android device that is up. */
   async mirrorTarget(deviceId: string): Promise<Found<AndroidTarget>> {
-    const device = await this.workspace.findDevice(deviceId);
+    const device = await this.devices.findDevice(deviceId);
     if (!device) return refuse(NOT_LISTED);
     if (device.providerId !== 'android') return refuse('Screen mirroring is for Android devices.');
     const { name, kind, state, metadata } = device;
@@ -58,14 +57,14 @@ export class DeviceTargets {
         kind === 'device' ? `${name} is not connected. Plug it in and unlock it.` : `${name} is not running.`,
       );
     }
-    const adb = (await this.workspace.androidInstallation())?.tools['adb'];
+    const adb = (await this.devices.androidInstallation())?.tools['adb'];
     if (!adb) return refuse('adb was not found. Install the Android SDK platform-tools.');
     return { ok: true, target: { adb, serial: metadata.serial, name } };
   }
 
   /** An Apple device whose screen can be streamed; null for any other. */
   async simulatorTarget(deviceId: string): Promise<Found<StreamedTarget> | null> {
-    const device = await this.workspace.findDevice(deviceId);
+    const device = await this.devices.findDevice(deviceId);
     if (device?.providerId !== 'apple') return null;
     const { name, kind, state, metadata } = device;
     const { simulatorHelper: helper } = this.programs;
@@ -81,7 +80,7 @@ export class DeviceTargets {
   }
 
   async recordingTarget(deviceId: string): Promise<Found<AndroidTarget | SimulatorTarget>> {
-    const device = await this.workspace.findDevice(deviceId);
+    const device = await this.devices.findDevice(deviceId);
     return device?.providerId === 'apple' ? simulatorOf(device) : this.mirrorTarget(deviceId);
   }
 
@@ -91,13 +90,13 @@ export class DeviceTargets {
     if (!found.ok) return refuse(found.error);
     const { target } = found;
     if (!('adb' in target)) return { ok: true, value: { kind: 'simulator', ...target } };
-    const [cli, installation] = await Promise.all([findAndroidTool(true), this.workspace.androidInstallation()]);
+    const [cli, installation] = await Promise.all([findAndroidTool(true), this.devices.androidInstallation()]);
     return { ok: true, value: { kind: 'android', ...target, cli, sdk: installation?.rootPath ?? null } };
   }
 
   /** How a device's traffic can be led here. Only what runs on this machine reaches a port that is open here alone. */
   async proxyRoute(deviceId: string): Promise<DeviceRoute> {
-    const device = await this.workspace.findDevice(deviceId);
+    const device = await this.devices.findDevice(deviceId);
     if (!device) return { kind: 'none', name: deviceId, error: NOT_LISTED };
     const { name } = device;
     if (device.providerId === 'apple') {

@@ -1,11 +1,11 @@
-/** Looks at a device for an agent: a picture of its screen, and the views on it. */
+/** Looks at a device: a picture of its screen, and the views on it. */
 import { execFile } from 'node:child_process';
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
-import type { InspectTarget } from '../workspace/device-targets.ts';
+import type { InspectTarget } from './device-targets.ts';
 
 const REMOTE_DUMP = '/data/local/tmp/tarvik-ui.xml';
 const LIMIT_MS = 30_000;
