@@ -11,8 +11,7 @@ import FindPanel from './search/FindPanel.svelte';
 import HistoryView from './history/HistoryView.svelte';
 import GitLog from './log/GitLog.svelte';
 import MediaPreview from './media/MediaPreview.svelte';
-import type { SideView } from './docks/docks.svelte.ts';
-import type { BottomView } from './panes/section.ts';
+import type { ToolView } from './docks/tool-windows.ts';
 import TasksView from './tasks/TasksView.svelte';
 import TerminalView from './terminals/TerminalView.svelte';
 import FileTree from './tree/FileTree.svelte';
@@ -34,13 +33,17 @@ export const tabViews: { file?: FileBody } & Partial<Record<Exclude<DocumentKind
   terminal: TerminalView,
 };
 
-/** The bodies of the tool windows; their names and head buttons stand in docks/tool-views.ts. */
-export const sideViews: Partial<Record<SideView, Component>> = {
+/** The bodies of the tool windows that docks/tool-windows.ts lists. One that is null is not there yet, nor its button. */
+export const toolViews: Record<ToolView, Component | null> = {
+  worktrees: WorkspacesView,
+  tasks: TasksView,
+  pulls: null,
   files: FileTree,
   commit: CommitView,
   history: HistoryView,
-  worktrees: WorkspacesView,
-  tasks: TasksView,
+  notes: null,
+  run: LogView,
+  proxy: null,
+  find: FindPanel,
+  git: GitLog,
 };
-
-export const bottomViews: Partial<Record<BottomView, Component>> = { run: LogView, find: FindPanel, git: GitLog };

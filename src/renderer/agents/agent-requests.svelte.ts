@@ -40,7 +40,7 @@ export class AgentRequests {
   ) {}
 
   start(): void {
-    tarvik.agents.onLedgraRequest(() => this.docks.openLedgraForAgent());
+    tarvik.agents.onLedgraRequest(() => this.docks.showForAgent('run'));
     tarvik.agents.onWorktreesRequest(() => this.worktreesNow());
     tarvik.agents.onWorktreeMove((move) => this.move(move));
   }

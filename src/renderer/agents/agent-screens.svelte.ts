@@ -54,7 +54,7 @@ export class AgentScreens {
 
   /** Whether somebody can see what the panel says of agents. */
   get seen(): boolean {
-    return this.docks.isSideOpen('worktrees') && document.visibilityState === 'visible';
+    return this.docks.isOpen('worktrees') && document.visibilityState === 'visible';
   }
 
   #tick(): void {

@@ -132,8 +132,8 @@ test('an agent that makes a worktree and works there is followed while nobody se
   };
   const app = newApp(bridge, [shell]);
   app.folder.workspace = { rootPath: MAIN } as never;
-  app.docks.toggleSide('worktrees');
-  expect(app.docks.isSideOpen('worktrees')).toBe(false);
+  app.docks.toggle('worktrees');
+  expect(app.docks.isOpen('worktrees')).toBe(false);
   await app.worktrees.refreshWorktrees();
   app.terminals.watchTerminals();
   await vi.advanceTimersByTimeAsync(4_000);

@@ -9,8 +9,8 @@ export class Chats {
   ) {}
 
   async toggleChats(): Promise<void> {
-    if (this.panes.activeChatId !== null) return this.docks.toggleSide('worktrees');
-    this.docks.showSide('worktrees');
+    if (this.panes.activeChatId !== null) return this.docks.toggle('worktrees');
+    this.docks.show('worktrees');
     await this.showChats();
   }
 

@@ -75,13 +75,13 @@ export class Commit {
   }
 
   showCommit(): void {
-    this.docks.showSide('commit');
+    this.docks.show('commit');
     this.focusCommitMessage();
   }
 
   /** Shows what a push would send; nothing is sent until its button is pressed. */
   reviewPush(): void {
-    this.docks.showSide('commit');
+    this.docks.show('commit');
     this.pushReviewPending = true;
   }
 

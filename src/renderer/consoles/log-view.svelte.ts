@@ -1,5 +1,5 @@
 /** What the head of the log's tool window and its body share. */
-import type { HeadAction } from '../docks/tool-views.ts';
+import type { HeadAction } from '../docks/head-actions.ts';
 import { app } from '../state/app.ts';
 import { logTools } from './log-tools.svelte.ts';
 

@@ -5,29 +5,20 @@
 import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import { Listeners } from '../state/listeners.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
-import type { BottomView } from '../panes/section.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { LEFT_WIDTH_DEFAULT, RIGHT_WIDTH_DEFAULT } from '../panes/stored-layout.ts';
-
-export type DockSide = 'left' | 'right';
-
-export type LeftView = 'worktrees' | 'tasks' | 'pulls';
-
-export type RightView = 'files' | 'commit' | 'history' | 'notes';
-
-export type SideView = LeftView | RightView;
+import {
+  type BottomView,
+  type DockSide,
+  isBottom,
+  type SideView,
+  TOOL_WINDOWS,
+  type ToolView,
+} from './tool-windows.ts';
 
 export type PanelZoom = 'split' | 'center' | 'full';
 
-const LEFT_VIEWS: readonly SideView[] = ['worktrees', 'tasks', 'pulls'] satisfies LeftView[];
-
-function isLeftView(view: SideView): view is LeftView {
-  return LEFT_VIEWS.includes(view);
-}
-
-function dockOf(view: SideView): DockSide {
-  return isLeftView(view) ? 'left' : 'right';
-}
+const dockOf = (view: SideView): DockSide => (TOOL_WINDOWS[view].side === 'left' ? 'left' : 'right');
 
 function defaultDockWidth(side: DockSide): number {
   return side === 'left' ? LEFT_WIDTH_DEFAULT : RIGHT_WIDTH_DEFAULT;
@@ -35,10 +26,10 @@ function defaultDockWidth(side: DockSide): number {
 
 export class Docks {
   /** Somebody asked for this view: what it says is brought up to date. */
-  readonly shown = new Listeners<[view: SideView | BottomView]>();
+  readonly shown = new Listeners<[view: ToolView]>();
 
-  leftView = $state<LeftView>('worktrees');
-  rightView = $state<RightView>('files');
+  leftView = $state<SideView>('worktrees');
+  rightView = $state<SideView>('files');
   leftVisible = $state(true);
   rightVisible = $state(false);
   panelZoom = $state<PanelZoom>('split');
@@ -60,7 +51,8 @@ export class Docks {
     return side === 'left' ? this.leftVisible : this.rightVisible;
   }
 
-  isSideOpen(view: SideView): boolean {
+  isOpen(view: ToolView): boolean {
+    if (isBottom(view)) return this.sections.panelVisible && this.sections.bottomView === view;
     const side = dockOf(view);
     return this.dockVisible(side) && this.dockView(side) === view;
   }
@@ -87,32 +79,38 @@ export class Docks {
 
   /** Puts a view on its dock, shown or not. */
   setDockView(view: SideView): void {
-    if (isLeftView(view)) this.leftView = view;
+    if (dockOf(view) === 'left') this.leftView = view;
     else this.rightView = view;
   }
 
   /** Its key: goes there, or hides it when the person is there already. */
-  visitSide(view: SideView): void {
-    if (this.panelZoom !== 'full' && this.isSideOpen(view) && this.keyboard.at !== view) this.keyboard.give(view);
-    else this.toggleSide(view);
+  visit(view: ToolView): void {
+    if (this.#isInSight(view) && this.keyboard.at !== view) this.keyboard.give(view);
+    else this.toggle(view);
   }
 
   /** A stripe button: shows the view, or hides it when it is there. */
-  toggleSide(view: SideView): void {
-    // Behind a full panel nothing is there to hide.
-    if (this.panelZoom === 'full' || !this.isSideOpen(view)) return this.showSide(view);
-    this.lastToolArea = dockOf(view);
-    this.setDockVisible(dockOf(view), false);
+  toggle(view: ToolView): void {
+    if (!this.#isInSight(view)) return this.show(view);
+    this.lastToolArea = TOOL_WINDOWS[view].side;
+    if (isBottom(view)) this.closePanel();
+    else this.setDockVisible(dockOf(view), false);
+  }
+
+  /** Behind a full panel no dock is there to go to, or to hide. */
+  #isInSight(view: ToolView): boolean {
+    return this.isOpen(view) && (isBottom(view) || this.panelZoom !== 'full');
   }
 
   /** @param asked when; whoever writes elsewhere by now goes on there */
-  showSide(view: SideView, asked = performance.now()): void {
+  show(view: ToolView, asked = performance.now()): void {
+    if (!this.keyboard.hasGoneOn(asked)) this.keyboard.give(view);
+    if (isBottom(view)) return this.#openBottom(view);
     const side = dockOf(view);
     this.lastToolArea = side;
     this.#leaveFullPanel(side);
     this.setDockView(view);
     this.setDockVisible(side, true);
-    if (!this.keyboard.hasGoneOn(asked)) this.keyboard.give(view);
     this.shown.tell(view);
   }
 
@@ -125,31 +123,12 @@ export class Docks {
 
   /** With a chat in front it gives the projects back, rather than closing the dock that lists them both. */
   toggleWorkspaces(): void {
-    if (this.panes.activeChatId === null) return this.toggleSide('worktrees');
+    if (this.panes.activeChatId === null) return this.toggle('worktrees');
     this.panes.leaveChat();
-    this.showSide('worktrees');
+    this.show('worktrees');
   }
 
   // The bottom panel
-
-  visitBottom(view: BottomView): void {
-    const isOpen = this.sections.panelVisible && this.sections.bottomView === view;
-    if (isOpen && this.keyboard.at !== view) this.keyboard.give(view);
-    else this.toggleBottom(view);
-  }
-
-  toggleBottom(view: BottomView): void {
-    if (this.sections.panelVisible && this.sections.bottomView === view) {
-      this.lastToolArea = 'bottom';
-      return this.closePanel();
-    }
-    this.showBottom(view);
-  }
-
-  showBottom(view: BottomView): void {
-    this.keyboard.give(view);
-    this.#openBottom(view);
-  }
 
   #openBottom(view: BottomView): void {
     this.lastToolArea = 'bottom';
@@ -158,17 +137,9 @@ export class Docks {
     this.shown.tell(view);
   }
 
-  openLedgraForAgent(): void {
-    this.#openForAgent('run');
-  }
-
-  openProxyForAgent(): void {
-    this.#openForAgent('proxy');
-  }
-
   /** What the developer has there already, a paused log too, is left as it is, and so is the keyboard. */
-  #openForAgent(view: BottomView): void {
-    if (!this.sections.panelVisible || this.sections.bottomView !== view) this.#openBottom(view);
+  showForAgent(view: BottomView): void {
+    if (!this.isOpen(view)) this.#openBottom(view);
   }
 
   closePanel(): void {

@@ -10,26 +10,25 @@ function look(app: AppState): string {
   return `${left} ${right} ${app.sections.panelVisible ? `${app.sections.bottomView}:${app.docks.panelZoom}` : '-'}`;
 }
 
-const side = (view: Parameters<Docks['toggleSide']>[0]) => (app: AppState) => app.docks.toggleSide(view);
-const bottom = (view: Parameters<Docks['toggleBottom']>[0]) => (app: AppState) => app.docks.toggleBottom(view);
+const press = (view: Parameters<Docks['toggle']>[0]) => (app: AppState) => app.docks.toggle(view);
 const zoom = (size: Parameters<Docks['setPanelZoom']>[0]) => (app: AppState) => app.docks.setPanelZoom(size);
 const hide = (app: AppState) => app.docks.hideActiveToolWindow();
 
 test.each<[string, ((app: AppState) => unknown)[], string]>([
-  ['a button shows its view', [side('files')], 'worktrees files -'],
-  ['and hides it', [side('files'), side('files')], 'worktrees - -'],
-  ['another view of the dock takes its place', [side('files'), side('commit')], 'worktrees commit -'],
-  ['a full panel hides the docks', [side('files'), bottom('run'), zoom('full')], '- - run:full'],
-  ['and gives them back', [side('files'), bottom('run'), zoom('full'), zoom('split')], 'worktrees files run:split'],
-  ['closing it does too', [bottom('run'), zoom('full'), bottom('run')], 'worktrees - -'],
-  ['it comes back small', [bottom('run'), zoom('full'), bottom('run'), bottom('git')], 'worktrees - git:split'],
-  ['a view asked for shrinks it', [bottom('run'), zoom('full'), side('files')], 'worktrees files run:center'],
-  ['and is never hidden by that', [bottom('run'), zoom('full'), side('worktrees')], 'worktrees - run:center'],
-  ['hide: the panel used last', [side('files'), bottom('run'), hide], 'worktrees files -'],
-  ['hide: the dock used last', [bottom('run'), side('files'), hide], 'worktrees - run:split'],
-  ['hide: then the other dock', [side('files'), hide, hide], '- - -'],
-  ['hide: after the panel only the right dock', [side('files'), bottom('run'), hide, hide, hide], 'worktrees - -'],
-  ['an agent brings its view up', [bottom('git'), (app) => app.docks.openLedgraForAgent()], 'worktrees - run:split'],
+  ['a button shows its view', [press('files')], 'worktrees files -'],
+  ['and hides it', [press('files'), press('files')], 'worktrees - -'],
+  ['another view of the dock takes its place', [press('files'), press('commit')], 'worktrees commit -'],
+  ['a full panel hides the docks', [press('files'), press('run'), zoom('full')], '- - run:full'],
+  ['and gives them back', [press('files'), press('run'), zoom('full'), zoom('split')], 'worktrees files run:split'],
+  ['closing it does too', [press('run'), zoom('full'), press('run')], 'worktrees - -'],
+  ['it comes back small', [press('run'), zoom('full'), press('run'), press('git')], 'worktrees - git:split'],
+  ['a view asked for shrinks it', [press('run'), zoom('full'), press('files')], 'worktrees files run:center'],
+  ['and is never hidden by that', [press('run'), zoom('full'), press('worktrees')], 'worktrees - run:center'],
+  ['hide: the panel used last', [press('files'), press('run'), hide], 'worktrees files -'],
+  ['hide: the dock used last', [press('run'), press('files'), hide], 'worktrees - run:split'],
+  ['hide: then the other dock', [press('files'), hide, hide], '- - -'],
+  ['hide: after the panel only the right dock', [press('files'), press('run'), hide, hide, hide], 'worktrees - -'],
+  ['an agent brings its view up', [press('git'), (app) => app.docks.showForAgent('run')], 'worktrees - run:split'],
 ])('%s', (_, steps, expected) => {
   localStorage.clear();
   const app = newApp();
@@ -39,11 +38,11 @@ test.each<[string, ((app: AppState) => unknown)[], string]>([
 
 test('an agent leaves a log that the developer holds still as it is', () => {
   const app = newApp();
-  app.docks.toggleBottom('run');
+  app.docks.toggle('run');
   app.appLog.paused = true;
-  app.docks.openLedgraForAgent();
+  app.docks.showForAgent('run');
   expect(app.appLog.paused).toBe(true);
-  app.docks.toggleBottom('git');
-  app.docks.toggleBottom('run');
+  app.docks.toggle('git');
+  app.docks.toggle('run');
   expect(app.appLog.paused).toBe(false);
 });

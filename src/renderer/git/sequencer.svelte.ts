@@ -167,7 +167,7 @@ export class Sequencer {
         recordEntry(wayBack, end);
         if (hasOwnClash(after)) {
           this.#say(`${label} done, but your own changes are in conflict with it`, here);
-          if (isHere) this.docks.showSide('commit');
+          if (isHere) this.docks.show('commit');
         } else if (isHere) this.notice.flash(`${label} done`);
         return true;
       }
@@ -187,7 +187,7 @@ export class Sequencer {
       if (hasStopped && after.conflicted.length > 0) {
         this.#say(`${label} stopped at conflicts, resolve them to continue`, here);
       } else this.git.reportGitFailure(label, outcome.error, undefined, here);
-      if (hasStopped && isHere) this.docks.showSide('commit', asked);
+      if (hasStopped && isHere) this.docks.show('commit', asked);
       return false;
     });
   }

@@ -3,12 +3,11 @@
  * null: it is listed, and disabled.
  */
 import { app } from '../state/app.ts';
-import type { SideView } from '../docks/docks.svelte.ts';
-import type { BottomView } from '../panes/section.ts';
+import type { ToolView } from '../docks/tool-windows.ts';
 import { PROJECT_PAGE } from '../../shared/project-page.ts';
 import { inForeignBrowser } from '../foreign-browser.ts';
 import { platform } from '../platform.ts';
-import { bottomViews, sideViews } from '../views.ts';
+import { toolViews } from '../views.ts';
 import { shortcutLabel } from './chords.ts';
 import {
   GLOBAL_ACTIONS,
@@ -21,13 +20,12 @@ import {
 type Run = (() => unknown) | null;
 export type RunnableAction = ActionDefinition & { run: Run };
 
-const toggleSide = (view: SideView): Run => (sideViews[view] ? () => app.docks.visitSide(view) : null);
-const toggleBottom = (view: BottomView): Run => (bottomViews[view] ? () => app.docks.visitBottom(view) : null);
+const visit = (view: ToolView): Run => (toolViews[view] ? () => app.docks.visit(view) : null);
 
 /** The field for the new name stands in the tree, so the tree is shown first. */
 function createInTree(isDirectory: boolean): void {
   if (!app.folder.workspace) return;
-  app.docks.showSide('files');
+  app.docks.show('files');
   void app.files.beginCreate(isDirectory);
 }
 
@@ -59,14 +57,14 @@ const globalHandlers: Record<GlobalActionId, Run> = {
   'pane.terminal': () => app.terminals.newTerminalInPane(),
   'pane.unsplit': () => app.panes.resetPanes(),
   'pane.chat': null,
-  'window.project': toggleSide('files'),
-  'window.find': toggleBottom('find'),
-  'window.run': toggleBottom('run'),
-  'window.history': toggleSide('history'),
-  'window.worktrees': toggleSide('worktrees'),
-  'window.notes': toggleSide('notes'),
-  'window.commit': toggleSide('commit'),
-  'window.git': toggleBottom('git'),
+  'window.project': visit('files'),
+  'window.find': visit('find'),
+  'window.run': visit('run'),
+  'window.history': visit('history'),
+  'window.worktrees': visit('worktrees'),
+  'window.notes': visit('notes'),
+  'window.commit': visit('commit'),
+  'window.git': visit('git'),
   'window.terminal': () => app.terminals.showTerminal(),
   'window.hide': () => app.docks.hideActiveToolWindow(),
   'window.selectOpenedFile': () => app.tree.revealActiveFile(),
@@ -103,7 +101,7 @@ const paletteHandlers: Record<PaletteActionId, Run> = {
   },
   'workspace.detect': () => app.devices.refreshToolchains(),
   'help.tour': null,
-  'workspace.showTasks': () => app.docks.showSide('tasks'),
+  'workspace.showTasks': () => app.docks.show('tasks'),
   'pane.grid': () => app.panes.applyGrid(2, 2),
   'file.toggleAutoSave': () => app.saving.toggleAutoSave(),
   'file.paste': () => app.files.pasteFiles(),

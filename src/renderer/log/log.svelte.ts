@@ -135,7 +135,7 @@ export class Log {
 
   #show(): Promise<void> {
     const read = this.refreshLog();
-    this.docks.showBottom('git');
+    this.docks.show('git');
     return read;
   }
 }

@@ -2,10 +2,9 @@
  * One arrangement of panes for each checkout root. Moving to another root only changes which one is on screen:
  * nothing in the others is closed.
  */
+import type { BottomView } from '../docks/tool-windows.ts';
 import { allGroups, makeGroup, type LayoutNode } from './layout-tree.ts';
 import { NO_ROOT, type ByRoot, type StoredSection } from './stored-layout.ts';
-
-export type BottomView = 'run' | 'proxy' | 'find' | 'git';
 
 export type Section = StoredSection & {
   /** The pane that commands act on and new files open in; "" when there is none. */

@@ -7,6 +7,7 @@ import type { RestoredWindow } from '../state/restored-window.ts';
 import { writeText } from '../state/storage.ts';
 import { Listeners } from '../state/listeners.ts';
 import type { CloseQuestion } from '../frame/notice.svelte.ts';
+import type { BottomView } from '../docks/tool-windows.ts';
 import {
   findItem,
   insertItem,
@@ -18,7 +19,7 @@ import {
   hasItem,
   removeItemEverywhere,
 } from './layout-tree.ts';
-import { freshSection, restoredSections, type BottomView, type Section } from './section.ts';
+import { freshSection, restoredSections, type Section } from './section.ts';
 import { FOCUSED_KEY, LAYOUT_KEY, NO_ROOT, packSections, type ByRoot } from './stored-layout.ts';
 
 /** What the panes ask about the tabs of one kind. */

@@ -77,7 +77,7 @@ export class Search {
   /** Moves the popup's results, with the row chosen there, into the panel. */
   openFindWindow(): void {
     this.findPopupOpen = false;
-    this.docks.showBottom('find');
+    this.docks.show('find');
   }
 
   /** Searches for what is asked now; with `again` the files are read afresh. */

@@ -112,7 +112,7 @@ export class Tree {
       await this.expandDirectory([root, ...folders.slice(0, depth)].join('/'));
     }
     this.selectedPath = path;
-    this.docks.showSide('files');
+    this.docks.show('files');
   }
 }
 

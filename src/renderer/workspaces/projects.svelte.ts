@@ -100,7 +100,7 @@ export class Projects {
     this.worktrees.focusedAt = Date.now();
     this.git.refreshGitSoon();
     if (this.terminals.terminals.length > 0) void this.terminals.refreshTerminalActivity();
-    if (!this.docks.isSideOpen('worktrees')) return;
+    if (!this.docks.isOpen('worktrees')) return;
     void this.worktrees.refreshWorktrees();
     void this.worktrees.refreshOtherWorkspaces();
   }
@@ -238,7 +238,7 @@ export class Projects {
       this.worktrees.worktrees = [];
       if (this.worktrees.activeWorkspacePath === root) void this.worktrees.scanWorkspace(root);
     }
-    if (this.docks.isSideOpen('worktrees')) void this.worktrees.refreshOtherWorkspaces();
+    if (this.docks.isOpen('worktrees')) void this.worktrees.refreshOtherWorkspaces();
   }
 
   /** Brings back what the section on screen held: its shells, its documents, or at least a shell. */

@@ -203,11 +203,11 @@ export class Worktrees {
 
   /** Looks again and again as long as somebody sees the list. */
   follow(): void {
-    if (!this.docks.isSideOpen('worktrees')) return;
+    if (!this.docks.isOpen('worktrees')) return;
     void this.loadConfig().catch(() => {});
     let ticks = 0;
     this.#watching ??= setInterval(() => {
-      if (!this.docks.isSideOpen('worktrees')) {
+      if (!this.docks.isOpen('worktrees')) {
         clearInterval(this.#watching!);
         this.#watching = null;
       } else if (!outOfSight('worktrees')) {
@@ -271,7 +271,7 @@ export class Worktrees {
     const outcome = await tarvik.at(path).worktrees.setup(path);
     if (!outcome.ok) return this.notice.refuse(outcome.error || 'Setup could not be started.');
     await this.refreshWorktrees();
-    this.docks.showBottom('run');
+    this.docks.show('run');
   }
 
   /** Two entries of one repository, its own checkout and a worktree opened by hand, become one. */

@@ -1,0 +1,53 @@
+/** The buttons in the heads of the tool windows. */
+import type { IconName } from '../components/icons.ts';
+import type { Tone } from '../components/tones.ts';
+import { logActions } from '../consoles/log-view.svelte.ts';
+import { app } from '../state/app.ts';
+import type { ToolView } from './tool-windows.ts';
+
+export type HeadAction = {
+  icon: IconName;
+  label: string;
+  run: () => unknown;
+  pressed?: boolean;
+  disabled?: boolean;
+  tone?: Tone;
+};
+
+const actions: Partial<Record<ToolView, () => HeadAction[]>> = {
+  worktrees: () => {
+    if (app.panes.activeChatId !== null) return [];
+    const refresh = () => Promise.all([app.worktrees.refreshWorktrees(), app.worktrees.refreshOtherWorkspaces()]);
+    return [
+      {
+        icon: 'settings',
+        label: 'Worktree settings',
+        run: () => app.worktrees.toggleSettings(),
+        pressed: app.worktrees.settingsOpen,
+        disabled: !app.git.git?.isRepository,
+      },
+      { icon: 'refresh', label: 'Refresh worktrees', run: refresh },
+    ];
+  },
+  tasks: () => [{ icon: 'refresh', label: 'Reload tasks', run: () => app.tasks.refreshTasks() }],
+  files: () => [
+    { icon: 'plus', label: 'New File', run: () => app.files.beginCreate(false) },
+    { icon: 'project', label: 'Select Opened File', run: () => app.tree.revealActiveFile() },
+    { icon: 'collapse', label: 'Collapse All', run: () => app.tree.collapseAll() },
+  ],
+  commit: () => [{ icon: 'refresh', label: 'Refresh status', run: () => app.git.refreshGit() }],
+  history: () => [{ icon: 'clear', label: 'Clear history', run: () => app.history.clear() }],
+  run: logActions,
+  find: () => [{ icon: 'refresh', label: 'Search again', run: () => app.search.runFind(true) }],
+  git: () => [
+    {
+      icon: 'graph',
+      label: app.log.logAll ? 'Show the current branch only' : 'Show all branches',
+      pressed: app.log.logAll,
+      run: () => app.log.setLogAll(!app.log.logAll),
+    },
+    { icon: 'refresh', label: 'Refresh log', run: () => app.log.refreshLog() },
+  ],
+};
+
+export const headActions = (view: ToolView): HeadAction[] => actions[view]?.() ?? [];

@@ -1,0 +1,50 @@
+/** Every tool window. A new one is a row here, in the order of the stripes, and its component in views.ts. */
+import type { IconName } from '../components/icons.ts';
+import type { Tone } from '../components/tones.ts';
+import type { AppState } from '../state/app-state.svelte.ts';
+
+export type DockSide = 'left' | 'right';
+
+interface ToolWindow {
+  side: DockSide | 'bottom';
+  title: string;
+  /** Of its button on the stripe; one without is reached by its key, the palette or another view. */
+  icon?: IconName;
+  beta?: true;
+  /** A small dot on its button: something there wants to be seen. */
+  dot?: (app: AppState) => Tone | null;
+}
+
+const rows = {
+  worktrees: { side: 'left', title: 'Workspaces', icon: 'worktrees', dot: agentsAtWork },
+  tasks: { side: 'left', title: 'Tasks' },
+  pulls: { side: 'left', title: 'Pull Requests' },
+
+  files: { side: 'right', title: 'Project', icon: 'folder' },
+  commit: { side: 'right', title: 'Commit', icon: 'commit', dot: changes },
+  history: { side: 'right', title: 'History' },
+  notes: { side: 'right', title: 'Notes', icon: 'notes' },
+
+  run: { side: 'bottom', title: 'Ledgra', icon: 'log' },
+  proxy: { side: 'bottom', title: 'Proxy', icon: 'proxy', beta: true },
+  find: { side: 'bottom', title: 'Find', icon: 'search' },
+  git: { side: 'bottom', title: 'Git', icon: 'branch' },
+} as const satisfies Record<string, ToolWindow>;
+
+function agentsAtWork({ overview }: AppState): Tone | null {
+  return overview.busy ? 'accent' : null;
+}
+
+function changes({ git }: AppState): Tone | null {
+  if (git.hasConflicts) return 'danger';
+  return git.changedCount > 0 ? 'accent' : null;
+}
+
+type Rows = typeof rows;
+export type ToolView = keyof Rows;
+export type BottomView = { [View in ToolView]: Rows[View]['side'] extends 'bottom' ? View : never }[ToolView];
+export type SideView = Exclude<ToolView, BottomView>;
+
+export const TOOL_WINDOWS: Record<ToolView, ToolWindow> = rows;
+
+export const isBottom = (view: ToolView): view is BottomView => TOOL_WINDOWS[view].side === 'bottom';
