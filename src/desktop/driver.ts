@@ -1,11 +1,16 @@
 import type { BrowserWindow } from './window.ts';
 
+/** A window manager may not let a window be as narrow as was asked. */
+const RESIZING_LIMIT_MS = 2_000;
+
 /** Acts on a window's page as a person and a test would: runs scripts, presses keys, takes pictures. */
 export class PageDriver {
   /** Settles when the page has loaded. */
   readonly loaded: Promise<void>;
   /** Settles with the reason when the page's process went away. */
   readonly gone: Promise<string>;
+  /** Of the window, before somebody here made it narrower. */
+  #ownWidth: number | null = null;
 
   constructor(private window: BrowserWindow) {
     this.gone = new Promise((resolve) => {
@@ -64,6 +69,23 @@ export class PageDriver {
   async click(x: number, y: number, count = 1): Promise<void> {
     for (const type of ['mousePressed', 'mouseReleased'])
       await this.window.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: count });
+  }
+
+  /** Makes the window so wide; null gives it back the width that it had before the first change. */
+  async setWidth(width: number | null): Promise<void> {
+    const now = await this.window.width();
+    this.#ownWidth ??= now;
+    const next = width ?? this.#ownWidth;
+    if (width === null) this.#ownWidth = null;
+    if (next === now) return;
+    const inner = (await this.run<number>('innerWidth')) + next - now;
+    await this.window.setWidth(next);
+    // The page hears of it later, and lays itself out again in its next frame.
+    await this.run(`new Promise((done) => {
+      const look = () => (innerWidth === ${inner} ? requestAnimationFrame(() => setTimeout(done)) : setTimeout(look, 20));
+      look();
+      setTimeout(done, ${RESIZING_LIMIT_MS});
+    })`);
   }
 
   /** What the window shows, as a PNG. */

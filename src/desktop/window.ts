@@ -174,6 +174,14 @@ export class BrowserWindow {
     await this.#place(next);
   }
 
+  async width(): Promise<number> {
+    return (await this.#bounds()).width;
+  }
+
+  setWidth(width: number): Promise<void> {
+    return this.#place({ width });
+  }
+
   async close(): Promise<void> {
     if (!(await this.keeper.leave())) return;
     this.#saved = true;
@@ -241,7 +249,7 @@ export class BrowserWindow {
     return this.#place({ windowState });
   }
 
-  async #place(bounds: Bounds | { windowState: string }): Promise<void> {
+  async #place(bounds: Partial<Bounds> | { windowState: string }): Promise<void> {
     const { devtools } = this.browser;
     const { windowId } = await devtools.send('Browser.getWindowForTarget', { targetId: this.#target });
     await devtools.send('Browser.setWindowBounds', { windowId, bounds });

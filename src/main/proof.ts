@@ -38,5 +38,6 @@ export async function proveItself({
     removalQuestion: () => removalQuestions.last,
     agentLaunch,
   };
-  await desktop.exit(await new SelfTest({ page, env, lent, settle: () => endings.endAll() }, stages).run());
+  const host = { page, lent, profile: desktop.folders.profile, env, settle: () => endings.endAll() };
+  await desktop.exit(await new SelfTest(host, stages).run());
 }

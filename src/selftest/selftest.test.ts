@@ -31,6 +31,7 @@ async function run(stages: Stage[], env: Record<string, string>, ...answers: (ob
   const code = await new SelfTest(
     {
       page,
+      profile: '/p',
       env,
       lent: { setPulls: () => {}, removalQuestion: () => null, agentLaunch: { command: '', args: [] } },
       settle: async () => {},

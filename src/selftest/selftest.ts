@@ -41,6 +41,8 @@ export interface Lent {
 export interface SelfTestHost {
   page: PageDriver;
   lent: Lent;
+  /** The folder in which the program keeps its state. */
+  profile: string;
   env: NodeJS.ProcessEnv;
   /** Stops what must not be in flight when the program ends, and puts back what it changed outside itself. */
   settle(): Promise<void>;
@@ -58,6 +60,8 @@ export class SelfTest {
   readonly folder: string | null;
   /** Where pictures go, when whoever started the run wants any. */
   readonly shots: string | null;
+  /** Whether a stage may start emulators and simulators of this machine. */
+  readonly startDevices: boolean;
 
   /** The window's page, to press keys and the mouse where only a real press counts. */
   get page(): PageDriver {
@@ -66,6 +70,10 @@ export class SelfTest {
 
   get lent(): Lent {
     return this.host.lent;
+  }
+
+  get profile(): string {
+    return this.host.profile;
   }
 
   /** What menus call this machine. */
@@ -79,6 +87,7 @@ export class SelfTest {
     this.focus = new Focus(host.env.TARVIK_SMOKE_FOCUS);
     this.folder = host.env.TARVIK_SMOKE_FOLDER || null;
     this.shots = host.env.TARVIK_SMOKE_SHOTS || null;
+    this.startDevices = host.env.TARVIK_SMOKE_DEVICES === '1';
   }
 
   /**

@@ -118,6 +118,15 @@ test('a browser keeps its habits to itself', async () => {
   expect(windows()).toHaveLength(1);
 });
 
+test('a window is made narrower, step by step, and then as wide as it was', async () => {
+  const size = () => page.run('[innerWidth, innerHeight]');
+  const before = (await size()) as [number, number];
+  for (const width of [1000, 900, null]) {
+    await page.setWidth(width);
+    expect(await size()).toEqual([width ?? before[0], before[1]]);
+  }
+});
+
 test('nor does it have any in a dialog', async () => {
   const asked = desktop.dialogs.message({ message: 'Which?', buttons: ['This'], standard: 0, cancel: -1 });
   const focused = () => page.run('document.activeElement.tagName');
