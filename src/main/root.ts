@@ -1,4 +1,3 @@
-import { realpath } from 'node:fs/promises';
 import type { Desktop } from '../desktop/desktop.ts';
 import { KeepAwake } from '../desktop/keep-awake.ts';
 import { agents } from '../shared/channels/agents.ts';
@@ -7,10 +6,10 @@ import { runs } from '../shared/channels/runs.ts';
 import { AwakeShells } from './agents/awake-shells.ts';
 import { AgentsMenuBar } from './agents/menu-bar.ts';
 import { WorktreeAgentSwitch } from './agents/worktree-agent.ts';
+import { agentTools } from './agent-tools/agent-tools.ts';
+import { askDeveloper } from './agent-tools/ask-developer.ts';
 import { McpBridge } from './agent-tools/mcp-bridge.ts';
-import { McpTools } from './agent-tools/mcp-tools.ts';
 import { AgentRegistration } from './agent-tools/registration.ts';
-import { shrinkPng } from './agent-tools/shrink-png.ts';
 import { mcpSocketPath } from './agent-tools/socket-path.ts';
 import { RUN_SESSION_ID } from '../shared/consoles.ts';
 import type { Push } from './channels/handlers.ts';
@@ -134,51 +133,26 @@ export function buildRoot(desktop: Desktop) {
   const worktreeNamer = new WorktreeNamer(agentProgram);
   own('the agent that names a worktree', () => worktreeNamer.cancel());
 
-  const mcpTools = new McpTools({
-    worktrees: () => questions.worktrees(),
-    moveWorktree: (move) => questions.moveWorktree(move),
-    async startRun(deviceId, variantId) {
-      const { ok, error = '' } = await questions.startRun(deviceId, variantId);
-      return ok ? { ok } : { ok: false, error };
-    },
-    async confirm({ message, detail, yes, no }) {
-      if (!desktop.page) return false;
-      // Nobody in the window asked for this: whoever works in another program would never see it.
-      await desktop.window?.show().catch(() => {});
-      const box = { message, detail, buttons: [yes, no], standard: 0, cancel: 1, unasked: true };
-      return (await desktop.dialogs.message(box)) === 0;
-    },
-    async rootPath() {
-      const { rootPath } = workspace;
-      return rootPath && realpath(rootPath).catch(() => rootPath);
-    },
-    devices: () => devices.getDevices(),
-    selectedDeviceId: () => devices.getSelectedDeviceId(),
-    variants: () => workspace.getVariantInfos(),
-    selectedVariantId: () => workspace.getSelectedVariantId(),
-    stopRun() {
-      const { session } = tasks.monitor;
-      if (!runService.isRunning || session === null) return false;
-      runService.cancel(session);
-      return true;
-    },
+  const tools = agentTools({
+    devices,
+    workspace,
+    inspector,
+    questions,
+    runService,
     monitor: tasks.monitor,
     logs: tasks.logs,
+    confirm: askDeveloper(desktop),
     logConsole: () => folder.taskPrefix() + RUN_SESSION_ID,
-    followedApp: () => runService.followedApp,
     openLedgra() {
       if (desktop.page) push(agents.onLedgraRequest);
       return desktop.page !== null;
     },
-    screen: (deviceId) => inspector.screen(deviceId),
-    views: (deviceId) => inspector.views(deviceId),
-    shrinkPng,
   });
   const socketPath = mcpSocketPath(desktop.folders.profile);
   const mcpBridge = new McpBridge({
     socketPath,
     version: desktop.version,
-    call: (name, args, caller) => mcpTools.call(name, args, caller),
+    call: (tool, args, caller) => tools[tool](args, caller),
   });
   own("the agents' socket", () => mcpBridge.stop());
   const agentLaunch = { command: process.execPath, args: [RELAY_SCRIPT, '--socket', socketPath] };

@@ -131,6 +131,45 @@ export function chooseVariant(
   return variant!.runnable ? { variant: variant! } : { error: `${variant!.name} is a library: it has nothing to run.` };
 }
 
+// Both
+
+type Wanted = { device?: string; variant?: string };
+export type ChosenTarget = ChosenDevice & {
+  variant?: VariantInfo;
+  /** Only where one was asked for. */ variantId?: string;
+};
+
+/** The device to run on, and the variant for it. */
+export function chooseTarget(
+  { devices, selectedDevice }: { devices: readonly DeviceInfo[]; selectedDevice: string | null },
+  { variants, selectedVariant }: { variants: readonly VariantInfo[]; selectedVariant: string | null },
+  asked: Wanted,
+): ChosenTarget | Refused {
+  const usual = chooseDevice(devices, selectedDevice, asked.device);
+  if (asked.variant === undefined) {
+    if ('error' in usual) return usual;
+    return { ...usual, variant: defaultVariant(variants, usual.device.providerId, selectedVariant) };
+  }
+  const choose = (provider?: string) => chooseVariant(variants, asked.variant!, selectedVariant, provider);
+  if (asked.device !== undefined) {
+    if ('error' in usual) return usual;
+    const found = choose(usual.device.providerId);
+    return 'error' in found ? found : { ...usual, ...found, variantId: found.variant.id };
+  }
+  let found = choose();
+  // The same name may stand for an app on two platforms: the usual device decides.
+  if ('error' in found && found.ambiguous && 'device' in usual) found = choose(usual.device.providerId);
+  if ('error' in found) return found;
+  const { variant } = found;
+  if ('device' in usual && usual.device.providerId === variant.providerId) {
+    return { ...usual, variant, variantId: variant.id };
+  }
+  const own = devices.filter(({ providerId }) => providerId === variant.providerId);
+  const device = chooseDevice(own, selectedDevice);
+  if ('error' in device) return { error: `${variant.name} is built for ${variant.providerLabel}. ${device.error}` };
+  return { ...device, variant, variantId: variant.id };
+}
+
 function firstFilled<T>(first: T[], ...later: (() => T[])[]): T[] {
   if (first.length > 0) return first;
   for (const next of later) {

@@ -2,6 +2,7 @@ import { chmod, lstat, realpath, rm } from 'node:fs/promises';
 import { createConnection, createServer, type Server, type Socket } from 'node:net';
 import { isRecord } from '../../shared/is-record.ts';
 import { type Answer, handleMessage, Lines, parseMessage, type ToolResult } from '../../shared/mcp/protocol.ts';
+import type { ToolName } from '../../shared/mcp/tools.ts';
 
 /** A line longer than this is none: whoever sends it is no agent. */
 const MAX_LINE_BYTES = 4 * 2 ** 20;
@@ -14,7 +15,7 @@ export interface McpCaller {
 export interface McpBridgeOptions {
   socketPath: string;
   version: string;
-  call(tool: string, args: Record<string, unknown>, caller: McpCaller): Promise<ToolResult>;
+  call(tool: ToolName, args: Record<string, unknown>, caller: McpCaller): Promise<ToolResult>;
 }
 
 /** Serves the agents' relays on a socket that belongs to this user alone. */

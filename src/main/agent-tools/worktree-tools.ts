@@ -3,28 +3,21 @@
  * developer says so.
  */
 import { basename, isAbsolute, resolve } from 'node:path';
-import type {
-  AgentProject,
-  AgentState,
-  AgentWorktree,
-  MoveOutcome,
-  WorktreeMove,
-} from '../../shared/agent-worktrees.ts';
+import type { AgentProject, AgentState, AgentWorktree } from '../../shared/agent-worktrees.ts';
 import { agentById } from '../../shared/agents.ts';
 import { branchProblem } from '../../shared/branch-names.ts';
-import { stringArg, type ToolResult, toolText } from '../../shared/mcp/protocol.ts';
+import { stringArg, toolText } from '../../shared/mcp/protocol.ts';
 import { inside } from '../../shared/paths.ts';
+import type { PageQuestions } from '../questions/questions.ts';
+import type { Confirm } from './ask-developer.ts';
 import { readLaunch } from './launch-words.ts';
-
-export type ConfirmQuestion = { message: string; detail: string; yes: string; no: string };
+import { type Args, refuse, type Tools } from './tool.ts';
 
 export interface WorktreeToolsHost {
-  worktrees(): Promise<AgentProject[] | null>;
-  confirm(question: ConfirmQuestion): Promise<boolean>;
-  moveWorktree(move: WorktreeMove): Promise<MoveOutcome>;
+  questions: Pick<PageQuestions, 'worktrees' | 'moveWorktree'>;
+  confirm: Confirm;
 }
 
-type Args = Record<string, unknown>;
 type Place = { project: AgentProject; worktree?: AgentWorktree };
 type Found = { project: AgentProject; worktree: AgentWorktree };
 
@@ -34,114 +27,116 @@ const NO_REASON = 'Pass reason: one sentence the developer reads before agreeing
 const GUIDE =
   "To move the developer to another worktree, or hand the agent there a message, call open_worktree. To carry a separate piece of work on in a new worktree, on a model and effort of the developer's choice, call new_worktree. Both ask the developer first.";
 
-const refuse = (error: string) => toolText(error, true);
 const count = (number: number, what: string) => `${number} ${what}${number === 1 ? '' : 's'}`;
 const nameOfAgent = (id: string | undefined) => (id === undefined ? undefined : agentById(id)?.name) ?? 'an agent';
 
-export class WorktreeTools {
-  constructor(private host: WorktreeToolsHost) {}
+export function worktreeTools({
+  questions,
+  confirm,
+}: WorktreeToolsHost): Tools<'list_worktrees' | 'open_worktree' | 'new_worktree'> {
+  return {
+    async list_worktrees(_, { cwd }) {
+      const projects = await questions.worktrees();
+      return projects ? toolText(worktreeListing(projects, placeOf(projects, cwd))) : refuse(NO_WINDOW);
+    },
 
-  async list(cwd: string | null): Promise<ToolResult> {
-    const projects = await this.host.worktrees();
-    return projects ? toolText(worktreeListing(projects, placeOf(projects, cwd))) : refuse(NO_WINDOW);
-  }
+    async open_worktree(args, { cwd }) {
+      const wanted = stringArg(args, 'worktree');
+      const reason = stringArg(args, 'reason');
+      const message = stringArg(args, 'message');
+      if (wanted === undefined) return refuse('Pass worktree: its name, branch or path from list_worktrees.');
+      if (reason === undefined) return refuse(NO_REASON);
+      const asked = agentArg(args);
+      if ('error' in asked) return refuse(asked.error);
+      const { agent } = asked;
 
-  async open(args: Args, cwd: string | null): Promise<ToolResult> {
-    const wanted = stringArg(args, 'worktree');
-    const reason = stringArg(args, 'reason');
-    const message = stringArg(args, 'message');
-    if (wanted === undefined) return refuse('Pass worktree: its name, branch or path from list_worktrees.');
-    if (reason === undefined) return refuse(NO_REASON);
-    const asked = agentArg(args);
-    if ('error' in asked) return refuse(asked.error);
-    const { agent } = asked;
+      const projects = await questions.worktrees();
+      if (!projects) return refuse(NO_WINDOW);
+      const place = placeOf(projects, cwd);
+      const found = findWorktree(projects, wanted, place);
+      if ('error' in found) return refuse(found.error);
+      const { worktree } = found;
+      if (worktree === place?.worktree && message !== undefined) {
+        return refuse('That is the worktree this agent works in. A message is for an agent in another one.');
+      }
+      if (worktree.open && message === undefined) return toolText(`Tarvik already shows ${worktree.name}.`);
 
-    const projects = await this.host.worktrees();
-    if (!projects) return refuse(NO_WINDOW);
-    const place = placeOf(projects, cwd);
-    const found = findWorktree(projects, wanted, place);
-    if ('error' in found) return refuse(found.error);
-    const { worktree } = found;
-    if (worktree === place?.worktree && message !== undefined) {
-      return refuse('That is the worktree this agent works in. A message is for an agent in another one.');
-    }
-    if (worktree.open && message === undefined) return toolText(`Tarvik already shows ${worktree.name}.`);
+      const there = worktree.agents.find((state) => agent === undefined || state.agent === agent);
+      const handed = there
+        ? `It sends ${nameOfAgent(there.agent)} there:`
+        : `It starts ${nameOfAgent(agent)} there with:`;
+      const agreed = await confirm({
+        message: `${asker(place)} suggests switching to ${worktree.name}`,
+        detail: message === undefined ? excerpt(reason) : `${excerpt(reason)}\n\n${handed} "${excerpt(message)}"`,
+        yes: 'Switch',
+        no: 'Stay',
+      });
+      if (!agreed) return toolText(DECLINED);
+      const given = { ...(message !== undefined && { message }), ...(agent !== undefined && { agent }) };
+      const moved = await questions.moveWorktree({ kind: 'open', path: worktree.path, ...given });
+      return moved.ok
+        ? toolText(moved.note ?? `Tarvik shows ${worktree.name} now.`)
+        : refuse(moved.error ?? 'Tarvik could not switch.');
+    },
 
-    const there = worktree.agents.find((state) => agent === undefined || state.agent === agent);
-    const handed = there
-      ? `It sends ${nameOfAgent(there.agent)} there:`
-      : `It starts ${nameOfAgent(agent)} there with:`;
-    const agreed = await this.host.confirm({
-      message: `${asker(place)} suggests switching to ${worktree.name}`,
-      detail: message === undefined ? excerpt(reason) : `${excerpt(reason)}\n\n${handed} "${excerpt(message)}"`,
-      yes: 'Switch',
-      no: 'Stay',
-    });
-    if (!agreed) return toolText(DECLINED);
-    const given = { ...(message !== undefined && { message }), ...(agent !== undefined && { agent }) };
-    const moved = await this.host.moveWorktree({ kind: 'open', path: worktree.path, ...given });
-    return moved.ok
-      ? toolText(moved.note ?? `Tarvik shows ${worktree.name} now.`)
-      : refuse(moved.error ?? 'Tarvik could not switch.');
-  }
+    async new_worktree(args, { cwd }) {
+      const branch = stringArg(args, 'branch');
+      const reason = stringArg(args, 'reason');
+      const prompt = stringArg(args, 'prompt');
+      if (branch === undefined) return refuse('Pass branch: the new branch the worktree checks out.');
+      const problem = branchProblem(branch);
+      if (problem) return refuse(problem);
+      if (reason === undefined) return refuse(NO_REASON);
+      if (prompt === undefined) {
+        return refuse('Pass prompt: what the agent in the new worktree should do, with what it needs to know.');
+      }
+      const asked = agentArg(args);
+      if ('error' in asked) return refuse(asked.error);
+      const read = readLaunch(asked.agent, stringArg(args, 'model'), stringArg(args, 'effort'));
+      if ('error' in read) return refuse(read.error);
+      const { agent, launch } = read;
 
-  async create(args: Args, cwd: string | null): Promise<ToolResult> {
-    const branch = stringArg(args, 'branch');
-    const reason = stringArg(args, 'reason');
-    const prompt = stringArg(args, 'prompt');
-    if (branch === undefined) return refuse('Pass branch: the new branch the worktree checks out.');
-    const problem = branchProblem(branch);
-    if (problem) return refuse(problem);
-    if (reason === undefined) return refuse(NO_REASON);
-    if (prompt === undefined) {
-      return refuse('Pass prompt: what the agent in the new worktree should do, with what it needs to know.');
-    }
-    const asked = agentArg(args);
-    if ('error' in asked) return refuse(asked.error);
-    const read = readLaunch(asked.agent, stringArg(args, 'model'), stringArg(args, 'effort'));
-    if ('error' in read) return refuse(read.error);
-    const { agent, launch } = read;
+      const projects = await questions.worktrees();
+      if (!projects) return refuse(NO_WINDOW);
+      const place = placeOf(projects, cwd);
+      if (!place) {
+        const where = `This agent works in ${cwd}, which is not a project open in Tarvik.`;
+        return refuse(cwd === null ? 'Tarvik has no project open.' : where);
+      }
+      const { project, worktree: here } = place;
+      if (project.worktrees.length === 0) {
+        return refuse(`${project.name} is not a git repository, so it has no worktrees.`);
+      }
+      const taken = project.worktrees.find((worktree) => worktree.branch === branch);
+      if (taken) return refuse(`${branch} is already checked out in ${taken.name}. Call open_worktree to go there.`);
 
-    const projects = await this.host.worktrees();
-    if (!projects) return refuse(NO_WINDOW);
-    const place = placeOf(projects, cwd);
-    if (!place) {
-      const where = `This agent works in ${cwd}, which is not a project open in Tarvik.`;
-      return refuse(cwd === null ? 'Tarvik has no project open.' : where);
-    }
-    const { project, worktree: here } = place;
-    if (project.worktrees.length === 0) {
-      return refuse(`${project.name} is not a git repository, so it has no worktrees.`);
-    }
-    const taken = project.worktrees.find((worktree) => worktree.branch === branch);
-    if (taken) return refuse(`${branch} is already checked out in ${taken.name}. Call open_worktree to go there.`);
-
-    const startPoint = stringArg(args, 'start_point') ?? here?.branch ?? undefined;
-    const label = stringArg(args, 'label');
-    const words =
-      nameOfAgent(agent) +
-      (launch.model ? ` on ${launch.model}` : '') +
-      (launch.effort ? `, ${launch.effort} effort` : '');
-    const agreed = await this.host.confirm({
-      message: `${asker(place)} suggests carrying on in a new worktree`,
-      detail: `${excerpt(reason)}\n\nNew branch ${branch}${startPoint ? ` from ${excerpt(startPoint, 80)}` : ''}. ${capital(words)} starts there with: "${excerpt(prompt)}"`,
-      yes: 'Create Worktree',
-      no: 'Not Now',
-    });
-    if (!agreed) return toolText(DECLINED);
-    const moved = await this.host.moveWorktree({
-      ...{ kind: 'new', from: here?.path ?? project.path, branch, prompt },
-      ...(startPoint !== undefined && { startPoint }),
-      ...(label !== undefined && { label }),
-      ...(agent !== undefined && { agent }),
-      ...launch,
-    });
-    if (!moved.ok) return refuse(moved.error ?? 'Tarvik could not make the worktree.');
-    const left = here?.changed
-      ? ` The ${count(here.changed, 'uncommitted change')} here stayed here: the new worktree has only what is committed.`
-      : '';
-    return toolText((moved.note ?? `Made ${branch} and moved Tarvik there.`) + left);
-  }
+      const startPoint = stringArg(args, 'start_point') ?? here?.branch ?? undefined;
+      const label = stringArg(args, 'label');
+      const words =
+        nameOfAgent(agent) +
+        (launch.model ? ` on ${launch.model}` : '') +
+        (launch.effort ? `, ${launch.effort} effort` : '');
+      const agreed = await confirm({
+        message: `${asker(place)} suggests carrying on in a new worktree`,
+        detail: `${excerpt(reason)}\n\nNew branch ${branch}${startPoint ? ` from ${excerpt(startPoint, 80)}` : ''}. ${capital(words)} starts there with: "${excerpt(prompt)}"`,
+        yes: 'Create Worktree',
+        no: 'Not Now',
+      });
+      if (!agreed) return toolText(DECLINED);
+      const moved = await questions.moveWorktree({
+        ...{ kind: 'new', from: here?.path ?? project.path, branch, prompt },
+        ...(startPoint !== undefined && { startPoint }),
+        ...(label !== undefined && { label }),
+        ...(agent !== undefined && { agent }),
+        ...launch,
+      });
+      if (!moved.ok) return refuse(moved.error ?? 'Tarvik could not make the worktree.');
+      const left = here?.changed
+        ? ` The ${count(here.changed, 'uncommitted change')} here stayed here: the new worktree has only what is committed.`
+        : '';
+      return toolText((moved.note ?? `Made ${branch} and moved Tarvik there.`) + left);
+    },
+  };
 }
 
 function agentArg(args: Args): { agent?: string } | { error: string } {

@@ -79,6 +79,11 @@ export class RunMonitor {
     return this.#log.droppedLines;
   }
 
+  get isBusy(): boolean {
+    const { phase } = this.#state;
+    return phase !== 'idle' && !isEnded(phase);
+  }
+
   progress({ phase, session, folder, mode, device, app, error }: RunProgress): void {
     const state = this.#state;
     if (phase === 'starting') {
@@ -121,6 +126,16 @@ export class RunMonitor {
       const timer = setTimeout(() => settle(false), ms);
       this.#waiters.add(wake);
     });
+  }
+
+  /** Waits until the run stands so, at most for `ms`. */
+  async until(ms: number, isThere: () => boolean): Promise<void> {
+    const deadline = performance.now() + ms;
+    while (!isThere()) {
+      const left = deadline - performance.now();
+      if (left <= 0) return;
+      await this.waitForChange(this.#version, left);
+    }
   }
 
   set(state: RunState): void {

@@ -2,7 +2,7 @@
  * The Model Context Protocol as Tarvik speaks it: JSON-RPC, one message a line. The program answers with the real
  * tools, and the relay that agents start by itself while the program is closed; nothing is remembered between messages.
  */
-import { INSTRUCTIONS, TOOLS } from './tools.ts';
+import { INSTRUCTIONS, type ToolName, TOOLS } from './tools.ts';
 
 /** Also the name under which agents know the server. */
 export const MCP_SERVER_NAME = 'tarvik';
@@ -50,7 +50,7 @@ export function parseMessage(line: string): { message: Message } | { failure: An
 /** Null where no answer is due. */
 export async function handleMessage(
   message: Message,
-  call: (tool: string, args: Values) => Promise<ToolResult>,
+  call: (tool: ToolName, args: Values) => Promise<ToolResult>,
   version: string,
 ): Promise<Answer | null> {
   const { id, method } = message;
@@ -82,7 +82,7 @@ export async function handleMessage(
 async function callTool(
   id: Id,
   { name, arguments: given }: Values,
-  call: (tool: string, args: Values) => Promise<ToolResult>,
+  call: (tool: ToolName, args: Values) => Promise<ToolResult>,
 ): Promise<Answer> {
   const tool = TOOLS.find((known) => known.name === name)?.name;
   if (tool === undefined) {

@@ -3,8 +3,8 @@ import { DEFAULT_LOG_LINES, MAX_LOG_LINES, MAX_WAIT_SECONDS, RUN_WAIT_SECONDS } 
 
 type Schema = Record<string, unknown>;
 
-export interface Tool {
-  name: string;
+export interface Tool<Name extends string = string> {
+  name: Name;
   title: string;
   description: string;
   inputSchema: Schema;
@@ -18,14 +18,14 @@ export interface Tool {
 
 type Hint = 'reads' | 'destroys' | 'idempotent' | 'open';
 
-function tool(
-  name: string,
+function tool<Name extends string>(
+  name: Name,
   title: string,
   hints: Hint[],
   description: string,
   properties: Schema = {},
   required: string[] = [],
-): Tool {
+): Tool<Name> {
   const reads = hints.includes('reads');
   return {
     name,
@@ -105,7 +105,7 @@ const AGENT = (description: string) => text(description, ['claude', 'codex']);
 const MAX_CHARS = number('The most characters of a body to return. Default 4000.', 100, 100_000);
 const ANSWER_WAIT = wait('How long to wait for the answer. Default 15.');
 
-export const TOOLS: readonly Tool[] = [
+export const TOOLS = [
   tool(
     'list_devices',
     'List devices',
@@ -361,7 +361,9 @@ export const TOOLS: readonly Tool[] = [
     },
     ['branch', 'reason', 'prompt'],
   ),
-];
+] as const;
+
+export type ToolName = (typeof TOOLS)[number]['name'];
 
 export const INSTRUCTIONS = [
   'Tarvik is the development environment this project is open in: it builds, installs and launches the app on an Android emulator, an iOS Simulator or a connected phone.',

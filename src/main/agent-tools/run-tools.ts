@@ -1,0 +1,98 @@
+import { DEFAULT_LOG_LINES, RUN_WAIT_SECONDS } from '../../shared/mcp/limits.ts';
+import { stringArg, toolText } from '../../shared/mcp/protocol.ts';
+import { inside } from '../../shared/paths.ts';
+import type { PageQuestions } from '../questions/questions.ts';
+import type { RunService } from '../runs/run-service.ts';
+import { isEnded, type RunMonitor, type RunPhase } from '../tasks/run-monitor.ts';
+import { chooseTarget } from './choices.ts';
+import type { DeviceToolsHost } from './device-tools.ts';
+import type { McpCaller } from './mcp-bridge.ts';
+import { inOpenFolder, linesOf, refuse, type Tools, waitOf } from './tool.ts';
+
+export interface RunToolsHost extends DeviceToolsHost {
+  monitor: RunMonitor;
+  runService: Pick<RunService, 'isRunning' | 'cancel'>;
+  questions: Pick<PageQuestions, 'startRun'>;
+}
+
+const STOP_MS = 10_000;
+const FEW_LINES = 10;
+const PHASES: Record<RunPhase, string> = {
+  idle: 'No run yet.',
+  starting: 'Starting',
+  booting: 'Starting the device',
+  building: 'Building',
+  installing: 'Installing',
+  launching: 'Launching',
+  running: 'Running',
+  succeeded: 'Finished',
+  failed: 'Failed',
+  stopped: 'Stopped',
+};
+
+export function runTools(host: RunToolsHost): Tools<'run_app' | 'run_status' | 'stop_run'> {
+  const { devices, workspace, monitor, runService, questions } = host;
+  const here = inOpenFolder(workspace);
+  return {
+    run_app: here(async (args, caller) => {
+      if (monitor.isBusy) {
+        const busy = 'A run is already in progress. Call run_status to follow it, or stop_run to stop it first.';
+        return refuse(`${busy}\n\n${statusText(monitor, caller, FEW_LINES)}`);
+      }
+      const [all, variants] = await Promise.all([devices.getDevices(), workspace.getVariantInfos()]);
+      const target = chooseTarget(
+        { devices: all, selectedDevice: devices.getSelectedDeviceId() },
+        { variants, selectedVariant: workspace.getSelectedVariantId() },
+        { device: stringArg(args, 'device'), variant: stringArg(args, 'variant') },
+      );
+      if ('error' in target) return refuse(target.error);
+      const { device, reason, variant, variantId } = target;
+      const started = await questions.startRun(device.id, variantId);
+      if (!started.ok) return refuse(started.error || 'The run could not start.');
+      await monitor.until(waitOf(args, RUN_WAIT_SECONDS), () => monitor.state.launched || !monitor.isBusy);
+      const using = `Using ${device.name} (${reason})${variant ? `, building ${variant.name}` : ''}.`;
+      const failed = monitor.state.phase === 'failed';
+      return toolText(`${using}\n${statusText(monitor, caller, DEFAULT_LOG_LINES)}`, failed);
+    }),
+    async run_status(args, caller) {
+      const wait = waitOf(args);
+      if (wait > 0 && monitor.isBusy) await monitor.waitForChange(monitor.version, wait);
+      return toolText(statusText(monitor, caller, linesOf(args), stringArg(args, 'filter')));
+    },
+    stop_run: here(async (_, caller) => {
+      const { session } = monitor;
+      if (!monitor.isBusy || !runService.isRunning || session === null) return toolText('Nothing is running.');
+      runService.cancel(session);
+      await monitor.until(STOP_MS, () => !monitor.isBusy);
+      return toolText(statusText(monitor, caller, FEW_LINES));
+    }),
+  };
+}
+
+function statusText(monitor: RunMonitor, { cwd }: McpCaller, lines: number, filter?: string): string {
+  const { phase, folder, mode, device, app, launched, error, startedAt, endedAt } = monitor.state;
+  if (phase === 'idle') return 'No run yet. Call run_app to start one.';
+  const seconds = Math.max(0, Math.round(((endedAt ?? 0) - (startedAt ?? 0)) / 1_000));
+  const took = isEnded(phase) && startedAt !== null ? ` after ${seconds}s` : '';
+  const text = [`${mode === 'build' ? 'Build' : 'Run'}${device ? ` on ${device}` : ''}: ${PHASES[phase]}${took}.`];
+  // There is one run for all agents: who takes another's for their own reports work that nobody has seen.
+  if (cwd !== null && folder && !inside(cwd, folder)) {
+    const running = isEnded(phase) ? '' : ' Ask the developer before you stop it.';
+    text.push(`That is the code of ${folder}, not of ${cwd}, where this agent works.${running}`);
+  }
+  if (app) text.push(`App: ${app}${launched ? ', launched' : ''}.`);
+  if (phase === 'failed' && error) text.push(`Error: ${error}`);
+  if (phase === 'running') {
+    text.push(
+      'The app is running and its log is followed until stop_run. Call run_status with wait_seconds to watch it.',
+    );
+  } else if (phase === 'succeeded' && launched) text.push('The app is running on the device.');
+  else if (!isEnded(phase)) text.push('Still going. Call run_status with wait_seconds to wait for it.');
+  if (lines <= 0) return text.join('\n');
+
+  const log = monitor.tail(lines, filter);
+  const filtered = filter === undefined ? '' : ` containing "${filter}"`;
+  const head =
+    log.total === 0 ? `Log: no lines${filtered}.` : `Log, last ${log.lines.length} of ${log.total} lines${filtered}:`;
+  return [...text, '', head, ...log.lines].join('\n');
+}
