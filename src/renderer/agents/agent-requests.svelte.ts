@@ -1,4 +1,7 @@
-/** What agents ask of the window through Tarvik's tools: who works where, and to move the developer's work. */
+/**
+ * What agents ask of the window through Tarvik's tools: who works where, to run the app, and to move the developer's
+ * work.
+ */
 import { agentState } from '../../shared/agent-screen.ts';
 import type { AgentProject, AgentWorktree, MoveOutcome, WorktreeMove } from '../../shared/agent-worktrees.ts';
 import { agentById, AGENTS } from '../../shared/agents.ts';
@@ -7,6 +10,7 @@ import type { WorktreeRow } from '../../shared/worktrees.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import { failureText } from '../failure.ts';
 import type { Folder } from '../state/folder.svelte.ts';
+import type { Runs } from '../tasks/runs.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { NewWorktrees } from '../workspaces/new-worktrees.svelte.ts';
 import type { Projects } from '../workspaces/projects.svelte.ts';
@@ -35,12 +39,15 @@ export class AgentRequests {
     private agents: Agents,
     private screens: AgentScreens,
     private typing: AgentTyping,
+    private runs: Runs,
     private projects: Projects,
     private newWorktrees: NewWorktrees,
   ) {}
 
-  start(): void {
+  /** Once the window stands in its folder: what was asked before waits until then. */
+  answer(): void {
     tarvik.agents.onLedgraRequest(() => this.docks.showForAgent('run'));
+    tarvik.agents.onRunRequest((deviceId, variantId) => this.runs.runForAgent(deviceId, variantId));
     tarvik.agents.onWorktreesRequest(() => this.worktreesNow());
     tarvik.agents.onWorktreeMove((move) => this.move(move));
   }

@@ -196,7 +196,7 @@ export class Devices {
   async startDevice(deviceId: DeviceId, cold = false): Promise<void> {
     this.selectDevice(deviceId);
     this.clearDeviceError(deviceId);
-    this.startingDevices = new Set(this.startingDevices).add(deviceId);
+    this.noteStarting(deviceId);
     const started = await answered(() => tarvik.startDevice(deviceId, cold));
     if (started.ok) return this.watchDevices();
     this.forgetStarting(deviceId);
@@ -281,6 +281,11 @@ export class Devices {
     }
   }
 
+  /** It is on its way: until its tools know, the lists show it booting. */
+  noteStarting(deviceId: DeviceId): void {
+    this.startingDevices = new Set(this.startingDevices).add(deviceId);
+  }
+
   forgetStarting(deviceId: DeviceId): void {
     if (this.startingDevices.has(deviceId)) {
       this.startingDevices = new Set([...this.startingDevices].filter((id) => id !== deviceId));
@@ -351,8 +356,7 @@ export class Devices {
       const count = synced.variants === 1 ? '1 variant' : `${synced.variants} variants`;
       if (synced.dependencies.length > 0) {
         this.tasks.showRunConsole();
-        const running = synced.dependencies.filter((id) => !this.tasks.endedWhileSyncing.has(id));
-        this.tasks.runningTaskIds = [...this.tasks.runningTaskIds, ...running];
+        this.tasks.noteStart(...synced.dependencies.filter((id) => !this.tasks.endedWhileSyncing.has(id)));
       }
       this.notice.flash(`Synced: ${count}${synced.dependencies.length > 0 ? '. Resolving dependencies.' : ''}`);
       return true;

@@ -191,6 +191,7 @@ export class AppState extends Page {
     this.agents,
     this.agentScreens,
     this.agentTyping,
+    this.runs,
     this.projects,
     this.newWorktrees,
   );

@@ -10,11 +10,6 @@ import type { Tasks } from './tasks.svelte.ts';
 const ALREADY_RUNNING = 'A run is already in progress.';
 
 export class Runs {
-  /** Once the window stands in its folder: what was asked before waits until then. */
-  answerAgents(): void {
-    tarvik.agents.onRunRequest((deviceId, variantId) => this.runForAgent(deviceId, variantId));
-  }
-
   /** An agent's request is on its way: a second one must not move it to another device. */
   #agentAsks = false;
 
@@ -79,12 +74,12 @@ export class Runs {
     if (this.tasks.isTaskRunning(session)) return this.#refuse(ALREADY_RUNNING);
     this.tasks.showRunConsole();
     this.tasks.clearActiveConsole();
-    this.tasks.runningTaskIds = [...this.tasks.runningTaskIds, session];
+    this.tasks.noteStart(session);
 
     const { here } = this.folder;
     const started = await this.tasks.starting(() => here.runProject(mode));
     if (!started.ok) {
-      this.tasks.runningTaskIds = this.tasks.runningTaskIds.filter((id) => id !== session);
+      this.tasks.noteRefused(session);
       const error = started.error || (mode === 'build' ? 'The build could not start.' : 'The run could not start.');
       this.tasks.appendOutput(session, `${error}\n`);
       return this.#refuse(error);
@@ -145,9 +140,7 @@ export class Runs {
   #followRunDevice(): void {
     const device = this.devices.selectedDevice;
     if (device) this.lastRun = { deviceId: device.id, at: Date.now() };
-    if (device && !device.physical && device.state !== 'online') {
-      this.devices.startingDevices = new Set(this.devices.startingDevices).add(device.id);
-    }
+    if (device && !device.physical && device.state !== 'online') this.devices.noteStarting(device.id);
     this.devices.watchDevices();
   }
 }

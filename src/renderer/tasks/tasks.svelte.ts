@@ -68,6 +68,17 @@ export class Tasks {
     this.runningTaskIds = running ? [...others, taskId] : others;
   }
 
+  /** Shown as running from the moment it is asked for. */
+  noteStart(...taskIds: string[]): void {
+    this.runningTaskIds = [...this.runningTaskIds, ...taskIds];
+  }
+
+  /** Takes back what that start added, and no more: the same task may be running, and keeps its Stop. */
+  noteRefused(taskId: string): void {
+    const added = this.runningTaskIds.lastIndexOf(taskId);
+    this.runningTaskIds = this.runningTaskIds.filter((_, at) => at !== added);
+  }
+
   isTaskRunning(taskId: string): boolean {
     return this.runningTaskIds.includes(taskId);
   }
@@ -85,12 +96,10 @@ export class Tasks {
   async runTask(taskId: string): Promise<void> {
     const { here } = this.folder;
     this.showRunConsole();
-    this.runningTaskIds = [...this.runningTaskIds, taskId];
+    this.noteStart(taskId);
     const started = await this.starting(() => here.runTask(taskId));
     if (started.ok) return;
-    // Only what this start added: the same task may be running, and keeps its Stop.
-    const added = this.runningTaskIds.lastIndexOf(taskId);
-    this.runningTaskIds = this.runningTaskIds.filter((_, at) => at !== added);
+    this.noteRefused(taskId);
     this.appendOutput(taskId, `\n${started.error || 'Task failed to start.'}\n`);
   }
 
