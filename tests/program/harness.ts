@@ -78,6 +78,9 @@ export class TestProgram {
     this.context ??= await this.#browser.newContext({ viewport: { width: 1280, height: 820 } });
     this.context.setDefaultTimeout(60_000);
     const page = await this.context.newPage();
+    // Refused by the page's policy, or thrown where nobody catches it: a view that looks right may hide either.
+    page.on('pageerror', (error) => console.error(`The page threw ${error.stack ?? error}`));
+    page.on('console', (message) => message.type() === 'error' && console.error(`The page says: ${message.text()}`));
     await page.goto(address);
     return page;
   }

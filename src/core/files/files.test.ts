@@ -191,7 +191,8 @@ test('whoever reads a file hears of its changes, wherever it lies', async () => 
     await expect
       .poll(async () => {
         for (const path of (await files.watchNext(watch, 100))?.paths ?? []) heard.add(path);
-        return [...heard];
+        // Of the files of an earlier test one may hear late.
+        return [...heard].filter((path) => path.startsWith(base));
       })
       .toEqual([join(base, 'outside.txt')]);
   }

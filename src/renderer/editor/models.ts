@@ -2,7 +2,7 @@
  * One text for each open file, whoever shows it: one undo history and one set of markers. Files that are not open
  * are lent out and counted.
  */
-import type { editor } from 'monaco-editor';
+import type { editor, Uri } from 'monaco-editor';
 import { app } from '../state/app.ts';
 import { markFile, showMarkersIn } from './build-markers.ts';
 import { changedLines, offsetAfter, sparingCarets } from './changed-lines.ts';
@@ -11,7 +11,6 @@ import type { DocumentTab } from './documents.ts';
 import { indentationOf } from './indentation.ts';
 import { monaco } from './monaco.ts';
 import { type OpenText, openTexts } from './open-texts.ts';
-import { lendTextsBy } from './other-files.ts';
 import { tokenizeAtOnce } from './tokens.ts';
 import { editByOthers, followUndo } from './undo-stack.ts';
 
@@ -182,9 +181,8 @@ async function readModel(path: string): Promise<Model> {
   return modelOf(path) ?? makeModel(path, content, languageId);
 }
 
-showMarkersIn(monaco, modelOf);
-
-lendTextsBy(async (resource) => {
+/** The text that the code editor knows by this address. */
+export async function lendModel(resource: Uri): Promise<ModelReference> {
   const model = monaco.editor.getModel(resource);
   const held = [...models].find(([, held]) => held === model)?.[0];
   const path = held ?? (model || resource.scheme !== 'file' ? null : resource.path);
@@ -192,4 +190,6 @@ lendTextsBy(async (resource) => {
   // It belongs to whoever made it.
   if (!model) throw new Error(`No model for ${resource}`);
   return { model, dispose() {} };
-});
+}
+
+showMarkersIn(monaco, modelOf);

@@ -2,20 +2,12 @@
 import type { editor, IPosition, IRange, Uri } from 'monaco-editor';
 import { app } from '../state/app.ts';
 import type { Reveal } from './documents.ts';
-import type { ModelReference } from './models.ts';
-
-type Lend = (resource: Uri) => Promise<ModelReference>;
-
-let lend: Lend | undefined;
-
-/** Texts are made with the editor, which wants to know where to ask for them before it makes any. */
-export function lendTextsBy(lender: Lend): void {
-  lend = lender;
-}
 
 export const modelResolver = {
   async createModelReference(resource: Uri) {
-    const { model, dispose } = await lend!(resource);
+    // Only now: the texts are made with the editor, which asks where to find them before it is there itself.
+    const { lendModel } = await import('./models.ts');
+    const { model, dispose } = await lendModel(resource);
     return { object: { textEditorModel: model }, dispose };
   },
   canHandleResource: (resource: Uri) => resource.scheme === 'file',
