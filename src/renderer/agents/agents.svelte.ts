@@ -162,7 +162,7 @@ export class Agents {
     const shell = this.terminals.terminals.find((terminal) => terminal.id === id);
     if (!shell) return;
     const root = this.worktrees.worktreeHolding(shell.cwd)?.path;
-    const section = this.sections.sections.get(root ?? '');
+    const section = this.sections.byRoot.get(root ?? '');
     // Its tab goes ahead: a worktree that opens empty would be given another shell.
     if (root !== undefined && root !== this.sections.activeRoot && !(section && hasItem(section.tree, id))) {
       this.sections.placeInSection(root, { kind: 'terminal', id });

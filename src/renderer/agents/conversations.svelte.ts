@@ -60,9 +60,9 @@ export class Conversations {
     private terminals: Terminals,
     private agents: Agents,
   ) {
-    const held = (root: string) => shellIds(sections.sections.get(root)!.tree);
+    const held = (root: string) => shellIds(sections.byRoot.get(root)!.tree);
     const hasAgent = (id: string) => terminals.pendingShells.get(id)?.agent === RESUMABLE_AGENT;
-    this.#restoreOwed = new Set([...sections.sections.keys()].filter((root) => held(root).some(hasAgent)));
+    this.#restoreOwed = new Set([...sections.byRoot.keys()].filter((root) => held(root).some(hasAgent)));
     const listed = readResumeList(readText(RESUME_KEY));
     this.#resumeOwed = new Set(listed.filter((path) => !this.#restoreOwed.has(path)));
 

@@ -77,7 +77,7 @@ test('an agent’s tab is in its worktree before the window is: that does not op
   const { app } = startAgain();
   app.sections.activeRoot = MAIN;
   const id = (await app.terminals.newTerminal({ cwd: LOGIN }))!;
-  const tabs = (root: string) => shellIds(app.sections.sections.get(root)!.tree);
+  const tabs = (root: string) => shellIds(app.sections.byRoot.get(root)!.tree);
   const met: string[][] = [];
   app.agents.visited.add(async () => {
     met.push(tabs(LOGIN));

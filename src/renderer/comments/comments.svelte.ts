@@ -131,7 +131,7 @@ export class Comments {
   discardReview(): void {
     const notes = this.here;
     if (notes.length === 0) return;
-    this.notice.closeQuestion = {
+    this.notice.ask({
       question: {
         message: notes.length === 1 ? 'Discard the comment?' : `Discard ${notes.length} comments?`,
         detail: 'They have not been sent to an agent.',
@@ -139,7 +139,7 @@ export class Comments {
       },
       agents: [],
       close: () => this.notes.remove(notes.map((note) => note.id)),
-    };
+    });
   }
 
   /** Opens the diff that a comment was left on; the file itself when it has no change any more. */

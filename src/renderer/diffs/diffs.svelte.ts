@@ -279,7 +279,7 @@ export class Diffs {
     tab.dirty = false;
     if (here !== this.folder.here) {
       // What stands on screen now may be a conflict of the same name in another checkout.
-      this.documents.tabs = this.documents.tabs.filter((other) => other !== tab);
+      this.documents.forget(tab);
       return;
     }
     this.#closeEverywhere(tab.id);

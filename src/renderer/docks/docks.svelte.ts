@@ -6,7 +6,7 @@ import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import { Listeners } from '../state/listeners.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
-import { LEFT_WIDTH_DEFAULT, RIGHT_WIDTH_DEFAULT } from '../panes/stored-layout.ts';
+import { DEVICE_WIDTH_MIN, LEFT_WIDTH_DEFAULT, RIGHT_WIDTH_DEFAULT } from '../panes/stored-layout.ts';
 import {
   type BottomView,
   type DockSide,
@@ -58,8 +58,7 @@ export class Docks {
   }
 
   setDockWidth(side: DockSide, width: number): void {
-    if (side === 'left') this.sections.leftWidth = width;
-    else this.sections.rightWidth = width;
+    this.sections.resize(side === 'left' ? { leftWidth: width } : { rightWidth: width });
   }
 
   resetDockWidth(side: DockSide): void {
@@ -68,7 +67,7 @@ export class Docks {
   }
 
   resetPanelHeight(): void {
-    this.sections.panelHeight = null;
+    this.sections.resize({ panelHeight: null });
     this.sections.persistLayout();
   }
 
@@ -171,12 +170,12 @@ export class Docks {
   }
 
   setDeviceWidth(width: number): void {
-    this.sections.deviceWidth = Math.max(220, Math.round(width));
+    this.sections.resize({ deviceWidth: Math.max(DEVICE_WIDTH_MIN, Math.round(width)) });
   }
 
   /** The next screen shown fits the column again. */
   resetDeviceWidth(): void {
-    this.sections.deviceWidth = null;
+    this.sections.resize({ deviceWidth: null });
     this.sections.persistLayout();
   }
 }

@@ -91,6 +91,10 @@ export class Documents {
     return this.tabs.at(-1)!;
   }
 
+  forget(tab: DocumentTab): void {
+    this.tabs = this.tabs.filter((other) => other !== tab);
+  }
+
   kindOf(id: string): DocumentSource | undefined {
     return this.kinds.find(({ prefix }) => id.startsWith(prefix));
   }

@@ -226,7 +226,7 @@ export class Saving {
       tarvik.window.close();
     };
     const keep = () => tarvik.window.stay();
-    this.notice.closeQuestion = { question: unsavedCloseQuestion(names), agents: [], close, keep };
+    this.notice.ask({ question: unsavedCloseQuestion(names), agents: [], close, keep });
     return false;
   }
 
@@ -346,7 +346,7 @@ export class Saving {
 
   async #moveTab(moved: string, tab: DocumentTab): Promise<void> {
     const { id, kind } = tab;
-    for (const [root, { tree }] of this.sections.sections) {
+    for (const [root, { tree }] of this.sections.byRoot) {
       if (!hasItem(tree, id)) continue;
       this.sections.amend(root, { tree: renameItem(removeItemEverywhere(tree, moved), id, moved) });
     }
@@ -375,8 +375,10 @@ export class Saving {
     stop(this.#saveTimers, id);
     this.#resting.delete(id);
     const gone = this.documents.documentOf(id);
-    if (gone) this.#files.delete(gone);
-    this.documents.tabs = this.documents.tabs.filter((tab) => tab !== gone);
+    if (gone) {
+      this.#files.delete(gone);
+      this.documents.forget(gone);
+    }
     openTexts.get(id)?.close();
   }
 

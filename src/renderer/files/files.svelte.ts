@@ -50,7 +50,7 @@ export class Files {
 
   /** The window may be in another folder by now: what is made or pasted next would go where that entry lies. */
   #choose(path: string): void {
-    if (this.#root !== null && inside(path, this.#root)) this.tree.selectedPath = path;
+    if (this.#root !== null && inside(path, this.#root)) this.tree.select(path);
   }
 
   // Files made from a pane
@@ -261,7 +261,7 @@ export class Files {
     if (!gone.ok) return this.notice.refuse(gone.error || 'Could not delete.');
     this.history.record({ ...this.#deletion(path, isDirectory, file?.stamp !== undefined), folder });
     await this.#relist([directory]);
-    if (this.tree.selectedPath === path) this.tree.selectedPath = next;
+    if (this.tree.selectedPath === path) this.tree.select(next);
     this.notice.flash('Moved to trash');
     void this.git.refreshGit();
   }

@@ -52,6 +52,10 @@ export class Notice {
     this.isRefusal = true;
   }
 
+  ask(question: CloseQuestion): void {
+    this.closeQuestion = question;
+  }
+
   answerCloseQuestion(yes: boolean): void {
     const question = this.closeQuestion;
     // Cleared first: what is confirmed may ask a question of its own.

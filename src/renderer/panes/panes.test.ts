@@ -67,8 +67,8 @@ test('the next launch goes on in the pane that this one was left in, in each che
   app.sections.focusedGroupId = 'r2';
   flushSync();
 
-  const { sections } = newApp().sections;
-  expect(['/', '/other'].map((root) => sections.get(root)!.focusedGroupId)).toEqual(['r', 'l2']);
+  const { byRoot } = newApp().sections;
+  expect(['/', '/other'].map((root) => byRoot.get(root)!.focusedGroupId)).toEqual(['r', 'l2']);
 });
 
 test('what is pinned outlives its pane', () => {

@@ -20,7 +20,7 @@ import {
   removeItemEverywhere,
 } from './layout-tree.ts';
 import { freshSection, restoredSections, type Section } from './section.ts';
-import { FOCUSED_KEY, LAYOUT_KEY, NO_ROOT, packSections, type ByRoot } from './stored-layout.ts';
+import { FOCUSED_KEY, LAYOUT_KEY, NO_ROOT, packSections, type ByRoot, type StoredLayout } from './stored-layout.ts';
 
 /** What the panes ask about the tabs of one kind. */
 export type TabOwner = {
@@ -42,8 +42,8 @@ export class Sections {
   /** This root is on screen now. */
   readonly shown = new Listeners<[root: string]>();
 
-  /** By checkout root; replaced whole, never edited in place. */
-  sections = $state.raw<ByRoot<Section>>(new Map());
+  /** Replaced whole, never edited in place. */
+  byRoot = $state.raw<ByRoot<Section>>(new Map());
   activeRoot = $state(NO_ROOT);
 
   leftWidth = $state(0);
@@ -55,14 +55,14 @@ export class Sections {
   quitting = false;
 
   // Derived one by one: what reads the focused pane must not run again for every move of a seam.
-  readonly #here = $derived(this.sections.get(this.activeRoot) ?? this.sections.get(NO_ROOT) ?? freshSection());
+  readonly #here = $derived(this.byRoot.get(this.activeRoot) ?? this.byRoot.get(NO_ROOT) ?? freshSection());
   readonly #layout = $derived(this.#here.tree);
   readonly #focusedGroupId = $derived(this.#here.focusedGroupId);
   readonly #panelVisible = $derived(this.#here.panelVisible);
   readonly #bottomView = $derived(this.#here.bottomView);
 
   readonly #focusedPanes = $derived(
-    JSON.stringify(Object.fromEntries([...this.sections].map(([root, section]) => [root, section.focusedGroupId]))),
+    JSON.stringify(Object.fromEntries([...this.byRoot].map(([root, section]) => [root, section.focusedGroupId]))),
   );
 
   readonly paneGroups = $derived(allGroups(this.layout));
@@ -71,13 +71,13 @@ export class Sections {
   );
 
   constructor({ layout, focused }: RestoredWindow) {
-    this.sections = restoredSections(layout.sections);
+    this.byRoot = restoredSections(layout.sections);
     this.leftWidth = layout.leftWidth;
     this.rightWidth = layout.rightWidth;
     this.panelHeight = layout.panelHeight;
     this.deviceWidth = layout.deviceWidth;
     // Whoever types goes on in the pane they were in: in another one a command would end up in a text.
-    for (const [root, { tree }] of this.sections) {
+    for (const [root, { tree }] of this.byRoot) {
       const pane = findGroup(tree, focused(root));
       if (pane) this.amend(root, { focusedGroupId: pane.id });
     }
@@ -100,8 +100,17 @@ export class Sections {
   }
 
   amend(root: string, patch: Partial<Section>): void {
-    const section = { ...(this.sections.get(root) ?? freshSection()), ...patch };
-    this.sections = new Map(this.sections).set(root, section);
+    const section = { ...(this.byRoot.get(root) ?? freshSection()), ...patch };
+    this.byRoot = new Map(this.byRoot).set(root, section);
+  }
+
+  /** While a seam moves; `persistLayout` follows once it is let go. */
+  resize(sizes: Partial<Omit<StoredLayout, 'sections'>>): void {
+    Object.assign(this, sizes);
+  }
+
+  forget(root: string): void {
+    this.byRoot = new Map([...this.byRoot].filter(([other]) => other !== root));
   }
 
   get layout(): LayoutNode {
@@ -143,7 +152,7 @@ export class Sections {
 
   /** Every document that some section shows, on screen or not. */
   get filesInSections(): Set<string> {
-    const groups = [...this.sections.values()].flatMap((section) => allGroups(section.tree));
+    const groups = [...this.byRoot.values()].flatMap((section) => allGroups(section.tree));
     return new Set(
       groups.flatMap((group) => group.items.filter((item) => item.kind === 'file').map((item) => item.id)),
     );
@@ -154,7 +163,7 @@ export class Sections {
 
   /** How many panes show it, on screen or not. */
   holdersOf(itemId: string): number {
-    const sections = this.isLocal(itemId) ? [this.here] : [...this.sections.values()];
+    const sections = this.isLocal(itemId) ? [this.here] : [...this.byRoot.values()];
     return sections.reduce((count, { tree }) => count + findItem(tree, itemId).length, 0);
   }
 
@@ -165,7 +174,7 @@ export class Sections {
 
   /** Puts a tab into a root's section, on screen or not; in the background it waits behind the tab in front. */
   placeInSection(root: string, item: PaneItem, background = false, pane = ''): void {
-    const section = this.sections.get(root) ?? freshSection();
+    const section = this.byRoot.get(root) ?? freshSection();
     const wanted = findGroup(section.tree, pane) ?? findGroup(section.tree, section.focusedGroupId);
     const target = wanted ?? allGroups(section.tree)[0];
     if (!target) return;
@@ -187,7 +196,7 @@ export class Sections {
 
   persistLayout(): void {
     if (this.quitting) return;
-    const sections = packSections(this.sections, ({ kind, id }) => this.owners.get(kind)?.lasts?.(id) ?? true);
+    const sections = packSections(this.byRoot, ({ kind, id }) => this.owners.get(kind)?.lasts?.(id) ?? true);
     const { leftWidth, rightWidth, panelHeight, deviceWidth } = this;
     const stored = { leftWidth, rightWidth, panelHeight, deviceWidth, sections: Object.fromEntries(sections) };
     writeText(LAYOUT_KEY, JSON.stringify(stored));
@@ -201,7 +210,7 @@ export class Sections {
 
   /** Takes a tab out of every section, on screen or not: what it showed is gone, or goes on in one of them alone. */
   removeEverywhere(itemId: string, kept?: string): void {
-    for (const [root, { tree }] of this.sections) {
+    for (const [root, { tree }] of this.byRoot) {
       if (root !== kept && hasItem(tree, itemId)) this.amend(root, { tree: removeItemEverywhere(tree, itemId) });
     }
     this.repairFocus();
@@ -209,7 +218,7 @@ export class Sections {
 
   /** For changes that reach sections off screen: a shell that ends where nobody looks. */
   repairFocus(): void {
-    for (const [root, { tree, focusedGroupId }] of this.sections) {
+    for (const [root, { tree, focusedGroupId }] of this.byRoot) {
       const focus = focusIn(tree, focusedGroupId);
       if (focus !== focusedGroupId) this.amend(root, { focusedGroupId: focus });
     }

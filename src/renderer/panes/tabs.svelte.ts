@@ -71,7 +71,7 @@ export class Tabs {
     const ask = ([owner, ...others]: TabOwner[]): void => {
       if (!owner) return void close();
       const question = owner.question?.(ids) ?? null;
-      if (question) this.notice.closeQuestion = { ...question, close: () => ask(others) };
+      if (question) this.notice.ask({ ...question, close: () => ask(others) });
       else ask(others);
     };
     ask([...this.sections.owners.values()]);

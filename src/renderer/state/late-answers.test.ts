@@ -48,7 +48,7 @@ async function open(): Promise<AppState> {
 }
 
 const diff = { path: 'a', original: 'x', modified: 'y' } as DiffDocument;
-const tabsIn = (app: AppState, root: string) => JSON.stringify(app.sections.sections.get(root)?.tree ?? '');
+const tabsIn = (app: AppState, root: string) => JSON.stringify(app.sections.byRoot.get(root)?.tree ?? '');
 
 beforeEach(() => {
   localStorage.clear();

@@ -389,7 +389,7 @@ export class Terminals {
   async #restoreNow(root: string): Promise<void> {
     if (this.sections.quitting || this.#restoredRoots.has(root)) return;
     this.#restoredRoots.add(root);
-    const section = this.sections.sections.get(root);
+    const section = this.sections.byRoot.get(root);
     if (!section) return;
     const lives = (id: string) => this.terminals.some((terminal) => terminal.id === id);
     const tree = pruneItems(section.tree, ({ kind, id }) => kind === 'file' || lives(id) || this.pendingShells.has(id));
@@ -411,7 +411,7 @@ export class Terminals {
   async #restoreShell(root: string, tab: string, shell: StoredShell): Promise<void> {
     const created = await tarvik.terminal.create(shell.cwd, shell.title);
     // The tab may have been closed, or its section dropped, while the shell started.
-    const section = this.sections.sections.get(root);
+    const section = this.sections.byRoot.get(root);
     const wanted = section !== undefined && this.pendingShells.has(tab) && hasItem(section.tree, tab);
     if (created.ok && wanted) {
       const { id } = created.session;

@@ -22,7 +22,7 @@ function withShells() {
     return { ok: true, session: { id: `term-${started.length}`, cwd, title } };
   });
   const app = newApp({ terminal: { list: async () => [], create, write, kill: (id: string) => killed.push(id) } });
-  const tabs = () => allGroups(app.sections.sections.get(ROOT)!.tree).map(({ items }) => items.map(({ id }) => id));
+  const tabs = () => allGroups(app.sections.byRoot.get(ROOT)!.tree).map(({ items }) => items.map(({ id }) => id));
   return { app, started, killed, written, create, tabs };
 }
 

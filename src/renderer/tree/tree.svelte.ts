@@ -75,6 +75,10 @@ export class Tree {
 
   // The chosen entry, as the keys move it
 
+  select(path: string | null): void {
+    this.selectedPath = path;
+  }
+
   moveSelection(step: number): void {
     const rows = this.visibleRows;
     const at = rows.findIndex((row) => row.path === this.selectedPath);

@@ -86,7 +86,7 @@ export class Projects {
 
   /** Gives a section that holds nothing its agent, or a shell; once, so that what is closed there stays closed. */
   async fill(root: string): Promise<void> {
-    const section = this.sections.sections.get(root);
+    const section = this.sections.byRoot.get(root);
     if (!section || allGroups(section.tree).some((group) => group.items.length > 0)) return;
     if (this.conversations.owes(root)) return;
     if (!this.arrangement.hasNoAgent(root) && (await this.agents.openWorktreeAgent(root))) return;
@@ -160,7 +160,7 @@ export class Projects {
 
   /** What stands in front in the panes of the project that opens first. */
   get firstFiles(): string[] {
-    const section = this.sections.sections.get(this.#firstRoots[0] ?? '');
+    const section = this.sections.byRoot.get(this.#firstRoots[0] ?? '');
     const items = section
       ? allGroups(section.tree).map(({ items, activeId }) => items.find(({ id }) => id === activeId))
       : [];
@@ -297,7 +297,7 @@ export class Projects {
   /** What a folder held when it was left is shown before the folder is open; answers how to go back if it never is. */
   #showAhead(root: string): () => void {
     const before = this.sections.activeRoot;
-    const section = this.sections.sections.get(root);
+    const section = this.sections.byRoot.get(root);
     if (!section || !hasSelection(section.tree)) return () => {};
     this.sections.activate(root);
     this.keyboard.givePane();
@@ -325,7 +325,7 @@ export class Projects {
       worktree !== null &&
       this.worktrees.liveRepository !== null &&
       this.worktrees.worktrees.some((row) => row.path === worktree.path);
-    const section = this.sections.sections.get(target);
+    const section = this.sections.byRoot.get(target);
     const showShell = worktree !== null && (!section || !hasSelection(section.tree));
 
     if (sameRepository || target === this.folder.workspace?.rootPath) {
@@ -441,7 +441,7 @@ export class Projects {
       .flatMap((terminal) => this.terminals.terminalAgents.get(terminal.id) ?? []);
     if (agents.length === 0) return this.putAwayWorkspace(path);
     const question = projectCloseQuestion(this.worktrees.projectName(path), agents);
-    this.notice.closeQuestion = { question, agents, close: () => this.putAwayWorkspace(path) };
+    this.notice.ask({ question, agents, close: () => this.putAwayWorkspace(path) });
   }
 
   /** Closes a project: its shells and tasks end, its tabs keep their places for the day it is opened again. */
@@ -462,7 +462,7 @@ export class Projects {
 
     this.worktrees.setOpenWorkspaces(removeWorkspace(this.worktrees.openWorkspaces, path));
     this.worktrees.pruneRows();
-    const closed = [...this.sections.sections.keys()].filter(
+    const closed = [...this.sections.byRoot.keys()].filter(
       (root) => root !== NO_ROOT && held(root) && (toWelcome || root !== this.sections.activeRoot),
     );
     for (const root of closed) this.putDownSection(root);
@@ -497,7 +497,7 @@ export class Projects {
 
   /** Ends what a section runs, but keeps its arrangement: its documents come back with it. */
   putDownSection(root: string): void {
-    const section = this.sections.sections.get(root);
+    const section = this.sections.byRoot.get(root);
     if (!section) return;
     const items = allGroups(section.tree).flatMap((group) => group.items);
     const tree = pruneItems(section.tree, (item) => isFile(item) || !this.terminals.isChatTerminal(item.id));
@@ -508,9 +508,7 @@ export class Projects {
         continue;
       }
       const tab = this.documents.tabs.find((open) => open.id === item.id);
-      const elsewhere = [...this.sections.sections].some(
-        ([other, { tree }]) => other !== root && hasItem(tree, item.id),
-      );
+      const elsewhere = [...this.sections.byRoot].some(([other, { tree }]) => other !== root && hasItem(tree, item.id));
       if (tab && !tab.dirty && !elsewhere) this.saving.releaseTab(item.id);
     }
     this.sections.persistLayout();
@@ -519,9 +517,9 @@ export class Projects {
   /** Forgets the section of a worktree whose folder was removed. */
   dropSection(root: string): void {
     this.conversations.forget(root);
-    const section = this.sections.sections.get(root);
+    const section = this.sections.byRoot.get(root);
     if (!section || root === this.sections.activeRoot) return;
-    this.sections.sections = new Map([...this.sections.sections].filter(([other]) => other !== root));
+    this.sections.forget(root);
     for (const item of allGroups(section.tree).flatMap((group) => group.items)) {
       if (!isFile(item)) {
         if (!this.terminals.isChatTerminal(item.id)) this.terminals.closeTerminal(item.id);

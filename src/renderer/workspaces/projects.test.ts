@@ -9,7 +9,7 @@ const opened = (rootPath: string) => ({ rootPath, name: 'x', projects: [], detec
 /** The main process opens every folder below /work. */
 const openFolder = async (folder: string) => (folder.startsWith('/work') ? opened(folder) : null);
 const tabs = (app: ReturnType<typeof newApp>, root: string) =>
-  allGroups(app.sections.sections.get(root)!.tree).flatMap((group) => group.items.map((item) => item.id));
+  allGroups(app.sections.byRoot.get(root)!.tree).flatMap((group) => group.items.map((item) => item.id));
 
 describe('several projects', () => {
   test('moving closes nothing, and closing the last one leads to the welcome screen', async () => {
@@ -260,7 +260,7 @@ describe('sections', () => {
     const app = newApp();
     app.sections.placeInSection('/r', file('a'), true);
     app.sections.placeInSection('/r', file('b'), true);
-    expect([tabs(app, '/r'), allGroups(app.sections.sections.get('/r')!.tree)[0]!.activeId]).toEqual([['a', 'b'], 'a']);
+    expect([tabs(app, '/r'), allGroups(app.sections.byRoot.get('/r')!.tree)[0]!.activeId]).toEqual([['a', 'b'], 'a']);
   });
 
   test('a tab brought to the front is found in another pane, or placed in the focused one', () => {
