@@ -55,7 +55,7 @@ export class AgentRequests {
   /** Everything is read anew: an agent decides by it. */
   async worktreesNow(): Promise<AgentProject[]> {
     await Promise.all([this.worktrees.refreshWorktrees(), this.worktrees.refreshOtherWorkspaces()]);
-    await this.terminals.refreshTerminalActivity();
+    await this.terminals.look();
     await this.screens.read();
     const open = this.worktrees.activeWorktree?.path;
     return this.worktrees.workspaceTree.map(({ entry, name, current, rows }) => ({
@@ -71,17 +71,8 @@ export class AgentRequests {
       changed: summary?.changed ?? null,
       ahead: summary?.ahead ?? 0,
       behind: summary?.behind ?? 0,
-      agents: this.#shellsIn(path).map(({ id, agent }) => agentState(agent, this.screens.screens.get(id))),
+      agents: this.terminals.agentsOn(row).map(({ id, agent }) => agentState(agent, this.screens.screens.get(id))),
     };
-  }
-
-  /** The agents' shells that stand in a checkout, the oldest first. */
-  #shellsIn(path: string, wanted?: string): { id: string; agent: string }[] {
-    return this.terminals.terminals.flatMap((terminal) => {
-      const agent = this.terminals.terminalAgents.get(terminal.id);
-      const fits = agent !== undefined && (wanted === undefined || agent === wanted);
-      return fits && this.worktrees.onRow(terminal, path) ? { id: terminal.id, agent } : [];
-    });
   }
 
   async move(move: WorktreeMove): Promise<MoveOutcome> {
@@ -116,15 +107,17 @@ export class AgentRequests {
     const { group, row } = place;
     const title = worktreeTitle(row);
     const show = () => this.projects.openInWorkspace(group.entry, row);
+    const find = () => this.terminals.agentsOn(row).find(({ agent }) => asked === undefined || agent === asked);
     if (message === undefined) {
       await show();
       // Its folder may have gone, or the developer has moved on.
       if (!inside(this.folder.workspace?.rootPath ?? '', path)) return refuse('Tarvik could not switch.');
-      const [there] = this.#shellsIn(path, asked);
+      const there = find();
       if (there) await this.agents.revealAgentShell(there.id);
       return told(`Tarvik shows ${title} now.`);
     }
-    const [there] = this.#shellsIn(path, asked);
+    await this.terminals.look();
+    const there = find();
     const agent = there?.agent ?? (await this.#agentFor(path, asked));
     const name = agentById(agent)?.name ?? agent;
     // Before the window goes there: a worktree that opens empty would be given another agent.
@@ -188,6 +181,6 @@ export class AgentRequests {
   }
 
   #newestShellIn(path: string): string | undefined {
-    return this.terminals.terminals.findLast((terminal) => this.worktrees.onRow(terminal, path))?.id;
+    return this.terminals.on({ path }).at(-1)?.id;
   }
 }

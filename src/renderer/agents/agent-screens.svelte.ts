@@ -3,7 +3,6 @@ import { type AgentScreen, readAgentScreen } from '../../shared/agent-screen.ts'
 import type { Docks } from '../docks/docks.svelte.ts';
 import { outOfSight } from '../state/background-pace.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
-import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
 import { agentList, viewedPlace, type ViewedPlace } from './agent-list.ts';
 
 const READ_MS = 1_000;
@@ -29,19 +28,18 @@ export class AgentScreens {
 
   constructor(
     private docks: Docks,
-    private worktrees: Worktrees,
     private terminals: Terminals,
   ) {
     terminals.surveyed.add(() => {
-      if (terminals.terminalAgents.size) this.#begin();
+      if (terminals.withAgents.length) this.#begin();
     });
   }
 
   /** The screen that speaks for a worktree: of an agent that asks, else of the first one. */
-  agentScreenIn({ path }: { path: string }): { terminalId: string; screen: AgentScreen } | null {
-    const here = this.terminals.terminals.flatMap((terminal) => {
-      const screen = this.terminals.terminalAgents.has(terminal.id) && this.screens.get(terminal.id);
-      return screen && this.worktrees.onRow(terminal, path) ? [{ terminalId: terminal.id, screen }] : [];
+  agentScreenIn(row: { path: string }): { terminalId: string; screen: AgentScreen } | null {
+    const here = this.terminals.agentsOn(row).flatMap(({ id }) => {
+      const screen = this.screens.get(id);
+      return screen ? [{ terminalId: id, screen }] : [];
     });
     return here.find(({ screen }) => screen.question) ?? here[0] ?? null;
   }
@@ -58,7 +56,7 @@ export class AgentScreens {
   }
 
   #tick(): void {
-    if (!this.terminals.terminalAgents.size) {
+    if (!this.terminals.withAgents.length) {
       clearInterval(this.#watch!);
       this.#watch = null;
       this.#publish(new Map(), new Map());
@@ -82,8 +80,8 @@ export class AgentScreens {
   }
 
   async #readAll(): Promise<void> {
-    const ids = [...this.terminals.terminalAgents.keys()];
-    const found = await Promise.all(ids.map(async (id) => ({ id, ...(await tarvik.terminal.screen(id)) })));
+    const shells = this.terminals.withAgents;
+    const found = await Promise.all(shells.map(async ({ id }) => ({ id, ...(await tarvik.terminal.screen(id)) })));
     const screens = new Map<string, AgentScreen>();
     const views = new Map<string, ViewedPlace>();
     for (const { id, cols, lines } of found) {

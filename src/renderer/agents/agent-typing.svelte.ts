@@ -202,12 +202,11 @@ export class AgentTyping {
    * input row, and the message would be run there.
    */
   async #agentReads(id: string): Promise<boolean> {
-    const rows = await tarvik.terminal.activity().catch(() => []);
-    return rows.some((row) => row.id === id && row.agentReads);
+    return (await this.terminals.look()) && this.terminals.shell(id)?.agentReads === true;
   }
 
   #lives(id: string): boolean {
-    return this.terminals.terminals.some((terminal) => terminal.id === id);
+    return this.terminals.shell(id) !== undefined;
   }
 }
 

@@ -16,7 +16,8 @@ const bridge = {
       return agents.get(id)!.screen();
     },
     write: (id: string, text: string) => agents.get(id)!.write(text),
-    activity: async () => [...agents].map(([id, agent]) => ({ id, agentReads: !agent.ended })),
+    activity: async () =>
+      [...agents].map(([id, { ended }]) => ({ id, agent: ended ? '' : 'claude', agentReads: !ended })),
   },
 };
 
@@ -25,7 +26,7 @@ async function withAgent(faults?: object) {
   const agent = openAgent(faults);
   agents.set(id, agent);
   const app = newApp(bridge, [{ id, title: '', cwd: '/p' }]);
-  app.terminals.terminalAgents = new Map([[id, 'claude']]);
+  app.terminals.shell(id)!.agent = 'claude';
   const says = (text: string) => vi.waitFor(() => expect(agent.screen().lines.join('\n')).toContain(text), 30_000);
   await says(faults && 'trust' in faults ? 'trust' : '❯');
   const ask = async (line: string): Promise<AgentQuestion> => {
@@ -102,7 +103,7 @@ test.concurrent('an agent that closes takes no message', async () => {
   const { id, app } = await withAgent({ trust: true });
   const handed = app.agentTyping.handToAgent(id, 'Hello', 100);
   expect(await handed).toBe('waiting');
-  app.terminals.terminals = [];
+  app.terminals.shells = [];
   await vi.waitFor(() => expect(app.notice.statusMessage).toMatch(/never got ready/), 30_000);
 });
 
@@ -116,7 +117,7 @@ test.concurrent('a message for an agent that has quit is not typed at its shell�
   const prompt = { cols: 80, lines: ['~/shop', '❯'] };
   agents.set(id, { ...agent, screen: () => prompt, write: (text: string) => typed.push(text) });
   await new Promise((resolve) => setTimeout(resolve, 2_000));
-  app.terminals.terminals = [];
+  app.terminals.shells = [];
   expect(await handed).toBe('gone');
   expect(typed).toEqual([]);
 });

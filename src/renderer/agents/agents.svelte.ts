@@ -51,12 +51,8 @@ export class Agents {
   }
 
   /** The agents that run in the shells of a worktree, each kind once. */
-  agentsIn({ path }: { path: string }): string[] {
-    const { terminals, terminalAgents } = this.terminals;
-    const here = terminals.filter(
-      (terminal) => terminalAgents.has(terminal.id) && this.worktrees.onRow(terminal, path),
-    );
-    return [...new Set(here.map(({ id }) => terminalAgents.get(id)!))];
+  agentsIn(row: { path: string }): string[] {
+    return [...new Set(this.terminals.agentsOn(row).map(({ agent }) => agent))];
   }
 
   /**
@@ -150,7 +146,7 @@ export class Agents {
 
   async #shellOf(worktree: WorktreeRow): Promise<string | null> {
     const { path } = worktree;
-    const found = this.terminals.terminals.find((terminal) => this.worktrees.onRow(terminal, path));
+    const [found] = this.terminals.on(worktree);
     if (found) return found.id;
     const id = await this.terminals.newTerminal({ root: path, cwd: path, title: worktreeTitle(worktree) });
     void this.worktrees.refreshWorktrees();
@@ -159,7 +155,7 @@ export class Agents {
 
   /** An agent's shell, wherever it is, with the checkout it works in. */
   async revealAgentShell(id: string): Promise<void> {
-    const shell = this.terminals.terminals.find((terminal) => terminal.id === id);
+    const shell = this.terminals.shell(id);
     if (!shell) return;
     const root = this.worktrees.worktreeHolding(shell.cwd)?.path;
     const section = this.sections.byRoot.get(root ?? '');
@@ -169,7 +165,7 @@ export class Agents {
     }
     await this.#visit(shell.cwd);
     // It may have ended on the way.
-    if (!this.terminals.terminals.some((terminal) => terminal.id === id)) return;
+    if (!this.terminals.shell(id)) return;
     this.sections.removeEverywhere(id, this.sections.activeRoot);
     this.#bring(id);
   }
@@ -198,8 +194,7 @@ export class Agents {
     this.panes.applyGrid(Math.ceil(rows.length / columns), columns);
     const panes = this.sections.paneGroups.map(({ id }) => id);
     const shown = rows.slice(0, panes.length).map((row, at) => {
-      const shell = this.terminals.terminals.find((terminal) => this.worktrees.onRow(terminal, row.path));
-      return { row, pane: panes[at]!, shell: shell?.id };
+      return { row, pane: panes[at]!, shell: this.terminals.on(row)[0]?.id };
     });
     const shells = new Set(shown.flatMap(({ shell }) => shell ?? []));
     for (const shell of shells) if (!hasItem(this.sections.layout, shell)) this.sections.removeEverywhere(shell);

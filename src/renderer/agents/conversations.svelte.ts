@@ -8,6 +8,7 @@ import { shellIds } from '../panes/stored-layout.ts';
 import { Listeners } from '../state/listeners.ts';
 import { readText, writeText } from '../state/storage.ts';
 import { firstOutput } from '../terminals/first-output.ts';
+import type { Shell } from '../terminals/shell.svelte.ts';
 import { noCommandComes, runInNewShell } from '../terminals/sessions.ts';
 import { isSessionId, type StoredShell } from '../terminals/stored-shells.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
@@ -38,8 +39,8 @@ const STARTED_MS = 1_500;
 const liveSessions = async () => new Set(await tarvik.agents.liveSessions().catch(() => []));
 
 export class Conversations {
-  /** Where the agents in the shells say that they work, by shell. */
-  readonly located = new Listeners<[folders: ReadonlyMap<string, string>]>();
+  /** Where the agents in the shells say that they work. */
+  readonly located = new Listeners<[folders: ReadonlyMap<Shell, string>]>();
   /** A worktree was to go on with its conversation, and nothing could be resumed. */
   readonly abandoned = new Listeners<[root: string]>();
 
@@ -66,7 +67,7 @@ export class Conversations {
     const listed = readResumeList(readText(RESUME_KEY));
     this.#resumeOwed = new Set(listed.filter((path) => !this.#restoreOwed.has(path)));
 
-    terminals.surveyed.add((changed) => this.#afterSurvey(changed));
+    terminals.surveyed.add(() => this.#afterSurvey());
     terminals.restored.add((id, shell) => this.#goOn(id, shell));
     terminals.closed.add((id) => {
       if (!this.#agentShells.has(id)) return;
@@ -101,33 +102,27 @@ export class Conversations {
 
   // While agents run
 
-  #afterSurvey(agentsChanged: boolean): void {
-    const { terminals, terminalAgents, terminalAgentPids } = this.terminals;
+  #afterSurvey(): void {
+    const { shells, withAgents } = this.terminals;
     const holding = (folder: string) => this.worktrees.worktreeHolding(folder)?.path ?? null;
-    this.#agentShells = nextAgentShells(this.#agentShells, terminals, terminalAgents, holding);
+    this.#agentShells = nextAgentShells(this.#agentShells, shells, holding);
     this.#storeResumeList();
-    for (const id of terminalAgents.keys()) this.terminals.resumed(id);
-    const claude = [...terminalAgentPids].filter(([id]) => terminalAgents.get(id) === RESUMABLE_AGENT);
-    if (claude.length || this.terminals.claudeSessionIds.size) void this.#read(claude, agentsChanged);
+    for (const { id } of withAgents) this.terminals.resumed(id);
+    void this.#read();
   }
 
-  async #read(claude: [id: string, pid: number][], agentsChanged: boolean): Promise<void> {
-    const known = this.terminals.claudeSessionIds;
-    const found = await Promise.all(
-      claude.map(async ([id, pid]) => ({ id, session: await tarvik.agents.claudeSession(pid).catch(() => null) })),
-    );
-    const sessions = new Map(
-      found.flatMap(({ id, session }): [string, string][] => {
-        const now = session?.id ?? known.get(id);
-        return now === undefined ? [] : [[id, now]];
-      }),
-    );
-    const changed = sessions.size !== known.size || [...sessions].some(([id, session]) => known.get(id) !== session);
-    if (changed) this.terminals.claudeSessionIds = sessions;
-    const before = this.terminals.terminals;
-    this.located.tell(new Map(found.flatMap(({ id, session }) => (session ? [[id, session.cwd]] : []))));
-    const moved = this.terminals.terminals !== before;
-    if (changed || agentsChanged || moved) this.sections.persistLayout();
+  /** Asks the agents which conversation they are in, and where they work. */
+  async #read(): Promise<void> {
+    const folders = new Map<Shell, string>();
+    const look = async (shell: Shell, pid: number) => {
+      const session = await tarvik.agents.claudeSession(pid).catch(() => null);
+      // It may have quit, and another have begun.
+      if (!session || shell.agentPid !== pid) return;
+      folders.set(shell, session.cwd);
+      this.terminals.converses(shell, session.id);
+    };
+    await Promise.all(this.terminals.withClaude.map((shell) => look(shell, shell.agentPid)));
+    this.located.tell(folders);
   }
 
   #storeResumeList(): void {
@@ -167,7 +162,7 @@ export class Conversations {
     const isBegun = await tarvik.agents.hasConversation(session).catch(() => true);
     await prompt;
     runInNewShell(id, isBegun ? resumeLine(session) : agentById(RESUMABLE_AGENT)!.command);
-    setTimeout(() => void this.terminals.refreshTerminalActivity(), STARTED_MS);
+    setTimeout(() => void this.terminals.look(), STARTED_MS);
   }
 
   #stay(id: string): void {

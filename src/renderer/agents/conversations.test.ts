@@ -139,6 +139,6 @@ test('an agent that makes a worktree and works there is followed while nobody se
   await vi.advanceTimersByTimeAsync(4_000);
   session.cwd = LOGIN;
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(app.terminals.terminals[0]!.cwd).toBe(LOGIN);
+  expect(app.terminals.shells[0]!.cwd).toBe(LOGIN);
   expect(app.agentMoves.moves.get('term-1')).toMatchObject({ from: MAIN, to: LOGIN });
 });

@@ -2,8 +2,8 @@
 import type { AgentScreen } from '../../shared/agent-screen.ts';
 import { agentState } from '../../shared/agent-screen.ts';
 import type { MenuBarAgent, MenuBarSnapshot } from '../../shared/menu-bar.ts';
-import type { TerminalSession } from '../../shared/terminals.ts';
 import { inside } from '../../shared/paths.ts';
+import type { AgentShell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import { workspaceName, worktreeTitle } from '../workspaces/workspaces-list.ts';
 import type { WorkspaceGroup, Worktrees } from '../workspaces/worktrees.svelte.ts';
@@ -51,8 +51,7 @@ export class MenuBar {
   }
 
   get #snapshot(): MenuBarSnapshot {
-    const { terminals, terminalAgents } = this.terminals;
-    return agentSnapshot(this.worktrees.workspaceTree, terminals, terminalAgents, this.screens.screens);
+    return agentSnapshot(this.worktrees.workspaceTree, this.terminals.withAgents, this.screens.screens);
   }
 
   /** @param always also when nothing is new: the menu waits for it */
@@ -67,14 +66,11 @@ export class MenuBar {
 /** The agents as the panel lists their worktrees; last those that stand in none. */
 export function agentSnapshot(
   groups: readonly WorkspaceGroup[],
-  terminals: readonly TerminalSession[],
-  agents: ReadonlyMap<string, string>,
+  shells: readonly Pick<AgentShell, 'id' | 'cwd' | 'agent'>[],
   screens: ReadonlyMap<string, AgentScreen>,
 ): MenuBarSnapshot {
   const rows = groups.flatMap(({ name, rows }) => rows.map((row) => ({ project: name, row })));
-  const listed = terminals.flatMap(({ id, cwd }): { place: number; agent: MenuBarAgent }[] => {
-    const agent = agents.get(id);
-    if (agent === undefined) return [];
+  const listed = shells.map(({ id, cwd, agent }): { place: number; agent: MenuBarAgent } => {
     const holding = rows.filter(({ row }) => inside(cwd, row.path));
     const deepest = Math.max(...holding.map(({ row }) => row.path.length));
     const held = holding.find(({ row }) => row.path.length === deepest);
@@ -82,7 +78,7 @@ export function agentSnapshot(
     const worktree = held ? worktreeTitle(held.row) : workspaceName(cwd);
     const screen = screens.get(id);
     const { state } = agentState(agent, screen);
-    return [{ place: held ? rows.indexOf(held) : Infinity, agent: { id, agent, project, worktree, state, ...screen } }];
+    return { place: held ? rows.indexOf(held) : Infinity, agent: { id, agent, project, worktree, state, ...screen } };
   });
   // Agents of one worktree keep the order of their shells.
   return {

@@ -1,7 +1,7 @@
 /** Which conversations go on after a restart, and which agent a worktree opens with. */
 import type { ClaudeSession } from '../../shared/agent-sessions.ts';
 import { agentById } from '../../shared/agents.ts';
-import type { TerminalSession } from '../../shared/terminals.ts';
+import type { Shell } from '../terminals/shell.svelte.ts';
 import { isSessionId } from '../terminals/stored-shells.ts';
 
 /** The one agent that can be given a conversation to go on with. */
@@ -42,13 +42,12 @@ export function readResumeList(text: string | null): string[] {
 /** By shell, the worktree in which its agent is to be resumed; a shell that has ended stays until its tab is closed. */
 export function nextAgentShells(
   previous: ReadonlyMap<string, string>,
-  terminals: readonly TerminalSession[],
-  agents: ReadonlyMap<string, string>,
+  shells: readonly Shell[],
   worktreeHolding: (folder: string) => string | null,
 ): Map<string, string> {
   const next = new Map(previous);
-  for (const { id, cwd } of terminals) {
-    const worktree = agents.get(id) === RESUMABLE_AGENT ? worktreeHolding(cwd) : null;
+  for (const { id, cwd, agent } of shells) {
+    const worktree = agent === RESUMABLE_AGENT ? worktreeHolding(cwd) : null;
     if (worktree === null) next.delete(id);
     else next.set(id, worktree);
   }

@@ -1,14 +1,13 @@
 /** The subagents that work for the agents in shells, and the way into the view that their agent has of each. */
 import type { RunningSubagent } from '../../shared/agent-sessions.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
+import type { ClaudeShell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
-import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
 import { type AgentList, agentList, drawnUnder, rowMatch, sameList } from './agent-list.ts';
 import { AgentListWalk, type WalkKey, type WalkTarget } from './agent-list-walk.ts';
 import type { AgentScreens } from './agent-screens.svelte.ts';
 import type { AgentTyping } from './agent-typing.svelte.ts';
 import type { Agents } from './agents.svelte.ts';
-import { RESUMABLE_AGENT } from './resuming.ts';
 import { sameSubagents, type SubagentRow, subagentLabel, subagentStep, subagentTree } from './subagent-tree.ts';
 
 const KEYS: Record<WalkKey | 'escape', string> = { down: '\x1b[B', up: '\x1b[A', enter: '\r', escape: '\x1b' };
@@ -31,7 +30,6 @@ export class Subagents {
 
   constructor(
     private notice: Notice,
-    private worktrees: Worktrees,
     private terminals: Terminals,
     private agents: Agents,
     private screens: AgentScreens,
@@ -41,26 +39,20 @@ export class Subagents {
   }
 
   async #read(): Promise<void> {
-    const { terminalAgents, terminalAgentPids } = this.terminals;
-    const claude = [...terminalAgentPids].filter(([id]) => terminalAgents.get(id) === RESUMABLE_AGENT);
-    const found = await Promise.all(
-      claude.map(async ([id, pid]) => [id, await tarvik.agents.subagents(pid).catch(() => [])] as const),
-    );
+    const look = async ({ id, agentPid }: ClaudeShell) =>
+      [id, await tarvik.agents.subagents(agentPid).catch(() => [])] as const;
+    const found = await Promise.all(this.terminals.withClaude.map(look));
     const next = new Map(found.filter(([, subagents]) => subagents.length));
     const same = ([id, subagents]: [string, RunningSubagent[]]) => sameSubagents(subagents, this.running.get(id) ?? []);
     if (next.size !== this.running.size || ![...next].every(same)) this.running = next;
   }
 
   /** The subagents of a worktree's agents, each behind the one that started it. */
-  subagentsIn({ path }: { path: string }): SubagentRow[] {
-    const { terminals, terminalAgents } = this.terminals;
+  subagentsIn(row: { path: string }): SubagentRow[] {
     // While nobody sees the panel nothing is read, and they may have ended with their agent.
-    const here = terminals.filter(
-      (terminal) => terminalAgents.has(terminal.id) && this.worktrees.onRow(terminal, path),
-    );
-    const all = here.flatMap(({ id }) =>
-      (this.running.get(id) ?? []).map((subagent) => ({ ...subagent, terminalId: id })),
-    );
+    const all = this.terminals
+      .agentsOn(row)
+      .flatMap(({ id }) => (this.running.get(id) ?? []).map((subagent) => ({ ...subagent, terminalId: id })));
     return subagentTree(all.sort((one, other) => one.started - other.started));
   }
 

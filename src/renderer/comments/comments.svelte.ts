@@ -67,12 +67,9 @@ export class Comments {
   readonly reviewTargets = $derived.by((): ReviewTarget[] => {
     const row = this.worktrees.activeWorktree;
     if (!row) return [];
-    const { terminals, terminalAgents } = this.terminals;
-    const shells = terminals
-      .filter(({ id }) => terminalAgents.has(id))
-      .filter((one) => this.worktrees.onRow(one, row.path));
+    const shells = this.terminals.agentsOn(row);
     if (shells.length > 0) {
-      const kinds = shells.map(({ id }) => facts(terminalAgents.get(id)!));
+      const kinds = shells.map(({ agent }) => facts(agent));
       const labels = agentLabels(kinds.map(({ name }) => name));
       return shells.map(({ id }, at) => ({
         key: id,

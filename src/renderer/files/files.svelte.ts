@@ -62,7 +62,7 @@ export class Files {
     const group = findGroup(this.sections.layout, groupId);
     const front = group?.items.find((item) => item.id === group.activeId);
     if (front?.kind === 'terminal') {
-      return this.terminals.terminals.find((terminal) => terminal.id === front.id)?.cwd || root;
+      return this.terminals.shell(front.id)?.cwd || root;
     }
     const tab = this.documents.tabs.find((open) => open.id === front?.id);
     return tab?.kind === 'file' ? folderOf(tab.path) : root;

@@ -3,6 +3,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { AppState } from '../state/app-state.svelte.ts';
 import { makeGroup, makeSplit, type PaneItem } from './layout-tree.ts';
 import { newApp } from '../state/testing.ts';
+import { Shell } from '../terminals/shell.svelte.ts';
 
 let app: AppState;
 let killed: string[];
@@ -23,7 +24,7 @@ const short = () =>
 
 function show(...groups: ReturnType<typeof pane>[]) {
   const shells = groups.flatMap(({ items }) => items.filter(({ kind }) => kind === 'terminal'));
-  app.terminals.terminals = shells.map(({ id }) => ({ id, title: id, cwd: '/' }));
+  app.terminals.shells = shells.map(({ id }) => new Shell({ id, title: id, cwd: '/' }));
   app.sections.setLayout(groups.length > 1 ? makeSplit('row', groups) : groups[0]!);
   app.sections.focusedGroupId = groups[0]!.id;
 }
@@ -87,7 +88,7 @@ test('what is pinned outlives its pane', () => {
 
 test('work is closed only after a yes', () => {
   show(pane('l', 'a', '$1', '$2'));
-  app.terminals.terminalAgents = new Map([['$1', 'claude']]);
+  app.terminals.shell('$1')!.agent = 'claude';
   app.tabs.requestCloseItem('l', '$2');
   expect([short(), app.notice.closeQuestion]).toEqual(['a >$1', null]);
   app.tabs.closeAllTabs();

@@ -86,17 +86,10 @@ export class AppState extends Page {
   readonly commands = new Commands(this.worktrees, this.terminals);
   readonly agents = new Agents(this.notice, this.sections, this.panes, this.worktrees, this.terminals);
   readonly conversations = new Conversations(this.sections, this.worktrees, this.terminals, this.agents);
-  readonly agentScreens = new AgentScreens(this.docks, this.worktrees, this.terminals);
+  readonly agentScreens = new AgentScreens(this.docks, this.terminals);
   readonly agentTyping = new AgentTyping(this.notice, this.terminals, this.agentScreens);
   readonly agentMoves = new AgentMoves(this.notice, this.worktrees, this.terminals, this.agents, this.conversations);
-  readonly subagents = new Subagents(
-    this.notice,
-    this.worktrees,
-    this.terminals,
-    this.agents,
-    this.agentScreens,
-    this.agentTyping,
-  );
+  readonly subagents = new Subagents(this.notice, this.terminals, this.agents, this.agentScreens, this.agentTyping);
   readonly menuBar = new MenuBar(this.worktrees, this.terminals, this.agents, this.agentScreens, this.agentTyping);
   readonly tree = new Tree(this.folder, this.panes, this.docks, this.documents);
   readonly files = new Files(

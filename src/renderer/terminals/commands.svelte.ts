@@ -29,7 +29,7 @@ export class Commands {
   start(): void {
     setSessionHooks({
       // Since the last survey a program may have ended in the shell, or begun that now asks for something.
-      onTyping: () => void this.terminals.refreshTerminalActivity(),
+      onTyping: () => void this.terminals.look(),
       onCommand: (id, line) => this.recordTerminalCommand(id, line),
     });
   }
@@ -41,7 +41,7 @@ export class Commands {
 
   /** Whose commands a shell's are: all worktrees of a repository share theirs. */
   commandProject(id: string): string | null {
-    const folder = this.terminals.terminals.find((terminal) => terminal.id === id)?.cwd;
+    const folder = this.terminals.shell(id)?.cwd;
     if (folder === undefined || this.terminals.isChatTerminal(id)) return null;
     const groups = this.worktrees.workspaceTree;
     const group = groups.find(({ rows }) => rows.some((row) => inside(folder, row.path)));
@@ -51,8 +51,8 @@ export class Commands {
 
   /** Whether what is typed into a shell now is a command, and not for a program that runs there. */
   shellAtPrompt(id: string): boolean {
-    const foreground = this.terminals.terminalForeground.get(id);
-    return !this.terminals.terminalAgents.has(id) && (!foreground || isShell(foreground));
+    const { agent = null, foreground = '' } = this.terminals.shell(id) ?? {};
+    return agent === null && (foreground === '' || isShell(foreground));
   }
 
   recordTerminalCommand(id: string, line: string): void {
@@ -64,7 +64,7 @@ export class Commands {
 
   /** What is offered under a shell. */
   commandChips(id: string): readonly RememberedCommand[] {
-    const project = this.terminals.terminalAgents.has(id) ? null : this.commandProject(id);
+    const project = this.terminals.shell(id)?.agent ? null : this.commandProject(id);
     return project === null ? [] : topCommands(this.#book.get(project) ?? [], Date.now());
   }
 

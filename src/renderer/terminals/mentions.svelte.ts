@@ -42,7 +42,7 @@ export class Mentions {
   start(): void {
     const mentions: MentionHooks = {
       // Only where an agent runs: a person's own output is full of names that mean nothing.
-      enabled: (id) => this.terminals.terminalAgents.has(id) && !this.terminals.isChatTerminal(id),
+      enabled: (id) => !!this.terminals.shell(id)?.agent && !this.terminals.isChatTerminal(id),
       resolve: (id, paths) => this.resolveFileMentions(id, paths),
       open: (target, mention) => this.openFileMention(target, mention),
       hover: (event, mention, targets, end) => this.showFileCard(event, mention, targets, end),
@@ -64,7 +64,7 @@ export class Mentions {
   }
 
   async resolveFileMentions(id: string, paths: string[]): Promise<Map<string, MentionTarget[]>> {
-    const folder = this.terminals.terminals.find((terminal) => terminal.id === id)?.cwd;
+    const folder = this.terminals.shell(id)?.cwd;
     const root = this.folder.workspace?.rootPath;
     return folder === undefined || root === undefined ? new Map() : this.#resolve(paths, folder, root);
   }

@@ -29,6 +29,7 @@ import { writeText } from '../state/storage.ts';
 import { inside } from '../../shared/paths.ts';
 import { deepest, type Worktrees } from '../workspaces/worktrees.svelte.ts';
 import { awaitCommand, disposeTerminal, setSessionHooks, unsentIn } from './sessions.ts';
+import { type AgentShell, type ClaudeShell, hasAgent, hasClaude, Shell } from './shell.svelte.ts';
 import { packShells, SHELLS_KEY, type StoredShell } from './stored-shells.ts';
 
 /** How long output of unseen shells gathers before views are told. */
@@ -74,33 +75,21 @@ export class Terminals {
   imagePreview = $state.raw<LinkedPicture | null>(null);
   storedShellsText: string | null = null;
 
-  /** What each shell printed while it was off screen, in characters. Views watch `unreadTick` instead. */
-  readonly unreadBytes = new Map<string, number>();
   unreadTick = $state(0);
   unreadTimer: ReturnType<typeof setTimeout> | null = null;
 
   /** Every shell in the panes on screen, in front or behind another tab. */
   readonly visibleTerminals = $derived.by(() => new Set(shellIds(this.sections.layout)));
-  terminals = $state<TerminalSession[]>([]);
-  /** By shell: the coding agent that runs in it now. */
-  terminalAgents = $state.raw<ReadonlyMap<string, string>>(new Map());
-  /** By shell: the process of that agent. */
-  terminalAgentPids: ReadonlyMap<string, number> = new Map();
-  /** By shell: the process in its foreground. */
-  terminalForeground = $state.raw<ReadonlyMap<string, string>>(new Map());
-  /** By shell: the Claude Code conversation it is in. */
-  claudeSessionIds: ReadonlyMap<string, string> = new Map();
+  /** The oldest first. */
+  shells = $state.raw<readonly Shell[]>([]);
   /** By tab: the shells not started again yet. */
   pendingShells = $state.raw<ReadonlyMap<string, StoredShell>>(new Map());
-  /** By shell started again: what it was, until its agent has taken up its conversation. */
-  resuming = $state.raw<ReadonlyMap<string, StoredShell>>(new Map());
   starting = $state<StartingShell | null>(null);
   /** Why the last shell did not start, while there is no other to show. */
   terminalError = $state<string | null>(null);
 
   /** By the tab of a shell of the last launch, or by the root that gets its first one. */
   readonly #early = new Map<string, EarlyKeys>();
-  readonly #startedAt = new Map<string, number>();
   readonly #restoredRoots = new Set<string>();
   #restoring: Promise<unknown> = Promise.resolve();
   #watch: ReturnType<typeof setInterval> | null = null;
@@ -119,28 +108,46 @@ export class Terminals {
     private worktrees: Worktrees,
     private documents: Documents,
   ) {
-    this.terminals = restored.living.map(({ session }) => session);
+    this.shells = restored.living.map(({ session, stored }) => new Shell(session, stored));
     this.pendingShells = restored.pending;
-    // Until the first survey: a layout stored before it must not forget which agents run.
-    const known = restored.living.flatMap(({ session, stored }) => (stored ? [{ id: session.id, ...stored }] : []));
-    this.terminalAgents = new Map(known.flatMap(({ id, agent }) => (agent ? [[id, agent]] : [])));
-    this.claudeSessionIds = new Map(known.flatMap(({ id, session }) => (session ? [[id, session]] : [])));
     sections.shown.add((root) => this.markRead(root));
     sections.owners.set('terminal', {
       label: (id) => this.terminalLabel(id),
       question: (ids) => this.#closeQuestion(ids),
       release: (id) => this.closeTerminal(id),
-      lasts: (id) => this.pendingShells.has(id) || this.terminals.some((terminal) => terminal.id === id),
+      lasts: (id) => this.pendingShells.has(id) || this.shell(id) !== undefined,
       stored: (kept) => this.storeShells(kept),
     });
   }
 
   #closeQuestion(ids: string[]) {
-    const working = ids.filter((id) => this.terminalAgents.has(id));
+    const working = this.withAgents.filter(({ id }) => ids.includes(id));
     if (working.length === 0) return null;
-    const agents = working.map((id) => this.terminalAgents.get(id)!);
-    const place = working.every((id) => this.isChatTerminal(id)) ? 'chat' : 'worktree';
+    const agents = working.map(({ agent }) => agent);
+    const place = working.every(({ id }) => this.isChatTerminal(id)) ? 'chat' : 'worktree';
     return { question: agentCloseQuestion(agents, place), agents };
+  }
+
+  shell(id: string | null): Shell | undefined {
+    return this.shells.find((shell) => shell.id === id);
+  }
+
+  /** The shells on a checkout's row of the panel, and not on that of one nested in it. */
+  on({ path }: { path: string }): Shell[] {
+    return this.shells.filter((shell) => this.worktrees.onRow(shell, path));
+  }
+
+  /** Those in which a coding agent runs. */
+  get withAgents(): AgentShell[] {
+    return this.shells.filter(hasAgent);
+  }
+
+  get withClaude(): ClaudeShell[] {
+    return this.shells.filter(hasClaude);
+  }
+
+  agentsOn(row: { path: string }): AgentShell[] {
+    return this.on(row).filter(hasAgent);
   }
 
   // Output of shells that nobody looks at
@@ -148,8 +155,9 @@ export class Terminals {
   /** Runs for every chunk that any shell prints. */
   noteOutput(terminalId: string, characters: number): void {
     this.#quietSurveys = 0;
-    if (this.visibleTerminals.has(terminalId)) return;
-    this.unreadBytes.set(terminalId, (this.unreadBytes.get(terminalId) ?? 0) + characters);
+    const shell = this.visibleTerminals.has(terminalId) ? undefined : this.shell(terminalId);
+    if (!shell) return;
+    shell.unread += characters;
     this.unreadTimer ??= setTimeout(() => {
       this.unreadTimer = null;
       this.unreadTick += 1;
@@ -157,33 +165,20 @@ export class Terminals {
   }
 
   markRead(root: string): void {
-    const folders = new Map(this.terminals.map((terminal) => [terminal.id, terminal.cwd]));
-    for (const id of this.unreadBytes.keys()) {
-      const folder = folders.get(id);
-      if (folder === undefined || inside(folder, root)) this.unreadBytes.delete(id);
-    }
+    for (const shell of this.shells) if (inside(shell.cwd, root)) shell.unread = 0;
     this.unreadTick += 1;
   }
 
   /** How much the shells of a worktree printed since anyone looked at them. */
   worktreeUnread(row: { path: string }): number {
     void this.unreadTick;
-    return this.terminals
-      .filter((terminal) => this.worktrees.onRow(terminal, row.path))
-      .reduce((sum, terminal) => sum + (this.unreadBytes.get(terminal.id) ?? 0), 0);
+    return this.on(row).reduce((sum, { unread }) => sum + unread, 0);
   }
 
   /** Keeps, for each stored shell tab, what it takes to start its shell again. */
   storeShells(sections: ByRoot): void {
     const kept = new Set([...sections.values()].flatMap((section) => shellIds(section.tree)));
-    const live = new Map<string, StoredShell>();
-    for (const { id, cwd, title } of this.terminals) {
-      if (!kept.has(id)) continue;
-      const agent = this.terminalAgents.get(id) ?? null;
-      const session = agent === 'claude' ? (this.claudeSessionIds.get(id) ?? null) : null;
-      // Whoever quits before its agent is back finds it the next time.
-      live.set(id, this.resuming.get(id) ?? { cwd, title, agent, session });
-    }
+    const live = new Map(this.shells.filter(({ id }) => kept.has(id)).map((shell) => [shell.id, shell.stored]));
     const pending = new Map([...this.pendingShells].filter(([id]) => kept.has(id)));
     const text = packShells(live, pending);
     // Most changes of the layout leave the shells as they were.
@@ -252,7 +247,7 @@ export class Terminals {
     setSessionHooks({
       onExit: (id, code) => this.#exited(id, code),
       onOutput: (id, characters) => this.noteOutput(id, characters),
-      agentIn: (id) => this.terminalAgents.has(id),
+      agentIn: (id) => !!this.shell(id)?.agent,
       onPictureLink: (link) => void this.previewLinkedImage(link),
       onFileLink: (path) => this.openLinkedFile(path),
     });
@@ -260,7 +255,7 @@ export class Terminals {
       this.terminalError = 'The process that ran all terminals ended by accident.';
       this.notice.announce(this.terminalError);
     });
-    if (this.terminals.length) this.watchTerminals();
+    if (this.shells.length) this.watchTerminals();
   }
 
   /** Its tab goes: a shell that ended before anyone saw it would otherwise seem never to have been asked for. */
@@ -274,7 +269,7 @@ export class Terminals {
   }
 
   #neverBegan(id: string, code: number): boolean {
-    const age = performance.now() - (this.#startedAt.get(id) ?? -Infinity);
+    const age = performance.now() - (this.shell(id)?.startedAt ?? -Infinity);
     if (age < AT_ONCE_MS) return code >= 0;
     return age < SLOW_START_MS && code > 0 && !unsentIn(id)?.hasBegun;
   }
@@ -323,10 +318,8 @@ export class Terminals {
   }
 
   removeTerminal(id: string, how: 'closed' | 'exited' = 'closed'): void {
-    this.terminals = this.terminals.filter((terminal) => terminal.id !== id);
+    this.shells = this.shells.filter((shell) => shell.id !== id);
     this.forgetPending(id);
-    this.resumed(id);
-    this.#startedAt.delete(id);
     this.sections.removeEverywhere(id);
     disposeTerminal(id);
     if (how === 'closed') return this.sections.persistLayout();
@@ -350,11 +343,25 @@ export class Terminals {
     else this.notice.refuse('That file is outside the project');
   }
 
-  #add(session: TerminalSession): void {
+  #add(session: TerminalSession, resuming: StoredShell | null = null): void {
     this.terminalError = null;
-    this.#startedAt.set(session.id, performance.now());
-    this.terminals = [...this.terminals, session];
+    const shell = new Shell(session);
+    shell.startedAt = performance.now();
+    shell.resuming = resuming;
+    this.shells = [...this.shells, shell];
     this.watchTerminals();
+  }
+
+  converses(shell: Shell, conversation: string): void {
+    if (shell.conversation === conversation) return;
+    shell.conversation = conversation;
+    this.sections.persistLayout();
+  }
+
+  /** Its agent goes on in another folder, and the shell with it; or it is back where it began. */
+  moveShell(shell: Shell, folder: string): void {
+    shell.cwd = folder;
+    this.sections.persistLayout();
   }
 
   // Shells of an earlier launch
@@ -372,10 +379,11 @@ export class Terminals {
 
   /** An agent that was to take up its conversation has done so, or never will. */
   resumed(id: string): void {
-    if (!this.resuming.has(id)) return;
-    this.resuming = new Map([...this.resuming].filter(([shell]) => shell !== id));
+    const shell = this.shell(id);
+    if (!shell?.resuming) return;
+    shell.resuming = null;
     // What it printed on the way was said in an earlier launch.
-    this.unreadBytes.delete(id);
+    shell.unread = 0;
     this.unreadTick += 1;
   }
 
@@ -391,8 +399,8 @@ export class Terminals {
     this.#restoredRoots.add(root);
     const section = this.sections.byRoot.get(root);
     if (!section) return;
-    const lives = (id: string) => this.terminals.some((terminal) => terminal.id === id);
-    const tree = pruneItems(section.tree, ({ kind, id }) => kind === 'file' || lives(id) || this.pendingShells.has(id));
+    const lasts = (id: string) => this.shell(id) !== undefined || this.pendingShells.has(id);
+    const tree = pruneItems(section.tree, ({ kind, id }) => kind === 'file' || lasts(id));
     this.sections.amend(root, { tree });
 
     // What is looked at comes first.
@@ -415,8 +423,7 @@ export class Terminals {
     const wanted = section !== undefined && this.pendingShells.has(tab) && hasItem(section.tree, tab);
     if (created.ok && wanted) {
       const { id } = created.session;
-      this.#add(created.session);
-      if (shell.agent) this.resuming = new Map(this.resuming).set(id, shell);
+      this.#add(created.session, shell.agent ? shell : null);
       this.sections.amend(root, { tree: renameItem(section.tree, tab, id) });
       this.#handEarly(id, tab, shell.agent === 'claude');
       this.restored.tell(id, shell);
@@ -434,35 +441,47 @@ export class Terminals {
   /** Surveys the shells until there are none. */
   watchTerminals(): void {
     if (this.#watch !== null) return;
-    void this.refreshTerminalActivity();
+    void this.#survey();
     this.#watch = setInterval(() => {
-      if (!this.terminals.length) this.#stopWatching();
+      if (!this.shells.length) this.#stopWatching();
       // What starts or ends in a shell prints something, if only a prompt, and may do so a moment before.
-      else if (this.#quietSurveys >= 2 && !this.terminalAgents.size) return;
-      else if (!outOfSight('terminals')) void this.refreshTerminalActivity();
+      else if (this.#quietSurveys >= 2 && !this.withAgents.length) return;
+      else if (!outOfSight('terminals')) void this.#survey();
     }, TERMINAL_WATCH_MS);
   }
 
   #stopWatching(): void {
     clearInterval(this.#watch!);
     this.#watch = null;
-    this.terminalAgents = new Map();
-    this.terminalAgentPids = new Map();
     this.surveyed.tell(true);
   }
 
-  /** One survey; a failed one leaves everything as it was. */
-  async refreshTerminalActivity(): Promise<void> {
+  async #survey(): Promise<void> {
     this.#quietSurveys++;
+    const changed = await this.#read();
+    if (changed !== null) this.#tell(changed);
+  }
+
+  /**
+   * Reads what runs in the shells now: for whoever is about to act on it, since the last survey is seconds old.
+   * False: nobody could tell, and the shells say what they said before.
+   */
+  async look(): Promise<boolean> {
+    const changed = await this.#read();
+    if (changed) this.#tell(true);
+    return changed !== null;
+  }
+
+  /** Answers whether an agent has started or ended; null when nothing could be read. */
+  async #read(): Promise<boolean | null> {
+    const asked = this.shells;
     const rows = await tarvik.terminal.activity().catch(() => null);
-    if (!rows) return;
-    const foreground = new Map(rows.map(({ id, command }) => [id, command]));
-    const agents = new Map(rows.flatMap(({ id, agent }) => (agent ? [[id, agent]] : [])));
-    this.terminalAgentPids = new Map(rows.flatMap(({ id, agentPid }) => (agentPid ? [[id, agentPid]] : [])));
-    // Views watch these: an unchanged answer must not draw them again.
-    if (!same(foreground, this.terminalForeground)) this.terminalForeground = foreground;
-    const changed = !same(agents, this.terminalAgents);
-    if (changed) this.terminalAgents = agents;
+    if (!rows) return null;
+    const found = new Map(rows.map((row) => [row.id, row]));
+    return asked.map((shell) => shell.read(found.get(shell.id))).includes(true);
+  }
+
+  #tell(changed: boolean): void {
     this.surveyed.tell(changed);
     if (changed) this.sections.persistLayout();
   }
@@ -473,20 +492,16 @@ export class Terminals {
 
   /** What a shell's tab is called: one in which an agent works goes by its branch. */
   terminalLabel(id: string): string {
-    const terminal = this.terminals.find((live) => live.id === id);
-    if (!terminal) return this.pendingShells.get(id)?.title ?? 'Terminal';
-    if (!this.terminalAgents.has(id)) return terminal.title;
-    const row = deepest(this.worktrees.worktrees, terminal.cwd);
+    const shell = this.shell(id);
+    if (!shell) return this.pendingShells.get(id)?.title ?? 'Terminal';
+    if (!shell.agent) return shell.title;
+    const row = deepest(this.worktrees.worktrees, shell.cwd);
     if (row) return row.branch ?? row.name;
-    const here = this.sections.activeRoot !== NO_ROOT && inside(terminal.cwd, this.sections.activeRoot);
-    return (here && this.git.git?.branch) || terminal.title;
+    const here = this.sections.activeRoot !== NO_ROOT && inside(shell.cwd, this.sections.activeRoot);
+    return (here && this.git.git?.branch) || shell.title;
   }
 
   elsewhereTerminal(id: string): string | null {
-    return this.worktrees.elsewhere(this.terminals.find((terminal) => terminal.id === id)?.cwd ?? '');
+    return this.worktrees.elsewhere(this.shell(id)?.cwd ?? '');
   }
-}
-
-function same<Value>(one: ReadonlyMap<string, Value>, other: ReadonlyMap<string, Value>): boolean {
-  return one.size === other.size && [...one].every(([key, value]) => other.get(key) === value);
 }

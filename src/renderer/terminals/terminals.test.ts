@@ -49,12 +49,12 @@ test('the shells of the last launch start again once, those in front first', asy
   expect([app.terminals.pendingShells.size, app.terminals.terminalError, tabs().length]).toEqual([0, null, 2]);
 
   // What one prints until its agent is where it was is no news.
-  app.terminals.resuming = new Map([['term-1', { cwd: '/a', title: '', agent: 'claude', session: null }]]);
-  const news = () => [...app.terminals.unreadBytes.keys()];
+  const shell = app.terminals.shell('term-1')!;
+  shell.resuming = { cwd: '/a', title: '', agent: 'claude', session: null };
   app.terminals.noteOutput('term-1', 5);
-  expect(news()).toEqual(['term-1']);
+  expect(shell.unread).toBe(5);
   app.terminals.resumed('term-1');
-  expect(news()).toEqual([]);
+  expect(shell.unread).toBe(0);
 });
 
 test('what is typed while a shell of the last launch is on its way reaches that shell', async () => {
@@ -109,5 +109,5 @@ test('a shell that ends before any was shown loses its tab', () => {
   const app = newApp({ terminal: { onExit, activity: async () => [] } }, [{ id: 'term-1', title: 'sh', cwd: ROOT }]);
   app.start();
   end('term-1', 0);
-  expect(app.terminals.terminals).toEqual([]);
+  expect(app.terminals.shells).toEqual([]);
 });

@@ -247,11 +247,7 @@ export class NewWorktrees {
 
   async #takeUp(row: WorktreeRow, owed: FirstTask): Promise<void> {
     await this.terminals.restoreShells(row.path);
-    const { terminals, terminalAgents, resuming } = this.terminals;
-    const there = terminals.find(
-      (terminal) =>
-        (terminalAgents.has(terminal.id) || resuming.has(terminal.id)) && this.worktrees.onRow(terminal, row.path),
-    );
+    const there = this.terminals.on(row).find(({ agent, resuming }) => agent ?? resuming);
     const shell = there?.id ?? (await this.#startAgent(row, owed.agent, owed.launch));
     if (shell !== null) await this.#giveTask(row, shell, owed);
   }

@@ -36,7 +36,7 @@ export class Overview {
     $effect.root(() => {
       $effect(() => {
         const rows = this.worktrees.workspaceTree.flatMap((group) => group.rows.map(({ path }) => path));
-        const shells = shellsKeptAwake(this.terminals.terminals, rows, this.arrangement.keptAwake);
+        const shells = shellsKeptAwake(this.terminals.shells, rows, this.arrangement.keptAwake);
         if (JSON.stringify(shells) === told) return;
         told = JSON.stringify(shells);
         tarvik.agents.keepAwakeFor(shells);

@@ -99,7 +99,7 @@ export class Projects {
   catchUp(): void {
     this.worktrees.focusedAt = Date.now();
     this.git.refreshGitSoon();
-    if (this.terminals.terminals.length > 0) void this.terminals.refreshTerminalActivity();
+    if (this.terminals.shells.length > 0) void this.terminals.look();
     if (!this.docks.isOpen('worktrees')) return;
     void this.worktrees.refreshWorktrees();
     void this.worktrees.refreshOtherWorkspaces();
@@ -436,9 +436,9 @@ export class Projects {
   async closeWorkspace(path: string): Promise<void> {
     if (!this.worktrees.openWorkspaces.some((entry) => entry.path === path)) return;
     const held = this.worktrees.heldByWorkspace(path);
-    const agents = this.terminals.terminals
-      .filter((terminal) => !this.terminals.isChatTerminal(terminal.id) && held(terminal.cwd))
-      .flatMap((terminal) => this.terminals.terminalAgents.get(terminal.id) ?? []);
+    const agents = this.terminals.withAgents
+      .filter(({ id, cwd }) => !this.terminals.isChatTerminal(id) && held(cwd))
+      .map(({ agent }) => agent);
     if (agents.length === 0) return this.putAwayWorkspace(path);
     const question = projectCloseQuestion(this.worktrees.projectName(path), agents);
     this.notice.ask({ question, agents, close: () => this.putAwayWorkspace(path) });

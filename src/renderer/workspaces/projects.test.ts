@@ -160,7 +160,7 @@ describe('several projects', () => {
 
   test('a project with a working agent closes only after a yes', async () => {
     const app = newApp({ openFolder }, [{ id: 't', cwd: '/work/a/deep', title: 'sh' }]);
-    app.terminals.terminalAgents = new Map([['t', 'claude']]);
+    app.terminals.shell('t')!.agent = 'claude';
     await app.projects.openFolder('/work/a');
     await app.projects.closeWorkspace('/work/a');
     expect(app.notice.closeQuestion?.question.message).toBe('Close a?');
@@ -296,7 +296,7 @@ describe('sections', () => {
       15, 0,
     ]);
     app.sections.activate('/r');
-    expect([app.terminals.worktreeUnread({ path: '/r' }), app.terminals.unreadBytes.size]).toEqual([0, 0]);
+    expect(app.terminals.worktreeUnread({ path: '/r' })).toBe(0);
   });
 });
 
@@ -305,8 +305,7 @@ describe('what is stored', () => {
 
   test('a shell that runs is stored with its tab, and quitting stores nothing more', () => {
     const app = newApp({}, [shell]);
-    app.terminals.terminalAgents = new Map([['term-1', 'codex']]);
-    app.terminals.claudeSessionIds = new Map([['term-1', 'left over']]);
+    Object.assign(app.terminals.shell('term-1')!, { agent: 'codex', conversation: 'left over' });
     app.sections.placeInSection('/r', { kind: 'terminal', id: 'term-1' });
     app.sections.placeInSection('/r', { kind: 'terminal', id: 'ended' });
     app.docks.setDockWidth('left', 300);
@@ -316,7 +315,7 @@ describe('what is stored', () => {
     expect(localStorage.getItem('tarvik.layout')).not.toContain('ended');
 
     app.sections.quitting = true;
-    app.terminals.terminals = [];
+    app.terminals.shells = [];
     app.sections.persistLayout();
     expect(localStorage.getItem('tarvik.layout')).toContain('term-1');
 

@@ -132,13 +132,7 @@ export class Removals {
   }
 
   #removalOf({ row, check }: Doomed) {
-    return removalOf(check, this.worktrees.pulls.get(row.path), this.#agentsOn(row));
-  }
-
-  #agentsOn({ path }: WorktreeRow): number {
-    const { terminals, terminalAgents } = this.terminals;
-    return terminals.filter((terminal) => terminalAgents.has(terminal.id) && this.worktrees.onRow(terminal, path))
-      .length;
+    return removalOf(check, this.worktrees.pulls.get(row.path), this.terminals.agentsOn(row).length);
   }
 
   /** Answers whether it is gone: more may be lost than the developer has agreed to, and is not wanted lost. */

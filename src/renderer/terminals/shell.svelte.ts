@@ -1,0 +1,65 @@
+import type { TerminalActivity, TerminalSession } from '../../shared/terminals.ts';
+import type { StoredShell } from './stored-shells.ts';
+
+/** A shell that lives, and what runs in it as it was last read: `Terminals.look` reads that anew. */
+export class Shell {
+  readonly id: string;
+  readonly title: string;
+  /** Where it was started. It goes with its agent when that carries its work on in another worktree. */
+  cwd = $state('');
+  /** The coding agent that runs in it. */
+  agent = $state<string | null>(null);
+  /** The process of that agent. */
+  agentPid: number | null = null;
+  /** What is typed goes to the agent: one that was suspended has given the terminal back to its shell. */
+  agentReads = false;
+  /** The program in its foreground; empty until the first look. */
+  foreground = $state('');
+  /** The Claude Code conversation that its agent is in. */
+  conversation: string | null = null;
+  /** What it was in the last launch, until its agent has taken up its conversation. */
+  resuming = $state.raw<StoredShell | null>(null);
+  /** How much it printed while it was off screen, in characters. Views watch `Terminals.unreadTick` instead. */
+  unread = 0;
+  /** When this page had it started, on its own clock; one that was there before it has always been. */
+  startedAt = -Infinity;
+
+  constructor({ id, title, cwd }: TerminalSession, stored: StoredShell | null = null) {
+    this.id = id;
+    this.title = title;
+    this.cwd = cwd;
+    // Until the first look: a layout stored before it must not forget which agents run.
+    this.agent = stored?.agent ?? null;
+    this.conversation = stored?.session ?? null;
+  }
+
+  /** Takes over what was read; answers whether another agent runs now, or none any more. */
+  read(found: TerminalActivity | undefined): boolean {
+    const agent = found?.agent || null;
+    const agentPid = found?.agentPid ?? null;
+    const isOther = agent !== this.agent;
+    if (isOther || (this.agentPid !== null && agentPid !== this.agentPid)) this.conversation = null;
+    this.agent = agent;
+    this.agentPid = agentPid;
+    this.agentReads = found?.agentReads ?? false;
+    this.foreground = found?.command ?? '';
+    return isOther;
+  }
+
+  /** What it takes to start it again in the next launch. */
+  get stored(): StoredShell {
+    const { cwd, title, agent, conversation } = this;
+    // Whoever quits before its agent is back finds it the next time.
+    return this.resuming ?? { cwd, title, agent, session: agent === 'claude' ? conversation : null };
+  }
+}
+
+/** One in which a coding agent runs. */
+export type AgentShell = Shell & { agent: string };
+
+export const hasAgent = (shell: Shell): shell is AgentShell => shell.agent !== null;
+
+/** One with Claude Code, which tells what conversation it is in and where it works. */
+export type ClaudeShell = AgentShell & { agentPid: number };
+
+export const hasClaude = (shell: Shell): shell is ClaudeShell => shell.agent === 'claude' && shell.agentPid !== null;
