@@ -24,6 +24,8 @@ import { FolderOpener } from './folder/open-folder.ts';
 import { OpenedFolders } from './folder/opened-folders.ts';
 import { terminal, terminalLine } from '../shared/channels/terminals.ts';
 import { BranchPulls } from './github/branch-pulls.ts';
+import { inspectIcon } from './icons/inspect-icon.ts';
+import { ProjectIcons } from './icons/project-icons.ts';
 import { LinkedPictures } from './media/linked-pictures.ts';
 import { MediaAddresses } from './media/media-addresses.ts';
 import { native } from './native.ts';
@@ -186,6 +188,7 @@ export function buildRoot(desktop: Desktop) {
     worktrees,
     removalQuestions,
     worktreeNamer,
+    projectIcons: new ProjectIcons(inspectIcon),
     branchPulls: new BranchPulls(),
     mcpBridge,
     socketPath,

@@ -6,13 +6,13 @@ import type { Root } from '../root.ts';
 import { findRepositories } from '../worktrees/find-repositories.ts';
 import { removalOf, removeManyText, removeOneText } from '../worktrees/removal-text.ts';
 import { absolutePath, isOn, textOf, textsOf } from './arguments.ts';
-import { type Handlers, notYet } from './handlers.ts';
+import type { Handlers } from './handlers.ts';
 
 /** More projects than this are never open at once. */
 const MOST_LISTED = 16;
 
 export function worktreeHandlers(root: Root): Handlers<typeof declared> {
-  const { desktop, folders, native, removalQuestions, workspace, worktreeNamer, worktrees } = root;
+  const { desktop, folders, native, projectIcons, removalQuestions, workspace, worktreeNamer, worktrees } = root;
   const gitOf = (asker: Asker) => folders.git(asker.folder);
   /** Of a project that the window does not stand in, the page names a checkout. */
   const gitIn = async (asker: Asker, repository: unknown) => {
@@ -35,7 +35,13 @@ export function worktreeHandlers(root: Root): Handlers<typeof declared> {
       const path = absolutePath(folder);
       return path === null ? [] : findRepositories(path);
     },
-    icons: notYet([]),
+    icons: (roots: unknown) =>
+      Promise.all(
+        textsOf(roots)
+          .filter((path) => absolutePath(path) !== null)
+          .slice(0, MOST_LISTED)
+          .map((path) => projectIcons.iconFor(path)),
+      ),
     async create(request) {
       return worktrees.create(await gitOf(this), request);
     },

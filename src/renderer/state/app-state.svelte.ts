@@ -40,6 +40,7 @@ import { Tree } from '../tree/tree.svelte.ts';
 import { Arrangement } from '../workspaces/arrangement.svelte.ts';
 import { NewWorktrees } from '../workspaces/new-worktrees.svelte.ts';
 import { Overview } from '../workspaces/overview.svelte.ts';
+import { ProjectIcons } from '../workspaces/project-icons.svelte.ts';
 import { Projects } from '../workspaces/projects.svelte.ts';
 import { Removals } from '../workspaces/removals.svelte.ts';
 import { Worktrees } from '../workspaces/worktrees.svelte.ts';
@@ -152,6 +153,7 @@ export class AppState extends Page {
     this.tree,
     this.devices,
   );
+  readonly projectIcons = new ProjectIcons();
   readonly newWorktrees = new NewWorktrees(
     this.notice,
     this.folder,

@@ -1,0 +1,88 @@
+/** Makes a small square of a project's picture, and tells whether it brings a ground of its own. */
+
+const ICON_PIXELS = 64;
+const WORKING_PIXELS = 256;
+/** From here on a pixel counts as painted, and as part of a ground. */
+const PAINTED = 16;
+const OPAQUE = 32;
+
+export type InspectedIcon = { png: Buffer; background: boolean };
+
+/** Null: no picture, or nothing in it can be seen. */
+export async function inspectIcon(bytes: Buffer): Promise<InspectedIcon | null> {
+  // Loaded with the first picture: it is large.
+  const { default: sharp } = await import('sharp');
+  const source = await decodable(bytes);
+  if (source === null) return null;
+  const { width: fullWidth } = await sharp(source.data, source.raw && { raw: source.raw }).metadata();
+  const decoded = sharp(source.data, source.raw && { raw: source.raw })
+    .toColourspace('srgb')
+    .ensureAlpha();
+  if (fullWidth > WORKING_PIXELS) decoded.resize({ width: WORKING_PIXELS });
+  const { data, info } = await decoded.raw().toBuffer({ resolveWithObject: true });
+  const { width, height, channels } = info;
+  const alpha = (x: number, y: number) => data[(y * width + x) * channels + channels - 1] ?? 0;
+
+  let [left, right, top, bottom] = [width, -1, height, -1];
+  for (let y = 0; y < height; y++) {
+    for (let x = 0; x < width; x++) {
+      if (alpha(x, y) <= PAINTED) continue;
+      [left, right, top, bottom] = [Math.min(left, x), Math.max(right, x), Math.min(top, y), Math.max(bottom, y)];
+    }
+  }
+  if (right === -1) return null;
+
+  const [inX, inY] = [Math.round(width * 0.12), Math.round(height * 0.12)];
+  const [midX, midY] = [Math.floor(width / 2), Math.floor(height / 2)];
+  const edges = [alpha(midX, inY), alpha(midX, height - 1 - inY), alpha(inX, midY), alpha(width - 1 - inX, midY)];
+
+  const side = Math.max(right - left, bottom - top) + 1;
+  const start = (from: number, to: number, whole: number) =>
+    Math.max(0, Math.min(Math.round((from + to + 1 - side) / 2), whole - side));
+  const icon = sharp(data, { raw: { width, height, channels } });
+  let iconWidth = width;
+  if (side < Math.max(width, height)) {
+    iconWidth = Math.min(side, width);
+    icon.extract({
+      left: start(left, right, width),
+      top: start(top, bottom, height),
+      width: iconWidth,
+      height: Math.min(side, height),
+    });
+  }
+  if (iconWidth > ICON_PIXELS) icon.resize({ width: ICON_PIXELS });
+  return { png: await icon.png().toBuffer(), background: edges.filter((value) => value > OPAQUE).length >= 3 };
+}
+
+type Picture = { data: Buffer; raw?: { width: number; height: number; channels: 4 } };
+
+/** Icons of Windows and macOS hold one picture in several sizes: the largest. Anything else stays as it is. */
+async function decodable(bytes: Buffer): Promise<Picture | null> {
+  if (bytes.toString('latin1', 0, 4) === 'icns') {
+    const data = largestOfIcns(bytes);
+    return data && { data };
+  }
+  if (bytes.readUInt32LE(0) !== 0x00_01_00_00) return { data: bytes };
+  const { default: decodeIco } = await import('decode-ico');
+  const [largest] = decodeIco(bytes).sort((a, b) => b.width - a.width);
+  if (!largest) return null;
+  const { data, width, height } = largest;
+  const pixels = Buffer.from(data.buffer, data.byteOffset, data.byteLength);
+  return largest.type === 'png' ? { data: pixels } : { data: pixels, raw: { width, height, channels: 4 } };
+}
+
+/** A list of kinds, lengths and pictures. Old kinds without PNG are passed over: every icon of today has one. */
+function largestOfIcns(bytes: Buffer): Buffer | null {
+  let largest: Buffer | null = null;
+  let most = 0;
+  for (let at = 8; at + 8 <= bytes.length;) {
+    const length = bytes.readUInt32BE(at + 4);
+    // A broken list would lead round for ever.
+    if (length < 8) break;
+    const picture = bytes.subarray(at + 8, at + length);
+    const isPng = picture.length > 24 && picture.readUInt32BE(0) === 0x89_50_4e_47;
+    if (isPng && picture.readUInt32BE(16) > most) [largest, most] = [picture, picture.readUInt32BE(16)];
+    at += length;
+  }
+  return largest;
+}
