@@ -27,7 +27,10 @@ export async function inspectIcon(bytes: Buffer): Promise<InspectedIcon | null> 
   for (let y = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
       if (alpha(x, y) <= PAINTED) continue;
-      [left, right, top, bottom] = [Math.min(left, x), Math.max(right, x), Math.min(top, y), Math.max(bottom, y)];
+      if (x < left) left = x;
+      if (x > right) right = x;
+      if (y < top) top = y;
+      bottom = y;
     }
   }
   if (right === -1) return null;
