@@ -143,11 +143,11 @@ export class Comments {
   async showReviewNote({ id, path, source, start }: LineNote): Promise<void> {
     this.shown = id;
     if (source !== 'work' && source !== 'staged') return this.diffs.openCommitDiff(source, path);
-    const isStaged = this.git.git?.staged.some((change) => change.path === path) ?? false;
-    const isChanged = this.git.git?.unstaged.some((change) => change.path === path) ?? false;
+    const isStaged = this.git.here.status?.staged.some((change) => change.path === path) ?? false;
+    const isChanged = this.git.here.status?.unstaged.some((change) => change.path === path) ?? false;
     if (isStaged || isChanged) return this.diffs.openDiff(path, isStaged && (source === 'staged' || !isChanged));
     this.shown = null;
-    const root = this.git.git?.root;
+    const root = this.git.here.status?.root;
     if (root) await this.documents.openFile(`${root}/${path}`, { line: start });
   }
 }

@@ -1,6 +1,5 @@
 /** What goes into the next commit, the commit itself, and the way back of each step. */
 import type { DiffDocument } from '../../shared/diffs.ts';
-import type { CommitFile } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { Diffs } from '../diffs/diffs.svelte.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
@@ -8,10 +7,14 @@ import type { Documents } from '../editor/documents.svelte.ts';
 import type { Saving } from '../editor/saving.svelte.ts';
 import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
+import type { Checkout } from '../git/checkout.svelte.ts';
+import type { Draft } from '../git/draft.svelte.ts';
+import { type GitActions, later } from '../git/git-actions.svelte.ts';
 import { shortGitError } from '../git/git-messages.ts';
-import { type Git, later } from '../git/git.svelte.ts';
+import type { Git } from '../git/git.svelte.ts';
+import type { Remotes } from '../git/remotes.svelte.ts';
+import type { Reports } from '../git/reports.svelte.ts';
 import type { Concerned, Folder } from '../state/folder.svelte.ts';
-import type { OperationHistory } from '../state/operation-history.svelte.ts';
 import { readFlag, writeFlag } from '../state/storage.ts';
 import type { Tasks } from '../tasks/tasks.svelte.ts';
 
@@ -20,49 +23,32 @@ const GROUPED_KEY = 'tarvik.commit.grouped';
 const ANNOUNCE_AFTER = 300;
 
 type Made = { output: string; made: string | null };
-type Draft = { message: string; amend: boolean };
 
 export class Commit {
-  commitMessage = $state('');
-  /** The next commit takes the place of the last one. */
-  amendMode = $state(false);
   /** Changed files stand in their folders. */
   commitGrouped = $state(readFlag(GROUPED_KEY));
   /** Raised to give the message the keyboard. */
   commitFocus = $state(0);
   /** Somebody wants to see what a push would send. */
   pushReviewPending = $state(false);
-  /** The commits not pushed yet whose files are unfolded, and those files. */
-  expandedCommits = $state.raw<ReadonlySet<string>>(new Set());
-  commitFiles = $state.raw<ReadonlyMap<string, CommitFile[]>>(new Map());
-
-  /** What was being written in each checkout: who looks into another one finds it again. */
-  readonly #drafts = new Map<string, Draft>();
-  #root: string | null = null;
 
   constructor(
     private notice: Notice,
     private folder: Folder,
-    private history: OperationHistory,
     private docks: Docks,
+    private reports: Reports,
     private git: Git,
+    private gitActions: GitActions,
+    private remotes: Remotes,
     private documents: Documents,
     private saving: Saving,
     private diffs: Diffs,
     private tasks: Tasks,
-  ) {
-    folder.moved.add(({ root }) => this.#moveTo(root));
-  }
+  ) {}
 
-  #moveTo(root: string | null): void {
-    if (this.#root !== null) this.#drafts.set(this.#root, { message: this.commitMessage, amend: this.amendMode });
-    this.#root = root;
-    const draft = root === null ? undefined : this.#drafts.get(root);
-    this.commitMessage = draft?.message ?? '';
-    this.amendMode = draft?.amend ?? false;
-    this.#amended = null;
-    this.expandedCommits = new Set();
-    this.commitFiles = new Map();
+  /** The commit that is being prepared in the checkout on screen. */
+  get draft(): Draft {
+    return this.git.here.draft;
   }
 
   setCommitGrouped(on: boolean): void {
@@ -86,32 +72,33 @@ export class Commit {
   }
 
   async toggleCommitFiles(hash: string): Promise<void> {
-    if (this.expandedCommits.has(hash)) {
-      this.expandedCommits = new Set([...this.expandedCommits].filter((other) => other !== hash));
+    const { draft, git } = this.git.here;
+    if (draft.unfolded.has(hash)) {
+      draft.unfolded = new Set([...draft.unfolded].filter((other) => other !== hash));
       return;
     }
-    this.expandedCommits = new Set([...this.expandedCommits, hash]);
-    if (this.commitFiles.has(hash)) return;
-    const detail = await this.folder.here.git.commitDetail(hash).catch(() => null);
-    if (detail) this.commitFiles = new Map([...this.commitFiles, [hash, detail.files]]);
+    draft.unfolded = new Set([...draft.unfolded, hash]);
+    if (draft.files.has(hash)) return;
+    const detail = await git.commitDetail(hash).catch(() => null);
+    if (detail) draft.files = new Map([...draft.files, [hash, detail.files]]);
   }
 
   // Into the index and out of it
 
   stage(paths: string[]): Promise<boolean> {
-    const { git } = this.folder.here;
+    const { git } = this.git.here;
     return this.#moveFiles('Stage', paths, () => git.stage(paths));
   }
 
   unstage(paths: string[]): Promise<boolean> {
-    const { git } = this.folder.here;
+    const { git } = this.git.here;
     return this.#moveFiles('Unstage', paths, () => git.unstage(paths));
   }
 
   async #moveFiles(label: string, paths: string[], move: () => Promise<Outcome>): Promise<boolean> {
     if (!(await this.#afterCommit())) return false;
-    const change = this.#indexChange(label, this.git.pathSummary(paths), paths, move);
-    return this.git.gitAction(label, change, undefined, this.#among(paths));
+    const change = this.#indexChange(label, this.gitActions.pathSummary(paths), paths, move);
+    return this.gitActions.run(label, change, undefined, this.#among(paths));
   }
 
   /**
@@ -119,19 +106,19 @@ export class Commit {
    * @returns whether the same checkout is still on screen
    */
   async #afterCommit(): Promise<boolean> {
-    const root = this.#root;
-    const running = this.#committing.get(root);
+    const checkout = this.git.here;
+    const running = checkout.draft.ended;
     if (!running) return true;
     const late = () => this.notice.flash('A commit is running. This follows when it is done.');
     const timer = setTimeout(late, ANNOUNCE_AFTER);
     await running;
     clearTimeout(timer);
-    return root === this.#root;
+    return checkout === this.git.here;
   }
 
   /** A file that cannot be saved, for others changed it, holds up only what is about it. */
   #among(paths: string[]): Concerned {
-    const files = new Set(paths.map((path) => `${this.git.git?.root}/${path}`));
+    const files = new Set(paths.map((path) => `${this.git.here.status?.root}/${path}`));
     return (path) => files.has(path);
   }
 
@@ -146,15 +133,15 @@ export class Commit {
     change: () => Promise<Outcome>,
     undone?: () => unknown,
   ): () => Promise<Outcome> {
-    const { git } = this.folder.here;
-    const record = this.git.recorder(label, detail, false);
+    const { git, draft } = this.git.here;
+    const record = this.gitActions.recorder(label, detail, false);
     return async () => {
       const before = await git.indexEntries(paths);
       const outcome = await change();
       if (!outcome.ok) return outcome;
       const after = later(() => git.indexEntries(before.map((entry) => entry.path)));
       record(async () => {
-        if (this.#committing.has(this.#root)) {
+        if (draft.ended) {
           return { ok: false, error: 'A commit is running. Wait until it is done.' };
         }
         const back = await git.restoreEntries(await after, before);
@@ -174,7 +161,7 @@ export class Commit {
     const { path } = diff;
     const label = out ? 'Unstage change' : 'Stage change';
     const rebuild = () => this.diffs.refreshTabs(path);
-    const { git } = this.folder.here;
+    const { git } = this.git.here;
     const move = () => this.#moveContent(git, diff, content, out);
     const moveNow = this.#indexChange(label, path, [path], move, rebuild);
     let rebuilt: Promise<void> | undefined;
@@ -184,7 +171,7 @@ export class Commit {
       rebuilt = rebuild();
       return outcome;
     };
-    const moved = await this.git.gitAction(label, change, undefined, this.#among([path]));
+    const moved = await this.gitActions.run(label, change, undefined, this.#among([path]));
     await (rebuilt ?? rebuild());
     return moved;
   }
@@ -209,8 +196,8 @@ export class Commit {
 
   /** Gives a deleted file back as the index holds it. */
   async restoreFile(path: string): Promise<void> {
-    const { git } = this.folder.here;
-    await this.git.gitAction('Revert change', () => git.discard([path]), undefined, this.#among([path]));
+    const { git } = this.git.here;
+    await this.gitActions.run('Revert change', () => git.discard([path]), undefined, this.#among([path]));
     await this.diffs.refreshTabs(path);
   }
 
@@ -218,7 +205,7 @@ export class Commit {
 
   /** Those of some files that have a committed version to go back to. */
   rollbackable(paths: string[]): string[] {
-    const status = this.git.git;
+    const { status } = this.git.here;
     const changes = status ? [...status.staged, ...status.unstaged, ...status.conflicted] : [];
     const tracked = new Set(changes.filter((one) => one.status !== 'untracked').map((one) => one.absolutePath));
     return paths.filter((path) => tracked.has(path));
@@ -226,8 +213,9 @@ export class Commit {
 
   /** What the commit window has ticked, else the file in front. */
   async rollbackSelection(): Promise<void> {
-    if (!this.git.git) return;
-    const staged = this.git.git.staged.map((change) => change.absolutePath);
+    const { status } = this.git.here;
+    if (!status) return;
+    const staged = status.staged.map((change) => change.absolutePath);
     const front = this.documents.activeTab;
     const file = front?.kind === 'file' ? front.path : front?.file;
     await this.rollback(staged.length > 0 ? staged : file === undefined ? [] : [file]);
@@ -240,21 +228,22 @@ export class Commit {
       this.notice.refuse(paths.length === 0 ? 'Nothing to roll back.' : none);
       return false;
     }
-    const { here } = this.folder;
-    const summary = this.git.pathSummary(targets);
-    const record = this.git.recorder('Rollback', summary);
-    if (confirm && !(await here.git.confirmRollback(summary, targets.length))) return false;
+    const checkout = this.git.here;
+    const { git } = checkout;
+    const summary = this.gitActions.pathSummary(targets);
+    const record = this.gitActions.recorder('Rollback', summary);
+    if (confirm && !(await git.confirmRollback(summary, targets.length))) return false;
 
     const rollBack = async () => {
       const before = await this.#textsOf(targets);
-      const outcome = await here.git.rollback(targets);
+      const outcome = await git.rollback(targets);
       if (!outcome.ok) return outcome;
-      if (before.includes(null)) this.history.recordIrreversible('Rollback', 'some of it is not text', summary);
-      else record(() => this.#bringBack(here, targets, before as string[]));
+      if (before.includes(null)) record('some of it is not text');
+      else record(() => this.#bringBack(checkout, targets, before as string[]));
       return outcome;
     };
     const isTarget = (path: string) => targets.includes(path);
-    if (!(await this.git.gitAction('Rollback', rollBack, undefined, isTarget))) return false;
+    if (!(await this.gitActions.run('Rollback', rollBack, undefined, isTarget))) return false;
     await this.saving.reloadOpenFiles(new Set(targets));
     const count = `${targets.length} files`;
     this.notice.flash(`Rolled back ${targets.length === 1 ? this.folder.relative(targets[0]!) : count}`);
@@ -270,11 +259,11 @@ export class Commit {
     return Promise.all(paths.map((path) => read(path).catch(() => null)));
   }
 
-  async #bringBack(here: typeof tarvik, paths: string[], texts: string[]): Promise<Outcome> {
+  async #bringBack(checkout: Checkout, paths: string[], texts: string[]): Promise<Outcome> {
     await this.saving.saveAll();
     const now = await this.#textsOf(paths);
     for (const [index, path] of paths.entries()) {
-      if (now[index] !== null && sameLines(now[index]!, await this.#leftAt(here, path, texts[index]!))) continue;
+      if (now[index] !== null && sameLines(now[index]!, await this.#leftAt(checkout, path, texts[index]!))) continue;
       return { ok: false, error: `${this.folder.relative(path)} was changed since. Nothing was written.` };
     }
     for (const [index, path] of paths.entries()) {
@@ -287,113 +276,105 @@ export class Commit {
   }
 
   /** What a rollback left in a file: the last commit's text, or its own where no commit holds it. */
-  async #leftAt(here: typeof tarvik, path: string, before: string): Promise<string> {
-    const root = this.git.git?.root ?? '';
-    const diff = await here.git.diff(path.slice(root.length + 1), true);
+  async #leftAt({ git, status }: Checkout, path: string, before: string): Promise<string> {
+    const root = status?.root ?? '';
+    const diff = await git.diff(path.slice(root.length + 1), true);
     return !diff || diff.noOriginal ? before : diff.original;
   }
 
   // The commit
 
-  /** The commit that "amend" was ticked for. */
-  #amended: Promise<string | null> | null = null;
-  /** The message that came with it: untouched, it says nothing of another commit. */
-  #lent = '';
-  /** The checkouts in which a commit is on its way, and its end. */
-  readonly #committing = new Map<string | null, Promise<unknown>>();
-
   async setAmend(on: boolean): Promise<void> {
-    this.amendMode = on;
-    const { here } = this.folder;
-    this.#amended = on ? here.git.revParse('HEAD') : null;
-    const isFree = () => this.commitMessage.trim() === '' || this.commitMessage === this.#lent;
+    const { draft, git } = this.git.here;
+    draft.amend = on;
+    draft.amended = on ? git.revParse('HEAD') : null;
+    const isFree = () => draft.message.trim() === '' || draft.message === draft.lent;
     if (!on || !isFree()) return;
-    const last = await here.git.lastCommitMessage();
-    // Somebody may have typed meanwhile, or gone elsewhere.
-    if (here === this.folder.here && this.amendMode && isFree()) this.commitMessage = this.#lent = last;
+    const last = await git.lastCommitMessage();
+    // Somebody may have typed meanwhile.
+    if (draft.amend && isFree()) draft.message = draft.lent = last;
   }
 
   async commit(andPush: boolean): Promise<void> {
-    const { here } = this.folder;
-    const root = this.#root;
-    if (this.#committing.has(root)) return;
-    const committed = this.#commit();
-    const ended = committed.catch(() => {}).finally(() => this.#committing.delete(root));
-    this.#committing.set(root, ended);
-    if ((await committed) && andPush) await this.git.push(false, here);
+    const checkout = this.git.here;
+    const { draft } = checkout;
+    if (draft.pressed) return;
+    draft.pressed = andPush ? 'push' : 'commit';
+    try {
+      const committed = this.#commit(checkout);
+      draft.ended = committed.catch(() => {}).finally(() => (draft.ended = null));
+      if ((await committed) && andPush) await this.remotes.push(false, checkout);
+    } finally {
+      draft.pressed = null;
+    }
   }
 
   /** @returns whether there is a new commit */
-  async #commit(): Promise<boolean> {
+  async #commit(checkout: Checkout): Promise<boolean> {
     const refuse = (why: string) => {
       this.notice.refuse(why);
       return false;
     };
-    const written = this.commitMessage;
+    const { git, draft, requests, work, status } = checkout;
+    const { message: written, amend } = draft;
     const message = written.trim();
-    const amend = this.amendMode;
     if (message === '') return refuse('Enter a commit message.');
-    if ((this.git.git?.staged.length ?? 0) === 0 && !amend) return refuse('Nothing is staged.');
+    if ((status?.staged.length ?? 0) === 0 && !amend) return refuse('Nothing is staged.');
 
-    const { here } = this.folder;
-    const root = this.#root;
-    const record = this.git.recorder(amend ? 'Amend commit' : 'Commit', message.split('\n')[0]!);
-    const endsMerge = this.git.operation === 'merge';
+    const record = this.gitActions.recorder(amend ? 'Amend commit' : 'Commit', message.split('\n')[0]!);
+    const endsMerge = checkout.operation === 'merge';
     // Whoever looks into another checkout from here on has still committed in this one.
-    const run = this.#prepareCommit(message, amend);
-    const amended = amend ? this.#amended : null;
-    const head = await here.git.revParse('HEAD');
+    const run = this.#prepareCommit(checkout, message, amend);
+    const amended = amend ? draft.amended : null;
+    const head = await git.revParse('HEAD');
     if (amended && (await amended) !== head) {
-      if (root === this.#root) void this.setAmend(false);
+      draft.amend = false;
+      draft.amended = null;
       return refuse('Somebody has committed since. Look at the last commit before you amend it.');
     }
-    const outcome = await this.git.whileGitBusy(run);
+    const outcome = await work.whileBusy(run);
     if (!outcome.ok) {
       const said = outcome.error.split('\n').map((line) => line.trim());
       const reason = said.findLast((line) => line !== '' && !/^hint:/i.test(line)) ?? '';
-      this.git.reportRemote(this.folder.said(shortGitError(reason, 'Commit'), here), true, outcome.error);
+      this.reports.show(shortGitError(reason, 'Commit'), true, outcome.error, undefined, requests);
       return false;
     }
 
     const undo = async () => {
-      const undone = await here.git.reset('soft', head!);
-      if (undone.ok && root === this.#root && this.commitMessage.trim() === '') this.commitMessage = written;
+      const undone = await git.reset('soft', head!);
+      if (undone.ok && draft.message.trim() === '') draft.message = written;
       return undone;
     };
     // Without its commit, git would no longer know that the files come from a merge; the merge has its own way back.
     if (!endsMerge) record(head === null ? 'it is the first commit' : undo, outcome.made);
-    this.#forget(root, written);
-    this.git.reportRemote(this.folder.said(amend ? 'Commit amended' : 'Committed', here), false, outcome.output);
+    // What was typed since is another message.
+    if (draft.message === written) draft.message = '';
+    draft.amend = false;
+    this.reports.show(amend ? 'Commit amended' : 'Committed', false, outcome.output, undefined, requests);
     return true;
   }
 
-  /** A committed message is done with; what was typed since, or elsewhere, is another one. */
-  #forget(root: string | null, written: string): void {
-    if (root === this.#root) {
-      if (this.commitMessage === written) this.commitMessage = '';
-      this.amendMode = false;
-    } else if (root !== null && this.#drafts.get(root)?.message === written) this.#drafts.delete(root);
-  }
-
-  /** The commit of what is staged here now. It answers also which one was made: an agent's may follow at once. */
-  #prepareCommit(message: string, amend: boolean): () => Promise<Outcome<Made>> {
-    const { git } = this.folder.here;
+  /** The commit of what is staged there now. It answers also which one was made: an agent's may follow at once. */
+  #prepareCommit(checkout: Checkout, message: string, amend: boolean): () => Promise<Outcome<Made>> {
+    const { git, work, status } = checkout;
     const session = this.tasks.commitSessionId;
-    const staged = this.#among((this.git.git?.staged ?? []).map((change) => change.path));
+    const staged = this.#among((status?.staged ?? []).map((change) => change.path));
     const make = async (): Promise<Outcome<Made>> => {
       const outcome = await git.commit(message, amend);
       return outcome.ok ? { ...outcome, made: await git.revParse('HEAD') } : outcome;
     };
     const commit = () => answered(() => this.folder.changing(make, staged));
     const stop = () => this.tasks.cancelTask(session);
+    /** What the hooks print belongs on screen where they run. */
+    const showConsole = () => checkout === this.git.here && this.tasks.showRunConsole();
     return async () => {
-      this.git.clearRemoteOutcome();
+      this.reports.clear();
       this.tasks.noteRunning(session, true);
-      const show = setTimeout(() => this.tasks.showRunConsole(), ANNOUNCE_AFTER);
+      const show = setTimeout(showConsole, ANNOUNCE_AFTER);
       try {
-        const outcome = await this.git.announcedLate('Committing', commit, ANNOUNCE_AFTER, stop);
-        if (!outcome.ok) this.tasks.showRunConsole();
-        await this.git.refreshGit();
+        const outcome = await work.announcedLate('Committing', commit, ANNOUNCE_AFTER, stop);
+        if (!outcome.ok) showConsole();
+        await checkout.refresh();
         return outcome;
       } finally {
         clearTimeout(show);

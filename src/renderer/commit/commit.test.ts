@@ -31,13 +31,12 @@ async function open(done: string[], operation?: 'merge'): Promise<AppState> {
   const other = { ...tarvik, ...checkout('/other', done) };
   Object.assign(tarvik, { at: (root: string) => (root === '/other' ? other : tarvik) });
   goTo(app, '/one');
-  await app.git.refreshGit();
-  app.commit.commitMessage = 'Mine';
+  await app.git.here.refresh();
+  app.commit.draft.message = 'Mine';
   return app;
 }
 
-const goTo = (app: AppState, rootPath: string) =>
-  (app.folder.workspace = { rootPath } as AppState['folder']['workspace']);
+const goTo = (app: AppState, rootPath: string) => app.folder.moveTo({ rootPath } as AppState['folder']['workspace']);
 
 test('a commit and its push stay where they were asked for, and a second press is none', async () => {
   const done: string[] = [];

@@ -45,7 +45,7 @@ export class Diffs {
         save: (tab) => this.markResolved(tab),
       },
     );
-    git.refreshed.add(() => void this.#followMerges());
+    git.refreshed.add((checkout) => checkout === git.here && void this.#followMerges());
   }
 
   setInline(inline: boolean): void {
@@ -55,7 +55,7 @@ export class Diffs {
 
   /** The file on disk that a working diff edits; other diffs show what is no file. */
   fileOf(id: string): string | null {
-    const root = this.git.git?.root;
+    const root = this.git.here.status?.root;
     return root && id.startsWith('diff:work:') ? `${root}/${parseChangeId(id)!.path}` : null;
   }
 
@@ -101,7 +101,7 @@ export class Diffs {
   }
 
   async jumpToSource(path: string, line?: number, column = 1): Promise<void> {
-    const root = this.git.git?.root ?? this.folder.workspace?.rootPath;
+    const root = this.git.here.status?.root ?? this.folder.workspace?.rootPath;
     if (root) await this.documents.openFile(`${root}/${path}`, line === undefined ? undefined : { line, column });
   }
 
@@ -121,7 +121,7 @@ export class Diffs {
 
   async #stepFile(id: string, direction: 1 | -1): Promise<boolean> {
     const here = parseChangeId(id);
-    const status = this.git.git;
+    const { status } = this.git.here;
     if (!here || !status || !['work', 'staged'].includes(here.source)) return false;
     const isNew = (change: GitChange) => change.status === 'untracked';
     const listed = (changes: GitChange[], source: string) => changes.map(({ path }) => ({ path, source }));
@@ -210,7 +210,7 @@ export class Diffs {
     const diff = await request.catch(() => null);
     if (!diff) return null;
     // A tab that comes back with its folder may be here before git has said where the files lie.
-    if (source === 'work' && this.git.git === null) await this.git.refreshGit();
+    if (source === 'work' && this.git.here.status === null) await this.git.here.refresh();
     // The window has gone on, and a file of that name there is another one.
     if (here !== this.folder.here) return null;
     const file = this.fileOf(id);
@@ -283,7 +283,7 @@ export class Diffs {
       return;
     }
     this.#closeEverywhere(tab.id);
-    await this.git.refreshGit();
+    await this.git.here.refresh();
   }
 
   #closeEverywhere(id: string): void {

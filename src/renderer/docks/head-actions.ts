@@ -24,7 +24,7 @@ const actions: Partial<Record<ToolView, () => HeadAction[]>> = {
         label: 'Worktree settings',
         run: () => app.worktrees.toggleSettings(),
         pressed: app.worktrees.settingsOpen,
-        disabled: !app.git.git?.isRepository,
+        disabled: !app.git.here.status?.isRepository,
       },
       { icon: 'refresh', label: 'Refresh worktrees', run: refresh },
     ];
@@ -35,7 +35,7 @@ const actions: Partial<Record<ToolView, () => HeadAction[]>> = {
     { icon: 'project', label: 'Select Opened File', run: () => app.tree.revealActiveFile() },
     { icon: 'collapse', label: 'Collapse All', run: () => app.tree.collapseAll() },
   ],
-  commit: () => [{ icon: 'refresh', label: 'Refresh status', run: () => app.git.refreshGit() }],
+  commit: () => [{ icon: 'refresh', label: 'Refresh status', run: () => app.git.here.refresh() }],
   history: () => [{ icon: 'clear', label: 'Clear history', run: () => app.history.clear() }],
   run: logActions,
   find: () => [{ icon: 'refresh', label: 'Search again', run: () => app.search.runFind(true) }],

@@ -36,8 +36,8 @@ function agentsAtWork({ overview }: AppState): Tone | null {
 }
 
 function changes({ git }: AppState): Tone | null {
-  if (git.hasConflicts) return 'danger';
-  return git.changedCount > 0 ? 'accent' : null;
+  if (git.here.hasConflicts) return 'danger';
+  return git.here.changedCount > 0 ? 'accent' : null;
 }
 
 type Rows = typeof rows;

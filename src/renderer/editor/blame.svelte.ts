@@ -63,7 +63,7 @@ export class Blame {
   #blameOf(path: string): Promise<BlameLine[]> {
     this.saving.flushBuffer(path);
     const tab = this.documents.documentOf(path);
-    const root = this.git.git?.root;
+    const root = this.git.here.status?.root;
     const { git } = this.folder.here;
     if (!tab?.dirty || !root || !path.startsWith(`${root}/`)) return git.blame(path);
     return git.blameText(path.slice(root.length + 1), null, tab.content);

@@ -189,7 +189,7 @@ export class Saving {
       const outcome = await this.#write(tab, tab.standing !== undefined);
       if (!outcome.ok) this.notice.refuse(outcome.error || 'Could not save.');
     }
-    if (tabs.length > 0) void this.git.refreshGit();
+    if (tabs.length > 0) void this.git.here.refresh();
   }
 
   /** Sends every changed text on its way in one go: the page may be gone before the first answer comes. */
@@ -250,7 +250,7 @@ export class Saving {
   scheduleGitRefresh(): void {
     this.#gitTimer ??= setTimeout(() => {
       this.#gitTimer = null;
-      void this.git.refreshGit();
+      void this.git.here.refresh();
     }, GIT_REFRESH_DELAY);
   }
 

@@ -453,12 +453,12 @@ test('a conflict that git goes on from elsewhere is followed, and gone once it i
   }
   app.diffs.editMerge('merge:b', 'half');
   now = { ...now, merged: '<<<<<<< two', theirs: 'two' };
-  app.git.refreshed.tell();
+  app.git.refreshed.tell(app.git.here);
   await later(10);
   const [untouched, typed] = app.documents.tabs;
   expect([untouched!.content, untouched!.conflict!.theirs, typed!.content]).toEqual(['<<<<<<< two', 'two', 'half']);
   now = { ...now, merged: 'two', conflictKind: undefined };
-  app.git.refreshed.tell();
+  app.git.refreshed.tell(app.git.here);
   await later(10);
   expect(tabs()).toEqual(['merge:b']);
 });
@@ -486,7 +486,13 @@ test('what is typed into a diff marks its tab, and stays when one goes on to the
   const diff = async (path: string) => ({ path, languageId: 'plaintext', original: '', modified: 'text' });
   app = newApp({ ...bridge, git: { diff, mediaDiff: async () => null } });
   const unstaged = ['a', 'b', 'c'].map((path) => ({ path, status: 'modified', staged: false }));
-  app.git.git = { isRepository: true, root: '/r', staged: [], unstaged, conflicted: [] } as unknown as GitStatus;
+  app.git.here.status = {
+    isRepository: true,
+    root: '/r',
+    staged: [],
+    unstaged,
+    conflicted: [],
+  } as unknown as GitStatus;
   for (const { path } of unstaged) disk.write(`/r/${path}`, 'text');
   app.saving.setAutoSave(false);
   void app.diffs.openDiff('a', false);

@@ -117,7 +117,7 @@ export class Files {
     this.#choose(path);
     // Whoever has gone on to another folder does not want it in the panes there.
     if (!isDirectory && folder === this.#root) await this.documents.openFile(path, undefined, pane);
-    void this.git.refreshGit();
+    void this.git.here.refresh();
   }
 
   // The clipboard
@@ -178,7 +178,7 @@ export class Files {
       if (move) created.forEach((path, index) => this.#follow(paths[index]!, path));
       await this.#relist([directory, ...(move ? paths.map(folderOf) : [])]);
       this.#choose(created[0]!);
-      void this.git.refreshGit();
+      void this.git.here.refresh();
     }
     return { ...pasted, created };
   }
@@ -236,7 +236,7 @@ export class Files {
     await this.#relist([folderOf(to)]);
     if (wasOpen) await this.tree.expandDirectory(to);
     this.#choose(to);
-    void this.git.refreshGit();
+    void this.git.here.refresh();
     return renamed;
   }
 
@@ -263,7 +263,7 @@ export class Files {
     await this.#relist([directory]);
     if (this.tree.selectedPath === path) this.tree.select(next);
     this.notice.flash('Moved to trash');
-    void this.git.refreshGit();
+    void this.git.here.refresh();
   }
 
   #deletion(path: string, isDirectory: boolean, isText: boolean): Operation {
@@ -279,7 +279,7 @@ export class Files {
     const restored = await answered(() => tarvik.files.restore(path));
     if (!restored.ok) return { ok: false, error: restored.error || 'Could not recreate it.' };
     await this.#relist([folderOf(path)]);
-    void this.git.refreshGit();
+    void this.git.here.refresh();
     return restored;
   }
 
@@ -313,7 +313,7 @@ export class Files {
       if (!outcome.ok) break;
     }
     await this.#relist(directories);
-    void this.git.refreshGit();
+    void this.git.here.refresh();
     return outcome.ok ? outcome : { ok: false, error: outcome.error || fallback };
   }
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { BranchInfo, GitStatus, LogCommit } from '../../shared/git.ts';
+import type { OpenedWorkspace } from '../../shared/folder.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { newApp } from '../state/testing.ts';
 
@@ -31,37 +32,41 @@ const settled = () => vi.advanceTimersByTimeAsync(0);
 beforeEach(() => void vi.useFakeTimers({ now: 100_000 }));
 afterEach(() => void vi.useRealTimers());
 
-test('reads come one after another, each shown, and one of a checkout already left is dropped', async () => {
+test('reads come one after another, each shown, and one of a checkout already left lands there', async () => {
   const { ask, answer } = held<GitStatus>();
   let asked = 0;
   const count = () => (asked++, ask());
   const app = newApp({ git: { status: count, branches: async () => [], log: async () => [] } });
   const done: string[] = [];
-  void app.git.refreshGit().then(() => done.push('first'));
+  void app.git.here.refresh().then(() => done.push('first'));
   // Files change faster than git can look.
-  for (const name of ['second', 'second too']) void app.git.refreshGit().then(() => done.push(name));
+  for (const name of ['second', 'second too']) void app.git.here.refresh().then(() => done.push(name));
   await settled();
   expect(asked).toBe(1);
   answer(status({ branch: 'one' }));
   await settled();
-  expect([app.git.git?.branch, asked, done]).toEqual(['one', 2, ['first']]);
+  expect([app.git.here.status?.branch, asked, done]).toEqual(['one', 2, ['first']]);
   answer(status({ branch: 'two' }));
   await settled();
-  expect([app.git.git?.branch, asked, done]).toEqual(['two', 2, ['first', 'second', 'second too']]);
+  expect([app.git.here.status?.branch, asked, done]).toEqual(['two', 2, ['first', 'second', 'second too']]);
 
-  void app.git.refreshGit();
-  app.git.clearGit(true);
-  const moved = app.git.refreshGit();
+  // The window moves on while git looks: the answer lands where it belongs, and is there for whoever comes back.
+  const left = app.git.here;
+  void left.refresh();
+  app.folder.moveTo({ rootPath: '/p/two' } as OpenedWorkspace);
+  const moved = app.git.here.refresh();
   answer(status({ branch: 'left' }));
   await settled();
-  expect([app.git.git, app.git.gitPending]).toEqual([null, true]);
+  expect([left.status?.branch, app.git.here.status, app.git.here.isPending]).toEqual(['left', null, true]);
   answer(status({ branch: 'new' }));
   await moved;
-  expect([app.git.git?.branch, app.git.gitPending]).toEqual(['new', false]);
+  expect([app.git.here.status?.branch, app.git.here.isPending]).toEqual(['new', false]);
+  app.folder.moveTo(null);
+  expect(app.git.here).toBe(left);
 });
 
 test.each<[string, Partial<GitStatus>, BranchInfo[], LogCommit[], object]>([
-  ['no commits yet', {}, [], [], { branchHasCommits: false, needsFirstPush: false, unpushed: [] }],
+  ['no commits yet', {}, [], [], { hasCommits: false, needsFirstPush: false, unpushed: [] }],
   ['no remote branch', {}, [branch('main')], [commit('a')], { needsFirstPush: true, unpushed: [] }],
   [
     'no upstream',
@@ -71,13 +76,7 @@ test.each<[string, Partial<GitStatus>, BranchInfo[], LogCommit[], object]>([
     { needsFirstPush: false, unpushed: [commit('first push')] },
   ],
   ['detached', { detached: true }, [branch('origin/x', true)], [commit('a')], { needsFirstPush: false, unpushed: [] }],
-  [
-    'ahead',
-    { upstream: 'origin/main', ahead: 1 },
-    [],
-    [commit('a')],
-    { branchHasCommits: true, unpushed: [commit('a')] },
-  ],
+  ['ahead', { upstream: 'origin/main', ahead: 1 }, [], [commit('a')], { hasCommits: true, unpushed: [commit('a')] }],
   ['both moved', { upstream: 'origin/main', ahead: 1, behind: 2 }, [], [], { pushNeedsForce: true }],
 ])('what a push would send: %s', async (_, changes, branches, log, expected) => {
   const git = {
@@ -87,8 +86,8 @@ test.each<[string, Partial<GitStatus>, BranchInfo[], LogCommit[], object]>([
     firstPush: async () => [commit('first push')],
   };
   const app = newApp({ git });
-  await app.git.refreshGit();
-  expect(app.git).toMatchObject(expected);
+  await app.git.here.refresh();
+  expect(app.git.here).toMatchObject(expected);
 });
 
 test('a broken repository says so once and keeps what was read before', async () => {
@@ -102,27 +101,27 @@ test('a broken repository says so once and keeps what was read before', async ()
     log: async () => [],
   };
   const app = newApp({ git });
-  await app.git.refreshGit();
+  await app.git.here.refresh();
   fail = true;
-  await app.git.refreshGit();
-  expect(app.git.git?.branch).toBe('main');
-  expect(app.git.gitRemoteOutcome).toMatchObject({ failed: true, detail: 'fatal: index file corrupt' });
-  app.git.clearRemoteOutcome();
-  await app.git.refreshGit();
-  expect(app.git.gitRemoteOutcome).toBeNull();
+  await app.git.here.refresh();
+  expect(app.git.here.status?.branch).toBe('main');
+  expect(app.reports.current).toMatchObject({ failed: true, detail: 'fatal: index file corrupt' });
+  app.reports.clear();
+  await app.git.here.refresh();
+  expect(app.reports.current).toBeNull();
 });
 
 test('the buttons rest until the last of several actions has ended', async () => {
   const { ask, answer } = held<{ ok: true }>();
   const app = newApp({ git: { status: async () => status(), branches: async () => [], log: async () => [] } });
-  const both = [app.git.gitAction('Stage', ask), app.git.gitAction('Stage', ask)];
+  const both = [app.gitActions.run('Stage', ask), app.gitActions.run('Stage', ask)];
   await settled();
   answer({ ok: true });
   await both[0];
-  expect(app.git.gitBusy).toBe(true);
+  expect(app.git.here.work.isBusy).toBe(true);
   answer({ ok: true });
   await both[1];
-  expect(app.git.gitBusy).toBe(false);
+  expect(app.git.here.work.isBusy).toBe(false);
 });
 
 test('a rejected push offers to force, and reports go when they are read or done', async () => {
@@ -137,36 +136,36 @@ test('a rejected push offers to force, and reports go when they are read or done
     },
   };
   const app = newApp({ git });
-  await app.git.refreshGit();
-  const push = app.git.push();
+  await app.git.here.refresh();
+  const push = app.remotes.push();
   await settled();
   // A commit need not wait for the remote.
-  expect([app.git.gitRemoteOp, app.git.gitBusy]).toEqual(['Pushing', false]);
+  expect([app.git.here.work.announced, app.git.here.work.isBusy]).toEqual(['Pushing', false]);
   await vi.runAllTimersAsync();
   await push;
-  expect(app.git.gitRemoteOp).toBeNull();
-  expect(app.git.gitRemoteOutcome).toMatchObject({
+  expect(app.git.here.work.announced).toBeNull();
+  expect(app.reports.current).toMatchObject({
     text: 'The remote has work this branch does not. Pull before pushing.',
     failed: true,
     action: { label: 'Force Push', danger: true },
   });
 
-  const forced = app.git.runRemoteOutcomeAction();
-  expect([app.git.gitRemoteOutcome, app.git.gitRemoteOp]).toEqual([null, 'Force pushing']);
+  const forced = app.reports.runAction();
+  expect([app.reports.current, app.git.here.work.announced]).toEqual([null, 'Force pushing']);
   await vi.advanceTimersByTimeAsync(1_000);
   await forced;
   expect(pushed).toEqual([
     [false, 'main', false],
     [false, 'main', true],
   ]);
-  expect(app.git.gitRemoteOutcome).toEqual({ text: 'Force pushed', failed: false, detail: 'forced' });
-  app.git.holdRemoteOutcome();
+  expect(app.reports.current).toEqual({ text: 'Force pushed', failed: false, detail: 'forced' });
+  app.reports.hold();
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(app.git.gitRemoteOutcome).not.toBeNull();
-  app.git.reportRemote('Pulled', false, 'Pulled\n');
-  expect(app.git.gitRemoteOutcome).toEqual({ text: 'Pulled', failed: false });
+  expect(app.reports.current).not.toBeNull();
+  app.reports.show('Pulled', false, 'Pulled\n');
+  expect(app.reports.current).toEqual({ text: 'Pulled', failed: false });
   await vi.advanceTimersByTimeAsync(2_800);
-  expect(app.git.gitRemoteOutcome).toBeNull();
+  expect(app.reports.current).toBeNull();
 });
 
 test('what git refuses after the window has gone on names its project, and offers nothing for another one', async () => {
@@ -175,7 +174,7 @@ test('what git refuses after the window has gone on names its project, and offer
   const app = newApp({ git });
   const other = { ...tarvik };
   Object.assign(tarvik, { at: (root: string) => (root === '/p/two' ? other : tarvik) });
-  const goTo = (rootPath: string) => (app.folder.workspace = { rootPath } as typeof app.folder.workspace);
+  const goTo = (rootPath: string) => app.folder.moveTo({ rootPath } as OpenedWorkspace);
   const refusal = { ok: false, error: "error: The branch 'x' is not fully merged." } as const;
   const said = "Could not delete branch: The branch 'x' is not fully merged.";
   for (const [place, text, action] of [
@@ -185,13 +184,13 @@ test('what git refuses after the window has gone on names its project, and offer
     ['on the way', `one: ${said}`, undefined],
   ]) {
     goTo('/p/one');
-    void app.git.deleteBranch('x');
+    void app.branches.delete('x');
     await settled();
     if (place === 'on the way') app.folder.isLeaving = true;
     else goTo(place!);
     answer(refusal);
     await vi.advanceTimersByTimeAsync(2_000);
-    const report = app.git.gitRemoteOutcome;
+    const report = app.reports.current;
     expect([report?.text, report?.action?.label]).toEqual([text, action]);
   }
 });
@@ -212,7 +211,7 @@ test('a new branch can be undone until it has commits of its own', async () => {
     deleteBranch: note('delete'),
   };
   const app = newApp({ git });
-  expect(await app.git.createBranch('topic', true, 'origin/main')).toBe(true);
+  expect(await app.branches.create('topic', true, 'origin/main')).toBe(true);
   tip = 'b';
   await app.history.undo();
   expect(app.notice.statusMessage).toBe('topic has commits of its own by now.');
@@ -242,9 +241,9 @@ test('what is typed is saved before git writes, and what cannot be saved stops i
   const app = newApp({ git });
   let saved: Outcome = { ok: true };
   app.folder.willChange.add(async () => (calls.push('save'), saved));
-  await app.git.checkout('topic');
-  await app.git.createBranch('made', false);
-  const pull = app.git.pull();
+  await app.branches.checkout('topic');
+  await app.branches.create('made', false);
+  const pull = app.remotes.pull();
   await vi.runAllTimersAsync();
   await pull;
   // What is typed while the remote takes its time is saved as well.
@@ -252,9 +251,9 @@ test('what is typed is saved before git writes, and what cannot be saved stops i
 
   calls.length = 0;
   saved = { ok: false, error: 'Not saved yet: a.ts' };
-  await app.git.checkout('topic');
+  await app.branches.checkout('topic');
   expect(calls).toEqual(['save']);
-  expect(app.git.gitRemoteOutcome).toMatchObject({ failed: true, text: expect.stringContaining('a.ts') });
+  expect(app.reports.current).toMatchObject({ failed: true, text: expect.stringContaining('a.ts') });
 });
 
 test('a pull that leaves own changes in conflict is no plain success', async () => {
@@ -264,23 +263,23 @@ test('a pull that leaves own changes in conflict is no plain success', async () 
   ] as GitStatus['conflicted'];
   const ask = { status: async () => ({ ...status(), conflicted }), branches: async () => [], log: async () => [] };
   const app = newApp({ git: { ...ask, fetch: done, pull: done } });
-  const pull = app.git.pull();
+  const pull = app.remotes.pull();
   await vi.runAllTimersAsync();
   await pull;
-  expect(app.git.gitRemoteOutcome).toMatchObject({ failed: true, text: expect.stringContaining('in conflict') });
+  expect(app.reports.current).toMatchObject({ failed: true, text: expect.stringContaining('in conflict') });
 });
 
 test('an action that takes long is announced and can be stopped', async () => {
   const { ask, answer } = held<Outcome>();
   const stop = vi.fn(async () => answer({ ok: false, error: 'The operation was stopped.' }));
   const app = newApp({ git: { status: async () => status(), branches: async () => [], log: async () => [], stop } });
-  const action = app.git.gitAction('Checkout', ask);
+  const action = app.gitActions.run('Checkout', ask);
   await vi.advanceTimersByTimeAsync(1_000);
-  expect(app.git.gitRemoteOp).toBeNull();
+  expect(app.git.here.work.announced).toBeNull();
   await vi.advanceTimersByTimeAsync(1_000);
-  expect(app.git.gitRemoteOp).toBe('Checkout');
-  await app.git.stopGit();
+  expect(app.git.here.work.announced).toBe('Checkout');
+  await app.git.here.work.stop();
   await vi.runAllTimersAsync();
   expect(await action).toBe(false);
-  expect([app.git.gitRemoteOp, app.git.gitRemoteOutcome?.text]).toEqual([null, 'Stopped.']);
+  expect([app.git.here.work.announced, app.reports.current?.text]).toEqual([null, 'Stopped.']);
 });

@@ -9,7 +9,11 @@ import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { Operation, OperationHistory } from '../state/operation-history.svelte.ts';
-import { hasNoChanges, hasOwnClash, type Git, type OfferedAction } from './git.svelte.ts';
+import { type Checkout, hasNoChanges, hasOwnClash } from './checkout.svelte.ts';
+import type { GitActions } from './git-actions.svelte.ts';
+import type { Git } from './git.svelte.ts';
+import type { Remotes } from './remotes.svelte.ts';
+import type { OfferedAction, Reports } from './reports.svelte.ts';
 
 export type RebaseAction = 'pick' | 'squash' | 'fixup' | 'drop';
 export type RebaseStep = { hash: string; subject: string; action: RebaseAction };
@@ -23,7 +27,7 @@ export type RebasePlan = {
 };
 
 /** An operation that git stopped in: its line in the history is written anew when it ends. */
-type Stopped = {
+export type Stopped = {
   head: string | null;
   forget: () => void;
   /** Takes where the branch stands now. */
@@ -39,57 +43,56 @@ const short = (ref: string) => ref.slice(0, 7);
 
 export class Sequencer {
   rebasePlan = $state.raw<RebasePlan | null>(null);
-  /** By checkout. */
-  readonly #stopped = new Map<string, Stopped>();
-  /** Where the branch stood when the message for a squash was made. */
-  #squashing: string | null = null;
 
   constructor(
     private notice: Notice,
     private folder: Folder,
     private history: OperationHistory,
     private docks: Docks,
+    private reports: Reports,
     private git: Git,
+    private gitActions: GitActions,
+    remotes: Remotes,
   ) {
     folder.moved.add(() => {
       this.rebasePlan = null;
-      for (const stopped of this.#stopped.values()) stopped.watched = false;
+      if (git.here.stopped) git.here.stopped.watched = false;
     });
-    git.refreshed.add(() => void this.#noteEnd());
-    git.diverged.add((upstream) => this.#offered('Merge', false, () => this.merge(upstream)));
+    git.refreshed.add((checkout) => void this.#noteEnd(checkout));
+    remotes.diverged.add((upstream) => this.#offered('Merge', false, () => this.merge(upstream)));
   }
 
   // Each answers whether it was done; git may have stopped in it, too.
 
   merge(ref: string): Promise<boolean> {
-    const { git } = this.folder.here;
-    return this.#run('Merge', `${ref} into ${this.git.head}`, () => git.merge(ref));
+    const { git } = this.git.here;
+    return this.#run('Merge', `${ref} into ${this.git.here.head}`, () => git.merge(ref));
   }
 
   rebase(ref: string): Promise<boolean> {
-    const { git } = this.folder.here;
-    return this.#run('Rebase', `${this.git.head} onto ${ref}`, () => git.rebase(ref));
+    const { git } = this.git.here;
+    return this.#run('Rebase', `${this.git.here.head} onto ${ref}`, () => git.rebase(ref));
   }
 
   /** Moves the commits after `upstream`, the branch they were cut from. */
   rebaseOnto(newBase: string, upstream: string): Promise<boolean> {
-    const { git } = this.folder.here;
-    const detail = `${upstream}..${this.git.head} onto ${newBase}`;
+    const { git } = this.git.here;
+    const detail = `${upstream}..${this.git.here.head} onto ${newBase}`;
     return this.#run('Rebase', detail, () => git.rebaseOnto(newBase, upstream));
   }
 
   cherryPick(hash: string, subject: string): Promise<boolean> {
-    const { git } = this.folder.here;
+    const { git } = this.git.here;
     return this.#run('Cherry-pick', `${short(hash)} ${subject}`, () => git.cherryPick(hash));
   }
 
   revertCommit(hash: string, subject: string): Promise<boolean> {
-    const { git } = this.folder.here;
+    const { git } = this.git.here;
     return this.#run('Revert', `${short(hash)} ${subject}`, () => git.revert(hash));
   }
 
   reset(mode: ResetMode, ref: string): Promise<boolean> {
-    const { git } = this.folder.here;
+    const { git } = this.git.here;
     // What leaves the files alone is taken back the same way.
     if (mode !== 'hard') return this.#run(`Reset (${mode})`, `to ${short(ref)}`, () => git.reset(mode, ref), mode);
     let discarded = '';
@@ -103,11 +106,12 @@ export class Sequencer {
 
   /** Refused once when the branch has moved since its commits were read for the message. */
   squash(baseRef: string, message: string): Promise<boolean> {
-    const { git } = this.folder.here;
+    const checkout = this.git.here;
+    const { git } = checkout;
     const fold = async () => {
       const head = await git.revParse('HEAD');
-      const isKnown = this.#squashing === null || this.#squashing === head;
-      this.#squashing = isKnown ? null : head;
+      const isKnown = checkout.squashing === null || checkout.squashing === head;
+      checkout.squashing = isKnown ? null : head;
       if (isKnown) return git.squash(baseRef, message);
       return refuse('The branch has new commits since. Squash again to fold them in as well.');
     };
@@ -116,15 +120,17 @@ export class Sequencer {
 
   /** What the commits after `baseRef` say, as one message. */
   async squashMessage(baseRef: string): Promise<string> {
-    const { git } = this.folder.here;
-    this.#squashing = await git.revParse('HEAD');
+    const checkout = this.git.here;
+    const { git } = checkout;
+    checkout.squashing = await git.revParse('HEAD');
     const [first = '', ...others] = await git.subjects(`${baseRef}..HEAD`);
     return others.length === 0 ? first : `${first}\n\n${others.map((subject) => `- ${subject}`).join('\n')}`;
   }
 
   /** Says so when it is not. */
   async isOnBranch(hash: string): Promise<boolean> {
-    const isBelow = (await this.folder.here.git.mergeBase(hash, 'HEAD')) === hash;
+    const { git } = this.git.here;
+    const isBelow = (await git.mergeBase(hash, 'HEAD')) === hash;
     if (!isBelow) this.notice.refuse('That commit is not on the current branch.');
     return isBelow;
   }
@@ -140,69 +146,68 @@ export class Sequencer {
     back: Exclude<ResetMode, 'hard'> = 'keep',
     discarded?: () => string,
   ): Promise<boolean> {
-    const { here } = this.folder;
+    const checkout = this.git.here;
+    const { git, work, requests, root: folder } = checkout;
     const asked = performance.now();
-    const root = this.folder.workspace?.rootPath ?? '';
-    const recordEntry = this.git.recorder(label, detail);
+    const recordEntry = this.gitActions.recorder(label, detail);
     const start: { head: string | null; status: GitStatus | null } = { head: null, status: null };
     let end: string | null = null;
     const run = async () => {
       // Only now is on disk what was typed.
-      [start.head, start.status] = await Promise.all([here.git.revParse('HEAD'), here.git.status()]);
+      [start.head, start.status] = await Promise.all([git.revParse('HEAD'), git.status()]);
       const outcome = await action();
       // An agent may commit while the window still looks around.
-      end = await here.git.revParse('HEAD');
+      end = await git.revParse('HEAD');
       return outcome;
     };
 
-    this.git.clearRemoteOutcome();
-    return this.git.whileGitBusy(async () => {
-      const outcome = await this.git.announcedLate(label, () => answered(() => this.folder.changing(run)));
-      await this.git.refreshGit();
-      const isHere = this.folder.isHere(here);
-      const after = isHere ? this.git.git : await here.git.status();
-      const wayBack = wayBackTo(here.git, start.head, start.status, back, discarded?.());
+    this.reports.clear();
+    return work.whileBusy(async () => {
+      const outcome = await work.announcedLate(label, () => answered(() => this.folder.changing(run)));
+      await checkout.refresh();
+      const isHere = this.folder.isHere(requests);
+      const after = checkout.status;
+      const wayBack = wayBackTo(git, start.head, start.status, back, discarded?.());
 
       if (outcome.ok) {
         recordEntry(wayBack, end);
         if (hasOwnClash(after)) {
-          this.#say(`${label} done, but your own changes are in conflict with it`, here);
+          this.#say(`${label} done, but your own changes are in conflict with it`, checkout);
           if (isHere) this.docks.show('commit');
         } else if (isHere) this.notice.flash(`${label} done`);
         return true;
       }
       const hasStopped = start.status !== null && !start.status.operation && after?.operation !== undefined;
       if (hasStopped && changesNothing(after)) {
-        await here.git.abortOperation();
-        await this.git.refreshGit();
+        await git.abortOperation();
+        await checkout.refresh();
         const text = `${label}: this branch has those changes already.`;
-        this.git.reportRemote(this.folder.said(text, here), true, outcome.error);
+        this.reports.show(text, true, outcome.error, undefined, requests);
         return false;
       }
       if (hasStopped) {
-        const forget = this.history.record({ label, detail, folder: root, ...halfWay(here.git, wayBack) });
+        const forget = this.history.record({ label, detail, folder, ...halfWay(git, wayBack) });
         const record = (head: string | null) => recordEntry(wayBack, head);
-        this.#stopped.set(root, { head: start.head, forget, record, watched: isHere });
+        checkout.stopped = { head: start.head, forget, record, watched: isHere };
       }
       if (hasStopped && after.conflicted.length > 0) {
-        this.#say(`${label} stopped at conflicts, resolve them to continue`, here);
-      } else this.git.reportGitFailure(label, outcome.error, undefined, here);
+        this.#say(`${label} stopped at conflicts, resolve them to continue`, checkout);
+      } else this.reports.fail(label, outcome.error, undefined, requests);
       if (hasStopped && isHere) this.docks.show('commit', asked);
       return false;
     });
   }
 
   /** Whoever ended it, here or in a shell: from now on the way back leads from where it has led. */
-  async #noteEnd(): Promise<void> {
-    const root = this.folder.workspace?.rootPath ?? '';
-    const stopped = this.#stopped.get(root);
+  async #noteEnd(checkout: Checkout): Promise<void> {
+    const { stopped } = checkout;
     if (!stopped) return;
-    if (this.git.operation) {
-      stopped.watched = true;
+    if (checkout.operation) {
+      stopped.watched = checkout === this.git.here;
       return;
     }
-    this.#stopped.delete(root);
-    const head = await this.folder.here.git.revParse('HEAD');
+    checkout.stopped = null;
+    const head = await checkout.git.revParse('HEAD');
     stopped.forget();
     // Aborted, it has left nothing to take back.
     if (stopped.watched && head !== stopped.head) stopped.record(head);
@@ -212,20 +217,21 @@ export class Sequencer {
 
   /** Opens the plan for the commits from this one to the newest. */
   async beginInteractiveRebase(hash: string): Promise<void> {
-    const { here } = this.folder;
-    if (this.git.operation) return this.notice.refuse('Finish the operation in progress first.');
-    if (!this.git.isClean) {
+    const checkout = this.git.here;
+    const { git } = checkout;
+    if (checkout.operation) return this.notice.refuse('Finish the operation in progress first.');
+    if (!checkout.isClean) {
       return this.notice.refuse('Commit, stash or roll back your changes before rebasing.');
     }
-    const [base, head] = await Promise.all([here.git.revParse(`${hash}~1`), here.git.revParse('HEAD')]);
+    const [base, head] = await Promise.all([git.revParse(`${hash}~1`), git.revParse('HEAD')]);
     if (base === null || head === null) {
       return this.notice.refuse('That is the first commit, so there is nothing to replay it onto.');
     }
     if (!(await this.isOnBranch(hash))) return;
-    const commits = await here.git.rebaseSteps(base);
-    if (here !== this.folder.here) return;
+    const commits = await git.rebaseSteps(base);
+    if (checkout !== this.git.here) return;
     const steps = commits.map((commit): RebaseStep => ({ ...commit, action: 'pick' }));
-    this.rebasePlan = { base, head, onto: this.git.head, steps };
+    this.rebasePlan = { base, head, onto: checkout.head, steps };
   }
 
   async runInteractiveRebase(): Promise<boolean> {
@@ -242,10 +248,11 @@ export class Sequencer {
       return false;
     }
     this.rebasePlan = null;
-    const { git } = this.folder.here;
+    const checkout = this.git.here;
+    const { git } = checkout;
     const todo = steps.map(({ action, hash, subject }) => `${action} ${hash} ${subject}\n`).join('');
     return this.#run('Rebase', `${steps.length} ${steps.length === 1 ? 'commit' : 'commits'}`, async () => {
-      const isSame = (await git.revParse('HEAD')) === head && this.git.head === onto;
+      const isSame = (await git.revParse('HEAD')) === head && checkout.head === onto;
       return isSame ? git.rebaseInteractive(base, todo) : refuse('The branch has moved since the plan was made.');
     });
   }
@@ -253,47 +260,38 @@ export class Sequencer {
   // Half-way
 
   async continueOperation(): Promise<void> {
-    const { here } = this.folder;
-    const { git } = here;
-    const label = this.git.operation ?? 'operation';
+    const checkout = this.git.here;
+    const label = checkout.operation ?? 'operation';
     // The last conflict may have been settled a moment ago.
-    if (this.git.hasConflicts) await this.git.refreshGit();
-    const conflicted = this.git.git?.conflicted.length ?? 0;
+    if (checkout.hasConflicts) await checkout.refresh();
+    const conflicted = checkout.status?.conflicted.length ?? 0;
     if (conflicted > 0) {
       return this.notice.refuse(`Resolve ${conflicted} conflicted ${conflicted === 1 ? 'file' : 'files'} first.`);
     }
-    this.git.clearRemoteOutcome();
-    if (!(await this.git.gitAction('Continue', () => git.continueOperation()))) return;
-    this.#say((await this.#goesOn(here)) ? 'Continued' : `Finished the ${label}`, here);
+    this.reports.clear();
+    if (!(await this.gitActions.run('Continue', () => checkout.git.continueOperation()))) return;
+    this.#say(checkout.operation ? 'Continued' : `Finished the ${label}`, checkout);
   }
 
-  /** Whether git has stopped in it again. The window may be elsewhere by now. */
-  async #goesOn(here: typeof tarvik): Promise<boolean> {
-    const status = here === this.folder.here ? this.git.git : await here.git.status();
-    return status?.operation !== undefined;
-  }
-
-  #say(text: string, here: typeof tarvik): void {
-    this.notice.flash(this.folder.said(text, here));
+  #say(text: string, { requests }: Checkout): void {
+    this.notice.flash(this.folder.said(text, requests));
   }
 
   async skipCommit(force = false): Promise<void> {
-    const { here } = this.folder;
-    const { git } = here;
+    const checkout = this.git.here;
     const instead = this.#anyway('Skip Anyway', force, () => this.skipCommit(true));
-    this.git.clearRemoteOutcome();
-    if (!(await this.git.gitAction('Skip', () => git.rebaseSkip(force), instead))) return;
-    this.#say((await this.#goesOn(here)) ? 'Skipped that commit' : 'Finished the rebase', here);
+    this.reports.clear();
+    if (!(await this.gitActions.run('Skip', () => checkout.git.rebaseSkip(force), instead))) return;
+    this.#say(checkout.operation ? 'Skipped that commit' : 'Finished the rebase', checkout);
   }
 
   async abortOperation(force = false): Promise<void> {
-    const { here } = this.folder;
-    const { git } = here;
-    const label = this.git.operation ?? 'operation';
+    const checkout = this.git.here;
+    const label = checkout.operation ?? 'operation';
     const instead = this.#anyway('Abort Anyway', force, () => this.abortOperation(true));
-    this.git.clearRemoteOutcome();
-    if (!(await this.git.gitAction('Abort', () => git.abortOperation(force), instead))) return;
-    this.#say(`Aborted the ${label}`, here);
+    this.reports.clear();
+    if (!(await this.gitActions.run('Abort', () => checkout.git.abortOperation(force), instead))) return;
+    this.#say(`Aborted the ${label}`, checkout);
   }
 
   /** Offered where somebody has written files meanwhile that would go back as well. */
@@ -303,15 +301,15 @@ export class Sequencer {
 
   /** What is offered is meant for the branch as it stands now: somebody may go on in a shell before it is pressed. */
   #offered(label: string, danger: boolean, run: () => unknown): OfferedAction {
-    const { here } = this.folder;
-    const { git } = here;
+    const checkout = this.git.here;
+    const { git } = checkout;
     const standing = async () => {
       const [head, status] = await Promise.all([git.revParse('HEAD'), git.status()]);
       return [head, status?.branch, status?.operation].join(' ');
     };
     const offered = standing().catch(() => null);
     const runUnlessMoved = async () => {
-      const isSame = (await standing()) === (await offered) && here === this.folder.here;
+      const isSame = (await standing()) === (await offered) && checkout === this.git.here;
       if (isSame) await run();
       else this.notice.refuse(`${label}: the branch has moved since this was offered. Nothing was done.`);
     };

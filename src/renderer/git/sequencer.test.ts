@@ -55,7 +55,7 @@ async function open(scratch: Scratch): Promise<AppState> {
   );
   const app = newApp({ git });
   app.folder.workspace = { rootPath: scratch.root } as AppState['folder']['workspace'];
-  await app.git.refreshGit();
+  await app.git.here.refresh();
   return app;
 }
 
@@ -130,11 +130,11 @@ describe('stopped at conflicts', () => {
     for (let stop = 0; stop < stops; stop++) {
       scratch.write('a', `settled ${stop}`);
       scratch.git('add', 'a');
-      await app.git.refreshGit();
+      await app.git.here.refresh();
       await app.sequencer.continueOperation();
-      expect(app.git.gitRemoteOutcome).toBeNull();
+      expect(app.reports.current).toBeNull();
     }
-    expect(app.git.operation).toBeUndefined();
+    expect(app.git.here.operation).toBeUndefined();
     await expect.poll(() => app.history.canUndo).toBe(true);
     expect(entries(app)).toEqual([label, 'Something else']);
     await expect.poll(() => app.history.undoLast()).toEqual({ ok: true, label });
@@ -226,14 +226,14 @@ test('what git refuses or has no use for is told as that, and leaves nothing ope
   const app = await open(scratch);
   const before = scratch.everything();
   expect(await app.sequencer.cherryPick(hashes['two']!, 'two')).toBe(false);
-  expect(app.git.gitRemoteOutcome?.text).toBe('Cherry-pick: this branch has those changes already.');
-  expect([app.git.operation, entries(app)]).toEqual([undefined, []]);
+  expect(app.reports.current?.text).toBe('Cherry-pick: this branch has those changes already.');
+  expect([app.git.here.operation, entries(app)]).toEqual([undefined, []]);
   expect(scratch.everything()).toEqual(before);
 
   expect(() => scratch.git('merge', 'topic')).toThrow();
-  await app.git.refreshGit();
+  await app.git.here.refresh();
   expect(await app.sequencer.merge('side')).toBe(false);
-  expect(app.git.gitRemoteOutcome).toMatchObject({ failed: true });
+  expect(app.reports.current).toMatchObject({ failed: true });
   await app.sequencer.beginInteractiveRebase(hashes['two']!);
   expect(app.notice.statusMessage).toBe('Finish the operation in progress first.');
   expect(entries(app)).toEqual([]);
@@ -249,7 +249,7 @@ test('a plan holds what git would replay, in its order, and only while the branc
   expect(app.sequencer.rebasePlan?.steps.map(({ subject }) => subject)).toEqual(['one', 'two', 'other', 'side']);
   scratch.commit('By an agent');
   expect(await app.sequencer.runInteractiveRebase()).toBe(false);
-  expect(app.git.gitRemoteOutcome?.detail).toMatch(/moved since the plan was made/);
+  expect(app.reports.current?.detail).toMatch(/moved since the plan was made/);
   expect(scratch.git('log', '-1', '--format=%s')).toBe('By an agent');
 
   for (const [hash, said] of [

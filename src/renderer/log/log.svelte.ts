@@ -6,6 +6,7 @@ import type { LogCommit } from '../../shared/git.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import { failureText } from '../failure.ts';
 import type { Git } from '../git/git.svelte.ts';
+import type { Reports } from '../git/reports.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import { readFlag, writeFlag } from '../state/storage.ts';
@@ -42,10 +43,11 @@ export class Log {
     private folder: Folder,
     private sections: Sections,
     private docks: Docks,
+    private reports: Reports,
     private git: Git,
   ) {
     folder.moved.add(() => this.#forget());
-    git.refreshed.add(() => this.#follow());
+    git.refreshed.add((checkout) => checkout === git.here && this.#follow());
     docks.shown.add((view) => {
       if (view === 'git') this.#follow();
     });
@@ -61,15 +63,17 @@ export class Log {
   }
 
   get #standing(): string {
-    return [this.git.git?.branch, ...this.git.branches.map(({ name, tip }) => `${name} ${tip}`)].join('\n');
+    const { status, branches } = this.git.here;
+    return [status?.branch, ...branches.map(({ name, tip }) => `${name} ${tip}`)].join('\n');
   }
 
   #follow(): void {
-    const isGone = (name: string | null) => name !== null && !this.git.branches.some((branch) => branch.name === name);
+    const { status, branches } = this.git.here;
+    const isGone = (name: string | null) => name !== null && !branches.some((branch) => branch.name === name);
     if (isGone(this.#other)) this.#other = null;
     if (isGone(this.logRef)) this.logRef = null;
     const isShown = this.sections.panelVisible && this.sections.bottomView === 'git';
-    if (isShown && this.git.git?.isRepository && this.#readAt !== this.#standing) void this.refreshLog();
+    if (isShown && status?.isRepository && this.#readAt !== this.#standing) void this.refreshLog();
   }
 
   async refreshLog(): Promise<void> {
@@ -81,7 +85,7 @@ export class Log {
     } catch (error) {
       if (reading !== this.#reading) return;
       this.commits ??= [];
-      this.git.reportGitFailure('Read the log', failureText(error));
+      this.reports.fail('Read the log', failureText(error));
     }
   }
 
@@ -99,7 +103,7 @@ export class Log {
 
   async #compared(other: string): Promise<() => void> {
     const { git } = this.folder.here;
-    const current = this.git.head;
+    const current = this.git.here.head;
     const [incoming, outgoing] = await Promise.all([
       git.log(LOG_LIMIT, `${current}..${other}`),
       git.log(LOG_LIMIT, `${other}..${current}`),

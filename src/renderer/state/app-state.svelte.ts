@@ -21,7 +21,11 @@ import { Documents } from '../editor/documents.svelte.ts';
 import { Saving } from '../editor/saving.svelte.ts';
 import { Files } from '../files/files.svelte.ts';
 import { Notice } from '../frame/notice.svelte.ts';
+import { Branches } from '../git/branches.svelte.ts';
+import { GitActions } from '../git/git-actions.svelte.ts';
 import { Git } from '../git/git.svelte.ts';
+import { Remotes } from '../git/remotes.svelte.ts';
+import { Reports } from '../git/reports.svelte.ts';
 import { Sequencer } from '../git/sequencer.svelte.ts';
 import { Log } from '../log/log.svelte.ts';
 import { Keyboard } from '../keyboard/keyboard.svelte.ts';
@@ -63,8 +67,22 @@ export class AppState extends Page {
   readonly panes = new Panes(this.sections, this.keyboard);
   readonly docks = new Docks(this.sections, this.keyboard, this.panes);
   readonly tabs = new Tabs(this.notice, this.sections, this.panes);
-  readonly git = new Git(this.notice, this.folder, this.history, this.docks);
-  readonly log = new Log(this.folder, this.sections, this.docks, this.git);
+  readonly reports = new Reports(this.folder);
+  readonly git = new Git(this.folder, this.reports, this.docks);
+  readonly gitActions = new GitActions(this.folder, this.history, this.reports, this.git);
+  readonly remotes = new Remotes(this.folder, this.reports, this.git);
+  readonly branches = new Branches(this.notice, this.folder, this.history, this.reports, this.git, this.gitActions);
+  readonly sequencer = new Sequencer(
+    this.notice,
+    this.folder,
+    this.history,
+    this.docks,
+    this.reports,
+    this.git,
+    this.gitActions,
+    this.remotes,
+  );
+  readonly log = new Log(this.folder, this.sections, this.docks, this.reports, this.git);
   readonly arrangement = new Arrangement();
   readonly worktrees = new Worktrees(this.notice, this.folder, this.sections, this.docks, this.arrangement);
   readonly documents = new Documents(this.folder, this.sections, this.panes, this.docks);
@@ -106,15 +124,16 @@ export class AppState extends Page {
   );
   readonly tasks = new Tasks(this.notice, this.folder, this.sections, this.git, this.saving);
   readonly devices = new Devices(this.notice, this.folder, this.sections, this.tasks);
-  readonly appLog = new AppLog(this.folder, this.tasks, this.devices, this.docks);
+  readonly appLog = new AppLog(this.folder, this.docks, this.git, this.tasks, this.devices);
   readonly runs = new Runs(this.notice, this.folder, this.tasks, this.devices, this.appLog);
-  readonly sequencer = new Sequencer(this.notice, this.folder, this.history, this.docks, this.git);
   readonly commit = new Commit(
     this.notice,
     this.folder,
-    this.history,
     this.docks,
+    this.reports,
     this.git,
+    this.gitActions,
+    this.remotes,
     this.documents,
     this.saving,
     this.diffs,
@@ -158,7 +177,7 @@ export class AppState extends Page {
     this.notice,
     this.folder,
     this.sections,
-    this.git,
+    this.reports,
     this.arrangement,
     this.worktrees,
     this.terminals,
@@ -170,6 +189,7 @@ export class AppState extends Page {
     this.notice,
     this.folder,
     this.history,
+    this.reports,
     this.git,
     this.arrangement,
     this.worktrees,

@@ -30,7 +30,7 @@ function checkout(root: string) {
 const goTo = async (app: AppState, rootPath: string) => {
   app.folder.moveTo({ rootPath } as AppState['folder']['workspace']);
   app.sections.activate(rootPath);
-  await app.git.refreshGit();
+  await app.git.here.refresh();
 };
 
 async function open(): Promise<AppState> {
@@ -70,7 +70,7 @@ test.each<[string, (app: AppState) => Promise<unknown>, (app: AppState) => unkno
   ],
   [
     'a new branch is taken back only in its own project',
-    (app) => app.git.createBranch('topic', false),
+    (app) => app.branches.create('topic', false),
     (app) => app.history.top?.folder,
     ONE,
   ],
@@ -127,17 +127,17 @@ test('what a report offers is done to the branch that it was about', async () =>
   const app = newApp({ git });
   await goTo(app, ONE);
   for (const [act, label] of [
-    [() => app.git.push(), 'Force Push'],
-    [() => app.git.pull(), 'Merge'],
+    [() => app.remotes.push(), 'Force Push'],
+    [() => app.remotes.pull(), 'Merge'],
   ] as const) {
     branch = 'main';
-    await app.git.refreshGit();
+    await app.git.here.refresh();
     await act();
-    expect(app.git.gitRemoteOutcome?.action?.label).toBe(label);
+    expect(app.reports.current?.action?.label).toBe(label);
     // Somebody goes on in a shell.
     branch = 'topic';
-    await app.git.refreshGit();
-    await app.git.runRemoteOutcomeAction();
+    await app.git.here.refresh();
+    await app.reports.runAction();
   }
   expect(done).toEqual(['force main', 'fetch ']);
 });

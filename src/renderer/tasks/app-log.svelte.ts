@@ -3,16 +3,18 @@ import { untrack } from 'svelte';
 import { isRunSession } from '../../shared/consoles.ts';
 import type { Devices } from '../devices/devices.svelte.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
+import type { Git } from '../git/git.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
-import { readFollowing, resumeStep, withFollowing, writeFollowing } from './followed-apps.ts';
+import { followedApp, rememberFollowed, resumeStep } from './followed-apps.ts';
 import type { Tasks } from './tasks.svelte.ts';
 
 export class AppLog {
   constructor(
     private folder: Folder,
+    docks: Docks,
+    private git: Git,
     private tasks: Tasks,
     private devices: Devices,
-    docks: Docks,
   ) {
     folder.moved.add(() => {
       this.detach();
@@ -37,9 +39,6 @@ export class AppLog {
   paused = $state(false);
   /** The app still runs as the last run left it: its log begins with the next start. */
   #afterRestart = false;
-  #following = readFollowing();
-  /** Folders that have had their log given back since the page was loaded. */
-  #resumed = new Set<string>();
   /** Counts the wishes: an answer to an older one is dropped. */
   #wishes = 0;
 
@@ -81,22 +80,22 @@ export class AppLog {
 
   /** Gives the folder the log back that it was following before the page was loaded, whether or not a view shows it. */
   #resume(): void {
-    const root = this.folder.workspace?.rootPath;
-    if (root === undefined) return;
+    const { here } = this.git;
+    if (here.root === null) return;
     const running = this.tasks.runningHere.some(isRunSession);
     // A run follows its app too.
     if (running && this.#target !== null) this.#remember(this.#target);
-    if (this.#resumed.has(root)) return;
+    if (here.hasLogBack) return;
     // A page that comes into a run shows what it says, as the run itself did.
     if (running) untrack(() => this.tasks.showRunConsole());
     const step = resumeStep({
       running,
       attached: this.app !== null,
-      remembered: this.#following.get(root),
+      remembered: followedApp(here.root),
       app: this.wanted,
     });
     if (step === 'wait') return;
-    this.#resumed.add(root);
+    here.hasLogBack = true;
     if (step === 'attach') void this.attach();
   }
 
@@ -105,9 +104,7 @@ export class AppLog {
   }
 
   #remember(app: string | null): void {
-    const root = this.folder.workspace?.rootPath;
-    if (root === undefined || (this.#following.get(root) ?? null) === app) return;
-    this.#following = withFollowing(this.#following, root, app);
-    writeFollowing(this.#following);
+    const { root } = this.git.here;
+    if (root !== null && followedApp(root) !== app) rememberFollowed(root, app);
   }
 }

@@ -93,7 +93,7 @@ test('what was stored is checked, and the folder followed longest ago makes room
   expect([following.size, following.has('/0')]).toEqual([50, false]);
   expect(withFollowing(following, '/7', null).has('/7')).toBe(false);
   const now = { running: false, attached: false, remembered: 'x', app: 'x' };
-  expect([now, { ...now, app: null }, { ...now, remembered: undefined }].map(resumeStep)).toEqual([
+  expect([now, { ...now, app: null }, { ...now, remembered: null }].map(resumeStep)).toEqual([
     'attach',
     'wait',
     'done',

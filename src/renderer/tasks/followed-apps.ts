@@ -8,8 +8,13 @@ const LONGEST = 1_000;
 /** By the folder's root: the device and the variant. */
 export type Following = ReadonlyMap<string, string>;
 
-export const readFollowing = () => parseFollowing(readText(KEY));
-export const writeFollowing = (following: Following) => writeText(KEY, JSON.stringify([...following]));
+const readFollowing = () => parseFollowing(readText(KEY));
+
+export const followedApp = (root: string): string | null => readFollowing().get(root) ?? null;
+
+export function rememberFollowed(root: string, app: string | null): void {
+  writeText(KEY, JSON.stringify([...withFollowing(readFollowing(), root, app)]));
+}
 
 export function parseFollowing(text: string | null): Following {
   let following: Following = new Map();
@@ -42,9 +47,9 @@ export function withFollowing(following: Following, root: string, app: string | 
 export function resumeStep(now: {
   running: boolean;
   attached: boolean;
-  remembered: string | undefined;
+  remembered: string | null;
   app: string | null;
 }): 'done' | 'attach' | 'wait' {
-  if (now.running || now.attached || now.remembered === undefined) return 'done';
+  if (now.running || now.attached || now.remembered === null) return 'done';
   return now.app === now.remembered ? 'attach' : 'wait';
 }

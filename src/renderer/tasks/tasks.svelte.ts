@@ -143,7 +143,7 @@ export class Tasks {
       else this.notice.refuse('Resolving dependencies failed: see Ledgra');
     }
     // Builds and hooks change files.
-    this.git.refreshGitSoon();
+    this.git.refreshSoon();
     this.ended.tell(taskId);
   }
 

@@ -498,7 +498,7 @@ export class Terminals {
     const row = deepest(this.worktrees.worktrees, shell.cwd);
     if (row) return row.branch ?? row.name;
     const here = this.sections.activeRoot !== NO_ROOT && inside(shell.cwd, this.sections.activeRoot);
-    return (here && this.git.git?.branch) || shell.title;
+    return (here && this.git.here.status?.branch) || shell.title;
   }
 
   elsewhereTerminal(id: string): string | null {

@@ -7,7 +7,7 @@ import type { Agents } from '../agents/agents.svelte.ts';
 import type { LaunchChoice } from '../agents/launch-line.ts';
 import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
-import type { Git } from '../git/git.svelte.ts';
+import type { Reports } from '../git/reports.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
@@ -78,7 +78,7 @@ export class NewWorktrees {
     private notice: Notice,
     private folder: Folder,
     private sections: Sections,
-    private git: Git,
+    private reports: Reports,
     private arrangement: Arrangement,
     private worktrees: Worktrees,
     private terminals: Terminals,
@@ -173,7 +173,7 @@ export class NewWorktrees {
         this.lastError = made.error;
         if (owed) void this.#settle(owed);
         if (draft) this.keepDraft(project, draft);
-        this.git.reportGitFailure('Create worktree', made.error);
+        this.reports.fail('Create worktree', made.error);
         return null;
       }
       const { worktree } = made;

@@ -93,7 +93,7 @@ test('a refusal leaves no row behind, says why, and keeps what was written', asy
   answer({ ok: false, error: "fatal: 'x' already exists" });
   expect(await made).toBeNull();
   expect([app.newWorktrees.pending, app.projects.switchingRow, app.worktrees.busy]).toEqual([null, null, false]);
-  expect([app.git.gitRemoteOutcome?.text, app.newWorktrees.lastError]).toEqual([
+  expect([app.reports.current?.text, app.newWorktrees.lastError]).toEqual([
     expect.stringContaining('already exists'),
     "fatal: 'x' already exists",
   ]);

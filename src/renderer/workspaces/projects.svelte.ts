@@ -98,7 +98,7 @@ export class Projects {
   /** The window is worked in again: asks once for what the slowed polls have passed over. */
   catchUp(): void {
     this.worktrees.focusedAt = Date.now();
-    this.git.refreshGitSoon();
+    this.git.refreshSoon();
     if (this.terminals.shells.length > 0) void this.terminals.look();
     if (!this.docks.isOpen('worktrees')) return;
     void this.worktrees.refreshWorktrees();
@@ -202,7 +202,7 @@ export class Projects {
       this.#cameFrom = this.folder.workspace.rootPath;
     this.worktrees.enterWorkspace(root, info.repository ?? null);
     this.folder.moveTo(info, { sameRepository, keepConsoles });
-    const gitRead = this.git.refreshGit();
+    const gitRead = this.git.here.refresh();
     if (info.repository !== undefined) void this.worktrees.refreshWorktrees();
     this.filling = root;
     this.sections.activate(root);
@@ -229,7 +229,7 @@ export class Projects {
   async #readAround(root: string): Promise<void> {
     if (this.sections.activeRoot !== root) return;
     // Its answer may have been overtaken by the next question.
-    const isRepository = this.git.git?.isRepository ?? this.folder.workspace?.repository !== undefined;
+    const isRepository = this.git.here.status?.isRepository ?? this.folder.workspace?.repository !== undefined;
     // Somebody may make a repository of a plain folder.
     this.worktrees.follow();
     if (isRepository) {

@@ -7,6 +7,7 @@ import type { Saving } from '../editor/saving.svelte.ts';
 import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Git } from '../git/git.svelte.ts';
+import type { Reports } from '../git/reports.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { OperationHistory } from '../state/operation-history.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
@@ -27,6 +28,7 @@ export class Removals {
     private notice: Notice,
     private folder: Folder,
     private history: OperationHistory,
+    private reports: Reports,
     private git: Git,
     private arrangement: Arrangement,
     private worktrees: Worktrees,
@@ -48,7 +50,7 @@ export class Removals {
     }
     const label = 'Discard worktree';
     const checked = await answered(() => this.#look([row], repository));
-    if (!checked.ok) return this.git.reportGitFailure(label, checked.error);
+    if (!checked.ok) return this.reports.fail(label, checked.error);
     const doomed = checked.all[0]!;
     const { removal, ask } = this.#removalOf(doomed);
     if (ask && !(await tarvik.worktrees.confirmRemove(removal))) return;
@@ -57,7 +59,7 @@ export class Removals {
       if (!(await this.#leave([path]))) return;
       const outcome = await this.#remove(doomed);
       await this.#refresh();
-      if (!outcome.ok) return this.git.reportGitFailure(label, outcome.error);
+      if (!outcome.ok) return this.reports.fail(label, outcome.error);
       if (!outcome.gone) return;
       const { branch } = doomed.check;
       this.notice.flash(
@@ -79,7 +81,7 @@ export class Removals {
     if (rows.length === 0 || repository === undefined) return;
     const label = 'Remove merged worktrees';
     const checked = await answered(() => this.#look(rows, repository));
-    if (!checked.ok) return this.git.reportGitFailure(label, checked.error);
+    if (!checked.ok) return this.reports.fail(label, checked.error);
     const removals = checked.all.map((doomed) => this.#removalOf(doomed).removal);
     if (!(await tarvik.worktrees.confirmRemoveMany(removals))) return;
 
@@ -94,7 +96,7 @@ export class Removals {
         if (!outcome.ok) error ??= outcome.error || 'Git could not remove the worktree.';
       }
       await this.#refresh();
-      if (error !== null) this.git.reportGitFailure(label, error);
+      if (error !== null) this.reports.fail(label, error);
       if (removed.length === 0) return;
       this.notice.flash(
         removed.length === rows.length
@@ -110,7 +112,7 @@ export class Removals {
     const outcome = await answered(() => this.folder.here.worktrees.prune());
     await this.worktrees.refreshWorktrees();
     if (outcome.ok) this.notice.flash('Pruned');
-    else this.git.reportGitFailure('Prune worktrees', outcome.error);
+    else this.reports.fail('Prune worktrees', outcome.error);
   }
 
   /** The repository's own checkout; a bare one has none, but the window may stand in another of its worktrees. */
@@ -150,6 +152,7 @@ export class Removals {
       // Its documents have nowhere to be written to any more.
       this.saving.forgetWithin(path);
       this.projects.dropSection(path);
+      this.git.forget(path);
       this.arrangement.forget(path);
       this.comments.notes.forget(path);
       this.worktrees.forgetRow(path);

@@ -87,7 +87,7 @@ test('of several merged worktrees one that git keeps does not hold up the others
   await app.removals.discardMerged(group!);
   expect(asked).toEqual(['many 0,0,0', 'remove /work/a false', 'remove /work/b false', 'remove /work/c false']);
   expect(app.notice.statusMessage).toBe('Removed 2 of 3 merged worktrees.');
-  expect(app.git.gitRemoteOutcome?.text).toContain('no');
+  expect(app.reports.current?.text).toContain('no');
   expect(app.worktrees.worktrees.map(({ name }) => name)).toEqual(['main', 'b']);
   expect([app.arrangement.keptAwake, app.removals.removing.size, app.worktrees.busy]).toEqual([[], 0, false]);
 });

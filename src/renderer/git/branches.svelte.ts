@@ -1,0 +1,86 @@
+/** Switching between branches, and making, renaming and deleting them. */
+import type { Outcome } from '../../shared/outcome.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+import type { OperationHistory } from '../state/operation-history.svelte.ts';
+import type { GitActions } from './git-actions.svelte.ts';
+import type { Git } from './git.svelte.ts';
+import type { Reports } from './reports.svelte.ts';
+
+/** A whole hash leaves no room for anything beside it. */
+const shown = (ref: string) => (/^[0-9a-f]{40,}$/.test(ref) ? ref.slice(0, 7) : ref);
+
+export class Branches {
+  constructor(
+    private notice: Notice,
+    private folder: Folder,
+    private history: OperationHistory,
+    private reports: Reports,
+    private git: Git,
+    private gitActions: GitActions,
+  ) {}
+
+  async checkout(ref: string): Promise<void> {
+    const checkout = this.git.here;
+    const { git, status, root: folder } = checkout;
+    this.reports.clear();
+    const switchTo = (to: string) => git.checkout(to);
+    const from = status?.detached ? await git.revParse('HEAD') : (status?.branch ?? null);
+    if (!(await this.gitActions.run('Checkout', () => switchTo(ref)))) return;
+    const landed = shown(checkout.status?.detached ? ref : (checkout.status?.branch ?? ref));
+    this.notice.flash(this.folder.said(`Switched to ${landed}`, checkout.requests));
+    const entry = { label: 'Checkout', detail: `${shown(from ?? '?')} → ${landed}`, folder };
+    if (from === null) this.history.record({ ...entry, irreversible: 'the previous ref is unknown' });
+    else this.history.record({ ...entry, undo: () => this.gitActions.undo(() => switchTo(from)) });
+  }
+
+  /** A name that was refused has been mended. */
+  #settleFailure(): void {
+    if (this.reports.current?.failed) this.reports.clear();
+  }
+
+  async create(name: string, checkout: boolean, startPoint?: string): Promise<boolean> {
+    const { git, requests, root: folder } = this.git.here;
+    const create = () => git.createBranch(name, checkout, startPoint);
+    if (!(await this.gitActions.run('Create branch', create, undefined, checkout))) return false;
+    this.#settleFailure();
+    this.notice.flash(this.folder.said(`Created ${name}`, requests));
+    const branch = `refs/heads/${name}`;
+    const start = await git.revParse(branch);
+    const undo = async (): Promise<Outcome> => {
+      // Commits made there since then, in a terminal perhaps, would be on no branch.
+      if ((await git.revParse(branch)) !== start) return { ok: false, error: `${name} has commits of its own by now.` };
+      if (checkout) {
+        const left = await this.folder.changing(() => git.checkout('-'));
+        if (!left.ok) return { ok: false, error: left.error || 'Could not leave the branch.' };
+      }
+      return this.gitActions.undo(() => git.deleteBranch(name, true));
+    };
+    this.history.record({ label: 'Create branch', detail: name, undo, folder });
+    return true;
+  }
+
+  async delete(name: string, force = false): Promise<boolean> {
+    const { git, requests, root: folder } = this.git.here;
+    const instead = (error: string) =>
+      force || !/not fully merged/.test(error)
+        ? undefined
+        : { label: 'Force Delete', danger: true, run: () => this.delete(name, true) };
+    if (!(await this.gitActions.run('Delete branch', () => git.deleteBranch(name, force), instead, false)))
+      return false;
+    this.notice.flash(this.folder.said(`Deleted ${name}`, requests));
+    this.history.record({ label: 'Delete branch', detail: name, irreversible: 'the ref is gone', folder });
+    return true;
+  }
+
+  /** False: git refused, and the window says why. */
+  async rename(from: string, to: string): Promise<boolean> {
+    const { git, requests, root: folder } = this.git.here;
+    if (!(await this.gitActions.run('Rename branch', () => git.renameBranch(from, to), undefined, false))) return false;
+    this.#settleFailure();
+    this.notice.flash(this.folder.said(`Renamed to ${to}`, requests));
+    const undo = () => this.gitActions.undo(() => git.renameBranch(to, from));
+    this.history.record({ label: 'Rename branch', detail: `${from} → ${to}`, undo, folder });
+    return true;
+  }
+}

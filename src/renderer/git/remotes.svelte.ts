@@ -1,0 +1,99 @@
+/** Fetch, pull and push. */
+import type { Outcome } from '../../shared/outcome.ts';
+import { answered } from '../failure.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+import { Listeners } from '../state/listeners.ts';
+import { type Checkout, hasOwnClash } from './checkout.svelte.ts';
+import type { Instead } from './git-actions.svelte.ts';
+import { divergedPull, fetchMessage, pullMessage, pushMessage, rejectedPush } from './git-messages.ts';
+import type { Git } from './git.svelte.ts';
+import type { OfferedAction, Reports } from './reports.svelte.ts';
+
+export class Remotes {
+  constructor(
+    private folder: Folder,
+    private reports: Reports,
+    private git: Git,
+  ) {}
+
+  /** Both this branch and its upstream have moved on: who can bring them together offers to. */
+  readonly diverged = new Listeners<[upstream: string], OfferedAction>();
+
+  /**
+   * Runs what waits on a network, announced as `running`; `instead` offers a way on for some failures. Everything
+   * else goes on meanwhile: a remote may never answer.
+   * @returns what git said; null: it refused, and the window says why
+   */
+  async #run(
+    checkout: Checkout,
+    running: string,
+    action: () => Promise<Outcome<{ output: string }>>,
+    instead?: Instead,
+  ): Promise<string | null> {
+    this.reports.clear();
+    const end = checkout.work.announce(running);
+    try {
+      const outcome = await answered(action);
+      if (outcome.ok) {
+        await checkout.refresh();
+        return outcome.output;
+      }
+      this.reports.fail(running, outcome.error, instead?.(outcome.error), checkout.requests);
+      // A pull may have stopped half way.
+      void checkout.refresh();
+      return null;
+    } finally {
+      await end();
+    }
+  }
+
+  async fetch(): Promise<void> {
+    const checkout = this.git.here;
+    const output = await this.#run(checkout, 'Fetching', () => checkout.git.fetch());
+    if (output === null) return;
+    const { behind = 0, ahead = 0 } = checkout.status ?? {};
+    this.reports.show(fetchMessage(behind, ahead, output), false, output, undefined, checkout.requests);
+  }
+
+  async pull(): Promise<void> {
+    const checkout = this.git.here;
+    const { git, requests, work } = checkout;
+    const { branch: name = '', detached = false, upstream } = checkout.status ?? {};
+    const branch = detached ? '' : name;
+    const pull = async () => {
+      const fetched = await git.fetch();
+      if (!fetched.ok) return fetched;
+      // Saved only now: whoever waits for a slow remote types on.
+      return work.whileBusy(() => this.folder.changing(() => git.pull(branch)));
+    };
+    const mergeInstead = (error: string) =>
+      upstream && this.folder.isHere(requests) && divergedPull(error) ? this.diverged.tell(upstream)[0] : undefined;
+    const output = await this.#run(checkout, 'Pulling', pull, mergeInstead);
+    if (output === null) return;
+    const clashes = hasOwnClash(checkout.status);
+    const text = clashes ? 'Pulled, but your own changes are in conflict with it.' : pullMessage(output);
+    this.reports.show(text, clashes, output, undefined, requests);
+  }
+
+  /** @param rejected the branch that a forced push was offered for: another one may be checked out by now */
+  async push(force = false, checkout = this.git.here, rejected?: string): Promise<void> {
+    const { git, status, requests } = checkout;
+    const isOther = rejected !== undefined && rejected !== status?.branch;
+    const { branch = '', upstream: before, detached } = isOther ? { branch: rejected } : (status ?? {});
+    if (detached) return this.reports.show('You are on no branch. Make one to push these commits.', true);
+    const forceInstead = (error: string) =>
+      rejectedPush(error)
+        ? { label: 'Force Push', danger: true, run: () => this.push(true, checkout, branch) }
+        : undefined;
+    const output = await this.#run(
+      checkout,
+      force ? 'Force pushing' : 'Pushing',
+      () => git.push(!before && !isOther, branch, force),
+      force ? undefined : forceInstead,
+    );
+    if (output === null) return;
+    const upstream = checkout.status?.upstream;
+    const tracks = isOther || upstream === before ? null : { branch, upstream: upstream ?? '' };
+    this.reports.show(pushMessage(output, tracks, force), false, output, undefined, requests);
+  }
+}

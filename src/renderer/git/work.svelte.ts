@@ -1,0 +1,72 @@
+/** What git does in one checkout for the developer: whether its buttons rest, and what is said of it meanwhile. */
+import { Listeners } from '../state/listeners.ts';
+
+/** An operation that takes no time is announced this long all the same, so that the announcement can be read. */
+const LONG_ENOUGH_TO_SEE = 600;
+
+/** What takes longer than this is announced, so that somebody can stop it: a hook may hang. */
+const WORTH_TELLING = 1_500;
+
+type Stop = () => unknown;
+
+export class Work {
+  constructor(private stopGit: Stop) {}
+
+  #running = $state(0);
+  readonly isBusy = $derived(this.#running > 0);
+  #announced = $state.raw<{ text: string; stop: Stop }[]>([]);
+  /** The operation that goes on, as the window names it: "Pushing". */
+  readonly announced = $derived(this.#announced.at(-1)?.text ?? null);
+  readonly #idled = new Listeners();
+
+  /** The git buttons rest while a job runs, until the last of several has ended. */
+  async whileBusy<T>(job: () => Promise<T>): Promise<T> {
+    this.#running += 1;
+    try {
+      return await job();
+    } finally {
+      this.#running -= 1;
+      if (this.#running === 0) this.#idled.tell();
+    }
+  }
+
+  /** An undo in the middle of an action would wait in line behind it, and take it back with the one before. */
+  async idle(): Promise<void> {
+    while (this.#running > 0) {
+      let leave = () => {};
+      await new Promise<void>((resolve) => (leave = this.#idled.add(resolve)));
+      leave();
+      // Whoever waited for the action notes it in the history now.
+      await new Promise((resolve) => setTimeout(resolve));
+    }
+  }
+
+  /** Says what goes on until the answer is called, which settles when it could be read. */
+  announce(text: string, stop = this.stopGit): () => Promise<void> {
+    const announced = { text, stop };
+    const startedAt = Date.now();
+    this.#announced = [...this.#announced, announced];
+    return async () => {
+      const left = startedAt + LONG_ENOUGH_TO_SEE - Date.now();
+      if (left > 0) await new Promise((resolve) => setTimeout(resolve, left));
+      this.#announced = this.#announced.filter((other) => other !== announced);
+    };
+  }
+
+  /** Announces a job only when it takes long. */
+  async announcedLate<T>(text: string, job: () => Promise<T>, after = WORTH_TELLING, stop?: Stop): Promise<T> {
+    let end: (() => Promise<void>) | undefined;
+    const timer = setTimeout(() => (end = this.announce(text, stop)), after);
+    try {
+      return await job();
+    } finally {
+      clearTimeout(timer);
+      await end?.();
+    }
+  }
+
+  /** Ends what the operation on show waits for: a remote, or a hook. */
+  async stop(): Promise<void> {
+    await this.#announced.at(-1)?.stop();
+  }
+}
