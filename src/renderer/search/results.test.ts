@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { nothingFound } from '../../shared/files.ts';
-import type { Piece } from '../editor/coloured-line.ts';
+import type { Piece } from '../editor/coloured-code.ts';
 import { findSummary, listRows, matchParts, type Match, piecesWithin } from './results.ts';
 
 const found = (matchCount: number, fileCount: number, elapsedMs: number, truncated = false) => ({

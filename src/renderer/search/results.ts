@@ -1,6 +1,6 @@
 /** What the lists of found text say: the popup and the tool window share it. */
 import type { TextSearchResult } from '../../shared/files.ts';
-import type { Piece } from '../editor/coloured-line.ts';
+import type { Piece } from '../editor/coloured-code.ts';
 
 export type FoundFile = TextSearchResult['results'][number];
 export type Match = FoundFile['matches'][number];

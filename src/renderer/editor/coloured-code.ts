@@ -1,0 +1,38 @@
+/** Code that stands outside an editor, in the editor's colours. The editor itself is loaded for it. */
+
+/** Some text and the class that gives it its colour. */
+export type Piece = [text: string, colour: string];
+
+/** A line as the code editor draws it in that language. */
+export async function colouredLine(text: string, language: string): Promise<Piece[]> {
+  return (await colouredLines(text, language))[0]!;
+}
+
+export async function colouredLines(text: string, language: string): Promise<Piece[][]> {
+  const { monaco } = await import('./monaco.ts');
+  const drawn = document.createElement('template');
+  // A tab would become several blanks, and every place behind it another.
+  drawn.innerHTML = await monaco.editor.colorize(text.replaceAll('\t', ' '), language, {});
+  const lines = [...drawn.content.children].filter((line) => line.tagName !== 'BR');
+  return text.split('\n').map((line, index) => {
+    let at = 0;
+    return [...(lines[index]?.children ?? [])].map((span) => {
+      const from = at;
+      at += span.textContent!.length;
+      return [line.slice(from, at), span.className];
+    });
+  });
+}
+
+/** The editor's language that people call by this name, or by the ending of its files: "sh", "kt", "C++". */
+export async function languageCalled(name: string): Promise<string | null> {
+  const { monaco } = await import('./monaco.ts');
+  const wanted = name.toLowerCase();
+  const called = monaco.languages
+    .getLanguages()
+    .find(
+      ({ id, aliases = [], extensions = [] }) =>
+        id === wanted || extensions.includes(`.${wanted}`) || aliases.some((alias) => alias.toLowerCase() === wanted),
+    );
+  return called?.id ?? null;
+}
