@@ -3,6 +3,7 @@ import { files } from './files/files.ts';
 import type { GitOperations } from './git/contract.ts';
 import { gitIn } from './git/git.ts';
 import { OpenFolder } from './git/open-folder.ts';
+import { askForPrograms, type ProgramConsent } from './git/repository-programs.ts';
 import type { RunCore } from './runs/contract.ts';
 import { runs } from './runs/runs.ts';
 import type { TasksCore } from './tasks/contract.ts';
@@ -19,6 +20,8 @@ export interface GitCheckout extends GitOperations, WorktreeOperations {}
 export interface NativeCore extends FilesCore, WorktreesCore, TasksCore, RunCore, WorkspaceCore {
   /** Without a folder, an object that finds nothing. */
   gitOpen(folder: string | null): Promise<GitCheckout>;
+  /** Who says which programs may run that only a repository's own settings name; until then none may. */
+  gitAskForPrograms(consent: ProgramConsent): void;
 }
 
 export const core: NativeCore = {
@@ -27,6 +30,7 @@ export const core: NativeCore = {
   ...tasks,
   ...runs,
   ...workspace,
+  gitAskForPrograms: askForPrograms,
   async gitOpen(folder) {
     const opened = await OpenFolder.open(folder);
     return { ...gitIn(opened), ...worktreesOf(opened) };

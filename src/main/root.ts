@@ -23,12 +23,13 @@ import { FolderWatch } from './folder/folder-watch.ts';
 import { FolderOpener } from './folder/open-folder.ts';
 import { OpenedFolders } from './folder/opened-folders.ts';
 import { terminal, terminalLine } from '../shared/channels/terminals.ts';
+import { RepositoryPrograms } from './git/repository-programs.ts';
 import { BranchPulls } from './github/branch-pulls.ts';
 import { inspectIcon } from './icons/inspect-icon.ts';
 import { ProjectIcons } from './icons/project-icons.ts';
 import { LinkedPictures } from './media/linked-pictures.ts';
 import { MediaAddresses } from './media/media-addresses.ts';
-import { native } from './native.ts';
+import { native, prepareNative } from './native.ts';
 import { hostScript, RELAY_SCRIPT, SIMULATOR_HELPER } from './places.ts';
 import { PageQuestions } from './questions/questions.ts';
 import { RunService } from './runs/run-service.ts';
@@ -93,6 +94,12 @@ export function buildRoot(desktop: Desktop) {
     push(documents.onFilesChanged, changes);
   });
   own('the folder watch', () => folderWatch.stop(), 4_000);
+  const programs = new RepositoryPrograms({
+    profile: desktop.folders.profile,
+    message: (box) => desktop.dialogs.message(box),
+    allowed: () => push(documents.onFilesChanged, { paths: [], bulk: true, count: 0 }),
+  });
+  prepareNative((core) => core.gitAskForPrograms(programs));
   const folderLists = new FolderLists(desktop.folders.profile);
   const folders = new OpenedFolders(native);
   const folder = new FolderOpener({
@@ -181,6 +188,7 @@ export function buildRoot(desktop: Desktop) {
     media,
     folderWatch,
     folderLists,
+    programs,
     folder,
     folders,
     workspaceTasks,

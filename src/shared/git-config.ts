@@ -54,10 +54,8 @@ export function configVariables(pairs: ConfigPair[]): Record<string, string> {
   return variables;
 }
 
-/** What keeps a repository's own settings from starting a program of its choice during a plain status read. */
-export const SAFE_CONFIG: ConfigPair[] = [['core.fsmonitor', 'false']];
-
-/** Variables that make the safe settings hold for one run, behind whatever `environment` carries already. */
-export function safeGitConfig(environment: Variables): Record<string, string> {
-  return configVariables([...configPairs(environment), ...SAFE_CONFIG]);
-}
+/** What keeps a repository's own settings from starting a program of its choice while git only looks. */
+export const SAFE_CONFIG: ConfigPair[] = [
+  ['core.fsmonitor', 'false'],
+  ['log.showSignature', 'false'],
+];

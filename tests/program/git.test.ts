@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
 import { createServer, type AddressInfo, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -127,4 +127,24 @@ test('a remote that never answers does not outlive the program', async () => {
   const ended = new Promise((resolve) => socket.on('close', resolve).on('error', resolve).resume());
   await program.quit();
   await ended;
+});
+
+test('what an unpacked repository names for its files runs once somebody has read and allowed it', async () => {
+  const { project } = makeProject();
+  const trace = join(project, '.git/ran');
+  const command = `touch ${trace}; tr a-z A-Z`;
+  writeFileSync(join(project, '.gitattributes'), 'LOUD filter=loud\n');
+  commit(project, 'LOUD');
+  git(project, 'config', 'filter.loud.clean', command);
+  writeFileSync(join(project, 'LOUD'), 'loud\n');
+
+  const { page } = await startProgram({ folder: project });
+  const changed = page.locator('.branch-widget .widget').getByTitle('1 changed');
+  const dialogs = page.frameLocator('iframe');
+  await changed.waitFor();
+  await dialogs.getByText(command).waitFor();
+  expect(existsSync(trace)).toBe(false);
+  await dialogs.getByRole('button', { name: 'Run', exact: true }).press('Enter');
+  await changed.waitFor({ state: 'detached' });
+  expect(existsSync(trace)).toBe(true);
 });

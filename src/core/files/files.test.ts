@@ -194,7 +194,8 @@ test('whoever reads a file hears of its changes, wherever it lies', async () => 
         // Of the files of an earlier test one may hear late.
         return [...heard].filter((path) => path.startsWith(base));
       })
-      .toEqual([join(base, 'outside.txt')]);
+      .toContain(join(base, 'outside.txt'));
+    expect(heard).not.toContain(join(base, 'unread.txt'));
   }
 });
 

@@ -18,7 +18,9 @@ export async function blameText(
   const name = pathArgument(repository.root, path);
   const source = revision === null ? [] : [refArgument(revision)];
   if (contents !== null) source.push('--contents', '-');
-  const answer = await repository.readBytes(['blame', '--porcelain', '--encoding=UTF-8', ...source, '--', name], {
+  // Converted for reading, its lines would no longer be those of the text beside which they are shown.
+  const form = ['--porcelain', '--encoding=UTF-8', '--no-textconv'];
+  const answer = await repository.readBytes(['blame', ...form, ...source, '--', name], {
     input: contents ?? '',
     none: /^/,
   });

@@ -1,4 +1,5 @@
 import { existsSync, readFileSync, statSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 
 /** The nearest folder from `path` upwards that has a ".git", found without starting git. */
@@ -26,4 +27,13 @@ export function gitFolderOf(checkout: string): string {
 export function worktreeRecord(checkout: string): string | null {
   const record = gitFolderOf(checkout);
   return record !== join(checkout, '.git') && basename(dirname(record)) === 'worktrees' ? record : null;
+}
+
+/** Where git keeps what all checkouts of a repository share: branches, objects, settings. */
+export async function sharedFolderOf(gitFolder: string): Promise<string> {
+  try {
+    return resolve(gitFolder, (await readFile(join(gitFolder, 'commondir'), 'utf8')).trim());
+  } catch {
+    return gitFolder;
+  }
 }

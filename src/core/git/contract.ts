@@ -11,6 +11,7 @@ import type {
   StashEntry,
 } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import type { ProgramsOf } from './repository-programs.ts';
 import type { Switched } from './switch-to.ts';
 
 /** All that git does in one opened folder: in the checkout that holds it. */
@@ -20,6 +21,8 @@ export interface GitOperations {
 
   // reads
   gitStatus(): Promise<GitStatus | null>; // null: no folder
+  gitMissingPrograms(): Promise<ProgramsOf[]>; // which files should go through, but that nobody has allowed
+  gitCommitVariables(): Promise<Outcome<{ env: Record<string, string> }>>; // for whoever runs `git commit` itself
   gitBranches(): Promise<BranchInfo[]>;
   gitLastCommitMessage(): Promise<string>; // HEAD's whole message, "" without commits
   gitRevParse(ref: string): Promise<string | null>; // full hash; null: unborn HEAD, "<root>~1", unknown

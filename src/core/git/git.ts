@@ -20,6 +20,7 @@ import { pull } from './pull.ts';
 import { push } from './push.ts';
 import { rebase, rebaseInteractive, rebaseOnto, rebaseSteps } from './rebase.ts';
 import { refusals } from './refusals.ts';
+import { commitVariables, missingPrograms, needPrograms } from './repository-programs.ts';
 import { type Repository, whyRefused } from './repository.ts';
 import { reset } from './reset.ts';
 import { lastCommitMessage, mergeBase, revParse, subjects } from './revisions.ts';
@@ -69,6 +70,14 @@ export function gitIn(opened: OpenFolder): GitOperations {
     );
   }
 
+  /** One for which git passes files through the filters that the settings name. */
+  function writes<Arguments extends unknown[], Result>(operation: Operation<Arguments, Result>) {
+    return changes<Arguments, Result>(async (repository, ...args) => {
+      await needPrograms(repository);
+      return operation(repository, ...args);
+    });
+  }
+
   return {
     gitRoot: () => opened.repository?.root ?? null,
     gitInit: () => initRepository(opened),
@@ -80,6 +89,8 @@ export function gitIn(opened: OpenFolder): GitOperations {
       const refused = await whyRefused(opened.folder);
       return refused === null ? NO_REPOSITORY : { ...NO_REPOSITORY, refused };
     },
+    gitMissingPrograms: reads([], missingPrograms),
+    gitCommitVariables: acts(commitVariables),
     gitBranches: reads([], listBranches),
     gitLastCommitMessage: reads('', lastCommitMessage),
     gitRevParse: reads(null, revParse),
@@ -100,35 +111,35 @@ export function gitIn(opened: OpenFolder): GitOperations {
     gitStashList: reads([], stashList),
     gitIndexEntries: reads([], indexEntries),
 
-    gitStage: changes(stage),
+    gitStage: writes(stage),
     gitUnstage: changes(unstage),
-    gitDiscard: changes(discard),
-    gitRollback: changes(rollback),
+    gitDiscard: writes(discard),
+    gitRollback: writes(rollback),
     gitStageContent: changes(stageContent),
     gitRestoreEntries: changes(restoreEntries),
-    gitStash: changes(stash),
-    gitStashPop: changes(stashPop),
-    gitStashApply: changes(stashApply),
+    gitStash: writes(stash),
+    gitStashPop: writes(stashPop),
+    gitStashApply: writes(stashApply),
     gitStashDrop: changes(stashDrop),
 
-    gitCheckout: changes(checkout),
-    gitCreateBranch: changes(createBranch),
+    gitCheckout: writes(checkout),
+    gitCreateBranch: writes(createBranch),
     gitDeleteBranch: changes(deleteBranch),
     gitRenameBranch: changes(renameBranch),
-    gitMerge: changes(merge),
-    gitRebase: changes(rebase),
-    gitRebaseOnto: changes(rebaseOnto),
-    gitRebaseInteractive: changes(rebaseInteractive),
-    gitCherryPick: changes(cherryPick),
-    gitRevert: changes(revert),
-    gitReset: changes(reset),
+    gitMerge: writes(merge),
+    gitRebase: writes(rebase),
+    gitRebaseOnto: writes(rebaseOnto),
+    gitRebaseInteractive: writes(rebaseInteractive),
+    gitCherryPick: writes(cherryPick),
+    gitRevert: writes(revert),
+    gitReset: writes(reset),
     gitSquash: changes(squash),
-    gitContinueOperation: changes(continueOperation),
-    gitAbortOperation: changes(abortOperation),
-    gitRebaseSkip: changes(rebaseSkip),
-    gitMergeAbort: changes(end('merge', '--abort')),
-    gitRebaseAbort: changes(end('rebase', '--abort')),
-    gitRebaseContinue: changes(end('rebase', '--continue')),
+    gitContinueOperation: writes(continueOperation),
+    gitAbortOperation: writes(abortOperation),
+    gitRebaseSkip: writes(rebaseSkip),
+    gitMergeAbort: writes(end('merge', '--abort')),
+    gitRebaseAbort: writes(end('rebase', '--abort')),
+    gitRebaseContinue: writes(end('rebase', '--continue')),
 
     // They can wait long for a network: no one stands behind them.
     gitFetch: acts(fetch),

@@ -1,6 +1,7 @@
 import type { Outcome } from '../../shared/outcome.ts';
 import { fetch } from './fetch.ts';
 import { runMerge } from './merge.ts';
+import { needPrograms } from './repository-programs.ts';
 import type { Repository } from './repository.ts';
 
 type Told = Outcome<{ output: string }>;
@@ -23,6 +24,7 @@ export async function pull(repository: Repository, env?: Record<string, string>,
     if (!outcome.ok) return outcome;
   }
   return repository.turns.next(async () => {
+    await needPrograms(repository);
     if ((await currentBranch(repository)) !== branch)
       return { ok: false, error: `${branch} was left while its commits were fetched. Nothing was merged.` };
     return integrate(repository, branch);

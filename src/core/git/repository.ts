@@ -1,11 +1,13 @@
 import { existsSync, readFileSync } from 'node:fs';
-import { readFile, realpath } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { realpath } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { GitStatus } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
-import { checkoutFolder, worktreeRecord } from './checkout-folder.ts';
+import { configPairs, configVariables } from '../../shared/git-config.ts';
+import { checkoutFolder, sharedFolderOf, worktreeRecord } from './checkout-folder.ts';
 import { onceUnlocked } from './index-lock.ts';
+import { withoutPrograms } from './repository-programs.ts';
 import { GitError, runGit, saidByGit, type GitResult, type GitRun } from './run-git.ts';
 import { namesIn, textsIn } from './texts.ts';
 
@@ -68,7 +70,10 @@ export class Repository {
     return existsSync(this.#marker) && existsSync(this.gitFolder);
   }
 
-  async run(args: string[], run: Omit<GitRun, 'cwd' | 'stop'>): Promise<GitResult> {
+  async run(args: string[], asked: Omit<GitRun, 'cwd' | 'stop'>): Promise<GitResult> {
+    const { pairs, env } = await withoutPrograms(this);
+    const own = { ...asked.env, ...env };
+    const run = { ...asked, env: { ...own, ...configVariables([...configPairs(own), ...pairs]) } };
     if (run.kind === 'read') return runGit(args, { ...run, cwd: this.root });
     const stopper = new AbortController();
     this.#running.add(stopper);
@@ -171,12 +176,4 @@ export async function whyRefused(folder: string): Promise<string | null> {
 /** Only the last line break is git's; a folder's name may hold others. */
 function line(result: GitResult): string {
   return result.stdout.toString().replace(/\n$/, '');
-}
-
-async function sharedFolderOf(gitFolder: string): Promise<string> {
-  try {
-    return resolve(gitFolder, (await readFile(join(gitFolder, 'commondir'), 'utf8')).trim());
-  } catch {
-    return gitFolder;
-  }
 }

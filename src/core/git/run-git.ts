@@ -44,6 +44,8 @@ const GRACE_MS = 3_000;
  * change always happens where a read has found the project's own repository; its hooks may go where they like.
  */
 const NO_POSING: ConfigPair = ['safe.bareRepository', 'explicit'];
+/** To read, git may fetch what was left on a server, and tidy up afterwards: its hooks are for what a person does. */
+const NO_HOOKS: ConfigPair = ['core.hooksPath', '/dev/null'];
 
 function environment({ kind, env: own = {} }: GitRun): NodeJS.ProcessEnv {
   const { LANGUAGE: _, ...inherited } = process.env;
@@ -61,7 +63,7 @@ function environment({ kind, env: own = {} }: GitRun): NodeJS.ProcessEnv {
     ...configVariables([
       ...configPairs(process.env),
       ...SAFE_CONFIG,
-      ...(kind === 'read' ? [NO_POSING] : []),
+      ...(kind === 'read' ? [NO_POSING, NO_HOOKS] : []),
       ...configPairs(own),
     ]),
   };

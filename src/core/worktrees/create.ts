@@ -4,6 +4,7 @@ import type { Outcome } from '../../shared/outcome.ts';
 import type { NativeWorktreeRow } from '../../shared/worktrees.ts';
 import { realPath } from '../files/roots.ts';
 import { BadArgument, branchArgument, refArgument } from '../git/arguments.ts';
+import { needPrograms } from '../git/repository-programs.ts';
 import type { Repository } from '../git/repository.ts';
 import { revParse } from '../git/revisions.ts';
 import { trackingOption } from '../git/tracking.ts';
@@ -26,6 +27,7 @@ export async function createWorktree(
   // git would fill an empty folder that somebody has made.
   if (await exists(path)) return { ok: false, error: `fatal: '${path}' already exists` };
 
+  await needPrograms(repository);
   // Its folder may only be out of reach, on a disk that comes back.
   const hadRecord = (await listCheckouts(repository)).some((checkout) => checkout.path === path);
   const missing = await missingAbove(path);

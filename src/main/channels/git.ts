@@ -9,7 +9,7 @@ import type { Root } from '../root.ts';
 import { isOn, textOf } from './arguments.ts';
 import type { Handlers } from './handlers.ts';
 
-export function gitHandlers({ desktop, folders, native, tasks, media }: Root): Handlers<typeof git> {
+export function gitHandlers({ desktop, folders, native, tasks, media, programs }: Root): Handlers<typeof git> {
   const gitOf = (asker: Asker) => folders.git(asker.folder);
   const documentsOf = async (asker: Asker) => new GitDocuments(native(), await gitOf(asker));
   /** Leaves the request to git in the folder it is about. */
@@ -19,7 +19,13 @@ export function gitHandlers({ desktop, folders, native, tasks, media }: Root): H
       return gitOf(this).then(run) as ReturnType<GitCheckout[Name]>;
     };
   return {
-    status: pass('gitStatus'),
+    async status() {
+      const git = await gitOf(this);
+      const status = await git.gitStatus();
+      // Without them files may have been told as changed that are not. Nobody waits for the answer here.
+      void git.gitMissingPrograms().then((missing) => programs.offer(missing), console.warn);
+      return status;
+    },
     async init() {
       if (folders.isOpen(this.folder) && folders.isOpen(null)) return { ok: false, error: 'No folder is open.' };
       const root = await (await gitOf(this)).gitInit();

@@ -1,7 +1,6 @@
 import type { GitCheckout, NativeCore } from '../../core/core.ts';
 import { COMMIT_SESSION_ID } from '../../shared/consoles.ts';
 import { withoutEscapes } from '../../shared/escapes.ts';
-import { safeGitConfig } from '../../shared/git-config.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { TaskOutcome, TaskStream } from '../tasks/task-stream.ts';
 
@@ -11,6 +10,9 @@ const failure = (error: string): Committed => ({ ok: false, error });
 /** The console of a checkout's commits, which is their task as well. */
 export const commitSession = (native: NativeCore, root: string): string =>
   native.gitWorktreeTaskPrefix(root) + COMMIT_SESSION_ID;
+
+/** Those that still wait to hear under which settings. */
+const starting = new Set<string>();
 
 /** Commits what is staged, in the console of this checkout's commits: its hooks can take long, and say a lot. */
 export async function commit(
@@ -23,7 +25,10 @@ export async function commit(
   const root = git.gitRoot();
   if (!root) return failure('This folder is not a git repository.');
   const session = commitSession(native, root);
-  if (tasks.isRunning(session)) return failure('A commit is already running.');
+  if (tasks.isRunning(session) || starting.has(session)) return failure('A commit is already running.');
+  starting.add(session);
+  const variables = await git.gitCommitVariables().finally(() => starting.delete(session));
+  if (!variables.ok) return variables;
 
   const options = amend ? ['--amend'] : [];
   tasks.log(session, `${['git commit', ...options].join(' ')}\n`);
@@ -32,7 +37,7 @@ export async function commit(
     outcome = await tasks.run(session, 'git', ['commit', '-m', message, ...options], {
       cwd: root,
       // Neither a prompt nor an editor can be seen there.
-      env: { GIT_TERMINAL_PROMPT: '0', GIT_EDITOR: 'true', GIT_OPTIONAL_LOCKS: '0', ...safeGitConfig(process.env) },
+      env: { GIT_TERMINAL_PROMPT: '0', GIT_EDITOR: 'true', GIT_OPTIONAL_LOCKS: '0', ...variables.env },
       matchers: [],
       collect: true,
     });
