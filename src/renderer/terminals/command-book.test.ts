@@ -28,6 +28,20 @@ test.each([
   ['curl -H "Authorization: x"', null],
   ['mysql -psecret', null],
   ['ssh -p 22 host', 'ssh -p 22 host'],
+  ['export AWS_SECRET_ACCESS_KEY=wJalr', null],
+  ['STRIPE_KEY=sk_live node pay.js', null],
+  ['mysql --password hunter2', null],
+  ['aws configure set --secret-access-key wJalr', null],
+  ['docker login --password-stdin < word', 'docker login --password-stdin < word'],
+  ['docker login -u ada -p hunter2', null],
+  ['curl -u ada:hunter2 example.test', null],
+  ["curl --user 'ada:hunter2' example.test", null],
+  ['docker run -u 1000:1000 alpine', 'docker run -u 1000:1000 alpine'],
+  ['git push -u origin HEAD:main', 'git push -u origin HEAD:main'],
+  ['psql postgres://ada:hunter2@localhost/harbor', null],
+  ['git clone https://ghp_word@example.test/a.git', null],
+  ['git clone ssh://git@example.test/a.git', 'git clone ssh://git@example.test/a.git'],
+  ['sort --key=2 passengers.txt', 'sort --key=2 passengers.txt'],
 ])('of %j it keeps %j', (line, kept) => expect(keptCommand(line)).toBe(kept));
 
 const book = (...texts: string[]) =>
@@ -59,6 +73,7 @@ test('a stored book is read as far as it can be', () => {
     '/a': [
       { text: 'x', count: 1, last: 2, pinned: 'yes' },
       { text: 'y', count: '1', last: 2 },
+      { text: 'mysql --password hunter2', count: 1, last: 2 },
     ],
     '/b': {},
   };

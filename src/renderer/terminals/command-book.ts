@@ -22,9 +22,22 @@ const HALF_LIFE_MS = 14 * 24 * 60 * 60_000;
 const TRIVIAL = new Set(
   'ls ll la l cd pwd clear cls exit logout history reset true false fg bg jobs z j .. ... ~'.split(' '),
 );
+const NAMES = String.raw`(?:pass(?:word|wd|phrase)?|[_-]pwd|secret|token|(?:api|private|access)[_-]?key|[a-z\d]_key|credential)s?`;
 /** What looks as if it carried a credential is not written down. */
-const SECRET =
-  /(?:pass(?:word|wd)?|secret|token|api[_-]?key|private[_-]?key|credential)s?\s*[=:]|authorization:|bearer\s+\S|\s-p\S/i;
+const SECRET = new RegExp(
+  [
+    // Given by name, in a variable, an option or a header: SECRET_ACCESS_KEY=…, --password …
+    String.raw`${NAMES}(?:_\w+)*\s*[=:]`,
+    String.raw`\s-[\w-]*${NAMES}(?:[_-](?:access|key|value))*\s+[^\s-]`,
+    String.raw`authorization:|bearer\s+\S`,
+    // As an option of one letter.
+    String.raw`\s-p\S|\b(?:sshpass|login)\b.*\s-p\s`,
+    // Together with a name, which a pair of numbers is not: curl -u name:word, https://name:word@host
+    String.raw`\s(?:-u|--(?:proxy-)?user)[\s=]*["']?(?!\d+:\d+\b)[^\s:]+:\S`,
+    String.raw`:\/\/[^\s/@]*:[^\s/@]+@|https?:\/\/[^\s/@]+@`,
+  ].join('|'),
+  'i',
+);
 
 /** What to remember of a line; null when it is not worth it, or not safe. */
 export function keptCommand(line: string): string | null {
@@ -114,6 +127,7 @@ function readCommand(stored: unknown): RememberedCommand[] {
   if (!isRecord(stored)) return [];
   const { text, count, last, pinned } = stored;
   if (typeof text !== 'string' || typeof count !== 'number' || typeof last !== 'number') return [];
+  if (SECRET.test(text)) return [];
   return [{ text, count, last, ...(pinned === true && { pinned }) }];
 }
 

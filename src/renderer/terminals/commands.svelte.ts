@@ -27,6 +27,8 @@ export class Commands {
   ) {}
 
   start(): void {
+    // A line that would not be kept today must not stay written down either.
+    if (readText(COMMANDS_KEY) !== null) this.#change(this.#book);
     setSessionHooks({
       // Since the last survey a program may have ended in the shell, or begun that now asks for something.
       onTyping: () => void this.terminals.look(),
