@@ -150,7 +150,11 @@ export class Batches {
         batch.output.push(entry.output);
       } else if ('exit' in entry) batch.exits.push(entry.exit);
       else if ('problem' in entry) batch.problems.push(entry.problem);
-      else batch.resets.push(entry.reset);
+      else {
+        // Whoever reads a batch takes its resets first.
+        batch.problems = batch.problems.filter(({ taskId }) => taskId !== entry.reset);
+        batch.resets.push(entry.reset);
+      }
       count += 1;
     }
     this.#entries.splice(0, count);

@@ -72,7 +72,22 @@ test('a linter names a file once for all that it finds there', () => {
   expect(read(said)).toEqual(problems);
 });
 
+test('a watcher that begins anew takes back what it said before', () => {
+  const heard: string[] = [];
+  const reader = new ProblemReader(
+    ({ message }) => heard.push(message),
+    undefined,
+    () => heard.push('-'),
+  );
+  reader.read('\x1b[2J\x1b[3J\x1b[H[10:00:00] Starting compilation in watch mode...\n\na.ts(1,1): error TS1: old\n');
+  reader.read('[10:00:01] File change detected. Starting incremental compilation...\n\na.ts(1,1): error TS1: new\n');
+  expect(heard).toEqual(['-', 'old', '-', 'new']);
+});
+
 test('what only looks like a problem is none', () => {
+  // A lone path announces what a linter found there, and no place of another compiler's.
+  expect(read(['/app/src/a.py\n --> src/main.py:2:3\n/app/src/a.py'])).toEqual([]);
+  expect(read(['error: x\n  1:2  error  y\n'])).toEqual([]);
   expect(read(['error: could not compile\n\n --> src/lib.rs:1:4\n'])).toEqual([]);
   expect(read([' --> src/lib.rs:1:4\nBUILD FAILED with an error\nerror: aborting\n'])).toEqual([]);
   expect(read(['src/a.c:4:2: error: x\n'], ['tarvik.gradle'])).toEqual([]);

@@ -7,7 +7,7 @@ export type Finding = Omit<BuildProblem, 'taskId'>;
 
 interface Matcher {
   name: string;
-  /** `headline` is the last line that told one half of a problem: what it is, or in which file. */
+  /** `headline` is the last line that this matcher announced a problem by: it told what it is, or in which file. */
   match(line: string, headline: string | null): Finding | null;
   /** Whether the other half stands in one of the next lines. */
   announces?(line: string): boolean;
@@ -126,7 +126,7 @@ const eslint: Matcher = {
   announces: (line) => /^\/.*\.\w+$/.test(line),
   match(line, headline) {
     const found = ESLINT.exec(line);
-    if (!found || !headline?.startsWith('/')) return null;
+    if (!found || headline === null) return null;
     const [, row, column, severity, message, rule] = found;
     return finding(headline, row!, column, severity!, message!, rule ? `eslint ${rule}` : 'eslint');
   },
@@ -145,19 +145,23 @@ const maven: Matcher = {
 const MATCHERS = [gradle, rustc, tsc, gcc, go, dart, eslint, maven];
 
 /** No line without one of these is a problem: most output is passed over without being cut into lines. */
-const TRACE = /error|warning|note: |--> |\.go:\d|^\s*info |^(?:\x1b\[[\d;]*m)*(?:\/|[ew]: )/im;
+const TRACE =
+  /error|warning|note: |--> |\.go:\d|^\s*info |^(?:\x1b\[[\d;]*m)*(?:\/|[ew]: )|change detected|\x1b(?:c|\[2J)/im;
+/** A watcher begins anew: what it complained about before is mended, or will be said again. */
+const AFRESH = /\bchange detected\b|\x1b(?:c|\[2J)/i;
 const LONGEST_LINE = 8_192;
 
 /** Reads one stream of a program's output as it comes and tells the places in files it complains about. */
 export class ProblemReader {
   #matchers: Matcher[];
   #unfinished = '';
-  #headline: string | null = null;
+  #headline: { by: Matcher; line: string } | null = null;
 
   /** `names` absent: every matcher. */
   constructor(
     private found: (finding: Finding) => void,
     names?: string[],
+    private afresh: () => void = () => {},
   ) {
     this.#matchers = names ? MATCHERS.filter((matcher) => names.includes(matcher.name)) : MATCHERS;
   }
@@ -185,6 +189,7 @@ export class ProblemReader {
   }
 
   #readLine(raw: string): void {
+    if (AFRESH.test(raw)) this.afresh();
     const plain = withoutEscapes(raw.slice(0, LONGEST_LINE)).trimEnd();
     const line = plain.slice(plain.lastIndexOf('\r') + 1);
     if (!line) {
@@ -192,14 +197,15 @@ export class ProblemReader {
       return;
     }
     for (const matcher of this.#matchers) {
-      const finding = matcher.match(line, this.#headline);
+      const finding = matcher.match(line, this.#headline?.by === matcher ? this.#headline.line : null);
       if (finding) {
         if (!matcher.lists) this.#headline = null;
         this.found(finding);
         return;
       }
     }
-    if (this.#matchers.some((matcher) => matcher.announces?.(line))) this.#headline = line;
+    const by = this.#matchers.find((matcher) => matcher.announces?.(line));
+    if (by) this.#headline = { by, line };
   }
 }
 

@@ -104,7 +104,14 @@ export class Sessions {
       seen.add(key);
       this.#batches.report({ ...finding, file, taskId });
     };
-    return { stdout: new ProblemReader(found, matchers), stderr: new ProblemReader(found, matchers) };
+    const afresh = () => {
+      if (seen.size === 0) return;
+      seen.clear();
+      files.clear();
+      this.#batches.reset(taskId);
+    };
+    const reader = () => new ProblemReader(found, matchers, afresh);
+    return { stdout: reader(), stderr: reader() };
   }
 
   #pause(): void {
