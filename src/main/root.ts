@@ -120,6 +120,7 @@ export function buildRoot(desktop: Desktop) {
   const runService = new RunService({
     native,
     stream: tasks.stream,
+    clear: (console) => tasks.clear(console),
     lookAgain: (target) => devices.lookAgain(target),
     bootTarget: (target) => devices.bootTarget(target),
     claimSimulator: (udid, booting) => devices.claimSimulator(udid, booting),

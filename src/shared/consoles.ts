@@ -1,3 +1,5 @@
+import type { TaskEnd } from './tasks.ts';
+
 /**
  * One console for each checkout shows all that runs there. A worktree's ids stand behind "worktree:<name>:", those of
  * every project but the first behind "project:<name>:".
@@ -18,6 +20,18 @@ export function worktreeLogOf(taskId: string): string {
 export function sessionWorktree(console: string): string | null {
   return /^worktree:(.*):tarvik:run$/s.exec(console)?.[1] ?? null;
 }
+
+/** What a task is called that is none of the project's own. */
+export function sessionName(taskId: string): string {
+  if (isRunSession(taskId)) return 'Run';
+  if (isCommitSession(taskId)) return 'Commit';
+  const id = taskId.replace(/^(?:worktree|project):[^:]*:/, '');
+  return id === 'setup' ? 'Set-up' : id;
+}
+
+/** How a task's end reads in its console: the mark, and before it whose end it is where several speak. */
+export const endLines = ({ taskId, code, cancelled, name }: TaskEnd): string =>
+  (name === undefined ? '' : `\n${name} ended.`) + endMarker(taskId, code, cancelled);
 
 /** The line that ends a task in its console. */
 export function endMarker(taskId: string, code: number | null, cancelled: boolean): string {

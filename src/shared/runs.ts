@@ -9,6 +9,8 @@ export type TaskRow = Pick<Task, 'id' | 'name' | 'description' | 'group' | 'prov
 export type TaskBatch = NativeTaskBatch & {
   /** All that runs: told to a page that has just opened, with what was said before it was there. */
   running?: string[];
+  /** Consoles that are empty from here on: a run has begun. */
+  cleared?: string[];
 };
 
 export type SyncOutcome = Outcome<{ variants: number; syncMs: number; dependencies: string[] }>;

@@ -1,7 +1,13 @@
 export type TaskStart = { ok: boolean; busy: boolean; error: string | null }; // busy: that id runs already
+export type TaskEnd = {
+  taskId: string;
+  code: number | null; // null: ended by a signal
+  cancelled: boolean;
+  name?: string; // where it could be taken for another's end
+};
 export type NativeTaskBatch = {
   output: { taskId: string; stream: 'system' | 'stdout' | 'stderr'; chunk: string }[];
-  exits: { taskId: string; code: number | null; cancelled: boolean }[]; // null: ended by a signal
+  exits: TaskEnd[];
   problems: BuildProblem[];
   resets: string[];
 }; // task ids whose problems end

@@ -2,6 +2,7 @@ import { join, resolve } from 'node:path';
 import type { NativeCore } from '../../core/core.ts';
 import type { BuildVariant } from '../../shared/workspace.ts';
 import { sdkEnv } from '../devices/devices.ts';
+import { GRADLE_WRAPPER, missingWrapper } from '../workspace/gradle-wrapper.ts';
 import type { RunPlan } from '../workspace/workspace-service.ts';
 import { type Run, RunFailure } from './run.ts';
 
@@ -100,8 +101,9 @@ async function gradle(
   run.report({ phase: 'building' });
   run.step(`${mode === 'install' ? 'Installing' : 'Building'} ${name}`);
   const { rootPath } = plan.project;
-  const wrapper = process.platform === 'win32' ? 'gradlew.bat' : 'gradlew';
-  const code = await run.streamProcess(resolve(rootPath, wrapper), args, {
+  const missing = missingWrapper(rootPath);
+  if (missing) throw new RunFailure(missing);
+  const code = await run.streamProcess(resolve(rootPath, GRADLE_WRAPPER), args, {
     cwd: rootPath,
     env: { ...sdkEnv(plan.installation), ...(serial && { ANDROID_SERIAL: serial }) },
     matchers: ['tarvik.gradle'],

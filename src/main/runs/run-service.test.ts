@@ -26,6 +26,7 @@ let workspace: WorkspaceService;
 let service: RunService;
 let root: string;
 let phases: string[];
+let cleared: string[];
 /** The console's last line before a test. */
 let beginning: number;
 
@@ -35,6 +36,7 @@ beforeEach(async () => {
   for (const [name, value] of Object.entries(env)) vi.stubEnv(name, value);
   core.forgetToolchains();
   phases = [];
+  cleared = [];
   beginning = lines();
   devices = new Devices(() => core, {
     simulatorHelper: join(tools.folder, 'helper'),
@@ -44,6 +46,7 @@ beforeEach(async () => {
   service = new RunService({
     native: () => core,
     stream: tasks.stream,
+    clear: (console) => cleared.push(console),
     lookAgain: (target) => devices.lookAgain(target),
     bootTarget: (target) => devices.bootTarget(target),
     claimSimulator: (udid, booting) => devices.claimSimulator(udid, booting),
@@ -94,7 +97,7 @@ test('an emulator is started, gets the app, and its log is followed through rest
   tools.write('slow-boot', '');
   await devices.getDevices();
   devices.setSelectedDevice('android:avd:Pixel_9');
-  expect(service.start(await planned())).toEqual({ ok: true });
+  expect(await service.start(await planned())).toEqual({ ok: true });
   expect(service.isRunning).toBe(true);
   await says('said by 100');
   expect(service.followedApp).toEqual({ app: 'dev.harbor.debug', session: RUN_SESSION_ID });
@@ -149,7 +152,7 @@ test.each<[string, { mode?: 'build'; variant?: string; phone?: object; before?: 
   [
     'a project without its Gradle',
     { before: () => rmSync(join(root, 'gradlew')) },
-    ['~/gradlew :app:installDebug', '~/gradlew does not exist.', '[failed]'],
+    ['▸ Installing debug', 'The project has no gradlew. Make it with: gradle wrapper', '[failed]'],
   ],
   [
     'no package',
@@ -178,7 +181,7 @@ test.each<[string, { mode?: 'build'; variant?: string; phone?: object; before?: 
   devices.setSelectedDevice('android:R5');
   workspace.setSelectedVariant(variant ?? null);
   before?.();
-  expect(service.start(await planned(mode))).toEqual({ ok: true });
+  expect(await service.start(await planned(mode))).toEqual({ ok: true });
   await says(end.at(-1)!);
   expect(said().slice(-end.length)).toEqual(end);
   const failed = end.at(-1) === '[failed]';
@@ -195,7 +198,7 @@ test('Stop ends a run wherever it is, with all its programs, and the next one be
   devices.setSelectedDevice('android:avd:Pixel_9');
   const stopAfter = async (text: string) => {
     const before = lines();
-    expect(service.start(await planned())).toEqual({ ok: true });
+    expect(await service.start(await planned())).toEqual({ ok: true });
     await says(text, before);
     service.cancel();
     await says('[stopped]', before);
@@ -210,9 +213,18 @@ test('Stop ends a run wherever it is, with all its programs, and the next one be
   tools.mend('adb');
   writeFileSync(join(root, 'slow'), '');
   await stopAfter('> Task');
+  // Whoever starts at once waits for that end, and may change their mind meanwhile.
+  await service.start(await planned());
+  await says('> Task', lines() - 2);
+  service.cancel();
+  const next = service.start(await planned());
+  service.cancel(RUN_SESSION_ID);
+  expect(await next).toEqual({ ok: false, error: 'The run was stopped.' });
+  await service.start(await planned());
+  service.cancel();
   rmSync(join(root, 'slow'));
   const before = lines();
-  service.start(await planned());
+  expect(await service.start(await planned())).toEqual({ ok: true });
   await says('said by 100', before);
 });
 
@@ -224,13 +236,15 @@ test('one run at a time: whoever is refused learns where the other one is', asyn
   const refused = async (session: string, home: string) => service.start(await planned('run', session, home));
   const busy = (place = '') => ({ ok: false, error: `A run is already in progress${place}` });
 
-  service.start(await planned('run', 'worktree:feature:tarvik:run'));
+  await service.start(await planned('run', 'worktree:feature:tarvik:run'));
   expect(await refused(RUN_SESSION_ID, 'harbor')).toEqual(busy(' in the feature worktree. Stop it there first.'));
   expect(await refused('worktree:feature:tarvik:run', 'harbor')).toEqual(busy('.'));
   service.cancel();
   await expect.poll(() => service.isRunning).toBe(false);
-  service.start(await planned());
-  expect(await refused('worktree:feature:tarvik:run', 'harbor')).toEqual(busy('.'));
+  await service.start(await planned());
+  expect(await refused('worktree:feature:tarvik:run', 'harbor')).toEqual(
+    busy(' in the main checkout. Stop it there first.'),
+  );
   expect(await refused('project:shop:tarvik:run', 'shop')).toEqual(
     busy(' in the harbor project. Stop it there first.'),
   );
@@ -267,7 +281,7 @@ test('the log of an app that runs anyway is followed, and never by two readers o
   await says('said by 8', before);
   expect(said().slice(-2)).toEqual(['▸ Log for dev.harbor, process 8', expect.stringContaining('said by 8')]);
 
-  service.start(await planned());
+  await service.start(await planned());
   await says('said by 100', before);
   expect(await reason()).toBe('A run is following the log.');
   expect(core.taskRunningIds()).toHaveLength(1);
@@ -277,7 +291,7 @@ test('a phone that is unplugged is missed, and its log goes on with it', async (
   await open();
   tools.connect('R5');
   devices.setSelectedDevice('android:R5');
-  service.start(await planned());
+  await service.start(await planned());
   await says('said by 100');
   tools.disconnect('R5');
   await says('is gone');
@@ -311,7 +325,7 @@ test('of an app with two launcher activities the first is started, without a que
     ['2 activities found:', ...own.flatMap((one) => ['priority=0 match=0x108000', one])].join('\n  '),
   );
   devices.setSelectedDevice('android:R5');
-  service.start(await planned());
+  await service.start(await planned());
   await says('dev.harbor.debug/.Main started on R5.');
 });
 
@@ -320,7 +334,7 @@ test('a device that cannot tell the processes apart shows everything', async () 
   tools.connect('R5');
   tools.write('old-logcat', '');
   devices.setSelectedDevice('android:R5');
-  service.start(await planned());
+  await service.start(await planned());
   await says('showing everything');
   await says('said by 1');
   expect(tools.calls().filter((call) => call.includes('logcat'))).toEqual([
@@ -336,7 +350,7 @@ test('an Apple app is built, installed and started on a simulator, or the reason
   const runtime = 'com.apple.CoreSimulator.SimRuntime.iOS-18-2';
   tools.write('simulators.json', JSON.stringify({ devices: { [runtime]: [simulator] } }));
   devices.setSelectedDevice('apple:A-1');
-  service.start(await planned());
+  await service.start(await planned());
   await says('[failed]');
   expect(said().at(-2)).toBe('Harbor built, but it produces no app bundle to install.');
 
@@ -348,7 +362,7 @@ test('an Apple app is built, installed and started on a simulator, or the reason
   };
   tools.write('settings.json', JSON.stringify([{ buildSettings }]));
   tools.calls();
-  service.start(await planned());
+  await service.start(await planned());
   await says('[done]');
   expect(said().slice(-4)).toEqual([
     '▸ Installing Harbor.app',

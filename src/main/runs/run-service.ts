@@ -51,8 +51,14 @@ export class RunService {
     return { app: this.#attached.app.applicationId, session: this.#attached.session };
   }
 
-  /** Answers at once: how it goes is told in the console, and its end as that console's. */
-  start(plan: RunRequest): Outcome {
+  /**
+   * Answers once it has begun, which is at once unless another is just being stopped: how it goes is told in the
+   * console, and its end as that console's.
+   */
+  async start(plan: RunRequest): Promise<Outcome> {
+    const { stream } = this.environment;
+    const before = this.#run?.plan.session ?? plan.session;
+    if (!(await stream.afterStop(plan.session, before))) return { ok: false, error: 'The run was stopped.' };
     if (this.#run) return { ok: false, error: refusal(this.#run.plan, plan) };
     this.detach();
     const run = new Run(plan, this.environment, {
@@ -60,7 +66,9 @@ export class RunService {
       follow: (app, session, options) => this.#follow(app, session, options),
     });
     this.#run = run;
-    this.environment.stream.begin(plan.session);
+    // What others say there may be what one is looking for.
+    if (stream.shownIn(plan.session).length === 0) this.environment.clear(plan.session);
+    stream.begin(plan.session);
     const device = plan.target && { device: plan.target.name };
     run.report({ phase: 'starting', mode: plan.mode, folder: plan.folder, ...device });
     run.native.runBegin();
@@ -75,8 +83,10 @@ export class RunService {
   }
 
   /** With a session, only that console's run: a Stop in one worktree never ends the run of another. */
-  cancel(session?: string): void {
-    if (session === undefined || session === this.#run?.plan.session) this.#run?.cancel();
+  cancel(session = this.#run?.plan.session): void {
+    if (session === undefined) return;
+    this.environment.stream.cancel(session);
+    if (session === this.#run?.plan.session) this.#run.cancel();
   }
 
   /** Follows the chosen app without running it; `afterRestart`: from its next start on. */
@@ -173,6 +183,6 @@ function refusal(running: RunRequest, asked: RunRequest): string {
   const worktree = sessionWorktree(running.session);
   const isHere = running.session === asked.session;
   const otherProject = running.home.path === asked.home.path ? null : `${running.home.name} project`;
-  const place = isHere ? null : worktree === null ? otherProject : `${worktree} worktree`;
+  const place = isHere ? null : worktree === null ? (otherProject ?? 'main checkout') : `${worktree} worktree`;
   return place ? `A run is already in progress in the ${place}. Stop it there first.` : 'A run is already in progress.';
 }

@@ -22,6 +22,8 @@ export type Planned = { plan: RunRequest } | { error: string };
 export interface RunEnvironment {
   native: () => NativeCore;
   stream: TaskStream;
+  /** Empties a console, for what the run will say there. */
+  clear(console: string): void;
   /** The device as it is now, no longer as the last listing had it. */
   lookAgain(target: RunTarget): Promise<RunTarget>;
   bootTarget(target: RunTarget): Promise<Outcome>;

@@ -1,4 +1,4 @@
-import { endMarker, worktreeLogOf } from '../../shared/consoles.ts';
+import { endLines, worktreeLogOf } from '../../shared/consoles.ts';
 import type { BuildProblem, NativeTaskBatch } from '../../shared/tasks.ts';
 
 /** About as much as a console of the page keeps. */
@@ -11,9 +11,7 @@ export class Recap {
   #problems: BuildProblem[] = [];
 
   note({ output, exits, problems, resets }: NativeTaskBatch): void {
-    const ends = exits.map(({ taskId, code, cancelled }) => {
-      return { taskId, stream: 'system' as const, chunk: endMarker(taskId, code, cancelled) };
-    });
+    const ends = exits.map((exit) => ({ taskId: exit.taskId, stream: 'system' as const, chunk: endLines(exit) }));
     for (const said of [...output, ...ends]) {
       this.#output.push(said);
       this.#length += said.chunk.length;

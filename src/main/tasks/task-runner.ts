@@ -26,8 +26,9 @@ export class TaskRunner {
     return this.stream.isRunning(taskId);
   }
 
-  run(task: Task): Outcome {
+  async run(task: Task): Promise<Outcome> {
     const busy: Outcome = { ok: false, error: `"${task.name}" is already running.` };
+    if (!(await this.stream.afterStop(task.id))) return { ok: false, error: `"${task.name}" was stopped.` };
     if (this.isRunning(task.id)) return busy;
     this.stream.log(task.id, `${[task.command, ...task.args].join(' ')}\n`);
     const command = task.command.startsWith('.') ? resolve(task.cwd, task.command) : task.command;
@@ -35,6 +36,7 @@ export class TaskRunner {
       cwd: task.cwd,
       env: { ...asInTerminal(), ...task.env },
       openInput: true,
+      name: task.name,
       // A task that names no matcher is read by all of them.
       matchers: task.problemMatchers?.length ? task.problemMatchers : undefined,
     });

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { NativeCore } from '../../core/core.ts';
+import { sessionName, worktreeLogOf } from '../../shared/consoles.ts';
 import type { NativeTaskBatch, TaskStart } from '../../shared/tasks.ts';
 
 /** Whoever waits hears at once; this only ends a wait now and then. */
@@ -17,6 +18,8 @@ export interface LaunchOptions {
   matchers?: string[];
   /** Shows output and problems as this console's, and keeps the program's end from the page: one step of a run. */
   console?: string;
+  /** What the developer calls it. */
+  name?: string;
   /** Gives the program's output to whoever waits for its end. */
   collect?: boolean;
 }
@@ -36,9 +39,14 @@ export class TaskStream {
   #polling: Promise<void> | null = null;
   #waiting = new Map<string, ((outcome: TaskOutcome) => void)[]>();
   #consoles = new Map<string, string>();
+  #names = new Map<string, string>();
   #collected = new Map<string, string>();
   /** Consoles in which a sequence of programs is under way, also between two of them. */
   #sequences = new Set<string>();
+  /** Asked to end, and not yet at their end. */
+  #stopping = new Set<string>();
+  /** By the id that is to start: who waits for such an end. */
+  #starts = new Map<string, { dropped: boolean }>();
   #consoleOf = (taskId: string): string => this.#consoles.get(taskId) ?? taskId;
 
   constructor(
@@ -65,7 +73,7 @@ export class TaskStream {
   }
 
   launch(taskId: string, command: string, args: string[], options: LaunchOptions = {}): TaskStart {
-    const { cwd, env, matchers, openInput, console, collect } = options;
+    const { cwd, env, matchers, openInput, console, name, collect } = options;
     const start = this.native().taskStart(
       taskId,
       command,
@@ -78,6 +86,7 @@ export class TaskStream {
     if (!start.ok) return start;
     // Nothing is heard of the program before this turn of the event loop ends.
     if (console !== undefined) this.#consoles.set(taskId, console);
+    if (name !== undefined) this.#names.set(taskId, name);
     if (collect) this.#collected.set(taskId, '');
     try {
       this.launched?.(command);
@@ -119,8 +128,32 @@ export class TaskStream {
     return [...this.runningIds().filter((id) => !this.#consoles.has(id)), ...this.#sequences];
   }
 
+  shownIn(console: string): string[] {
+    return this.shownIds().filter((id) => worktreeLogOf(id) === console);
+  }
+
+  nameOf(taskId: string): string {
+    return this.#names.get(taskId) ?? sessionName(taskId);
+  }
+
   cancel(taskId: string): void {
+    const start = this.#starts.get(taskId);
+    if (start) start.dropped = true;
+    if (this.isRunning(taskId) || this.#sequences.has(taskId)) this.#stopping.add(taskId);
     this.native().taskCancel(taskId);
+  }
+
+  /**
+   * Whoever starts right after a Stop, of the same id or of `stopped`, waits here for that end. False: another Stop has
+   * taken the start back.
+   */
+  async afterStop(taskId: string, stopped = taskId): Promise<boolean> {
+    if (!this.#stopping.has(stopped)) return true;
+    const start = { dropped: false };
+    this.#starts.set(taskId, start);
+    await this.wait(stopped);
+    if (this.#starts.get(taskId) === start) this.#starts.delete(taskId);
+    return !start.dropped;
   }
 
   /** Ends every program whose id begins so, and waits until they have ended. */
@@ -161,9 +194,10 @@ export class TaskStream {
     });
     for (const { taskId, code, cancelled } of batch.exits) {
       this.#sequences.delete(taskId);
+      this.#stopping.delete(taskId);
       const output = this.#collected.get(taskId)?.slice(-COLLECT_LIMIT);
       const waiting = this.#waiting.get(taskId) ?? [];
-      for (const entries of [this.#consoles, this.#collected, this.#waiting]) entries.delete(taskId);
+      for (const entries of [this.#consoles, this.#names, this.#collected, this.#waiting]) entries.delete(taskId);
       for (const answer of waiting) answer({ code, cancelled, ...(output !== undefined && { output }) });
     }
   }

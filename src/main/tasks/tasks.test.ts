@@ -72,8 +72,29 @@ test('a question keeps its line while others speak in the same console', async (
   // Only now has that been heard: two programs that speak at once may be heard in either order.
   await sh('worktree:talk:answers', 'touch heard');
   await asks;
-  const lines = logs.tail(log, { count: 9 }).lines.map((line) => line.text);
-  expect(lines.filter((line) => line && !line.startsWith('['))).toEqual(['Sure? ', 'tick', 'yes']);
+  const lines = logs.tail(log, { count: 20 }).lines.map((line) => line.text);
+  expect(lines.filter((line) => line && !/^\[| ended\.$/.test(line))).toEqual(['Sure? ', 'tick', 'yes']);
+});
+
+test('nobody clears what others have said, nor goes back over it, and each end says whose it is', async () => {
+  const log = 'worktree:loud:tarvik:run';
+  const from = batches.length;
+  const wait = (file: string) => `while [ ! -e ${file} ]; do sleep 0.02; done`;
+  const server = sh('worktree:loud:server', `echo listening; ${wait('over')}`);
+  const heard = (filter: string) => logs.waitForLine(log, { count: 1, filter }, 60_000);
+  await heard('listening');
+  const watcher = sh(
+    'worktree:loud:watcher',
+    `printf '\\033[2J\\033[3J\\033[H1 error\\n\\033[2A\\033[1A\\033[2K2 errors\\n'; printf '\\033[2'; sleep 0.1; printf 'Jafresh\\n'`,
+  );
+  await watcher;
+  writeFileSync(join(folder, 'over'), '');
+  await server;
+  const said = batches.slice(from).flatMap(({ output }) => output.map(({ chunk }) => chunk));
+  expect(said.join('')).toBe('listening\n\n1 error\n\x1b[1A\x1b[2K2 errors\n\nafresh\n');
+  const ends = logs.tail(log, { count: 6 }).lines.map((line) => line.text);
+  const mark = '[exited with code 0]';
+  expect(ends).toEqual(['', 'watcher ended.', mark, '', 'server ended.', mark]);
 });
 
 test('what is collected is the end of a long output', async () => {
@@ -102,9 +123,9 @@ test('a listed task runs from its folder, once at a time, and its log ends with 
     args: ['build'],
     env: { KIND: 'fast' },
   };
-  expect(runner.run(task)).toEqual({ ok: true });
-  expect(runner.run(task)).toEqual({ ok: false, error: '"build" is already running.' });
-  expect(runner.run({ ...task, id: 'gone', command: './nothing' })).toMatchObject({
+  expect(await runner.run(task)).toEqual({ ok: true });
+  expect(await runner.run(task)).toEqual({ ok: false, error: '"build" is already running.' });
+  expect(await runner.run({ ...task, id: 'gone', command: './nothing' })).toMatchObject({
     ok: false,
     error: expect.stringMatching(/nothing does not exist\.$/),
   });

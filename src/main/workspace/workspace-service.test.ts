@@ -58,6 +58,12 @@ test('a cross-platform app is run through the native project that its variant ca
       installation: { rootPath: tools.env['ANDROID_HOME'] },
     },
   });
+  const tasks = new WorkspaceTasks(service, devices, createTasks(() => core, { push: () => {} }).runner, () => '');
+  const install = (await tasks.list()).find(({ name }) => name === 'android: install');
+  expect(await tasks.run(install!.id)).toEqual({
+    ok: false,
+    error: 'android/gradlew is not there yet. Make it with: flutter build apk --debug',
+  });
   native.workspaceVariants = () => Promise.reject(new Error('xcodebuild broke.'));
   await service.sync();
   expect(await service.planRun('build')).toEqual({ error: 'xcodebuild broke.' });

@@ -4,6 +4,7 @@ import type { Task } from '../../shared/workspace.ts';
 import type { Devices } from '../devices/devices.ts';
 import type { TaskRunner } from '../tasks/task-runner.ts';
 import { dependencyTasks } from './gradle-sync.ts';
+import { missingWrapper } from './gradle-wrapper.ts';
 import type { WorkspaceService } from './workspace-service.ts';
 
 /**
@@ -46,6 +47,8 @@ export class WorkspaceTasks {
   }
 
   async #run(task: Task): Promise<Outcome> {
+    const missing = task.command === './gradlew' ? missingWrapper(task.cwd) : null;
+    if (missing) return { ok: false, error: missing };
     return this.runner.run({ ...task, env: { ...task.env, ...(await this.devices.taskEnv(task)) } });
   }
 }

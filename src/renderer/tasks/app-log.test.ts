@@ -71,7 +71,7 @@ test('only the newest wish about the log counts, and after a run it begins with 
 
   await app.runs.runProject();
   expect(app.appLog.wanted).toBeNull();
-  app.tasks.finishTask('tarvik:run', 0, true);
+  app.tasks.finishTask({ taskId: 'tarvik:run', code: 0, cancelled: true });
   void app.appLog.attach();
   void app.appLog.attach();
   expect(asked).toEqual([false, 'detach', true, true]);

@@ -71,9 +71,8 @@ export class Runs {
 
   async runProject(mode: 'run' | 'build' = 'run'): Promise<Outcome> {
     const session = this.tasks.runSessionId;
-    if (this.tasks.isTaskRunning(session)) return this.#refuse(ALREADY_RUNNING);
+    if (this.tasks.isWanted(session)) return this.#refuse(ALREADY_RUNNING);
     this.tasks.showRunConsole();
-    this.tasks.clearActiveConsole();
     this.tasks.noteStart(session);
 
     const { here } = this.folder;

@@ -1,9 +1,9 @@
 /** Tasks and what they say: each checkout has one log console, into which all that runs there writes. */
-import { COMMIT_SESSION_ID, endMarker, RUN_SESSION_ID, worktreeLogOf } from '../../shared/consoles.ts';
+import { COMMIT_SESSION_ID, endLines, RUN_SESSION_ID, worktreeLogOf } from '../../shared/consoles.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { isManifest } from '../../shared/providers.ts';
 import type { TaskBatch, TaskRow } from '../../shared/runs.ts';
-import type { BuildProblem } from '../../shared/tasks.ts';
+import type { BuildProblem, TaskEnd } from '../../shared/tasks.ts';
 import { clearConsole, disposeAllConsoles, followConsole, narrateConsole, writeConsole } from '../consoles/consoles.ts';
 import { addProblems, allProblems, resetProblems } from '../editor/build-markers.ts';
 import type { Saving } from '../editor/saving.svelte.ts';
@@ -42,6 +42,7 @@ export class Tasks {
   tasks = $state.raw<TaskRow[]>([]);
   /** What the page believes to run, in the order it was started; an id that was started twice stands twice. */
   runningTaskIds = $state.raw<string[]>([]);
+  #stopping = $state.raw<ReadonlySet<string>>(new Set());
   /** By console: how many characters it was sent since it was cleared. The text itself is the console's. */
   consoleChars = $state.raw<Readonly<Record<string, number>>>({});
   /** Everything that the editor marks as a build's complaint. */
@@ -83,6 +84,18 @@ export class Tasks {
     return this.runningTaskIds.includes(taskId);
   }
 
+  /** It runs, and nobody has asked it to end: until it has, it can be started anew. */
+  isWanted(taskId: string): boolean {
+    const starts = this.runningTaskIds.filter((id) => id === taskId).length;
+    return starts > (this.#stopping.has(taskId) ? 1 : 0);
+  }
+
+  #setStopping(taskId: string, on: boolean): void {
+    if (this.#stopping.has(taskId) === on) return;
+    const others = [...this.#stopping].filter((id) => id !== taskId);
+    this.#stopping = new Set(on ? [...others, taskId] : others);
+  }
+
   async refreshTasks(): Promise<void> {
     const asked = this.folder.workspaceSeq;
     const tasks = await tarvik.getTasks();
@@ -110,12 +123,15 @@ export class Tasks {
   }
 
   async cancelTask(taskId: string | undefined): Promise<void> {
-    if (taskId !== undefined) await tarvik.cancelTask(taskId);
+    if (taskId === undefined) return;
+    if (this.isTaskRunning(taskId)) this.#setStopping(taskId, true);
+    await tarvik.cancelTask(taskId);
   }
 
   /** Takes what the programs said since the last batch. However much it is, the store changes once. */
-  applyTaskBatch({ output, exits, problems, resets, running }: TaskBatch): void {
+  applyTaskBatch({ output, exits, problems, resets, running, cleared = [] }: TaskBatch): void {
     if (running) this.runningTaskIds = running;
+    for (const console of cleared) this.#clear(console);
     if (resets.length > 0 || problems.length > 0) {
       resetProblems(resets);
       addProblems(problems);
@@ -131,13 +147,17 @@ export class Tasks {
       }
       this.consoleChars = characters;
     }
-    for (const { taskId, code, cancelled } of exits) this.finishTask(taskId, code, cancelled);
+    for (const exit of exits) this.finishTask(exit);
   }
 
-  finishTask(taskId: string, code: number | null, cancelled: boolean): void {
-    this.runningTaskIds = this.runningTaskIds.filter((id) => id !== taskId);
+  finishTask(end: TaskEnd): void {
+    const { taskId, code, cancelled } = end;
+    // Where it was started anew while it was being stopped, that start still stands.
+    const ended = this.runningTaskIds.indexOf(taskId);
+    this.runningTaskIds = this.runningTaskIds.filter((_, at) => at !== ended);
+    this.#setStopping(taskId, false);
     this.endedWhileSyncing.add(taskId);
-    this.appendOutput(taskId, endMarker(taskId, code, cancelled));
+    this.appendOutput(taskId, endLines(end));
     if (GRADLE_SYNC.test(taskId) && !cancelled) {
       if (code === 0) this.notice.flash('Dependencies resolved');
       else this.notice.refuse('Resolving dependencies failed: see Ledgra');
@@ -155,9 +175,13 @@ export class Tasks {
   }
 
   clearActiveConsole(): void {
-    clearConsole(this.runSessionId);
+    this.#clear(this.runSessionId);
     tarvik.clearConsole(this.runSessionId);
-    this.consoleChars = { ...this.consoleChars, [this.runSessionId]: 0 };
+  }
+
+  #clear(console: string): void {
+    clearConsole(console);
+    this.consoleChars = { ...this.consoleChars, [console]: 0 };
   }
 
   followActiveConsole(): void {

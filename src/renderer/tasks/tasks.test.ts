@@ -103,6 +103,27 @@ test('a refused start leaves the running task its Stop, and says why in the cons
   ]);
 });
 
+test('Run clears the log only once it is accepted, and begins anew right after a Stop', async () => {
+  let answer = { ok: false, error: 'A run is already in progress in the main checkout. Stop it there first.' };
+  const app = newApp({ runProject: async () => answer, cancelTask: async () => {} });
+  app.folder.workspace = workspace('/a');
+  const run = 'tarvik:run';
+  app.tasks.applyTaskBatch({ ...nothing, output: [said('npm:server', 'the reason\n')] });
+  expect(await app.runs.runProject()).toEqual(answer);
+  expect([consoleLineCounts(run).total, app.tasks.runningTaskIds]).toEqual([2, []]);
+  app.tasks.applyTaskBatch({ ...nothing, cleared: [run], output: [said(run, 'Run a\n', 'system')] });
+  expect(consoleLineCounts(run).total).toBe(1);
+
+  answer = { ok: true, error: '' };
+  await app.runs.runProject();
+  expect(await app.runs.runProject()).toEqual({ ok: false, error: 'A run is already in progress.' });
+  await app.tasks.cancelTask(run);
+  expect(app.tasks.isWanted(run)).toBe(false);
+  expect(await app.runs.runProject()).toEqual({ ok: true });
+  app.tasks.applyTaskBatch({ ...nothing, exits: [{ taskId: run, code: 0, cancelled: true }] });
+  expect([app.tasks.isWanted(run), app.tasks.runningTaskIds]).toEqual([true, [run]]);
+});
+
 test('Stop ends the newest task here, then the followed log, and nothing elsewhere', async () => {
   const cancelled: string[] = [];
   const app = newApp({ cancelTask: async (id: string) => void cancelled.push(id) });
