@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { AndroidDevices } from '../workspace/android-devices.ts';
 import { runTool, STOPPED, type ToolResult } from '../workspace/tool.ts';
-import type { AndroidAppState } from './contract.ts';
+import type { AndroidAppStart, AndroidAppState } from './contract.ts';
 
 const CALL_LIMIT = 10_000;
 const ASK_AGAIN_MS = 500;
@@ -113,4 +113,21 @@ export async function appState(
     connected: !UNREACHABLE.test(error) && !ADB_TROUBLE.test(error),
     pid: (ok && /^\d+$/.exec(stdout.trim())?.[0]) || null,
   };
+}
+
+/** Time, process id and name of a process that the system has started. */
+const START = /^(\d\d-\d\d \d\d:\d\d:\d\d\.\d+).*\bam_proc_start\s*: \[\d+,(\d+),\d+,([^,\]]+)/gm;
+
+/** The starts of an app that its device remembers: one that died at once is known by nothing else. */
+export async function appStarts(
+  adb: string,
+  serial: string,
+  applicationId: string,
+  signal?: AbortSignal,
+): Promise<AndroidAppStart[]> {
+  const log = ['-s', serial, 'logcat', '-d', '-b', 'events', '-s', 'am_proc_start'];
+  const { stdout } = await runTool(adb, log, CALL_LIMIT, { signal });
+  return [...stdout.matchAll(START)].flatMap(([, at, pid, name]) =>
+    name === applicationId ? [{ pid: pid!, at: at! }] : [],
+  );
 }

@@ -7,6 +7,12 @@ export interface AndroidAppState {
   pid: string | null;
 }
 
+export interface AndroidAppStart {
+  pid: string;
+  /** By the device's clock, as its log writes it: texts that sort by time. */
+  at: string;
+}
+
 /** The device steps of a run. Gradle, xcodebuild and logcat run as tasks. */
 export interface RunCore {
   runBegin(): void; // sync; before every other call of a run
@@ -29,6 +35,7 @@ export interface RunCore {
   androidLaunchApp(adb: string, serial: string, applicationId: string): Promise<Outcome<{ component: string }>>;
   androidAppPid(adb: string, serial: string, applicationId: string): Promise<string | null>; // digits only
   androidAppState(adb: string, serial: string, applicationId: string): Promise<AndroidAppState>;
+  androidAppStarts(adb: string, serial: string, applicationId: string): Promise<AndroidAppStart[]>; // the oldest first
 
   applePrepareSimulator(udid: string, openWindow: boolean): Promise<Outcome>; // once it is booted
   appleProductInfo(

@@ -1,6 +1,6 @@
 import { tasks } from '../tasks/tasks.ts';
 import { AndroidDevices } from '../workspace/android-devices.ts';
-import { appState, deviceAbis, launchApp, waitForDevice } from './android-app.ts';
+import { appStarts, appState, deviceAbis, launchApp, waitForDevice } from './android-app.ts';
 import { apkOutput } from './apk-output.ts';
 import { installApp, launchBundle, prepareSimulator, productInfo } from './apple-app.ts';
 import type { RunCore } from './contract.ts';
@@ -32,6 +32,7 @@ export const runs: RunCore = {
   androidLaunchApp: (adb, serial, applicationId) => launchApp(adb, serial, applicationId, run.signal),
   androidAppPid: async (...app) => (await appState(...app, whilePending())).pid,
   androidAppState: (...app) => appState(...app, whilePending()),
+  androidAppStarts: (...app) => appStarts(...app, whilePending()),
 
   applePrepareSimulator: (udid, openWindow) => prepareSimulator(udid, openWindow, run.signal),
   appleProductInfo: (args, root) => productInfo(args, root, run.signal),

@@ -48,15 +48,21 @@ case "$*" in
   'shell am start -n '*)
     [ -e "$state/no-start" ] && { echo 'Error: Activity class does not exist.'; exit 0; }
     echo "Starting: Intent { cmp=$5 }"
-    echo 100 > "$state/process" ;;
+    echo "$(date '+%m-%d %H:%M:%S.%3N')  1  1 I am_proc_start: [0,100,10217,\${5%%/*},next-top-activity,{$5}]" >> "$state/starts"
+    # A file "dies" is what the app says before it ends at once.
+    if [ -e "$state/dies" ]; then mv "$state/dies" "$state/log-100"; else echo 100 > "$state/process"; fi ;;
   'exec-out screencap -p') cat "$state/screen.png" ;;
   'shell uiautomator dump '*)
     [ -e "$state/views.xml" ] || { echo 'ERROR: could not get idle state.'; exit 1; }
     cp "$state/views.xml" "$state/dump.xml" ;;
   'exec-out cat '*) cat "$state/dump.xml" ;;
   'shell rm -f '*) rm -f "$state/dump.xml" ;;
+  'logcat -d -b events -s am_proc_start') cat "$state/starts" 2> /dev/null ;;
+  'logcat -d --pid '*) cat "$state/log-$4" 2> /dev/null ;;
   'logcat '*)
     [ -e "$state/old-logcat" ] && [ "$2" = --pid ] && { echo 'logcat: unrecognized option --pid'; exit 1; }
+    # Without "-T" it begins with the first line.
+    [ "$2 $4" = '--pid ' ] && cat "$state/log-$3" 2> /dev/null
     echo "01-02 03:04:05.678  1  1 I App: said by \${3}"
     echo $$ > "$state/reader"
     exec sleep 600 ;;

@@ -4,6 +4,7 @@ import { inside } from '../../shared/paths.ts';
 import type { PageQuestions } from '../questions/questions.ts';
 import type { RunService } from '../runs/run-service.ts';
 import { isEnded, type RunMonitor, type RunPhase } from '../tasks/run-monitor.ts';
+import { crashReason } from '../tasks/logcat.ts';
 import { chooseTarget } from './choices.ts';
 import type { DeviceToolsHost } from './device-tools.ts';
 import type { McpCaller } from './mcp-bridge.ts';
@@ -17,6 +18,8 @@ export interface RunToolsHost extends DeviceToolsHost {
 
 const STOP_MS = 10_000;
 const FEW_LINES = 10;
+/** Where the reason of a crash is looked for: its traces are long. */
+const CRASH_LINES = 500;
 const PHASES: Record<RunPhase, string> = {
   idle: 'No run yet.',
   starting: 'Starting',
@@ -70,7 +73,7 @@ export function runTools(host: RunToolsHost): Tools<'run_app' | 'run_status' | '
 }
 
 function statusText(monitor: RunMonitor, { cwd }: McpCaller, lines: number, filter?: string): string {
-  const { phase, folder, mode, device, app, launched, error, startedAt, endedAt } = monitor.state;
+  const { phase, folder, mode, device, app, launched, ended, error, startedAt, endedAt } = monitor.state;
   if (phase === 'idle') return 'No run yet. Call run_app to start one.';
   const seconds = Math.max(0, Math.round(((endedAt ?? 0) - (startedAt ?? 0)) / 1_000));
   const took = isEnded(phase) && startedAt !== null ? ` after ${seconds}s` : '';
@@ -82,7 +85,11 @@ function statusText(monitor: RunMonitor, { cwd }: McpCaller, lines: number, filt
   }
   if (app) text.push(`App: ${app}${launched ? ', launched' : ''}.`);
   if (phase === 'failed' && error) text.push(`Error: ${error}`);
-  if (phase === 'running') {
+  if (launched && ended) {
+    const reason = crashReason(monitor.tail(CRASH_LINES).lines);
+    text.push(reason ? `The app has crashed: ${reason}` : 'The app has ended. Its last lines are in the log.');
+    if (phase === 'running') text.push('Its log goes on with its next start, until stop_run.');
+  } else if (phase === 'running') {
     text.push(
       'The app is running and its log is followed until stop_run. Call run_status with wait_seconds to watch it.',
     );

@@ -1,4 +1,4 @@
-import type { AndroidAppState } from '../../core/runs/contract.ts';
+import type { AndroidAppStart, AndroidAppState } from '../../core/runs/contract.ts';
 
 /** One Android app whose log is wanted. */
 export interface LoggedApp {
@@ -12,28 +12,52 @@ export interface LoggedApp {
 
 /** What following needs: a reader of the log runs as a step, and the console says what happens. */
 export interface LogHost {
-  /** Settles with the program's exit code once it has ended. */
-  stream(stepId: string, command: string, args: string[], cwd: string): Promise<number | null>;
+  /** Settles once the program has ended. */
+  stream(
+    stepId: string,
+    command: string,
+    args: string[],
+    cwd: string,
+  ): Promise<{ code: number | null; output?: string }>;
   cancel(stepId: string): void;
   say(text: string): void;
   stateOf(app: LoggedApp): Promise<AndroidAppState>;
+  /** The starts of the app that its device remembers, the oldest first. */
+  startsOf(app: LoggedApp): Promise<AndroidAppStart[]>;
+}
+
+/** How far a process's log has been read. */
+interface ReadLog {
+  pid: string;
+  /** Logcat's options for what comes next. */
+  next: string[];
 }
 
 export interface FollowOptions {
-  /** A process already found. */
-  firstPid?: string | null;
+  /** The app was just started; its process, if it still has one. */
+  launched?: { pid: string | null };
   /** A process that was followed already, or null for none: the log begins with the app's next one, in silence. */
   passOver?: string | null;
+  /** Whoever followed the app before: what it read is not shown again, and what came since is. */
+  after?: AppLogFollower;
+  /** Hears whether the app runs, whenever that changes. */
+  onRuns?(runs: boolean): void;
   pollMs?: number;
 }
 
 const PID_POLL_MS = 1_500;
 /** A reader that ends this soon was refused. */
 const REFUSED_WITHIN_MS = 2_000;
+/** Its process has ended, but its last words, which tell why, may still be on their way. */
+const LAST_WORDS_MS = 300;
 /** The log from now on, instead of all that the device still has. */
 const FROM_NOW = ['-T', '1'];
+const TIME = /^\d\d-\d\d \d\d:\d\d:\d\d\.\d+/gm;
 
-/** Shows an app's log for as long as it is wanted, across the app's restarts. */
+/**
+ * Shows an app's log for as long as it is wanted, across the app's restarts. A process that began meanwhile is read
+ * from its first line, also when it has ended before anyone saw it: an app that dies at its start says why only there.
+ */
 export class AppLogFollower {
   /** Settles when following has ended and its last reader is gone. */
   readonly done: Promise<void>;
@@ -42,6 +66,12 @@ export class AppLogFollower {
   #steps = 0;
   #wake: (() => void) | null = null;
   #shown: string | null = null;
+  #read: ReadLog | null = null;
+  /** When the newest start was that has been seen to. */
+  #since = '';
+  #runs: boolean | null = null;
+  /** Its device went away while it was read. */
+  #lostSight = false;
 
   /** @param console names the steps; `before` is whoever read a log there until now */
   constructor(
@@ -58,9 +88,9 @@ export class AppLogFollower {
     return this.#stopped;
   }
 
-  /** The process whose log was shown last. */
+  /** The process whose log was shown last, or is passed over. */
   get process(): string | null {
-    return this.#shown;
+    return this.#shown ?? this.options.passOver ?? null;
   }
 
   stop(): void {
@@ -72,9 +102,15 @@ export class AppLogFollower {
 
   async #follow(): Promise<void> {
     const { app, host, options } = this;
-    const { applicationId } = app;
+    const { launched, after } = options;
+    this.#read = after ? after.#read : null;
+    // Whoever launched it has told so.
+    this.#runs = launched ? true : null;
+    let starts: AndroidAppStart[] | null = await host.startsOf(app);
+    // The newest start is the launch itself, whether or not the app has survived it.
+    this.#since = starts.at(launched ? -2 : -1)?.at ?? '';
     let known = options.passOver ?? null;
-    let pid = options.firstPid ?? null;
+    let pid = launched?.pid ?? null;
     let waiting = options.passOver !== undefined;
     let connected = true;
     while (!this.#stopped) {
@@ -89,6 +125,7 @@ export class AppLogFollower {
         }
         ({ connected, pid } = now);
         if (!connected) {
+          this.#lostSight = true;
           await this.#sleep();
           continue;
         }
@@ -99,12 +136,16 @@ export class AppLogFollower {
         continue;
       }
       known = null;
+      const began = await this.#catchUp(pid, starts ?? (await host.startsOf(app)));
+      starts = null;
+      if (this.#stopped) return;
+      this.#tellRuns(pid !== null);
       if (pid === null) {
         if (!waiting) {
           host.say(
             this.#shown === null
-              ? `Waiting for ${applicationId} to start.\n`
-              : `\n${applicationId} stopped. Waiting for it to start again.\n`,
+              ? `Waiting for ${app.applicationId} to start.\n`
+              : `\n${app.applicationId} stopped. Waiting for it to start again.\n`,
           );
         }
         waiting = true;
@@ -112,10 +153,9 @@ export class AppLogFollower {
         continue;
       }
       waiting = false;
-      if (pid !== this.#shown) host.say(`\n▸ Log for ${applicationId}, process ${pid}\n`);
-      this.#shown = pid;
+      this.#announce(pid);
       const start = performance.now();
-      const { next, code } = await this.#watch(pid);
+      const { next, code } = await this.#watch(pid, began);
       if (this.#stopped) return;
       if (next !== pid) {
         pid = next;
@@ -123,7 +163,7 @@ export class AppLogFollower {
       }
       if (code !== 0 && performance.now() - start < REFUSED_WITHIN_MS) {
         host.say("\nThis device's logcat cannot filter by process; showing everything.\n");
-        await this.#read(FROM_NOW);
+        await this.#run(FROM_NOW);
         return this.stop();
       }
       pid = null;
@@ -131,10 +171,36 @@ export class AppLogFollower {
     }
   }
 
+  #announce(pid: string): void {
+    if (pid !== this.#shown) this.host.say(`\n▸ Log for ${this.app.applicationId}, process ${pid}\n`);
+    this.#shown = pid;
+  }
+
+  #tellRuns(runs: boolean): void {
+    if (runs === this.#runs) return;
+    this.#runs = runs;
+    this.options.onRuns?.(runs);
+  }
+
+  /** Fetches what processes have left that are gone by now; answers whether the one that runs began meanwhile. */
+  async #catchUp(pid: string | null, starts: AndroidAppStart[]): Promise<boolean> {
+    const begun = starts.filter(({ at }) => at > this.#since);
+    this.#since = begun.at(-1)?.at ?? this.#since;
+    const cutOff = this.#lostSight && this.#shown !== null ? [this.#shown] : [];
+    this.#lostSight = false;
+    const unseen = begun.map((start) => start.pid).filter((one) => one !== this.#shown);
+    for (const gone of [...cutOff, ...unseen]) {
+      if (gone === pid || this.#stopped) continue;
+      this.#announce(gone);
+      await this.#readLog(gone, [], ['-d']);
+    }
+    return begun.some((start) => start.pid === pid) || (this.#read !== null && this.#read.pid !== pid);
+  }
+
   /** Reads one process's log until it ends or the app has another process: answers which one it has then. */
-  async #watch(pid: string): Promise<{ next: string | null; code: number | null }> {
+  async #watch(pid: string, began: boolean): Promise<{ next: string | null; code: number | null }> {
     let ended = false;
-    const reading = this.#read(['--pid', pid, ...FROM_NOW]).then((code) => {
+    const reading = this.#readLog(pid, began ? [] : FROM_NOW).then((code) => {
       ended = true;
       this.#wake?.();
       return code;
@@ -146,11 +212,21 @@ export class AppLogFollower {
       next = (await this.host.stateOf(this.app)).pid;
       if (ended) break;
     }
+    if (next !== pid && !ended) await this.#sleep(LAST_WORDS_MS);
     if (!ended && this.#step !== null) this.host.cancel(this.#step);
     return { next, code: await reading };
   }
 
-  async #read(options: string[]): Promise<number | null> {
+  /** Goes on where it was left, else as told. */
+  async #readLog(pid: string, first: string[], options: string[] = []): Promise<number | null> {
+    const from = this.#read?.pid === pid ? this.#read.next : first;
+    const { code, output } = await this.#run([...options, '--pid', pid, ...from]);
+    const last = output?.match(TIME)?.at(-1);
+    this.#read = { pid, next: last === undefined ? from : ['-T', last] };
+    return code;
+  }
+
+  async #run(options: string[]): Promise<{ code: number | null; output?: string }> {
     const { adb, serial, cwd } = this.app;
     const step = `${this.console}#log${(this.#steps += 1)}`;
     this.#step = step;
@@ -159,13 +235,13 @@ export class AppLogFollower {
     } catch (error) {
       this.host.say(`\nThe log could not be started: ${(error as Error).message}\n`);
       this.stop();
-      return null;
+      return { code: null };
     } finally {
       this.#step = null;
     }
   }
 
-  #sleep(): Promise<void> {
+  #sleep(ms = this.options.pollMs ?? PID_POLL_MS): Promise<void> {
     if (this.#stopped) return Promise.resolve();
     return new Promise((resolve) => {
       const wake = () => {
@@ -173,7 +249,7 @@ export class AppLogFollower {
         this.#wake = null;
         resolve();
       };
-      const timer = setTimeout(wake, this.options.pollMs ?? PID_POLL_MS);
+      const timer = setTimeout(wake, ms);
       this.#wake = wake;
     });
   }

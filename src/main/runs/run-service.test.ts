@@ -6,6 +6,7 @@ import { FakeTools, GRADLEW } from '../../core/workspace/fake-tools.ts';
 import { scratchProject } from '../../core/workspace/scratch-project.ts';
 import { RUN_SESSION_ID } from '../../shared/consoles.ts';
 import { Devices } from '../devices/devices.ts';
+import { crashReason } from '../tasks/logcat.ts';
 import { createTasks } from '../tasks/tasks.ts';
 import { WorkspaceService } from '../workspace/workspace-service.ts';
 import type { Planned, RunRequest } from './run.ts';
@@ -128,7 +129,8 @@ test('an emulator is started, gets the app, and its log is followed through rest
     'dev.harbor.debug stopped. Waiting for it to start again.',
     '[stopped]',
   ]);
-  expect(phases).toEqual(['starting', 'booting', 'building', 'launching', 'running', 'stopped']);
+  // Once more when the app was closed.
+  expect(phases).toEqual(['starting', 'booting', 'building', 'launching', 'running', 'running', 'stopped']);
   expect(core.taskRunningIds()).toEqual([]);
 });
 
@@ -287,6 +289,50 @@ test('the log of an app that runs anyway is followed, and never by two readers o
   expect(core.taskRunningIds()).toHaveLength(1);
 });
 
+test('an app that dies at its start says why, and a later one is read from its first line', async () => {
+  await open();
+  tools.connect('R5');
+  devices.setSelectedDevice('android:R5');
+  const line = (text: string) => `01-02 03:04:05.678  100  100 E AndroidRuntime: ${text}`;
+  const trace = [
+    'FATAL EXCEPTION: main',
+    'Process: dev.harbor.debug, PID: 100',
+    'java.lang.RuntimeException: Unable to start',
+  ];
+  const crash = [...trace, '\tat a.B.c(B.kt:1)', 'Caused by: java.lang.IllegalStateException: No key', '\t... 12 more'];
+  tools.write('dies', crash.map((text) => `${line(text)}\n`).join(''));
+  await service.start(await planned());
+  await says('Waiting for it to start again');
+  expect(said().slice(-8)).toEqual([
+    '▸ Log for dev.harbor.debug, process 100',
+    ...crash.map(line),
+    'dev.harbor.debug stopped. Waiting for it to start again.',
+  ]);
+  expect(tasks.monitor.state).toMatchObject({ phase: 'running', ended: true });
+  expect(crashReason(tasks.monitor.tail(99).lines)).toBe('java.lang.IllegalStateException: No key');
+  tools.write('log-200', `${line('first words')}\n`);
+  tools.write('process', '200');
+  await says('said by 200');
+  expect(said().at(-2)).toBe(line('first words'));
+  expect(tasks.monitor.state).toMatchObject({ phase: 'running', ended: false });
+
+  // A build ends no app: its log goes on. What a stopped run left is passed over.
+  service.cancel();
+  await service.attach(plan(), true);
+  await service.start(await planned('build'));
+  await says('[done]');
+  const silent = lines();
+  await service.attach(plan(), true);
+  tools.write('process', '300');
+  await says('said by 300', silent);
+  await service.start(await planned('build'));
+  await says('[done]', silent);
+  const built = lines();
+  await service.attach(plan(), true);
+  await says('said by 300', built);
+  expect(said().filter((text) => text.includes('said by 200'))).toHaveLength(1);
+});
+
 test('a phone that is unplugged is missed, and its log goes on with it', async () => {
   await open();
   tools.connect('R5');
@@ -337,8 +383,8 @@ test('a device that cannot tell the processes apart shows everything', async () 
   await service.start(await planned());
   await says('showing everything');
   await says('said by 1');
-  expect(tools.calls().filter((call) => call.includes('logcat'))).toEqual([
-    'adb -s R5 logcat --pid 100 -T 1',
+  expect(tools.calls().filter((call) => /logcat (?!-d)/.test(call))).toEqual([
+    'adb -s R5 logcat --pid 100',
     'adb -s R5 logcat -T 1',
   ]);
 });

@@ -27,7 +27,8 @@ interface Attached {
  */
 export class RunService {
   #run: Run | null = null;
-  #lastRun: Run | null = null;
+  /** The process that a stopped run left: its log is wanted again from the app's next start on. */
+  #silenced: { app: LoggedApp; pid: string | null } | null = null;
   #steps = 0;
   /** Settles when the newest run has ended. */
   #runEnd: Promise<void> = Promise.resolve();
@@ -36,6 +37,7 @@ export class RunService {
   #wishes = 0;
   /** The newest follower's end: two readers of one console never run at once. */
   #lastLog: Promise<void> = Promise.resolve();
+  #lastFollowed: { app: LoggedApp; follower: AppLogFollower } | null = null;
 
   constructor(private environment: RunEnvironment) {}
 
@@ -89,8 +91,11 @@ export class RunService {
     if (session === this.#run?.plan.session) this.#run.cancel();
   }
 
-  /** Follows the chosen app without running it; `afterRestart`: from its next start on. */
-  async attach(planning: Promise<Planned>, afterRestart = false): Promise<AppLogStart> {
+  /**
+   * Follows the chosen app without running it. `afterRun`: a run or build has just ended. What it kept from being heard
+   * is shown then, and what a stopped run left goes on in silence until its next start.
+   */
+  async attach(planning: Promise<Planned>, afterRun = false): Promise<AppLogStart> {
     const wish = (this.#wishes += 1);
     const planned = await planning;
     if ('error' in planned) return refuse(planned.error);
@@ -106,7 +111,6 @@ export class RunService {
     const native = this.environment.native();
     const applicationId = await applicationIdOf(native, plan, variant, { adb, serial });
     const app = applicationId && { adb, serial, device: target.name, applicationId, cwd: project.rootPath };
-    const passOver = afterRestart && app ? await this.#processLeft(app) : undefined;
     if (this.#run) return FOLLOWS_RUN;
     if (wish !== this.#wishes) return refuse('The log is no longer wanted.');
     if (!app) return refuse('The app’s id is not known yet. Run it once.');
@@ -115,7 +119,11 @@ export class RunService {
     const goesOn = before && !before.follower.isStopped && before.session === session;
     if (!goesOn || !isDeepStrictEqual(before.app, app)) {
       this.detach();
-      this.#attached = { app, session, follower: this.#follow(app, session, { passOver }) };
+      const last = afterRun && isDeepStrictEqual(this.#lastFollowed?.app, app) ? this.#lastFollowed : null;
+      // Once its next start was heard, the app is followed like any other.
+      if (last?.follower.process !== this.#silenced?.pid) this.#silenced = null;
+      const passOver = last ? this.#silenced?.pid : undefined;
+      this.#attached = { app, session, follower: this.#follow(app, session, { after: last?.follower, passOver }) };
     }
     return { ok: true, app: app.applicationId };
   }
@@ -138,26 +146,22 @@ export class RunService {
     const { stream, native } = this.environment;
     const host = {
       stream: async (step: string, command: string, args: string[], cwd: string) =>
-        (await stream.run(step, command, args, { cwd, console: session, matchers: [] })).code,
+        stream.run(step, command, args, { cwd, console: session, matchers: [], collect: true }),
       cancel: (step: string) => stream.cancel(step),
       say: (text: string) => stream.log(session, text),
       stateOf: ({ adb, serial, applicationId }: LoggedApp) => native().androidAppState(adb, serial, applicationId),
+      startsOf: ({ adb, serial, applicationId }: LoggedApp) => native().androidAppStarts(adb, serial, applicationId),
     };
     const follower = new AppLogFollower(app, host, session, options, this.#lastLog);
     this.#lastLog = follower.done.catch(() => {});
+    this.#lastFollowed = { app, follower };
     return follower;
-  }
-
-  /** The process that the last run left, also when its device comes back only after the app was opened again. */
-  async #processLeft(app: LoggedApp): Promise<string | null> {
-    const left = this.#lastRun?.processOf(app);
-    return left ?? this.environment.native().androidAppPid(app.adb, app.serial, app.applicationId);
   }
 
   #finish(run: Run, code: number, error?: string): void {
     const { cancelled } = run;
     this.#run = null;
-    this.#lastRun = run;
+    if (cancelled && run.appLog) this.#silenced = { app: run.appLog.app, pid: run.appLog.follower.process };
     if (cancelled) run.report({ phase: 'stopped' });
     else run.report(code === 0 ? { phase: 'succeeded' } : { phase: 'failed', error });
     this.environment.stream.end(run.plan.session, { code, cancelled });

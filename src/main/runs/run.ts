@@ -63,10 +63,9 @@ export class Run {
     return this.#appLog && !this.#appLog.follower.isStopped ? this.#appLog.app.applicationId : null;
   }
 
-  /** The process that it showed the log of last: the app goes on without the run. */
-  processOf({ serial, applicationId }: LoggedApp): string | null {
-    const log = this.#appLog;
-    return log?.app.serial === serial && log.app.applicationId === applicationId ? log.follower.process : null;
+  /** The log that it shows or has shown: the app goes on without the run. */
+  get appLog(): { app: LoggedApp; follower: AppLogFollower } | null {
+    return this.#appLog;
   }
 
   log(text: string): void {
@@ -111,9 +110,10 @@ export class Run {
   }
 
   /** Follows the app until the run is stopped. */
-  async followLog(app: LoggedApp, firstPid: string | null): Promise<void> {
+  async followLog(app: LoggedApp, pid: string | null): Promise<void> {
     this.checkCancelled();
-    const follower = this.helpers.follow(app, this.plan.session, { firstPid });
+    const onRuns = (runs: boolean) => this.report({ phase: 'running', ended: !runs });
+    const follower = this.helpers.follow(app, this.plan.session, { launched: { pid }, onRuns });
     this.#appLog = { app, follower };
     await follower.done;
   }

@@ -21,6 +21,8 @@ export interface RunState {
   device: string | null;
   app: string | null;
   launched: boolean;
+  /** It was launched, and no longer runs: by a crash, or closed by hand. */
+  ended: boolean;
   error: string | null;
   startedAt: number | null;
   endedAt: number | null;
@@ -33,6 +35,7 @@ export interface RunProgress {
   mode?: 'run' | 'build';
   device?: string;
   app?: string;
+  ended?: boolean;
   error?: string;
 }
 
@@ -46,6 +49,7 @@ export const IDLE: RunState = {
   device: null,
   app: null,
   launched: false,
+  ended: false,
   error: null,
   startedAt: null,
   endedAt: null,
@@ -84,7 +88,7 @@ export class RunMonitor {
     return phase !== 'idle' && !isEnded(phase);
   }
 
-  progress({ phase, session, folder, mode, device, app, error }: RunProgress): void {
+  progress({ phase, session, folder, mode, device, app, ended, error }: RunProgress): void {
     const state = this.#state;
     if (phase === 'starting') {
       this.#log.reset();
@@ -96,6 +100,7 @@ export class RunMonitor {
         phase,
         app: app ?? state.app,
         launched: state.launched || phase === 'running',
+        ended: ended ?? state.ended,
         error: error ?? (isEnded(phase) ? state.error : null),
         endedAt: isEnded(phase) ? this.now() : null,
       });
