@@ -3,7 +3,7 @@ import type { editor, IDisposable } from 'monaco-editor';
 import { type ComponentProps, mount, unmount } from 'svelte';
 import type { LineChange } from '../diffs/take-change.ts';
 import { monaco } from '../editor/monaco.ts';
-import { platform } from '../platform.ts';
+import { keys } from '../keymap/keys.ts';
 import { codeOf, type LineNote, linesOf, locate, newLineFor } from './line-notes.ts';
 import { NoteZone } from './note-zone.ts';
 import NoteCard from './NoteCard.svelte';
@@ -31,7 +31,7 @@ interface Shown {
   inline: boolean;
 }
 
-const ADD_KEYS = platform === 'mac' ? '⌥⌘M' : 'Ctrl+Alt+M';
+const ADD_KEYS = keys('mod+alt+m');
 const { TrackedRangeStickiness, MouseTargetType } = monaco.editor;
 
 export class DiffNotes {

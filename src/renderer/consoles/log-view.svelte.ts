@@ -1,5 +1,6 @@
 /** What the head of the log's tool window and its body share. */
 import type { HeadAction } from '../docks/head-actions.ts';
+import { keys } from '../keymap/keys.ts';
 import { app } from '../state/app.ts';
 import { logTools } from './log-tools.svelte.ts';
 
@@ -41,7 +42,8 @@ export function logActions(): HeadAction[] {
   return [
     {
       icon: 'search',
-      label: 'Find in output  ⌘F',
+      label: 'Find in output',
+      shortcut: keys('mod+f'),
       pressed: finding,
       disabled: empty,
       run: () => (finding ? closeBar('find') : openBar('find')),

@@ -8,6 +8,7 @@ import type { ToolView } from './tool-windows.ts';
 export type HeadAction = {
   icon: IconName;
   label: string;
+  shortcut?: string;
   run: () => unknown;
   pressed?: boolean;
   disabled?: boolean;

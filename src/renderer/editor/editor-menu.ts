@@ -1,8 +1,7 @@
 import type { editor } from 'monaco-editor';
 import type { ContextMenuItem } from '../components/ContextMenu.svelte';
 import { actionShortcut } from '../keymap/keymap.svelte.ts';
-import { chordLabel } from '../keymap/chords.ts';
-import { platform } from '../platform.ts';
+import { keys } from '../keymap/keys.ts';
 import { app } from '../state/app.ts';
 import type { DocumentTab } from './documents.ts';
 
@@ -23,7 +22,7 @@ export function codeMenuItems(
   const selected = (selection && code?.getModel()?.getValueInRange(selection)) ?? '';
   const clipboard = (label: string, key: string): ContextMenuItem => ({
     label,
-    shortcut: chordLabel(platform === 'mac' ? `meta+${key}` : `ctrl+${key}`, platform),
+    shortcut: keys(`mod+${key}`),
     run() {
       code?.focus();
       code?.trigger('contextmenu', `editor.action.clipboard${label}Action`, null);

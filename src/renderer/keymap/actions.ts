@@ -2,6 +2,8 @@
  * Every action that has keys, or could have. Which table an action stands in says where its keys work: anywhere in
  * the window, in a focused editor, in the project tree, or in a terminal. The order decides who wins a shared chord.
  */
+import { keys } from './keys.ts';
+
 export interface ActionDefinition {
   /** What a changed shortcut is stored under; it stays when the title changes. */
   id: string;
@@ -27,7 +29,7 @@ function inCategory<Id extends string>(category: string, rows: readonly Row<Id>[
 
 export const GLOBAL_ACTIONS = [
   ...inCategory('Search', [
-    { id: 'search.everywhere', title: 'Search Files', note: 'Double Shift' },
+    { id: 'search.everywhere', title: 'Search Files', note: keys('shift shift') },
     { id: 'search.goToFile', title: 'Go to File', mac: ['shift+meta+o'], win: ['ctrl+shift+n'] },
     { id: 'search.findAction', title: 'Find Action', mac: ['shift+meta+a'], win: ['ctrl+shift+a'] },
     { id: 'search.recentFiles', title: 'Recent Files', mac: ['meta+e'], win: ['ctrl+e'] },
@@ -41,7 +43,7 @@ export const GLOBAL_ACTIONS = [
       title: 'Undo Operation',
       mac: ['meta+z'],
       win: ['ctrl+z'],
-      note: 'Workspace operations. Inside an editor ⌘Z is the editor’s own undo.',
+      note: `Workspace operations. Inside an editor ${keys('mod+z')} is the editor’s own undo.`,
     },
   ]),
   ...inCategory('File', [
@@ -96,7 +98,7 @@ export const GLOBAL_ACTIONS = [
       mac: ['shift+meta+w'],
       win: ['ctrl+shift+w'],
       tarvikSpecific: true,
-      note: 'Closes everything in it. ⌘W closes one tab.',
+      note: `Closes everything in it. ${keys('mod+w')} closes one tab.`,
     },
     {
       id: 'pane.focusLeft',
@@ -357,7 +359,7 @@ export const TERMINAL_ACTIONS = inCategory('Terminal', [
     title: 'Copy Selection',
     mac: ['meta+c'],
     win: ['ctrl+shift+c'],
-    note: 'With nothing selected the chord goes to the shell, so ⌃C still interrupts.',
+    note: `With nothing selected the chord goes to the shell, so ${keys('ctrl+c')} still interrupts.`,
   },
   { id: 'terminal.paste', title: 'Paste', mac: ['meta+v'], win: ['ctrl+shift+v'] },
   { id: 'terminal.find', title: 'Find in Terminal', mac: ['meta+f'], win: ['ctrl+alt+f'] },
@@ -365,7 +367,7 @@ export const TERMINAL_ACTIONS = inCategory('Terminal', [
     id: 'terminal.selectAll',
     title: 'Select Whole Buffer',
     mac: ['meta+a'],
-    note: 'Windows and Linux use ⌃⇧Home and ⌃⇧End: Ctrl+Shift+A is Find Action.',
+    note: 'Windows and Linux use Ctrl+Shift+Home and Ctrl+Shift+End: Ctrl+Shift+A is Find Action.',
   },
   {
     id: 'terminal.selectChar',

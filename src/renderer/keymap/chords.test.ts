@@ -31,7 +31,7 @@ test.each([
   ['shift + meta + P', 'shift+meta+p', '⇧⌘P', 'Shift+Win+P'],
   ['ctrl+alt+shift+left', 'ctrl+alt+shift+left', '⌃⌥⇧←', 'Ctrl+Alt+Shift+←'],
   ['option+Backspace', 'alt+backspace', '⌥⌫', 'Alt+Backspace'],
-  ['ctrl+pageup', 'ctrl+pageup', '⌃PAGEUP', 'Ctrl+PAGEUP'],
+  ['ctrl+pageup', 'ctrl+pageup', '⌃⇞', 'Ctrl+PageUp'],
   ['meta+comma', 'meta+comma', '⌘,', 'Win+,'],
   ['ctrl++', 'ctrl++', '⌃+', 'Ctrl++'],
   [' + ', '+', '+', '+'],

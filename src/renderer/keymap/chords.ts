@@ -85,6 +85,10 @@ const MAC_GLYPHS: Readonly<Record<string, string>> = {
   backspace: '⌫',
   delete: '⌦',
   tab: '⇥',
+  home: '↖',
+  end: '↘',
+  pageup: '⇞',
+  pagedown: '⇟',
 };
 const WIN_NAMES: Readonly<Record<string, string>> = {
   ...SHARED_LABELS,
@@ -92,9 +96,13 @@ const WIN_NAMES: Readonly<Record<string, string>> = {
   enter: 'Enter',
   space: 'Space',
   backspace: 'Backspace',
-  delete: 'Delete',
+  delete: 'Del',
   tab: 'Tab',
   insert: 'Insert',
+  home: 'Home',
+  end: 'End',
+  pageup: 'PageUp',
+  pagedown: 'PageDown',
 };
 const MAC_MODIFIERS: Record<Modifier, string> = { ctrl: '⌃', alt: '⌥', shift: '⇧', meta: '⌘' };
 const WIN_MODIFIERS: Record<Modifier, string> = { ctrl: 'Ctrl', alt: 'Alt', shift: 'Shift', meta: 'Win' };
@@ -157,7 +165,7 @@ export function chordLabel(text: string, platform: Platform): string {
   const chord = parseChord(text);
   const names = platform === 'mac' ? MAC_MODIFIERS : WIN_MODIFIERS;
   const held = MODIFIERS.filter((modifier) => chord[modifier]).map((modifier) => names[modifier]);
-  return [...held, keyLabel(chord.key, platform)].join(platform === 'mac' ? '' : '+');
+  return [...held, keyLabel(chord.key, platform)].filter(Boolean).join(platform === 'mac' ? '' : '+');
 }
 
 export function isRebound(action: Pick<ActionDefinition, 'id'>, overrides: KeymapOverrides): boolean {
