@@ -13,15 +13,16 @@ const TEXT: Pair = ['#c5c8ce', '#34373d'];
 const LINE: Pair = ['#282a2e', '#e6e8ec'];
 const POPUP: Pair = ['#282a2e', '#ffffff'];
 const POPUP_EDGE: Pair = ['#3d4046', '#dcdfe4'];
-const STRING: Pair = ['#8fc58a', '#3c8247'];
-const KEYWORD: Pair = ['#e08a69', '#b8532f'];
-const SIGN: Pair = ['#b7bbc2', '#5d626b'];
-const CONSTANT: Pair = ['#c89ad8', '#8650a6'];
+const STRING: Pair = ['#8fc58a', '#326d3c'];
+const KEYWORD: Pair = ['#e29071', '#9e4728'];
+const SIGN: Pair = ['#b7bbc2', '#5c616a'];
+const CONSTANT: Pair = ['#c89ad8', '#7e4b9c'];
 
+// They reach 4.5:1 also on the changed words of a diff and on a conflict.
 const TOKENS: Record<string, Pair> = {
-  comment: ['#6e737b', '#8a9099'],
+  comment: ['#989ea7', '#5c6067'],
   string: STRING,
-  number: ['#d8a46a', '#a3621c'],
+  number: ['#d8a46a', '#8c5418'],
   constant: CONSTANT,
   'constant.language': KEYWORD,
   keyword: KEYWORD,
@@ -29,15 +30,15 @@ const TOKENS: Record<string, Pair> = {
   delimiter: SIGN,
   type: TEXT,
   'type.identifier': TEXT,
-  function: ['#7fb0d8', '#2f659e'],
+  function: ['#7fb0d8', '#2e639b'],
   variable: TEXT,
   'variable.parameter': TEXT,
   'variable.predefined': CONSTANT,
-  tag: ['#d8b36a', '#976a1a'],
-  'attribute.name': ['#aeb4bc', '#5d626b'],
+  tag: ['#d8b36a', '#805a16'],
+  'attribute.name': ['#aeb4bc', '#5c616a'],
   'attribute.value': STRING,
-  annotation: ['#b8aa6e', '#857531'],
-  invalid: ['#ea7676', '#c94444'],
+  annotation: ['#b8aa6e', '#6e6129'],
+  invalid: ['#ed8888', '#ab3a3a'],
 };
 
 // A changed line is painted over its selection: the colours of a diff let it through.
@@ -83,9 +84,9 @@ const COLORS: Record<string, Pair> = {
   'editorOverviewRuler.border': CLEAR,
   'diffEditor.border': LINE,
   'diffEditor.insertedLineBackground': ADDED_LINE,
-  'diffEditor.insertedTextBackground': ['#4f9d634d', '#2e8a4b2e'],
+  'diffEditor.insertedTextBackground': ['#4f9d6326', '#2e8a4b24'],
   'diffEditor.removedLineBackground': REMOVED_LINE,
-  'diffEditor.removedTextBackground': ['#b94a4a40', '#c944442b'],
+  'diffEditor.removedTextBackground': ['#b94a4a38', '#c9444424'],
   'diffEditorGutter.insertedLineBackground': ADDED_LINE,
   'diffEditorGutter.removedLineBackground': REMOVED_LINE,
   'diffEditorOverview.insertedForeground': ['#4f9d63', '#56a46a'],
