@@ -15,7 +15,7 @@ showScrollbarsWhileScrolling();
 blinkCaret();
 
 // A file that was left in front is what one waits for. It comes while the rest of the window gets ready.
-for (const file of app.projects.firstFiles) {
+for (const file of app.moves.firstFiles) {
   void loadEditor();
   void app.documents.ensureTab(file);
 }

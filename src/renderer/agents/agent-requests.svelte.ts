@@ -13,7 +13,7 @@ import type { Folder } from '../state/folder.svelte.ts';
 import type { Runs } from '../tasks/runs.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { NewWorktrees } from '../workspaces/new-worktrees.svelte.ts';
-import type { Projects } from '../workspaces/projects.svelte.ts';
+import type { Moves } from '../workspaces/moves.svelte.ts';
 import { worktreeTitle } from '../workspaces/workspaces-list.ts';
 import type { WorkspaceGroup, Worktrees } from '../workspaces/worktrees.svelte.ts';
 import type { AgentScreens } from './agent-screens.svelte.ts';
@@ -40,7 +40,7 @@ export class AgentRequests {
     private screens: AgentScreens,
     private typing: AgentTyping,
     private runs: Runs,
-    private projects: Projects,
+    private moves: Moves,
     private newWorktrees: NewWorktrees,
   ) {}
 
@@ -106,7 +106,7 @@ export class AgentRequests {
     if (!place) return refuse('That worktree is no longer open in Tarvik.');
     const { group, row } = place;
     const title = worktreeTitle(row);
-    const show = () => this.projects.openInWorkspace(group.entry, row);
+    const show = () => this.moves.openProject(group.entry, row);
     const find = () => this.terminals.agentsOn(row).find(({ agent }) => asked === undefined || agent === asked);
     if (message === undefined) {
       await show();
@@ -152,7 +152,7 @@ export class AgentRequests {
       tree.find(({ entry }) => inside(from, entry.path));
     if (!group) return refuse("The agent's project is no longer open in Tarvik.");
     if (!group.live) {
-      await this.projects.openInWorkspace(group.entry, group.rows.find((row) => row.path === from) ?? null);
+      await this.moves.openProject(group.entry, group.rows.find((row) => row.path === from) ?? null);
       if (this.worktrees.activeWorkspacePath !== group.entry.path) {
         return refuse("Tarvik could not open the agent's project to make the worktree in.");
       }

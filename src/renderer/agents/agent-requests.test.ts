@@ -6,7 +6,7 @@ const opened = (rootPath: string) => ({ rootPath, name: 'x', projects: [], detec
 
 test('an agent’s work moves in the repository that it is about, and only when the window could follow', async () => {
   const create = vi.fn(async () => ({ ok: false, error: 'Git said no.' }));
-  const [outer, inner, gone, here] = ['/work/outer', '/work/outer/inner', '/work/gone', '/work/here'];
+  const [outer, inner, gone, here] = ['/code/outer', '/code/outer/inner', '/code/gone', '/code/here'];
   let root = '';
   const app = newApp({
     openFolder: async (folder: string) => (folder === gone && root === here ? null : opened((root = folder))),
@@ -18,7 +18,7 @@ test('an agent’s work moves in the repository that it is about, and only when 
       listFor: async (projects: string[]) => projects.map((path) => [row(path)]),
     },
   });
-  for (const path of [outer, inner, gone, here]) await app.projects.openFolder(path);
+  for (const path of [outer, inner, gone, here]) await app.moves.openFolder(path);
   await app.worktrees.refreshWorktrees();
   await app.worktrees.refreshOtherWorkspaces();
 

@@ -13,7 +13,7 @@ test('side by side the worktrees stand as the panel lists them', async () => {
     { openFolder, worktrees: { list } },
     places.map((cwd) => ({ id: cwd, cwd, title: cwd })),
   );
-  await app.projects.openFolder('/shop');
+  await app.moves.openFolder('/shop');
   await app.worktrees.refreshWorktrees();
   await app.agents.watchAllWorktrees();
   expect(allGroups(app.sections.layout).map(({ activeId }) => activeId)).toEqual(['/shop', '/tide', '/login']);

@@ -38,7 +38,7 @@ const globalHandlers: Record<GlobalActionId, Run> = {
   'search.findNextMatch': () => app.search.stepMatch(1),
   'search.findPreviousMatch': () => app.search.stepMatch(-1),
   'edit.undo': () => app.history.undo(),
-  'file.open': () => app.projects.openFolderDialog(),
+  'file.open': () => app.moves.openFolderDialog(),
   'file.saveAll': () => app.saving.saveActive(),
   'file.new': () => createInTree(false),
   'file.newFolder': () => createInTree(true),
@@ -96,7 +96,7 @@ function toggleFullScreen(): Promise<void> {
 const paletteHandlers: Record<PaletteActionId, Run> = {
   'workspace.rescan': async () => {
     if (!app.folder.workspace) return;
-    await app.projects.openFolder(app.folder.workspace.rootPath);
+    await app.moves.openFolder(app.folder.workspace.rootPath);
     app.notice.flash('Workspace rescanned');
   },
   'workspace.detect': () => app.devices.refreshToolchains(),

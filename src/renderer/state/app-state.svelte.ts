@@ -42,10 +42,12 @@ import { Mentions } from '../terminals/mentions.svelte.ts';
 import { Terminals } from '../terminals/terminals.svelte.ts';
 import { Tree } from '../tree/tree.svelte.ts';
 import { Arrangement } from '../workspaces/arrangement.svelte.ts';
+import { Moves } from '../workspaces/moves.svelte.ts';
 import { NewWorktrees } from '../workspaces/new-worktrees.svelte.ts';
 import { Overview } from '../workspaces/overview.svelte.ts';
 import { ProjectIcons } from '../workspaces/project-icons.svelte.ts';
 import { Projects } from '../workspaces/projects.svelte.ts';
+import { RecentFolders } from '../workspaces/recent-folders.svelte.ts';
 import { Removals } from '../workspaces/removals.svelte.ts';
 import { Worktrees } from '../workspaces/worktrees.svelte.ts';
 import { Folder } from './folder.svelte.ts';
@@ -154,7 +156,8 @@ export class AppState extends Page {
     this.subagents,
   );
   readonly chats = new Chats(this.panes, this.docks);
-  readonly projects = new Projects(
+  readonly recentFolders = new RecentFolders(this.notice, this.folder);
+  readonly moves = new Moves(
     this.notice,
     this.folder,
     this.sections,
@@ -171,6 +174,18 @@ export class AppState extends Page {
     this.conversations,
     this.tree,
     this.devices,
+    this.recentFolders,
+  );
+  readonly projects = new Projects(
+    this.notice,
+    this.folder,
+    this.sections,
+    this.worktrees,
+    this.documents,
+    this.saving,
+    this.terminals,
+    this.conversations,
+    this.moves,
   );
   readonly projectIcons = new ProjectIcons();
   readonly newWorktrees = new NewWorktrees(
@@ -183,7 +198,7 @@ export class AppState extends Page {
     this.terminals,
     this.agents,
     this.agentTyping,
-    this.projects,
+    this.moves,
   );
   readonly removals = new Removals(
     this.notice,
@@ -196,6 +211,7 @@ export class AppState extends Page {
     this.saving,
     this.terminals,
     this.comments,
+    this.moves,
     this.projects,
   );
   readonly agentRequests = new AgentRequests(
@@ -207,10 +223,11 @@ export class AppState extends Page {
     this.agentScreens,
     this.agentTyping,
     this.runs,
-    this.projects,
+    this.moves,
     this.newWorktrees,
   );
   readonly overview = new Overview(
+    this.folder,
     this.arrangement,
     this.worktrees,
     this.terminals,
@@ -219,7 +236,7 @@ export class AppState extends Page {
     this.agentScreens,
     this.agentMoves,
     this.subagents,
-    this.projects,
+    this.newWorktrees,
   );
 
   /** Once, right after the store is built: each part begins what runs as long as the page does. */

@@ -15,6 +15,15 @@ export type Move = {
   keepConsoles: boolean;
 };
 
+/** Where the window is going. */
+export type Target = {
+  root: string;
+  /** What the developer knows it by. */
+  name: string;
+  /** The checkout that the panel shows as chosen on the way. */
+  row: string;
+};
+
 /** Whether something is about a file, by its absolute path. */
 export type Concerned = (path: string) => boolean;
 
@@ -46,12 +55,12 @@ export class Folder {
 
   readonly #roots = new WeakMap<typeof tarvik, string>();
 
-  /** Another folder is being opened, and its panes may be on screen already. */
-  isLeaving = false;
+  /** The folder that the window is on its way to; its panes may be on screen already. */
+  target = $state.raw<Target | null>(null);
 
   /** Whether these requests are about what the developer has before them. */
   isHere(requests: typeof tarvik): boolean {
-    return requests === this.here && !this.isLeaving;
+    return requests === this.here && this.target === null;
   }
 
   /** What is said of work in a folder that the window has left meanwhile names that folder. */
@@ -68,7 +77,8 @@ export class Folder {
 
   moveTo(workspace: OpenedWorkspace | null, how: Partial<Move> = {}): void {
     this.workspace = workspace;
-    this.isLeaving = false;
+    // Another one may have been asked for meanwhile.
+    if (!workspace || workspace.rootPath === this.target?.root) this.target = null;
     this.workspaceSeq += 1;
     this.moved.tell({ root: workspace?.rootPath ?? null, sameRepository: false, keepConsoles: false, ...how });
   }
@@ -81,6 +91,12 @@ export class Folder {
     const answers = await Promise.all(this.willChange.tell(concerned));
     const refusal = answers.find((answer) => !answer.ok);
     return refusal ? ({ ok: false, error: refusal.error } as Outcome<T>) : action();
+  }
+
+  /** One of which nothing can be learned counts as there. */
+  async exists(folder: string): Promise<boolean> {
+    const [stamp] = await tarvik.fileStamps([folder]).catch(() => []);
+    return stamp?.exists ?? true;
   }
 
   copyPath(path: string, relative: boolean): void {

@@ -41,7 +41,7 @@ export function cardMenu(row: WorktreeRow, blocks: WorkspaceBlock[], panel: Pane
 
 /** In the worktree itself, where its output is. */
 async function setUpAgain(path: string): Promise<void> {
-  await app.projects.openWorktree(path);
+  await app.moves.goTo(path);
   await app.worktrees.setupWorktree(path);
 }
 

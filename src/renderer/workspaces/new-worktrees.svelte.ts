@@ -13,7 +13,7 @@ import type { Folder } from '../state/folder.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Arrangement } from './arrangement.svelte.ts';
 import { type FirstTask, FirstTasks } from './first-tasks.ts';
-import type { Projects } from './projects.svelte.ts';
+import type { Moves } from './moves.svelte.ts';
 import { worktreeTitle } from './workspaces-list.ts';
 import type { WorkspaceGroup, Worktrees } from './worktrees.svelte.ts';
 
@@ -27,6 +27,10 @@ export type PendingWorktree = {
   name: string;
   /** The project that was open when it was asked for. */
   project: string | null;
+  /** Where the window stood then: it goes to the new one from there. */
+  from: string;
+  /** Once there is a folder. */
+  path: string | null;
 };
 
 /** What somebody has written into the form. */
@@ -84,7 +88,7 @@ export class NewWorktrees {
     private terminals: Terminals,
     private agents: Agents,
     private typing: AgentTyping,
-    private projects: Projects,
+    private moves: Moves,
   ) {
     folder.moved.add(({ sameRepository }) => {
       if (!sameRepository) this.formOpen = false;
@@ -108,7 +112,7 @@ export class NewWorktrees {
       const coming = this.formComing;
       let wanted = false;
       try {
-        await this.projects.openInWorkspace(group.entry, row);
+        await this.moves.openProject(group.entry, row);
         await this.worktrees.loadConfig().catch(() => {});
       } finally {
         wanted = this.formComing === coming;
@@ -120,6 +124,12 @@ export class NewWorktrees {
     }
     this.worktrees.expandActiveWorkspace();
     this.formOpen = true;
+  }
+
+  /** The row that stands for it in the panel, as long as the window will go there. */
+  get chosen(): string | null {
+    const { pending } = this;
+    return pending && pending.from === this.sections.activeRoot ? (pending.path ?? pending.key) : null;
   }
 
   keepDraft(project: string | null, draft: WorktreeDraft): void {
@@ -151,19 +161,18 @@ export class NewWorktrees {
   ): Promise<WorktreeRow | null> {
     const name = request.label?.trim() || request.branch;
     const project = this.worktrees.activeWorkspacePath;
-    const pending = { key: `pending:${request.branch}`, branch: request.branch, name, project };
-    const { projects, worktrees } = this;
+    const { branch } = request;
+    const from = this.sections.activeRoot;
+    const pending = { key: `pending:${branch}`, branch, name, project, from, path: null };
+    const { moves, worktrees } = this;
     const { worktrees: here } = this.folder.here;
     const owed =
       project !== null && agentById(agent) && task.trim()
         ? { project, branch: request.branch, agent, launch, task, draft }
         : null;
     if (owed) this.#firstTasks.owe(owed);
-    /** The row that is chosen on behalf of this request, until another one is. */
-    let chosen = pending.key;
     worktrees.busy = true;
     this.pending = pending;
-    projects.switchingRow = pending.key;
     try {
       const made = await answered(() => here.create(request));
       await (project === worktrees.activeWorkspacePath
@@ -177,11 +186,10 @@ export class NewWorktrees {
         return null;
       }
       const { worktree } = made;
-      if (this.pending === pending) this.pending = null;
+      if (this.pending === pending) this.pending = { ...pending, path: worktree.path };
       this.arrangement.setNoAgent(worktree.path, agent === '');
 
       const isHere = () => project === worktrees.activeWorkspacePath;
-      if (isHere() && projects.switchingRow === chosen) projects.switchingRow = chosen = worktree.path;
       const setsUp = worktrees.config.setup.trim() !== '';
       const shell = await this.#startAgent(worktree, agent, launch);
       if (!isHere()) {
@@ -192,9 +200,9 @@ export class NewWorktrees {
       }
       this.notice.flash(`Opened a worktree for ${name}${setsUp ? ', setting it up' : ''}`);
       worktrees.busy = false;
-      await projects.openWorktree(worktree.path);
-      await projects.restoring;
-      if (projects.standsIn(worktree.path)) {
+      await moves.goTo(worktree.path, worktree);
+      await moves.restored;
+      if (moves.standsIn(worktree.path)) {
         if (shell === null) await this.agents.showWorktreeTerminal(worktree);
         else await this.agents.revealAgentShell(shell);
       }
@@ -202,8 +210,7 @@ export class NewWorktrees {
       return worktree;
     } finally {
       worktrees.busy = false;
-      if (this.pending === pending) this.pending = null;
-      if (projects.switchingRow === chosen) projects.switchingRow = null;
+      if (this.pending?.key === pending.key) this.pending = null;
     }
   }
 

@@ -26,8 +26,8 @@ const DRAFT = { mode: 'new', name: 'feat/new', task: 'Written with care' } as Wo
 const ASKING = [' Do you trust this folder?', '', ' ❯ 1. Yes', '   2. No'];
 let screen = ['❯ '];
 
-/** A window in /work/a, where the worktree of /work/a-worktrees/new is listed or not. Its shells run an agent. */
-async function opened(rows = [row('/work/a', true), row('/work/a-worktrees/new')], create?: () => Promise<unknown>) {
+/** A window in /code/a, where the worktree of /code/a-worktrees/new is listed or not. Its shells run an agent. */
+async function opened(rows = [row('/code/a', true), row('/code/a-worktrees/new')], create?: () => Promise<unknown>) {
   const typed: string[] = [];
   const shells = vi.fn(async (cwd: string, title: string) => ({ ok: true, session: { id: `t${cwd}`, cwd, title } }));
   const app = newApp({
@@ -39,18 +39,18 @@ async function opened(rows = [row('/work/a', true), row('/work/a-worktrees/new')
     worktrees: {
       create,
       list: async () => rows,
-      config: async () => ({ root: '/work/a-worktrees', setup: '', agent: 'claude' }),
+      config: async () => ({ root: '/code/a-worktrees', setup: '', agent: 'claude' }),
     },
     terminal: {
       create: shells,
-      activity: async () => [{ id: 't/work/a-worktrees/new', command: 'claude', agent: 'claude', agentReads: true }],
+      activity: async () => [{ id: 't/code/a-worktrees/new', command: 'claude', agent: 'claude', agentReads: true }],
       screen: async () => ({ cols: 80, lines: screen }),
       write: (_: string, text: string) => typed.push(text),
     },
     agents: { worktreeAgent: async () => true, installed: async () => ['claude'], claudeSessions: async () => [] },
   });
-  await app.projects.openFolder('/work/a');
-  await app.projects.restoring;
+  await app.moves.openFolder('/code/a');
+  await app.moves.restored;
   shells.mockClear();
   return { app, shells, typed };
 }
@@ -62,44 +62,44 @@ async function creating(agent: string, task = '') {
   const made = window.app.newWorktrees.create({ branch: 'feat/new', create: true }, { agent, task }, DRAFT);
   return { ...window, made, answer: (result: object) => answer(result) };
 }
-const done = { ok: true, worktree: row('/work/a-worktrees/new') };
+const done = { ok: true, worktree: row('/code/a-worktrees/new') };
 
 test('the window goes to a new worktree, and none but its own agent works there', async () => {
   const { app, made, shells, answer } = await creating('');
-  expect([app.newWorktrees.pending?.name, app.projects.switchingRow]).toEqual(['feat/new', 'pending:feat/new']);
+  expect([app.newWorktrees.pending?.name, app.overview.chosen]).toEqual(['feat/new', 'pending:feat/new']);
   answer(done);
-  expect(await made).toMatchObject({ path: '/work/a-worktrees/new' });
-  expect([app.folder.workspace?.rootPath, app.projects.switchingRow, app.newWorktrees.pending]).toEqual([
-    '/work/a-worktrees/new',
-    null,
+  expect(await made).toMatchObject({ path: '/code/a-worktrees/new' });
+  expect([app.folder.workspace?.rootPath, app.overview.chosen, app.newWorktrees.pending]).toEqual([
+    '/code/a-worktrees/new',
+    '/code/a-worktrees/new',
     null,
   ]);
   // Made without an agent, it gets none later either, not even in the next launch.
   expect(shells.mock.calls.map(([, title]) => title)).not.toContainEqual(expect.stringContaining('Claude'));
-  expect(newApp().arrangement.hasNoAgent('/work/a-worktrees/new')).toBe(true);
+  expect(newApp().arrangement.hasNoAgent('/code/a-worktrees/new')).toBe(true);
 });
 
 test('whoever has gone on to another project meanwhile stays there', async () => {
   const { app, made, shells, answer } = await creating('claude');
-  await app.projects.openFolder('/work/b');
+  await app.moves.openFolder('/code/b');
   answer(done);
   await made;
-  expect([app.folder.workspace?.rootPath, app.projects.switchingRow]).toEqual(['/work/b', null]);
-  expect(shells).toHaveBeenCalledWith('/work/a-worktrees/new', expect.stringContaining('Claude Code'));
+  expect([app.folder.workspace?.rootPath, app.overview.chosen]).toEqual(['/code/b', null]);
+  expect(shells).toHaveBeenCalledWith('/code/a-worktrees/new', expect.stringContaining('Claude Code'));
 });
 
 test('a refusal leaves no row behind, says why, and keeps what was written', async () => {
   const { app, made, answer } = await creating('claude');
   answer({ ok: false, error: "fatal: 'x' already exists" });
   expect(await made).toBeNull();
-  expect([app.newWorktrees.pending, app.projects.switchingRow, app.worktrees.busy]).toEqual([null, null, false]);
+  expect([app.newWorktrees.pending, app.overview.chosen, app.worktrees.busy]).toEqual([null, '/code/a', false]);
   expect([app.reports.current?.text, app.newWorktrees.lastError]).toEqual([
     expect.stringContaining('already exists'),
     "fatal: 'x' already exists",
   ]);
-  await app.projects.openFolder('/work/b');
+  await app.moves.openFolder('/code/b');
   expect(app.newWorktrees.takeDraft()).toBeNull();
-  await app.projects.openFolder('/work/a');
+  await app.moves.openFolder('/code/a');
   expect([app.newWorktrees.takeDraft(), app.newWorktrees.takeDraft()]).toEqual([DRAFT, null]);
 });
 
@@ -124,7 +124,7 @@ test('a worktree that a quit cut off is asked for again with what was written', 
   ended.sections.quitting = true;
   answer({ ok: false, error: 'git was ended' });
   await made;
-  const { app } = await opened([row('/work/a', true)]);
+  const { app } = await opened([row('/code/a', true)]);
   app.newWorktrees.start();
   flushSync();
   expect(app.notice.statusMessage).toContain('feat/new');
@@ -134,8 +134,8 @@ test('a worktree that a quit cut off is asked for again with what was written', 
 
 test('what is typed while the window still moves to the project of a new worktree is its name', async () => {
   const { app } = await opened();
-  await app.projects.openFolder('/work/b');
-  const group = app.worktrees.workspaceTree.find(({ entry }) => entry.path === '/work/a')!;
+  await app.moves.openFolder('/code/b');
+  const group = app.worktrees.workspaceTree.find(({ entry }) => entry.path === '/code/a')!;
   const begun = app.newWorktrees.begin({ ...group, live: false });
   app.newWorktrees.formComing!.typed = 'feat/quick';
   await begun;

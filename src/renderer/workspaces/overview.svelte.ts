@@ -4,11 +4,12 @@ import type { AgentMoves } from '../agents/agent-moves.svelte.ts';
 import type { AgentScreens } from '../agents/agent-screens.svelte.ts';
 import type { Agents } from '../agents/agents.svelte.ts';
 import type { Subagents } from '../agents/subagents.svelte.ts';
+import type { Folder } from '../state/folder.svelte.ts';
 import type { Tasks } from '../tasks/tasks.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Arrangement } from './arrangement.svelte.ts';
 import { shellsKeptAwake } from './kept-awake.ts';
-import type { Projects } from './projects.svelte.ts';
+import type { NewWorktrees } from './new-worktrees.svelte.ts';
 import { type WorktreeStatus, worktreeStatus } from './worktree-status.ts';
 import type { Worktrees } from './worktrees.svelte.ts';
 
@@ -20,6 +21,7 @@ export class Overview {
   readonly busy = $derived.by(() => this.worktrees.workspaceTree.some(({ rows }) => this.isBusy(rows)));
 
   constructor(
+    private folder: Folder,
     private arrangement: Arrangement,
     private worktrees: Worktrees,
     private terminals: Terminals,
@@ -28,7 +30,7 @@ export class Overview {
     private screens: AgentScreens,
     private moves: AgentMoves,
     private subagents: Subagents,
-    private projects: Projects,
+    private newWorktrees: NewWorktrees,
   ) {}
 
   start(): void {
@@ -62,13 +64,10 @@ export class Overview {
     return isHere ? ids.filter((id) => !id.startsWith(OF_A_WORKTREE)).length : 0;
   }
 
-  /** The one that the window stands in, or is moving to. */
-  isChosen({ path, active }: WorktreeRow): boolean {
-    const { switchingRow } = this.projects;
-    return switchingRow === null
-      ? active && this.worktrees.worktrees.some((row) => row.path === path)
-      : switchingRow === path;
-  }
+  /** The row that the window is moving to, or else the one it stands in. */
+  readonly chosen = $derived.by(
+    () => this.folder.target?.row ?? this.newWorktrees.chosen ?? this.worktrees.activeWorktree?.path ?? null,
+  );
 
   isBusy(rows: WorktreeRow[]): boolean {
     return rows.some((row) => {

@@ -6,38 +6,38 @@ beforeEach(() => localStorage.clear());
 
 const file = (id: string): PaneItem => ({ kind: 'file', id });
 const opened = (rootPath: string) => ({ rootPath, name: 'x', projects: [], detectionMs: 1, taskPrefix: '' });
-/** The main process opens every folder below /work. */
-const openFolder = async (folder: string) => (folder.startsWith('/work') ? opened(folder) : null);
+/** The main process opens every folder below /code. */
+const openFolder = async (folder: string) => (folder.startsWith('/code') ? opened(folder) : null);
 const tabs = (app: ReturnType<typeof newApp>, root: string) =>
   allGroups(app.sections.byRoot.get(root)!.tree).flatMap((group) => group.items.map((item) => item.id));
 
 describe('several projects', () => {
   test('moving closes nothing, and closing the last one leads to the welcome screen', async () => {
     const app = newApp({ openFolder });
-    await app.projects.openFolder('/work/a');
-    app.sections.placeInSection('/work/a', file('/work/a/1'));
-    await app.projects.openFolder('/work/b');
-    await app.projects.openFolder('/gone');
+    await app.moves.openFolder('/code/a');
+    app.sections.placeInSection('/code/a', file('/code/a/1'));
+    await app.moves.openFolder('/code/b');
+    await app.moves.openFolder('/gone');
     expect([app.sections.activeRoot, app.notice.statusMessage]).toEqual([
-      '/work/b',
+      '/code/b',
       'That folder could not be opened.',
     ]);
-    expect([tabs(app, '/work/a'), app.worktrees.activeWorkspacePath]).toEqual([['/work/a/1'], '/work/b']);
+    expect([tabs(app, '/code/a'), app.worktrees.activeWorkspacePath]).toEqual([['/code/a/1'], '/code/b']);
 
-    await app.projects.closeWorkspace('/work/b');
-    expect([app.folder.workspace?.rootPath, app.worktrees.openWorkspaces.length]).toEqual(['/work/a', 1]);
-    await app.projects.closeWorkspace('/work/a');
+    await app.projects.closeWorkspace('/code/b');
+    expect([app.folder.workspace?.rootPath, app.worktrees.openWorkspaces.length]).toEqual(['/code/a', 1]);
+    await app.projects.closeWorkspace('/code/a');
     expect([app.folder.workspace, app.sections.activeRoot, app.worktrees.openWorkspaces]).toEqual([null, '', []]);
     expect(app.notice.statusMessage).toBe('Closed a. It is still in your recent projects.');
 
     const next = newApp({ openFolder });
-    await next.projects.restoreLastWorkspace();
+    await next.moves.restoreLast();
     expect(next.folder.workspace).toBeNull();
   });
 
-  test.each(['/work/shop/app', '/work/login'])('%s, opened by itself, is closed with its repository', async (root) => {
-    const rows = ['/work/shop', '/work/login'].map((path, at) => ({ path, name: path, branch: null, main: at === 0 }));
-    const repositoryOf = (folder: string) => (folder === '/work/other' ? {} : { repository: '/work/shop' });
+  test.each(['/code/shop/app', '/code/login'])('%s, opened by itself, is closed with its repository', async (root) => {
+    const rows = ['/code/shop', '/code/login'].map((path, at) => ({ path, name: path, branch: null, main: at === 0 }));
+    const repositoryOf = (folder: string) => (folder === '/code/other' ? {} : { repository: '/code/shop' });
     const app = newApp({
       openFolder: async (folder: string) => ({ ...opened(folder), ...repositoryOf(folder) }),
       // A large repository takes its time; nobody waits for it before they close the project.
@@ -45,23 +45,23 @@ describe('several projects', () => {
       worktrees: { list: () => new Promise(() => {}), listFor: async () => [rows] },
       github: { branchPulls: async () => ({ error: 'offline' }) },
     });
-    await app.projects.openFolder('/work/shop');
-    await app.projects.openFolder('/work/other');
+    await app.moves.openFolder('/code/shop');
+    await app.moves.openFolder('/code/other');
     await app.worktrees.refreshOtherWorkspaces();
-    await app.projects.openFolder(root);
+    await app.moves.openFolder(root);
     const [shop] = app.worktrees.workspaceTree;
     expect([shop!.current, shop!.rows.find((row) => row.active)?.path]).toEqual([true, root.replace(/.app$/, '')]);
-    await app.projects.closeWorkspace('/work/shop');
-    expect(app.folder.workspace?.rootPath).toBe('/work/other');
+    await app.projects.closeWorkspace('/code/shop');
+    expect(app.folder.workspace?.rootPath).toBe('/code/other');
   });
 
   test('a diff left open in two checkouts comes back in both', async () => {
     const diff = async (path: string) => ({ path, languageId: 'plaintext', original: '', modified: '' });
     const app = newApp({ openFolder, git: { diff, status: async () => null } });
-    const roots = ['/work/a', '/work/b'];
+    const roots = ['/code/a', '/code/b'];
     for (const root of roots) app.sections.placeInSection(root, file('diff:work:x'));
     for (const root of roots) {
-      await app.projects.openFolder(root);
+      await app.moves.openFolder(root);
       await expect.poll(() => app.documents.documentOf('diff:work:x')?.root).toBe(root);
     }
   });
@@ -75,9 +75,9 @@ describe('several projects', () => {
         git: { status: async () => ({ isRepository: false }) },
         worktrees: { list: rows },
       });
-      await app.projects.openFolder('/work/a');
+      await app.moves.openFolder('/code/a');
       await vi.advanceTimersByTimeAsync(10);
-      rows.mockResolvedValue([{ path: '/work/a', name: 'main', branch: 'main', main: true, active: true }]);
+      rows.mockResolvedValue([{ path: '/code/a', name: 'main', branch: 'main', main: true, active: true }]);
       await vi.advanceTimersByTimeAsync(3_000);
       expect(app.worktrees.worktrees.map(({ name }) => name)).toEqual(['main']);
     } finally {
@@ -97,76 +97,76 @@ describe('several projects', () => {
       },
       github: { branchPulls: async () => ({ error: 'offline' }) },
     });
-    for (const folder of ['/work/outer/inner', '/work/outer', '/work/outer/late']) {
-      await app.projects.openFolder(folder);
+    for (const folder of ['/code/outer/inner', '/code/outer', '/code/outer/late']) {
+      await app.moves.openFolder(folder);
       await app.worktrees.refreshWorktrees();
       expect(app.worktrees.activeWorkspacePath).toBe(folder);
     }
     await app.worktrees.refreshOtherWorkspaces();
     const shown = app.worktrees.workspaceTree.map(({ live, rows }) => [live, ...rows.map(({ path }) => path)]);
     expect(shown).toEqual([
-      [false, '/work/outer/inner'],
-      [false, '/work/outer'],
-      [true, '/work/outer/late'],
+      [false, '/code/outer/inner'],
+      [false, '/code/outer'],
+      [true, '/code/outer/late'],
     ]);
   });
 
   test('a project opened by a worktree that somebody removes later goes on as its repository', async () => {
     const gone = new Set<string>();
-    const main = { path: '/work/a', name: 'main', branch: 'main', main: true };
+    const main = { path: '/code/a', name: 'main', branch: 'main', main: true };
     const app = newApp({
       openFolder: async (folder: string) => ({
         ...opened(folder),
-        ...(folder !== '/work/b' && { repository: '/work/a' }),
+        ...(folder !== '/code/b' && { repository: '/code/a' }),
       }),
       fileStamps: async (paths: string[]) => paths.map((path) => ({ path, exists: !gone.has(path) })),
       // One that cannot be read for a moment has not gone.
-      worktrees: { listFor: async (folders: string[]) => folders.map((path) => (path === '/work/a' ? [main] : [])) },
+      worktrees: { listFor: async (folders: string[]) => folders.map((path) => (path === '/code/a' ? [main] : [])) },
       github: { branchPulls: async () => ({ error: 'offline' }) },
     });
-    await app.projects.openFolder('/work/a-login');
-    await app.projects.openFolder('/work/b');
+    await app.moves.openFolder('/code/a-login');
+    await app.moves.openFolder('/code/b');
     const shown = async () => {
       await app.worktrees.refreshOtherWorkspaces();
       return app.worktrees.workspaceTree.map(({ entry, rows }) => [entry.path, rows.length]);
     };
     expect(await shown()).toEqual([
-      ['/work/a-login', 0],
-      ['/work/b', 0],
+      ['/code/a-login', 0],
+      ['/code/b', 0],
     ]);
-    gone.add('/work/a-login');
+    gone.add('/code/a-login');
     await expect.poll(shown).toEqual([
-      ['/work/a', 1],
-      ['/work/b', 0],
+      ['/code/a', 1],
+      ['/code/b', 0],
     ]);
   });
 
   test('what was typed in a worktree that somebody has removed comes along to the repository', async () => {
-    const gone = '/work/a-login';
+    const gone = '/code/a-login';
     const app = newApp({
-      openFolder: async (folder: string) => ({ ...opened(folder), repository: '/work/a' }),
+      openFolder: async (folder: string) => ({ ...opened(folder), repository: '/code/a' }),
       fileStamps: async ([path]: string[]) => [{ path, exists: path !== gone }],
-      worktrees: { list: async () => [{ path: '/work/a', name: 'main', branch: 'main', main: true, active: false }] },
+      worktrees: { list: async () => [{ path: '/code/a', name: 'main', branch: 'main', main: true, active: false }] },
     });
     const [typed, saved] = [`${gone}/typed`, `${gone}/saved`];
     for (const id of [typed, saved]) app.sections.placeInSection(gone, file(id));
     app.documents.tabs = [typed, saved].map(
       (path) => ({ id: path, path, kind: 'file', dirty: path === typed }) as never,
     );
-    await app.projects.openFolder(gone);
-    await expect.poll(() => tabs(app, '/work/a')).toEqual([typed]);
-    expect([app.folder.workspace?.rootPath, tabs(app, gone)]).toEqual(['/work/a', [saved]]);
+    await app.moves.openFolder(gone);
+    await expect.poll(() => tabs(app, '/code/a')).toEqual([typed]);
+    expect([app.folder.workspace?.rootPath, tabs(app, gone)]).toEqual(['/code/a', [saved]]);
   });
 
   test('a project with a working agent closes only after a yes', async () => {
-    const app = newApp({ openFolder }, [{ id: 't', cwd: '/work/a/deep', title: 'sh' }]);
+    const app = newApp({ openFolder }, [{ id: 't', cwd: '/code/a/deep', title: 'sh' }]);
     app.terminals.shell('t')!.agent = 'claude';
-    await app.projects.openFolder('/work/a');
-    await app.projects.closeWorkspace('/work/a');
+    await app.moves.openFolder('/code/a');
+    await app.projects.closeWorkspace('/code/a');
     expect(app.notice.closeQuestion?.question.message).toBe('Close a?');
     app.notice.answerCloseQuestion(false);
     expect([app.notice.closeQuestion, app.worktrees.openWorkspaces.length]).toEqual([null, 1]);
-    await app.projects.closeWorkspace('/work/a');
+    await app.projects.closeWorkspace('/code/a');
     app.notice.answerCloseQuestion(true);
     await expect.poll(() => app.folder.workspace).toBeNull();
   });
@@ -177,23 +177,23 @@ describe('several projects', () => {
     app.saving.saveAll = vi
       .fn(async () => {})
       .mockImplementationOnce(() => new Promise((resolve) => (saved = resolve)));
-    const first = app.projects.openFolder('/work/slow');
+    const first = app.moves.openFolder('/code/slow');
     await expect.poll(() => app.saving.saveAll).toHaveBeenCalled();
-    await app.projects.openFolder('/work/quick');
+    await app.moves.openFolder('/code/quick');
     saved();
     await first;
-    expect([app.folder.workspace?.rootPath, app.sections.activeRoot]).toEqual(['/work/quick', '/work/quick']);
+    expect([app.folder.workspace?.rootPath, app.sections.activeRoot]).toEqual(['/code/quick', '/code/quick']);
   });
 
   test('a folder that is left again while it is listed is no failure', async () => {
     let refuse = (_: Error) => {};
     const app = newApp({
-      openFolder: (folder: string) => (folder === '/work/b' ? new Promise(() => {}) : openFolder(folder)),
+      openFolder: (folder: string) => (folder === '/code/b' ? new Promise(() => {}) : openFolder(folder)),
       listDirectory: () => new Promise((_, reject) => (refuse = reject)),
     });
-    const first = app.projects.openWorktree('/work/a');
-    await vi.waitFor(() => expect(app.folder.workspace?.rootPath).toBe('/work/a'));
-    void app.projects.openWorktree('/work/b');
+    const first = app.moves.goTo('/code/a');
+    await vi.waitFor(() => expect(app.folder.workspace?.rootPath).toBe('/code/a'));
+    void app.moves.goTo('/code/b');
     refuse(new Error('That path is outside the open workspace.'));
     await first;
     expect(app.notice.statusMessage).toBe('');
@@ -209,17 +209,17 @@ describe('several projects', () => {
       worktrees: { list: async () => [] },
       agents: { worktreeAgent: async () => false },
     });
-    await app.projects.openFolder('/work/a');
+    await app.moves.openFolder('/code/a');
     await expect.poll(() => starting.length).toBe(1);
     starting[0]!();
-    const row = { path: '/work/b', name: 'b', branch: 'b', main: false, active: false, terminals: 0 };
-    const visit = app.projects.openInWorkspace({ path: '/work/shop' } as never, row as never);
+    const row = { path: '/code/b', name: 'b', branch: 'b', main: false, active: false, terminals: 0 };
+    const visit = app.moves.openProject({ path: '/code/shop' } as never, row as never);
     await expect.poll(() => starting.length).toBe(2);
-    await app.projects.openFolder('/work/a');
+    await app.moves.openFolder('/code/a');
     starting[1]!();
     await visit;
-    await expect.poll(() => tabs(app, '/work/b')).toEqual(['in /work/b']);
-    expect([app.sections.activeRoot, tabs(app, '/work/a'), starting.length]).toEqual(['/work/a', ['in /work/a'], 2]);
+    await expect.poll(() => tabs(app, '/code/b')).toEqual(['in /code/b']);
+    expect([app.sections.activeRoot, tabs(app, '/code/a'), starting.length]).toEqual(['/code/a', ['in /code/a'], 2]);
   });
 
   test('a project closed while it opens stays closed', async () => {
@@ -227,29 +227,29 @@ describe('several projects', () => {
     const listDirectory = () => new Promise<unknown[]>((resolve) => (list = resolve));
     const create = vi.fn(async () => ({ ok: false, error: 'No shell belongs here.' }));
     const app = newApp({ openFolder, listDirectory, terminal: { create } });
-    const opening = app.projects.openFolder('/work/a');
+    const opening = app.moves.openFolder('/code/a');
     await expect.poll(() => app.folder.workspace).not.toBeNull();
-    await app.projects.closeWorkspace('/work/a');
+    await app.projects.closeWorkspace('/code/a');
     list([]);
     await opening;
-    await app.projects.restoring;
+    await app.moves.restored;
     expect([app.sections.activeRoot, create.mock.calls]).toEqual(['', []]);
   });
 
   test('the next launch opens the folder of the last one, or else the next project that still opens', async () => {
     const before = newApp({ openFolder });
-    await before.projects.openFolder('/work/a');
-    await before.projects.openFolder('/work/b');
+    await before.moves.openFolder('/code/a');
+    await before.moves.openFolder('/code/b');
     const asked: string[] = [];
     const after = newApp({
-      openFolder: async (folder: string) => (asked.push(folder), folder === '/work/a' ? opened(folder) : null),
+      openFolder: async (folder: string) => (asked.push(folder), folder === '/code/a' ? opened(folder) : null),
     });
-    const restored = after.projects.restoreLastWorkspace();
-    expect(after.projects.reopening).toBe(true);
+    const restored = after.moves.restoreLast();
+    expect(after.moves.reopening).toBe(true);
     await restored;
-    expect([asked, after.folder.workspace?.rootPath, after.projects.reopening]).toEqual([
-      ['/work/b', '/work/a'],
-      '/work/a',
+    expect([asked, after.folder.workspace?.rootPath, after.moves.reopening]).toEqual([
+      ['/code/b', '/code/a'],
+      '/code/a',
       false,
     ]);
   });

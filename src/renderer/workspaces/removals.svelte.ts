@@ -13,6 +13,7 @@ import type { OperationHistory } from '../state/operation-history.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Arrangement } from './arrangement.svelte.ts';
 import { mergedRows } from './merged-pulls.ts';
+import type { Moves } from './moves.svelte.ts';
 import type { Projects } from './projects.svelte.ts';
 import { holdsMore, removalOf } from './removals.ts';
 import type { WorkspaceGroup, Worktrees } from './worktrees.svelte.ts';
@@ -35,6 +36,7 @@ export class Removals {
     private saving: Saving,
     private terminals: Terminals,
     private comments: Comments,
+    private moves: Moves,
     private projects: Projects,
   ) {}
 
@@ -180,7 +182,7 @@ export class Removals {
     };
     if (!standsThere()) return true;
     const main = this.worktrees.worktrees.find((row) => row.main);
-    if (main) await this.projects.openWorktree(main.path);
+    if (main) await this.moves.goTo(main.path);
     else this.notice.refuse('There is nowhere to move to before discarding this worktree.');
     return !standsThere();
   }

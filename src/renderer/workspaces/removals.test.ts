@@ -8,7 +8,7 @@ beforeEach(() => localStorage.clear());
 
 const row = (name: string, more: Partial<WorktreeRow> = {}) =>
   ({
-    path: `/work/${name}`,
+    path: `/code/${name}`,
     name,
     branch: name,
     main: name === 'main',
@@ -62,7 +62,7 @@ async function open(names: string[], refused: string[] = [], says = async () => 
     terminal: { create: async () => ({ ok: false, error: 'No shell here.' }) },
     agents: { worktreeAgent: async () => false },
   });
-  await app.projects.openFolder('/work/main');
+  await app.moves.openFolder('/code/main');
   await expect.poll(() => app.worktrees.pulls.size).toBe(names.length);
   return { app, asked };
 }
@@ -71,21 +71,21 @@ test('text that was never saved is a reason to ask', async () => {
   const says = vi.fn(async () => false);
   const { app, asked } = await open(['a'], [], says);
   app.saving.autoSave = false;
-  vi.spyOn(app.saving, 'unsavedWithin').mockImplementation((path) => (path === '/work/a' ? 1 : 0));
-  await app.removals.discard('/work/a');
+  vi.spyOn(app.saving, 'unsavedWithin').mockImplementation((path) => (path === '/code/a' ? 1 : 0));
+  await app.removals.discard('/code/a');
   expect(asked).toEqual(['one 1']);
   says.mockResolvedValue(true);
-  await app.removals.discard('/work/a');
-  expect(asked.slice(1)).toEqual(['one 1', 'remove /work/a true']);
+  await app.removals.discard('/code/a');
+  expect(asked.slice(1)).toEqual(['one 1', 'remove /code/a true']);
   expect(app.notice.statusMessage).toBe('Removed the worktree. a is still a branch.');
 });
 
 test('of several merged worktrees one that git keeps does not hold up the others', async () => {
-  const { app, asked } = await open(['a', 'b', 'c'], ['/work/b']);
-  app.arrangement.setKeptAwake('/work/a', true);
+  const { app, asked } = await open(['a', 'b', 'c'], ['/code/b']);
+  app.arrangement.setKeptAwake('/code/a', true);
   const [group] = app.worktrees.workspaceTree;
   await app.removals.discardMerged(group!);
-  expect(asked).toEqual(['many 0,0,0', 'remove /work/a false', 'remove /work/b false', 'remove /work/c false']);
+  expect(asked).toEqual(['many 0,0,0', 'remove /code/a false', 'remove /code/b false', 'remove /code/c false']);
   expect(app.notice.statusMessage).toBe('Removed 2 of 3 merged worktrees.');
   expect(app.reports.current?.text).toContain('no');
   expect(app.worktrees.worktrees.map(({ name }) => name)).toEqual(['main', 'b']);
@@ -94,21 +94,21 @@ test('of several merged worktrees one that git keeps does not hold up the others
 
 test('nothing is removed from under a window that cannot leave', async () => {
   const { app, asked } = await open(['a']);
-  await app.projects.openFolder('/work/a/deep');
-  vi.spyOn(app.projects, 'openWorktree').mockResolvedValue();
-  await app.removals.discard('/work/a');
+  await app.moves.openFolder('/code/a/deep');
+  vi.spyOn(app.moves, 'goTo').mockResolvedValue();
+  await app.removals.discard('/code/a');
   expect(asked).toEqual([]);
-  await app.removals.discard('/work/main');
+  await app.removals.discard('/code/main');
   expect(app.notice.statusMessage).toBe('That is the repository itself, not a worktree.');
 });
 
 test('neither an agent nor a comment of a removed worktree comes up in one made later in its folder', async () => {
-  localStorage.setItem(RESUME_KEY, '["/work/a","/work/b"]');
+  localStorage.setItem(RESUME_KEY, '["/code/a","/code/b"]');
   const { app } = await open(['a', 'b']);
   const words = { path: 'x', source: 'work', side: 'new', start: 1, end: 1, code: '', body: 'Why?' } as const;
-  for (const root of ['/work/a', '/work/b']) app.comments.notes.add({ ...words, root });
-  await app.removals.discard('/work/a');
-  expect(['/work/a', '/work/b'].map((root) => app.conversations.owes(root))).toEqual([false, true]);
-  expect(localStorage.getItem(RESUME_KEY)).toBe('["/work/b"]');
-  expect(app.comments.notes.list.map(({ root }) => root)).toEqual(['/work/b']);
+  for (const root of ['/code/a', '/code/b']) app.comments.notes.add({ ...words, root });
+  await app.removals.discard('/code/a');
+  expect(['/code/a', '/code/b'].map((root) => app.conversations.owes(root))).toEqual([false, true]);
+  expect(localStorage.getItem(RESUME_KEY)).toBe('["/code/b"]');
+  expect(app.comments.notes.list.map(({ root }) => root)).toEqual(['/code/b']);
 });

@@ -344,7 +344,8 @@ export class Worktrees {
 
   /** The checkout of the repository on screen that the window stands in. */
   get activeWorktree(): WorktreeRow | null {
-    return this.worktrees.find((row) => row.active) ?? null;
+    const { workspace } = this.folder;
+    return workspace && checkoutOf(this.worktrees, workspace.rootPath, workspace.repository ?? null);
   }
 
   toggleWorkspace(path: string): void {

@@ -1,0 +1,363 @@
+/**
+ * The window's way from one folder to another: it stands in one at a time, and moving closes nothing. What a folder
+ * held when it was left is there again on return.
+ */
+import type { OpenedWorkspace } from '../../shared/folder.ts';
+import { inside } from '../../shared/paths.ts';
+import type { WorktreeRow } from '../../shared/worktrees.ts';
+import type { Agents } from '../agents/agents.svelte.ts';
+import type { Conversations } from '../agents/conversations.svelte.ts';
+import type { Devices } from '../devices/devices.svelte.ts';
+import type { Docks } from '../docks/docks.svelte.ts';
+import type { Documents } from '../editor/documents.svelte.ts';
+import type { Saving } from '../editor/saving.svelte.ts';
+import { failureText } from '../failure.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
+import type { Git } from '../git/git.svelte.ts';
+import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
+import { allGroups, hasSelection, pruneItems } from '../panes/layout-tree.ts';
+import type { Panes } from '../panes/panes.svelte.ts';
+import type { Sections } from '../panes/sections.svelte.ts';
+import { NO_ROOT } from '../panes/stored-layout.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+import { readText, removeText, writeText } from '../state/storage.ts';
+import type { Terminals } from '../terminals/terminals.svelte.ts';
+import type { Tree } from '../tree/tree.svelte.ts';
+import type { Arrangement } from './arrangement.svelte.ts';
+import type { RecentFolders } from './recent-folders.svelte.ts';
+import { workspaceName, worktreeTitle, type WorkspaceEntry } from './workspaces-list.ts';
+import { deepest, type Worktrees } from './worktrees.svelte.ts';
+
+/** The root that the window stood in last, for the next launch. */
+const LAST_ROOT_KEY = 'tarvik.root.last';
+
+const REOPEN_TRIES = 4;
+
+/** The folder that the window came to last, until that has back what it held. */
+type Arrival = { root: string; restored: Promise<void> };
+
+export class Moves {
+  /** The launch still reopens the last project: no welcome screen flashes up meanwhile. */
+  reopening = $state(false);
+  #arrival = $state.raw<Arrival | null>(null);
+  /** Where the window stood before. */
+  #cameFrom: string | null = null;
+
+  constructor(
+    private notice: Notice,
+    private folder: Folder,
+    private sections: Sections,
+    private keyboard: Keyboard,
+    private panes: Panes,
+    private docks: Docks,
+    private git: Git,
+    private arrangement: Arrangement,
+    private worktrees: Worktrees,
+    private documents: Documents,
+    private saving: Saving,
+    private terminals: Terminals,
+    private agents: Agents,
+    private conversations: Conversations,
+    private tree: Tree,
+    private devices: Devices,
+    private recentFolders: RecentFolders,
+  ) {
+    worktrees.missed.add(() => void this.#leaveGone());
+    agents.visited.add((folder) => this.#goToCheckout(folder));
+    conversations.abandoned.add((root) => root === sections.activeRoot && this.#fill(root));
+  }
+
+  // Where the window is
+
+  get isOpening(): boolean {
+    return this.reopening || this.folder.target !== null;
+  }
+
+  /** The window moves to a folder whose panes are not on screen yet. */
+  get isLeaving(): boolean {
+    const { target } = this.folder;
+    return target !== null && this.sections.activeRoot !== target.root;
+  }
+
+  /** The window stands there, and is not on its way elsewhere. */
+  standsIn(root: string): boolean {
+    return this.sections.activeRoot === root && !this.isLeaving;
+  }
+
+  /** The panes on screen are those of a folder that is still being opened. */
+  get isAhead(): boolean {
+    const { activeRoot } = this.sections;
+    return activeRoot !== NO_ROOT && activeRoot !== this.folder.workspace?.rootPath;
+  }
+
+  /** It gets back what it held: an empty pane there will have a shell or an agent in a moment. */
+  isFilling(root: string): boolean {
+    return this.#arrival?.root === root;
+  }
+
+  /** Settled when the folder that the window came to last has back what it held. */
+  get restored(): Promise<void> {
+    return this.#arrival?.restored ?? Promise.resolve();
+  }
+
+  /** The window is worked in again: asks once for what the slowed polls have passed over. */
+  catchUp(): void {
+    this.worktrees.focusedAt = Date.now();
+    this.git.refreshSoon();
+    if (this.terminals.shells.length > 0) void this.terminals.look();
+    if (!this.docks.isOpen('worktrees')) return;
+    void this.worktrees.refreshWorktrees();
+    void this.worktrees.refreshOtherWorkspaces();
+  }
+
+  // Ways to move
+
+  async openFolderDialog(): Promise<void> {
+    const opened = await tarvik.openFolderDialog();
+    if (opened) await this.#adopt(opened);
+  }
+
+  async openFolder(folder: string): Promise<void> {
+    const opened = await tarvik.openFolder(folder);
+    if (opened) await this.#adopt(opened);
+    else this.notice.refuse('That folder could not be opened.');
+  }
+
+  /** Opens a project, or one of its checkouts, with a shell where nothing stands yet. */
+  async openProject(entry: WorkspaceEntry, worktree: WorktreeRow | null = null): Promise<void> {
+    const ownFolder = !worktree || (worktree.main && inside(entry.path, worktree.path));
+    const root = ownFolder ? entry.path : worktree.path;
+    const section = this.sections.byRoot.get(root);
+    const isEmpty = !section || !hasSelection(section.tree);
+    await this.goTo(root, worktree);
+    await this.restored;
+    // Whoever has gone on meanwhile does not want it where they are now.
+    if (worktree && isEmpty && this.standsIn(root)) await this.agents.showWorktreeTerminal(worktree);
+  }
+
+  /**
+   * Brings the window into a folder.
+   * @param row the checkout that is meant, if one is: a project may have been opened in a folder inside it
+   */
+  async goTo(root: string, row: WorktreeRow | null = this.worktrees.worktreeHolding(root)): Promise<void> {
+    this.panes.leaveChat();
+    if (root === this.folder.workspace?.rootPath && this.folder.target === null) return;
+    // Within one repository the device, the variant and the consoles stay with the developer.
+    const sameRepository =
+      this.worktrees.liveRepository !== null && this.worktrees.worktrees.some(({ path }) => path === row?.path);
+    const target = { root, name: row ? worktreeTitle(row) : workspaceName(root), row: row?.path ?? root };
+    this.folder.target = target;
+    try {
+      const goBack = this.#showAhead(root);
+      const opened = await tarvik.openFolder(root).catch(() => null);
+      if (opened) {
+        await this.#adopt(opened, { sameRepository, keepConsoles: true });
+      } else {
+        goBack();
+        const folder = sameRepository ? 'That worktree' : workspaceName(root);
+        this.notice.refuse(`${folder} could not be opened. Its folder may have moved.`);
+      }
+      if (sameRepository) await this.worktrees.refreshWorktrees();
+    } finally {
+      // A newer move has a target of its own.
+      if (this.folder.target === target) this.folder.target = null;
+    }
+  }
+
+  /** Moves to the checkout that holds a folder, unless the window stands there. */
+  async #goToCheckout(folder: string): Promise<void> {
+    const groups = this.worktrees.workspaceTree;
+    const row = deepest(
+      groups.flatMap(({ rows }) => rows),
+      folder,
+    );
+    const group = groups.find(({ rows }) => row && rows.includes(row));
+    if (group && row && row.path !== this.folder.workspace?.rootPath) await this.openProject(group.entry, row);
+    else this.panes.leaveChat();
+  }
+
+  /** Nothing can be done in a folder that somebody has removed: back to the repository, or to where the window was. */
+  async #leaveGone(): Promise<void> {
+    const root = this.folder.workspace?.rootPath;
+    if (root === undefined || this.folder.target !== null || (await this.folder.exists(root))) return;
+    const places = [
+      this.folder.workspace?.repository,
+      this.#cameFrom,
+      ...this.worktrees.openWorkspaces.map(({ path }) => path),
+    ];
+    for (const place of new Set(places)) {
+      if (root !== this.folder.workspace?.rootPath) break;
+      if (!place || place === root || !(await this.folder.exists(place))) continue;
+      this.keyboard.cutOff('texts and shells');
+      await this.goTo(place);
+    }
+    if (root === this.folder.workspace?.rootPath) return;
+    await this.restored;
+    this.#bringUnsaved(root);
+  }
+
+  /** What was typed in a folder that has gone is in no file: it comes along, to be copied or saved elsewhere. */
+  #bringUnsaved(gone: string): void {
+    for (const { id, path, dirty } of this.documents.tabs) {
+      if (!dirty || !inside(path, gone)) continue;
+      this.sections.removeEverywhere(id);
+      this.sections.placeInSection(this.sections.activeRoot, { kind: 'file', id });
+    }
+  }
+
+  leaveForWelcome(): void {
+    this.#arrival = null;
+    this.saving.flushBuffers();
+    this.sections.activate(NO_ROOT);
+    this.folder.moveTo(null, { keepConsoles: true });
+    this.keyboard.give('welcome');
+    document.title = 'Tarvik';
+    removeText(LAST_ROOT_KEY);
+    void this.recentFolders.load();
+  }
+
+  // At page start
+
+  /** The project that was open last, unless something opened one already. */
+  async restoreLast(): Promise<void> {
+    if (this.folder.workspace) return;
+    this.reopening = true;
+    try {
+      await this.#reopenFirst();
+    } finally {
+      // The welcome screen begins with the folder used last, and with the keyboard there.
+      if (!this.folder.workspace) await this.recentFolders.load().catch(() => {});
+      this.reopening = false;
+      if (!this.folder.workspace) this.keyboard.give('welcome');
+    }
+  }
+
+  /** The folder that Tarvik was started on, then the one it was left on. */
+  get #firstRoots(): string[] {
+    return [document.documentElement.dataset.folder, readText(LAST_ROOT_KEY)].filter((root) => !!root) as string[];
+  }
+
+  /** What stands in front in the panes of the project that opens first. */
+  get firstFiles(): string[] {
+    const section = this.sections.byRoot.get(this.#firstRoots[0] ?? '');
+    const items = section
+      ? allGroups(section.tree).map(({ items, activeId }) => items.find(({ id }) => id === activeId))
+      : [];
+    return items.flatMap((item) => (item?.kind === 'file' && item.id.startsWith('/') ? item.id : []));
+  }
+
+  async #reopenFirst(): Promise<void> {
+    const roots = [...this.#firstRoots, ...this.worktrees.openWorkspaces.map((entry) => entry.path)];
+    // Once it is open no page is told of it again, and this one may be reloaded before it hears so.
+    const { folder } = document.documentElement.dataset;
+    if (folder) writeText(LAST_ROOT_KEY, folder);
+    for (const root of [...new Set(roots)].slice(0, REOPEN_TRIES)) {
+      const goBack = this.#showAhead(root);
+      // Its shells need not wait for the folder, only for it to be there.
+      if (this.isAhead)
+        void this.folder.exists(root).then((exists) => void (exists && this.terminals.restoreShells(root)));
+      const opened = await tarvik.openFolder(root).catch(() => null);
+      if (this.folder.workspace) return;
+      if (opened) return this.#adopt(opened, { keepConsoles: true });
+      goBack();
+    }
+  }
+
+  // Arriving
+
+  /** What a folder held when it was left is shown before the folder is open; answers how to go back if it never is. */
+  #showAhead(root: string): () => void {
+    const before = this.sections.activeRoot;
+    const section = this.sections.byRoot.get(root);
+    if (!section || !hasSelection(section.tree)) return () => {};
+    this.sections.activate(root);
+    this.keyboard.givePane();
+    return () => {
+      this.#arrival = null;
+      if (this.isAhead && this.sections.activeRoot === root) this.sections.activate(before);
+    };
+  }
+
+  /** Makes an opened folder the one that the window stands in. */
+  async #adopt(info: OpenedWorkspace, how: { sameRepository?: boolean; keepConsoles?: boolean } = {}): Promise<void> {
+    const root = info.rootPath;
+    const arrival: Arrival = { root, restored: this.restored };
+    this.#arrival = arrival;
+    if (this.saving.autoSave) await this.saving.saveAll();
+    // Another folder was opened while files were written: the last one asked for wins.
+    if (this.#arrival !== arrival) return;
+    this.saving.flushBuffers();
+
+    const left = this.folder.workspace?.rootPath;
+    if (left !== undefined && left !== root) this.#cameFrom = left;
+    this.worktrees.enterWorkspace(root, info.repository ?? null);
+    this.folder.moveTo(info, how);
+    const gitRead = this.git.here.refresh();
+    if (info.repository !== undefined) void this.worktrees.refreshWorktrees();
+    this.sections.activate(root);
+    this.keyboard.givePane();
+    writeText(LAST_ROOT_KEY, root);
+
+    const [listing] = await Promise.allSettled([this.tree.expandDirectory(root), this.recentFolders.load()]);
+    if (this.#arrival !== arrival || this.sections.activeRoot !== root) return;
+    // A folder that cannot be listed still has shells and files to come back to. One that is being left already is
+    // closed to the page.
+    const isLeft = this.folder.target !== null && this.folder.target.root !== root;
+    if (listing.status === 'rejected' && !isLeft) this.notice.refuse(failureText(listing.reason));
+    // Not waited for: the tree paints before files are read.
+    arrival.restored = this.#restoreSection(root)
+      .catch(() => {})
+      .finally(() => {
+        if (this.#arrival === arrival) this.#arrival = null;
+      });
+    void this.devices.refreshProject();
+    void gitRead.then(() => this.#readAround(root));
+  }
+
+  /** What follows from the first git status of a root. */
+  async #readAround(root: string): Promise<void> {
+    if (this.sections.activeRoot !== root) return;
+    // Its answer may have been overtaken by the next question.
+    const isRepository = this.git.here.status?.isRepository ?? this.folder.workspace?.repository !== undefined;
+    // Somebody may make a repository of a plain folder.
+    this.worktrees.follow();
+    if (isRepository) {
+      void this.worktrees.refreshWorktrees();
+    } else {
+      this.worktrees.worktrees = [];
+      if (this.worktrees.activeWorkspacePath === root) void this.worktrees.scanWorkspace(root);
+    }
+    if (this.docks.isOpen('worktrees')) void this.worktrees.refreshOtherWorkspaces();
+  }
+
+  /** Brings back what a section held: its shells, its documents, or at least a shell. */
+  async #restoreSection(root: string): Promise<void> {
+    const shells = this.terminals.restoreShells(root).catch(() => {});
+    const items = this.sections.paneGroups.flatMap((group) => group.items).filter(({ kind }) => kind === 'file');
+    const files = [...new Set(items.map((item) => item.id))];
+    const isOpen = (id: string) => this.documents.documentOf(id) !== null;
+
+    const held = new Set(files.filter(isOpen));
+    const missing = files.filter((id) => !held.has(id));
+    await Promise.all(missing.map((id) => this.documents.ensureTab(id)));
+    if (this.sections.activeRoot !== root) return;
+    const failed = new Set(missing.filter((id) => !isOpen(id)));
+    if (failed.size > 0) this.sections.layout = pruneItems(this.sections.layout, (item) => !failed.has(item.id));
+
+    // The watch follows only the folder on screen: what changed meanwhile was not seen.
+    await this.saving.reloadOpenFiles(held);
+    await shells;
+    await this.#fill(root);
+  }
+
+  /** Gives a section that holds nothing its agent, or a shell; once, so that what is closed there stays closed. */
+  async #fill(root: string): Promise<void> {
+    const section = this.sections.byRoot.get(root);
+    if (!section || allGroups(section.tree).some((group) => group.items.length > 0)) return;
+    if (this.conversations.owes(root)) return;
+    if (!this.arrangement.hasNoAgent(root) && (await this.agents.openWorktreeAgent(root))) return;
+    // One that was left on the way is filled when somebody comes back.
+    if (root !== this.sections.activeRoot) return;
+    await this.terminals.newTerminal({ root, cwd: root, background: true });
+  }
+}
