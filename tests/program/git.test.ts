@@ -112,6 +112,59 @@ test('what is typed right before a pull survives it, and so does what a colleagu
   expect(lines(git(project, 'diff'))).toEqual(['-Ours README.md', '+All Ours README.md']);
 });
 
+test('a commit, a push and a message in each of two worktrees go on side by side', async () => {
+  const { project } = makeProject();
+  const folders: Record<string, string> = { main: project, topic: join(project, '../topic') };
+  git(project, 'worktree', 'add', '--quiet', '-b', 'topic', folders.topic!);
+  for (const key of ['name', 'email']) git(project, 'config', `user.${key}`, 'ada');
+  const inGit = (branch: string, file: string) => join(git(folders[branch]!, 'rev-parse', '--absolute-git-dir'), file);
+  // Each hook says that it runs, and goes on when it is told to.
+  for (const hook of ['pre-commit', 'pre-push']) {
+    const wait = `dir=$(git rev-parse --git-dir); touch "$dir/${hook}"; until [ -e "$dir/${hook}-go" ]; do sleep 0.05; done`;
+    writeFileSync(join(project, '.git/hooks', hook), `#!/bin/sh\n${wait}\n`, { mode: 0o755 });
+  }
+  for (const folder of Object.values(folders)) writeFileSync(join(folder, 'new.txt'), 'new\n');
+  const { page } = await startProgram({ folder: project });
+  await page.locator('.worktree').nth(1).waitFor();
+  await page.getByTitle('Commit', { exact: true }).click();
+  const message = page.getByPlaceholder('Commit message');
+  const widget = page.locator('.branch-widget .widget');
+  const go = async (branch: string) => {
+    await page.locator('.item', { hasText: branch }).locator('.open').click();
+    await page.locator('.item.active', { hasText: branch }).waitFor();
+    await message.waitFor();
+  };
+  const hookRuns = (branch: string, hook: string) => expect.poll(() => existsSync(inGit(branch, hook))).toBe(true);
+  const letGo = (branch: string, hook: string) => writeFileSync(inGit(branch, `${hook}-go`), '');
+
+  for (const branch of ['main', 'topic']) {
+    await go(branch);
+    await expect.poll(() => widget.textContent()).toContain(branch);
+    await page.locator('.change', { hasText: 'new.txt' }).getByRole('checkbox').click();
+    await page.locator('.changes section', { hasText: 'Staged' }).waitFor();
+    await message.fill(`Made in ${branch}`);
+    await page.getByRole('button', { name: 'Commit & Push' }).click();
+    await hookRuns(branch, 'pre-commit');
+    await message.fill(`Next in ${branch}`);
+  }
+  // The window is in the other one when the first goes on.
+  letGo('main', 'pre-commit');
+  await hookRuns('main', 'pre-push');
+  letGo('topic', 'pre-commit');
+  await hookRuns('topic', 'pre-push');
+  await expect.poll(() => widget.textContent()).toContain('Pushing');
+  letGo('topic', 'pre-push');
+  await expect.poll(() => widget.textContent()).toContain('topic');
+  expect(await message.inputValue()).toBe('Next in topic');
+  await go('main');
+  await expect.poll(() => widget.textContent()).toContain('Pushing');
+  expect(await message.inputValue()).toBe('Next in main');
+  letGo('main', 'pre-push');
+  await expect.poll(() => widget.textContent()).toContain('main');
+  const pushed = (branch: string) => git(join(project, '../remote.git'), 'log', '-1', '--format=%s', branch);
+  expect(['main', 'topic'].map(pushed)).toEqual(['Made in main', 'Made in topic']);
+});
+
 test('a remote that never answers does not outlive the program', async () => {
   const { project } = makeProject();
   const server = createServer();
