@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { Endings } from './endings.ts';
 
@@ -10,11 +11,12 @@ test('what was started ends newest first, once, and neither a failure nor a hang
     throw new Error('gone already');
   });
   endings.own('a hanging one', () => (ended.push('hanging'), new Promise(() => {})), 1);
-  endings.own('the newest', async () => void ended.push('newest'));
+  const newest = endings.own('the newest', async () => (await setImmediate(), void ended.push('newest')));
+  endings.own('what needs them gone', () => void ended.push('last'), 1_000, [newest]);
 
   await Promise.all([endings.endAll(), endings.endAll()]);
 
-  expect(ended).toEqual(['newest', 'hanging', 'oldest']);
+  expect(ended).toEqual(['hanging', 'oldest', 'newest', 'last']);
   expect(complaint).toHaveBeenCalledExactlyOnceWith('Tarvik could not stop a broken one:', expect.any(Error));
   complaint.mockRestore();
 });

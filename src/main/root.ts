@@ -2,7 +2,7 @@ import type { Desktop } from '../desktop/desktop.ts';
 import { KeepAwake } from '../desktop/keep-awake.ts';
 import { agents } from '../shared/channels/agents.ts';
 import { documents } from '../shared/channels/files.ts';
-import { runs } from '../shared/channels/runs.ts';
+import { daemons as buildDaemons, runs } from '../shared/channels/runs.ts';
 import { AwakeShells } from './agents/awake-shells.ts';
 import { AgentsMenuBar } from './agents/menu-bar.ts';
 import { WorktreeAgentSwitch } from './agents/worktree-agent.ts';
@@ -33,6 +33,7 @@ import { native, prepareNative } from './native.ts';
 import { hostScript, RELAY_SCRIPT, SIMULATOR_HELPER } from './places.ts';
 import { PageQuestions } from './questions/questions.ts';
 import { RunService } from './runs/run-service.ts';
+import { DaemonService } from './tasks/daemon-service.ts';
 import { createTasks } from './tasks/tasks.ts';
 import { TerminalHost } from './terminals/terminal-host.ts';
 import { SharedSettings } from './settings/shared-settings.ts';
@@ -58,7 +59,7 @@ export function buildRoot(desktop: Desktop) {
     for (const id of ids) push(terminalLine.lost, { id, code: -1 });
     push(terminal.onLost);
   });
-  own('the terminals', () => terminals.disposeAll());
+  const terminalsEnding = own('the terminals', () => terminals.disposeAll());
   const awakeShells = new AwakeShells(
     (ids) => terminals.working(ids),
     new KeepAwake('Tarvik', 'Coding agents are working'),
@@ -67,11 +68,19 @@ export function buildRoot(desktop: Desktop) {
   const worktreeAgent = new WorktreeAgentSwitch(desktop.folders.profile);
   const menuBar = new AgentsMenuBar(desktop, push);
 
-  const tasks = createTasks(native, {
-    push: (batch) => push(runs.onTaskBatch, batch),
-    keepUp: async () => desktop.page?.keepUp(),
-  });
-  own('the tasks', () => (tasks.runner.disposeAll(), tasks.stream.stop()), 4_000);
+  const daemons = new DaemonService(
+    native,
+    (state) => push(buildDaemons.onState, state),
+    `${process.pid}-${Date.now()}`,
+  );
+  desktop.on('gone', () => daemons.watch(false));
+  const tasks = createTasks(
+    native,
+    { push: (batch) => push(runs.onTaskBatch, batch), keepUp: async () => desktop.page?.keepUp() },
+    (command, ended) => daemons.noteLaunch(command, ended),
+  );
+  const tasksEnding = own('the tasks', () => (tasks.runner.disposeAll(), tasks.stream.stop()), 4_000);
+  own('the build daemons', () => daemons.stopForQuit(), 4_000, [terminalsEnding, tasksEnding]);
   const theme = new Theme(desktop);
   const settings = new SharedSettings(desktop);
   const applePrograms = {
@@ -178,6 +187,7 @@ export function buildRoot(desktop: Desktop) {
     worktreeAgent,
     menuBar,
     tasks,
+    daemons,
     theme,
     settings,
     devices,

@@ -1,5 +1,6 @@
 import { edit } from '../shared/channels/app.ts';
 import { runs } from '../shared/channels/runs.ts';
+import { BUILD_OWNER } from '../shared/tasks.ts';
 import { forgetRepository } from '../shared/git-config.ts';
 import { registerChannels } from './channels/channels.ts';
 import { applyLoginEnvironment } from './login/login-environment.ts';
@@ -17,6 +18,7 @@ export async function start(root: Root, folder?: string): Promise<void> {
   const { desktop, folders, native, push, settings, tasks, runService, theme, linkedPictures } = root;
   await Promise.all([theme.restore(), settings.restore()]);
   registerChannels(desktop.channels, root);
+  void root.daemons.survey();
   desktop.on('opened', (page) => {
     if (page !== desktop.page) return;
     push(runs.onTaskBatch, { ...tasks.recap.batch, running: tasks.stream.shownIds() });
@@ -28,6 +30,7 @@ export async function start(root: Root, folder?: string): Promise<void> {
   const environment = applyLoginEnvironment().then(() => {
     forgetRepository(process.env);
     applyGradlePolicy();
+    process.env[BUILD_OWNER] = root.daemons.owner;
   });
   await desktop.start(environment);
   desktop.serveMedia(

@@ -20,12 +20,16 @@ export type BuildProblem = {
   source: string;
   taskId: string;
 };
+/** What programs started by one Tarvik find in their environment. Build daemons keep the one in which they were started. */
+export const BUILD_OWNER = 'TARVIK_BUILD_OWNER';
+
 export type SurveyedJvm = {
   pid: number;
   parent: number;
   kind: 'gradle-daemon' | 'kotlin-daemon' | 'gradle-client' | 'gradle-worker' | string;
   detail?: string; // Gradle daemon: its Gradle version
   project?: string; // absolute folder a Gradle daemon works on
+  owner?: string; // the BUILD_OWNER of its environment
   memoryBytes: number;
   ageSeconds: number;
   cpuSeconds: number;

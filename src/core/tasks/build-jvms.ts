@@ -1,14 +1,19 @@
-import { readdir, readFile, readlink } from 'node:fs/promises';
+import { readdirSync, readFileSync } from 'node:fs';
+import { readFile, readlink } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { SurveyedJvm } from '../../shared/tasks.ts';
+import { BUILD_OWNER, type SurveyedJvm } from '../../shared/tasks.ts';
+
+type Kind = { kind: string; stoppable: boolean };
+
+const CLIENT: Kind = { kind: 'gradle-client', stoppable: false };
 
 /** The main classes of the processes that builds leave behind, or wait for. */
-const KINDS: Record<string, { kind: string; stoppable: boolean }> = {
+const KINDS: Record<string, Kind> = {
   'org.gradle.launcher.daemon.bootstrap.GradleDaemon': { kind: 'gradle-daemon', stoppable: true },
   'org.jetbrains.kotlin.daemon.KotlinCompileDaemon': { kind: 'kotlin-daemon', stoppable: true },
-  'org.gradle.wrapper.GradleWrapperMain': { kind: 'gradle-client', stoppable: false },
-  'org.gradle.launcher.GradleMain': { kind: 'gradle-client', stoppable: false },
+  'org.gradle.wrapper.GradleWrapperMain': CLIENT,
+  'org.gradle.launcher.GradleMain': CLIENT,
   'worker.org.gradle.process.internal.worker.GradleWorkerMain': { kind: 'gradle-worker', stoppable: true },
 };
 
@@ -19,10 +24,9 @@ const LOOK_AGAIN_MS = 50;
 
 /** The developer's own build processes, the oldest first. */
 export async function buildJvms(): Promise<SurveyedJvm[]> {
-  const [entries, uptime] = await Promise.all([readdir('/proc'), readUptime()]);
-  const found = await Promise.all(
-    entries.filter((name) => /^\d+$/.test(name)).map((pid) => readJvm(Number(pid), uptime)),
-  );
+  const uptime = await readUptime();
+  const pids = readdirSync('/proc').filter((name) => /^\d+$/.test(name));
+  const found = await Promise.all(pids.map((pid) => readJvm(Number(pid), uptime)));
   return found.filter((jvm) => jvm !== null).sort((a, b) => b.ageSeconds - a.ageSeconds || a.pid - b.pid);
 }
 
@@ -48,16 +52,27 @@ async function isStill(before: SurveyedJvm): Promise<boolean> {
   return now?.kind === before.kind && now.ageSeconds >= before.ageSeconds;
 }
 
+/** Its arguments from the main class on, and what that is. */
+function programOf(pid: number): { program: Kind; args: string[] } | null {
+  // One after the other: for hundreds of processes a promise each takes far longer than the reading.
+  const args = readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0');
+  if (basename(args[0] ?? '') !== 'java') return null;
+  const main = args.findIndex((arg) => Object.hasOwn(KINDS, arg));
+  if (main >= 0) return { program: KINDS[args[main]!]!, args: args.slice(main) };
+  const jar = args[args.indexOf('-jar') + 1]!;
+  return basename(jar) === 'gradle-wrapper.jar' ? { program: CLIENT, args: [] } : null;
+}
+
 async function readJvm(pid: number, uptime: number): Promise<SurveyedJvm | null> {
   const folder = `/proc/${pid}`;
   try {
-    const args = (await readFile(`${folder}/cmdline`, 'utf8')).split('\0');
-    if (basename(args[0] ?? '') !== 'java') return null;
-    const main = args.findIndex((arg) => Object.hasOwn(KINDS, arg));
-    if (main < 0) return null;
-    const [stat, status, cwd] = await Promise.all([
+    const found = programOf(pid);
+    if (found === null) return null;
+    const { program, args } = found;
+    const [stat, status, environment, cwd] = await Promise.all([
       readFile(`${folder}/stat`, 'utf8'),
       readFile(`${folder}/status`, 'utf8'),
+      readFile(`${folder}/environ`, 'utf8').catch(() => ''),
       readlink(`${folder}/cwd`).catch(() => null),
     ]);
     const field = (name: string) => Number(new RegExp(`^${name}:\\s+(\\d+)`, 'm').exec(status)?.[1] ?? 0);
@@ -67,12 +82,14 @@ async function readJvm(pid: number, uptime: number): Promise<SurveyedJvm | null>
       .slice(stat.lastIndexOf(')') + 2)
       .split(' ')
       .map(Number);
-    const daemon = KINDS[args[main]!]!.kind === 'gradle-daemon';
+    const daemon = program.kind === 'gradle-daemon';
+    const owner = environment.split('\0').find((entry) => entry.startsWith(`${BUILD_OWNER}=`));
     return {
       pid,
       parent: field('PPid'),
-      ...KINDS[args[main]!]!,
-      ...(daemon && args[main + 1] && { detail: args[main + 1] }),
+      ...program,
+      ...(owner && { owner: owner.slice(BUILD_OWNER.length + 1) }),
+      ...(daemon && args[1] && { detail: args[1] }),
       // An idle daemon that has not built yet stands in its own folder.
       ...(daemon && cwd && !/\/daemon\/[^/]+$/.test(cwd) && { project: cwd }),
       memoryBytes: field('VmRSS') * 1024,

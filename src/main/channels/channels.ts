@@ -35,7 +35,7 @@ export function handlersOver(root: Root): Handlers<typeof everything> {
     images: imageHandlers(root),
     update: updateHandlers(),
     language: languageHandlers(),
-    daemons: daemonHandlers(),
+    daemons: daemonHandlers(root),
     clipboard: clipboardHandlers(root),
     terminal: terminalHandlers(root),
     edit: editHandlers(root),

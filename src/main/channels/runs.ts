@@ -1,10 +1,9 @@
-import type { daemons, runs } from '../../shared/channels/runs.ts';
+import type { daemons as declaredDaemons, runs } from '../../shared/channels/runs.ts';
 import { isRunSession, RUN_SESSION_ID } from '../../shared/consoles.ts';
-import type { DaemonState } from '../../shared/runs.ts';
 import type { Root } from '../root.ts';
 import type { Planned } from '../runs/run.ts';
 import { isOn, textsOf } from './arguments.ts';
-import { type Handlers, notYet } from './handlers.ts';
+import type { Handlers } from './handlers.ts';
 
 /** What is built and run is the folder in the window, with its devices and variants. */
 export const NOT_OPEN = { ok: false, error: 'The window has moved on to another folder.' } as const;
@@ -48,14 +47,13 @@ export function runHandlers(root: Root): Handlers<typeof runs> {
   };
 }
 
-export function daemonHandlers(): Handlers<typeof daemons> {
-  const none: DaemonState = { jvms: [], memoryBytes: 0, stopOnQuit: false, surveying: false };
+export function daemonHandlers({ daemons }: Root): Handlers<typeof declaredDaemons> {
   return {
-    state: notYet(none),
-    refresh: notYet(none),
-    stop: notYet(0),
-    stopOwn: notYet(0),
-    watch: notYet(undefined),
-    setStopOnQuit: notYet(undefined),
+    state: () => daemons.state,
+    refresh: () => daemons.refresh(),
+    stop: (pids: unknown) => daemons.stop(Array.isArray(pids) ? pids.filter(Number.isInteger) : []),
+    stopOwn: () => daemons.stopOwn(),
+    watch: (on: unknown) => daemons.watch(isOn(on)),
+    setStopOnQuit: (on: unknown) => daemons.setStopOnQuit(isOn(on)),
   };
 }

@@ -52,7 +52,7 @@ export class TaskStream {
   constructor(
     private native: () => NativeCore,
     private sink: (batch: NativeTaskBatch) => void,
-    private launched?: (command: string) => void,
+    private launched?: (command: string, ended: Promise<unknown>) => void,
     /** Whoever shows the output is still busy with what it had: the programs wait too, rather than fill the memory. */
     private keepUp?: () => Promise<unknown>,
   ) {}
@@ -89,7 +89,7 @@ export class TaskStream {
     if (name !== undefined) this.#names.set(taskId, name);
     if (collect) this.#collected.set(taskId, '');
     try {
-      this.launched?.(command);
+      this.launched?.(command, this.wait(taskId));
     } catch {
       // Whoever watches launches has no say in them.
     }

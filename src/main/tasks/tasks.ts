@@ -23,7 +23,7 @@ export interface Tasks {
 export function createTasks(
   native: () => NativeCore,
   page: { push: (batch: TaskBatch) => void; keepUp?: () => Promise<unknown> },
-  launched?: (command: string) => void,
+  launched?: (command: string, ended: Promise<unknown>) => void,
 ): Tasks {
   const logs = new ConsoleLogs();
   const monitor = new RunMonitor();

@@ -13,6 +13,7 @@ import { Subagents } from '../agents/subagents.svelte.ts';
 import { Chats } from '../chats/chats.svelte.ts';
 import { Comments } from '../comments/comments.svelte.ts';
 import { Commit } from '../commit/commit.svelte.ts';
+import { Daemons } from '../daemons/daemons.svelte.ts';
 import { Devices } from '../devices/devices.svelte.ts';
 import { Diffs } from '../diffs/diffs.svelte.ts';
 import { Docks } from '../docks/docks.svelte.ts';
@@ -126,6 +127,7 @@ export class AppState extends Page {
   );
   readonly tasks = new Tasks(this.notice, this.folder, this.sections, this.git, this.saving);
   readonly devices = new Devices(this.notice, this.folder, this.sections, this.tasks);
+  readonly daemons = new Daemons(this.notice);
   readonly appLog = new AppLog(this.folder, this.docks, this.git, this.tasks, this.devices);
   readonly runs = new Runs(this.notice, this.folder, this.tasks, this.devices, this.appLog);
   readonly commit = new Commit(
