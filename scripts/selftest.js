@@ -6,7 +6,10 @@ import { execFileSync } from 'node:child_process';
 import { parseArgs } from 'node:util';
 import { runSelfTest } from './selftest/run.js';
 
-const { values, positionals } = parseArgs({ options: { window: { type: 'boolean' }, devices: { type: 'boolean' } }, allowPositionals: true });
+const { values, positionals } = parseArgs({
+  options: { window: { type: 'boolean' }, devices: { type: 'boolean' } },
+  allowPositionals: true,
+});
 execFileSync(process.execPath, ['scripts/build.js'], { stdio: 'inherit' });
 process.exitCode = await runSelfTest({
   focus: positionals.join(','),

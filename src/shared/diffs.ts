@@ -21,6 +21,18 @@ export type MediaSide = { url: string; label: string };
 /** The two sides of a changed picture, video or sound; a side that does not exist is null. */
 export type MediaChange = { path: string; kind: MediaKind; before: MediaSide | null; after: MediaSide | null };
 
+/** A side of a file that is no text: a picture's address, or the words that stand for it, such as a link's target. */
+export type WholeSide = { url: string; kind: MediaKind } | { text: string };
+
+export type WholeConflict = {
+  ours: WholeSide | null;
+  theirs: WholeSide | null;
+  /** What lies on disk is neither of the two: somebody made a third version, and `ours` is that one. */
+  made?: true;
+  /** As the index names them. */
+  versions: string[];
+};
+
 /** A file in conflict: its three stages and the working file with its markers. */
 export type ConflictDocument = {
   path: string;
@@ -30,4 +42,6 @@ export type ConflictDocument = {
   theirs: string;
   merged: string;
   conflictKind?: string;
+  /** It is no text, and one side is taken as it is; a side that deleted it is null. */
+  whole?: WholeConflict;
 };

@@ -35,6 +35,13 @@ export type GitChange = {
 export type FileVersion = { text: string; whole?: true };
 /** All versions of a file that the index holds, as "mode hash stage": several while it is in conflict. */
 export type IndexEntry = { path: string; versions: string[] };
+/** What clashes in a file, and the same as an index entry names it. */
+export type ConflictStages = {
+  base: FileVersion | null;
+  ours: FileVersion | null;
+  theirs: FileVersion | null;
+  versions: string[];
+};
 export type BranchInfo = {
   name: string;
   remote: boolean;

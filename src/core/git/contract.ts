@@ -3,6 +3,7 @@ import type {
   BranchInfo,
   CommitDetail,
   CommitSubject,
+  ConflictStages,
   FileVersion,
   GitStatus,
   IndexEntry,
@@ -37,9 +38,9 @@ export interface GitOperations {
   gitBlameText(path: string, revision: string | null, contents: string | null): Promise<BlameLine[]>;
   gitShowFile(path: string, revision: '' | 'HEAD' | null): Promise<FileVersion | null>; // '' = index, null = on disk
   gitStoredFile(absolutePath: string, revision: string): Promise<Uint8Array | null>; // its bytes; '' = index
-  gitHasFile(absolutePath: string, revision: string): Promise<boolean>;
+  gitStoredHash(absolutePath: string, revision: string): Promise<string | null>; // null: there is none
   gitFileAtCommit(hash: string, path: string): Promise<{ before: string; after: string }>; // "" where missing
-  gitConflictStages(path: string): Promise<{ base: string | null; ours: string | null; theirs: string | null }>;
+  gitConflictStages(path: string): Promise<ConflictStages>;
   gitStashList(): Promise<StashEntry[]>; // newest first
 
   // index and working tree
@@ -50,6 +51,7 @@ export interface GitOperations {
   gitStageContent(path: string, content: string, expected: string | null): Promise<Outcome>; // null: no index entry
   gitIndexEntries(paths: string[]): Promise<IndexEntry[]>; // and of the names they were renamed from
   gitRestoreEntries(expected: IndexEntry[], entries: IndexEntry[]): Promise<Outcome>;
+  gitTakeSide(path: string, stage: 2 | 3, versions: string[]): Promise<Outcome>; // provided that the index holds these
   gitStash(message?: string): Promise<Outcome>;
   gitStashPop(): Promise<Outcome>;
   gitStashApply(entry: number | string): Promise<Outcome>; // an index, or what a hard reset discarded

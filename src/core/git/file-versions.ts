@@ -2,11 +2,13 @@ import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { lstat, readFile, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { FileVersion } from '../../shared/git.ts';
+import type { ConflictStages, FileVersion } from '../../shared/git.ts';
 import { decode, encodingOf } from '../files/encodings.ts';
 import { pathArgument, refArgument } from './arguments.ts';
 import { changedFiles, type Side } from './changed-files.ts';
+import { listEntries } from './index-entries.ts';
 import { NO_REVISION, type Repository } from './repository.ts';
+import { revParse } from './revisions.ts';
 import { GitError, runGit, saidByGit } from './run-git.ts';
 
 const NO_FILE = /does not exist|exists on disk, but not in|is in the index, but not|invalid object name|bad file/;
@@ -31,6 +33,7 @@ export function versionOf(bytes: Buffer): FileVersion {
 /** A submodule, for which git holds nothing but the commit to check out, in the words of git's own diff. */
 const submodule = (commit: string): FileVersion => ({ text: `Subproject commit ${commit}\n`, whole: true });
 export const SUBMODULE = '160000';
+const LINK = '120000';
 
 /** A file's bytes at a revision, or in the index (''); null when there is none. */
 export async function storedFile(
@@ -44,8 +47,13 @@ export async function storedFile(
   return result.code === 0 ? result.stdout : null;
 }
 
-export async function hasFile(repository: Repository, absolutePath: string, revision: string): Promise<boolean> {
-  return repository.test(['cat-file', '-e', nameAt(repository, absolutePath, revision)]);
+/** By what git knows the same bytes; null when there are none. */
+export async function storedHash(
+  repository: Repository,
+  absolutePath: string,
+  revision: string,
+): Promise<string | null> {
+  return revParse(repository, nameAt(repository, absolutePath, revision));
 }
 
 /** Without the stage, a file named "1:a" in the index would be read as another stage of "a". */
@@ -101,13 +109,20 @@ export async function fileAtCommit(
   return { before: await text(before), after: await text(after) };
 }
 
-/** The three versions that clash in a conflicted file; a side that has no such file is null. */
-export async function conflictStages(
-  repository: Repository,
-  path: string,
-): Promise<{ base: string | null; ours: string | null; theirs: string | null }> {
-  const name = pathArgument(repository.root, path);
-  const stages = [1, 2, 3].map((stage) => storedVersion(repository, `:${stage}:${name}`));
-  const [base, ours, theirs] = (await Promise.all(stages)).map((version) => version?.text ?? null);
-  return { base: base!, ours: ours!, theirs: theirs! };
+/** The versions that clash in a conflicted file; a side that has no such file is null. */
+export async function conflictStages(repository: Repository, path: string): Promise<ConflictStages> {
+  const held = await listEntries(repository, [pathArgument(repository.root, path)]);
+  const clashing = held.filter(({ stage }) => stage !== '0');
+  const [base, ours, theirs] = await Promise.all(
+    ['1', '2', '3'].map(async (stage) => {
+      const entry = clashing.find((one) => one.stage === stage);
+      if (!entry) return null;
+      if (entry.mode === SUBMODULE) return submodule(entry.blob);
+      const version = await storedVersion(repository, entry.blob);
+      // Its text is where it leads: git never joins two of them.
+      return version && entry.mode === LINK ? { ...version, whole: true as const } : version;
+    }),
+  );
+  const versions = clashing.map(({ mode, blob, stage }) => `${mode} ${blob} ${stage}`);
+  return { base: base!, ours: ours!, theirs: theirs!, versions };
 }

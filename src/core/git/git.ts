@@ -8,7 +8,7 @@ import { commitDetail } from './commit-detail.ts';
 import { abortOperation, continueOperation, end, rebaseSkip } from './continue-or-abort.ts';
 import type { GitOperations } from './contract.ts';
 import { fetch } from './fetch.ts';
-import { conflictStages, fileAtCommit, hasFile, showFile, storedFile } from './file-versions.ts';
+import { conflictStages, fileAtCommit, showFile, storedFile, storedHash } from './file-versions.ts';
 import { indexEntries, restoreEntries } from './index-entries.ts';
 import { initRepository } from './init.ts';
 import { logGraph } from './log-graph.ts';
@@ -30,6 +30,7 @@ import { stageContent } from './stage-content.ts';
 import { stage } from './stage.ts';
 import { stash, stashApply, stashDrop, stashList, stashPop } from './stash.ts';
 import { NO_REPOSITORY, readStatus } from './status.ts';
+import { takeSide } from './take-side.ts';
 import { unstage } from './unstage.ts';
 
 type Operation<Arguments extends unknown[], Result> = (
@@ -105,9 +106,9 @@ export function gitIn(opened: OpenFolder): GitOperations {
     gitBlameText: reads([], blameText),
     gitShowFile: reads(null, showFile),
     gitStoredFile: reads(null, storedFile),
-    gitHasFile: reads(false, hasFile),
+    gitStoredHash: reads(null, storedHash),
     gitFileAtCommit: reads({ before: '', after: '' }, fileAtCommit),
-    gitConflictStages: reads({ base: null, ours: null, theirs: null }, conflictStages),
+    gitConflictStages: reads({ base: null, ours: null, theirs: null, versions: [] }, conflictStages),
     gitStashList: reads([], stashList),
     gitIndexEntries: reads([], indexEntries),
 
@@ -117,6 +118,7 @@ export function gitIn(opened: OpenFolder): GitOperations {
     gitRollback: writes(rollback),
     gitStageContent: changes(stageContent),
     gitRestoreEntries: changes(restoreEntries),
+    gitTakeSide: writes(takeSide),
     gitStash: writes(stash),
     gitStashPop: writes(stashPop),
     gitStashApply: writes(stashApply),

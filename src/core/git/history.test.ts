@@ -128,7 +128,11 @@ test('stored versions are exact, and missing ones are not empty ones', async () 
   scratch.git('switch', '--quiet', 'main');
   scratch.commit('main', { empty: 'no more' });
   expect(await git.gitMerge('topic')).toEqual(refused(/CONFLICT/));
-  expect(await git.gitConflictStages('empty')).toEqual({ base: '', ours: 'no more', theirs: null });
+  expect(await git.gitConflictStages('empty')).toMatchObject({
+    base: { text: '' },
+    ours: { text: 'no more' },
+    theirs: null,
+  });
 });
 
 test('blame names who wrote a line, and nobody for what is no text of this repository', async () => {

@@ -39,7 +39,7 @@ export async function discard(repository: Repository, paths: string[]): Promise<
   return (await inTheWay(repository, names)) ?? writeFromIndex(repository, names);
 }
 
-function writeFromIndex(repository: Repository, names: string[]): Promise<Outcome> {
+export function writeFromIndex(repository: Repository, names: string[]): Promise<Outcome> {
   return repository.change(['checkout-index', '--force', '--index', '-z', '--stdin'], { input: pathsInput(names) });
 }
 
@@ -47,7 +47,7 @@ function writeFromIndex(repository: Repository, names: string[]): Promise<Outcom
  * Refuses when a file cannot come back without a loss: git deletes a folder that has taken the file's name with all
  * it holds, and a file or link that has taken the name of a folder above it.
  */
-async function inTheWay(repository: Repository, names: string[]): Promise<Outcome | null> {
+export async function inTheWay(repository: Repository, names: string[]): Promise<Outcome | null> {
   const place = (name: string) => bytesOf(join(repository.root, name));
   const look = (name: string) => lstat(place(name)).catch(() => null);
   const isFilled = async (name: string) =>

@@ -11,7 +11,8 @@ import type { Handlers } from './handlers.ts';
 
 export function gitHandlers({ desktop, folders, native, tasks, media, programs }: Root): Handlers<typeof git> {
   const gitOf = (asker: Asker) => folders.git(asker.folder);
-  const documentsOf = async (asker: Asker) => new GitDocuments(native(), await gitOf(asker));
+  const documentsOf = async (asker: Asker) =>
+    new GitDocuments(native(), await gitOf(asker), media, (path) => desktop.trash(path));
   /** Leaves the request to git in the folder it is about. */
   const pass = <Name extends keyof GitCheckout>(operation: Name) =>
     function (this: Asker, ...args: Parameters<GitCheckout[Name]>) {
@@ -108,6 +109,9 @@ export function gitHandlers({ desktop, folders, native, tasks, media, programs }
     },
     async resolveConflict(filePath, content) {
       return (await documentsOf(this)).resolve(filePath, content);
+    },
+    async takeSide(filePath, side, seen) {
+      return (await documentsOf(this)).takeSide(filePath, side === 'theirs' ? 'theirs' : 'ours', seen);
     },
   };
 }

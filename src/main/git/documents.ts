@@ -1,15 +1,24 @@
-import { mkdir, realpath, rm } from 'node:fs/promises';
+import { lstat, mkdir, realpath, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import type { GitCheckout, NativeCore } from '../../core/core.ts';
-import type { ConflictDocument, DiffDocument } from '../../shared/diffs.ts';
+import type { ConflictDocument, DiffDocument, WholeConflict, WholeSide } from '../../shared/diffs.ts';
+import type { ConflictStages, FileVersion } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { inside } from '../../shared/paths.ts';
+import type { MediaAddresses } from '../media/media-addresses.ts';
+
+const MARKER = /^<{7}/m;
+
+/** Git's words for the commit of a submodule say no more than the commit. */
+const nameOfVersion = ({ text }: FileVersion) => text.replace(/^Subproject commit /, '').trimEnd();
 
 /** What views of changes and conflicts show: versions that git holds, beside the file on disk. */
 export class GitDocuments {
   constructor(
     private native: NativeCore,
     private git: GitCheckout,
+    private addresses: MediaAddresses,
+    private trash: (path: string) => Promise<void>,
   ) {}
 
   /** The staged side against the last commit, or the file against the staged side. In conflict, neither is there. */
@@ -55,21 +64,48 @@ export class GitDocuments {
   async conflict(path: string): Promise<ConflictDocument | null> {
     const file = await this.#file(path);
     if (!file) return null;
-    const [stages, merged, status] = await Promise.all([
+    const [stages, onDisk, status] = await Promise.all([
       this.git.gitConflictStages(path),
       this.git.gitShowFile(path, null),
       this.git.gitStatus(),
     ]);
+    const { base, ours, theirs } = stages;
     const conflictKind = status?.conflicted.find((change) => change.path === path)?.conflictKind;
+    const isWhole = this.#isPicture(path) || ours?.whole || theirs?.whole;
     return {
       path,
       languageId: this.native.languageFor(path),
-      base: stages.base ?? '',
-      ours: stages.ours ?? '',
-      theirs: stages.theirs ?? '',
-      merged: merged?.text ?? '',
+      base: base?.text ?? '',
+      ours: ours?.text ?? '',
+      theirs: theirs?.text ?? '',
+      merged: onDisk?.text ?? '',
       ...(conflictKind !== undefined && { conflictKind }),
+      ...(conflictKind !== undefined && isWhole && { whole: await this.#wholeSides(file, stages, onDisk) }),
     };
+  }
+
+  /** A drawing that is written as text can be merged as one. */
+  #isPicture(path: string): boolean {
+    const media = this.native.mediaFor(path);
+    return media !== null && !media.mime.endsWith('+xml');
+  }
+
+  async #wholeSides(file: string, stages: ConflictStages, onDisk: FileVersion | null): Promise<WholeConflict> {
+    const { base, ours, theirs, versions } = stages;
+    const kind = this.native.mediaFor(file)?.kind;
+    const side = (version: FileVersion | null, stage: 2 | 3): WholeSide | null => {
+      if (!version) return null;
+      const [mode, blob] = versions.find((one) => one.endsWith(` ${stage}`))!.split(' ') as [string, string];
+      if (!kind || !mode.startsWith('100')) return { text: nameOfVersion(version) };
+      return { url: `${this.addresses.ofRevision(file, `:${stage}`)}&v=${blob}`, kind };
+    };
+    const whole = { ours: side(ours, 2), theirs: side(theirs, 3), versions };
+    const isKnown = [base, ours, theirs].some((version) => version?.text === onDisk?.text);
+    // What git could not merge as text either is nobody's version.
+    if (!onDisk || isKnown || MARKER.test(onDisk.text)) return whole;
+    const facts = await lstat(file).catch(() => null);
+    const url = `${this.addresses.of(file)}?v=${facts?.mtimeMs}`;
+    return { ...whole, ours: kind && facts?.isFile() ? { url, kind } : { text: nameOfVersion(onDisk) }, made: true };
   }
 
   /** Writes the text that settles a conflict, and stages the file, which is how git learns of it. */
@@ -78,22 +114,42 @@ export class GitDocuments {
     const file = await this.#file(path);
     if (!file || typeof content !== 'string')
       return { ok: false, error: `${JSON.stringify(path)} is no file of this repository.` };
+    if ((await this.conflict(path))?.whole)
+      return { ok: false, error: `${path} is no text. Take one of its two sides as it is.` };
 
     if (content === '' && (await this.#isDeletion(path))) {
       await rm(file, { force: true });
       return this.git.gitStage([path]);
     }
+    // A link that somebody put there leads to another file, which is not in conflict.
+    if ((await lstat(file).catch(() => null))?.isSymbolicLink()) await rm(file);
     // The side that deleted the file may have taken its folder along.
     await mkdir(dirname(file), { recursive: true });
     const saved = await this.native.saveFile(file, content);
     return saved.ok ? this.git.gitStage([path]) : saved;
   }
 
+  /** Settles a file that is no text with one of its sides, as it is, if there is still the choice that was seen. */
+  async takeSide(path: string, side: 'ours' | 'theirs', seen: WholeConflict): Promise<Outcome> {
+    const file = await this.#file(path);
+    const whole = file && (await this.conflict(path))?.whole;
+    if (!whole || JSON.stringify(whole) !== JSON.stringify(seen))
+      return { ok: false, error: `${JSON.stringify(path)} has changed meanwhile. Look at both sides again.` };
+    if (side === 'ours' && whole.made) return this.git.gitStage([path]);
+    try {
+      // Git has no other copy of it. A submodule keeps its own commits.
+      if (whole.made && !(await lstat(file)).isDirectory()) await this.trash(file);
+    } catch (error) {
+      return { ok: false, error: `${path} could not be moved to the trash: ${(error as Error).message}` };
+    }
+    return this.git.gitTakeSide(path, side === 'ours' ? 2 : 3, whole.versions);
+  }
+
   /** Where a side deleted the file, an empty result is that deletion and no empty file. */
   async #isDeletion(path: string): Promise<boolean> {
     if ((await this.git.gitShowFile(path, null)) === null) return true;
     const { ours, theirs } = await this.git.gitConflictStages(path);
-    return (ours === null || theirs === null) && (ours ?? theirs) !== '';
+    return (ours === null || theirs === null) && (ours ?? theirs)?.text !== '';
   }
 
   /** Where a file of the open checkout lies; null for a path that leads out of it, over a link too. */

@@ -9,9 +9,12 @@ import { commit } from './commit.ts';
 import { GitDocuments } from './documents.ts';
 import { mediaDiff } from './media-diff.ts';
 
+const done = expect.objectContaining({ ok: true });
 let git: GitCheckout;
 let documents: GitDocuments;
 let scratch: Scratch;
+let thrownAway: string[];
+const addresses = new MediaAddresses(() => 'http://media');
 const tasks = createTasks(() => core, { push: () => {} });
 beforeAll(() => tasks.stream.pump());
 afterAll(() => tasks.stream.stop());
@@ -20,7 +23,11 @@ beforeEach(async () => {
   scratch = scratchRepository();
   scratch.commit('first', { 'a.ts': 'one\n' });
   git = await core.gitOpen(scratch.root);
-  documents = new GitDocuments(core, git);
+  thrownAway = [];
+  documents = new GitDocuments(core, git, addresses, async (path) => {
+    thrownAway.push(readFileSync(path, 'utf8'));
+    rmSync(path);
+  });
 });
 
 test('a diff has the right two sides, and none for a file outside', async () => {
@@ -117,6 +124,60 @@ test('where one side deleted the file, an empty result is the deletion', async (
   expect(scratch.git('status', '--porcelain').split('\n')).toEqual(['D  emptied', 'D  removed']);
 });
 
+test('links, pictures and submodules in conflict are settled as a whole, and nothing behind a link is touched', async () => {
+  const png = (name: string) => Buffer.from(`\x89PNG\0${name}`, 'latin1');
+  const library = scratchRepository();
+  const commits = ['base', 'ours', 'theirs'].map((name) => {
+    // Neither side has the other's: of two in a row git would take the newer by itself.
+    if (name === 'theirs') library.git('reset', '--quiet', '--hard', 'HEAD~1');
+    const commit = library.commit(name);
+    library.git('branch', name);
+    return commit;
+  });
+  const sub = new Scratch(join(scratch.root, 'sub'));
+  const version = (name: string, at: number) => {
+    sub.git('checkout', '--quiet', commits[at]!);
+    for (const link of ['link', 'other-link']) {
+      rmSync(join(scratch.root, link), { force: true });
+      symlinkSync(`../${name}`, join(scratch.root, link));
+    }
+    scratch.commit(name, { 'a.png': png(name), 'b.png': png(name), 'drawn.png': png(name), 'data.bin': png(name) });
+  };
+  scratch.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.root, 'sub');
+  version('base', 0);
+  scratch.git('switch', '--quiet', '--create', 'topic');
+  version('theirs', 2);
+  scratch.git('switch', '--quiet', 'main');
+  version('ours', 1);
+  const outside = join(scratch.root, '../ours');
+  writeFileSync(outside, 'not committed anywhere');
+  await git.gitMerge('topic');
+  scratch.write('drawn.png', png('both'));
+
+  const shown = async (path: string) => (await documents.conflict(path))!.whole!;
+  const take = async (path: string, side: 'ours' | 'theirs') => documents.takeSide(path, side, await shown(path));
+  expect(await shown('link')).toMatchObject({ ours: { text: '../ours' }, theirs: { text: '../theirs' } });
+  expect(await shown('sub')).toMatchObject({ ours: { text: commits[1] }, theirs: { text: commits[2] } });
+  expect(await shown('data.bin')).toMatchObject({ theirs: { text: expect.stringMatching(/^Binary file, /) } });
+  const { ours, theirs } = await shown('a.png');
+  const address = (stage: number) => ({ kind: 'image', url: expect.stringContaining(`/a.png?rev=%3A${stage}&v=`) });
+  expect([ours, theirs]).toEqual([address(2), address(3)]);
+  expect(Buffer.from((await git.gitStoredFile(join(scratch.root, 'a.png'), ':3'))!)).toEqual(png('theirs'));
+
+  expect(await documents.resolve('link', 'text')).toEqual(refused(/is no text/));
+  const before = await shown('a.png');
+  scratch.write('a.png', png('by an agent'));
+  expect(await documents.takeSide('a.png', 'theirs', before)).toEqual(refused(/has changed meanwhile/));
+  for (const path of ['link', 'a.png', 'sub', 'data.bin']) expect(await take(path, 'theirs'), path).toEqual(done);
+  for (const path of ['other-link', 'b.png', 'drawn.png']) expect(await take(path, 'ours'), path).toEqual(done);
+  expect(readFileSync(outside, 'utf8')).toBe('not committed anywhere');
+  expect(thrownAway).toEqual([expect.stringContaining('by an agent')]);
+  expect(scratch.git('diff')).toBe('');
+  expect(scratch.git('diff', '--name-only', 'topic').split('\n')).toEqual(['b.png', 'drawn.png', 'other-link']);
+  expect(scratch.git('diff', '--cached', '--name-only').split('\n')).not.toContain('other-link');
+  expect(readFileSync(join(scratch.root, 'drawn.png'))).toEqual(png('both'));
+});
+
 test('what is no text is taken as a whole', async () => {
   const bytes = (last: number) => Buffer.from([0x89, 0, 10, 0xff, last]);
   scratch.commit('data', { data: bytes(1) });
@@ -159,11 +220,10 @@ test('a commit runs in its console, one at a time, and answers what its hooks sa
 });
 
 test('a changed picture has the addresses of both its versions', async () => {
-  const addresses = new MediaAddresses(() => 'http://media');
   const diff = async (path: string, source: string) => {
     const change = await mediaDiff(core, git, addresses, path, source);
     return (
-      change && [change.before, change.after].map((side) => side && [side.label, side.url.replace(/v=[\d.]+$/, 'v')])
+      change && [change.before, change.after].map((side) => side && [side.label, side.url.replace(/v=[\da-f.]+$/, 'v')])
     );
   };
   const file = addresses.of(join(scratch.root, 'a.png'));

@@ -19,11 +19,10 @@ export async function mediaDiff(
   const media = native.mediaFor(file);
   if (!media || file === root || !inside(file, root)) return null;
 
-  const askedAt = Date.now();
-  const stored = async (revision: string, label: string): Promise<MediaSide | null> =>
-    (await git.gitHasFile(file, revision))
-      ? { url: `${addresses.ofRevision(file, revision)}&v=${askedAt}`, label }
-      : null;
+  const stored = async (revision: string, label: string): Promise<MediaSide | null> => {
+    const hash = await git.gitStoredHash(file, revision);
+    return hash === null ? null : { url: `${addresses.ofRevision(file, revision)}&v=${hash}`, label };
+  };
   const onDisk = async (): Promise<MediaSide | null> => {
     const facts = await stat(file).catch(() => null);
     return facts?.isFile() ? { url: `${addresses.of(file)}?v=${facts.mtimeMs}`, label: 'Working tree' } : null;
@@ -32,7 +31,7 @@ export async function mediaDiff(
   let sides: [before: Promise<MediaSide | null>, after: Promise<MediaSide | null>];
   if (source === 'work') sides = [stored('', 'Staged'), onDisk()];
   else if (source === 'staged') sides = [stored('HEAD', 'HEAD'), stored('', 'Staged')];
-  else if (source !== '' && isRevision(source) && !source.endsWith('^')) {
+  else if (isRevision(source) && /^\w+$/.test(source)) {
     const short = source.slice(0, 7);
     sides = [stored(`${source}^`, `${short}^`), stored(source, short)];
   } else return null;

@@ -13,15 +13,15 @@ export class MediaAddresses {
     return this.origin() + (text.startsWith('/') ? text : `/${text}`);
   }
 
-  /** The address of a file as it was at a revision; with an empty one, as it is staged. */
+  /** The address of a file as it was at a revision; with an empty one as it is staged, in conflict with ":2" or ":3". */
   ofRevision(path: string, revision: string): string {
     return `${this.of(path)}?rev=${encodeURIComponent(revision)}`;
   }
 }
 
-/** The staged copy (an empty text), HEAD or a commit, or the commit before one of them. */
+/** The staged copy (an empty text) or one of two that clash, HEAD or a commit, or the commit before one of them. */
 export function isRevision(text: string): boolean {
-  return text === '' || /^(HEAD|[0-9a-f]{7,64})\^?$/.test(text);
+  return text === '' || /^(:[23]|(HEAD|[0-9a-f]{7,64})\^?)$/.test(text);
 }
 
 /** What an address names; null when its path cannot be read. */

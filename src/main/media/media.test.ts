@@ -99,9 +99,9 @@ test('revisions are commits, and inside the repository', async () => {
     expect(isRevision(text), text).toBe(true);
   for (const text of ['main', 'HEAD~1', 'HEAD^^', '0123ABC', '012345', '--help'])
     expect(isRevision(text), text).toBe(false);
-  expect(await checkout.gitHasFile(join(folder, '2:a.png'), 'HEAD')).toBe(true);
-  expect(await checkout.gitHasFile('/etc/passwd', 'HEAD')).toBe(false);
-  expect(await checkout.gitHasFile(folder, 'HEAD')).toBe(false);
+  expect(await checkout.gitStoredHash(join(folder, '2:a.png'), 'HEAD')).toMatch(/^[0-9a-f]{40}$/);
+  expect(await checkout.gitStoredHash('/etc/passwd', 'HEAD')).toBeNull();
+  expect(await checkout.gitStoredHash(folder, 'HEAD')).toBeNull();
 });
 
 test('pictures opened from links', async () => {

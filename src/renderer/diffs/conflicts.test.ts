@@ -9,7 +9,7 @@ test('regions are found with any line ends, and a resolution leaves only the lin
   for (const end of ['\n', '\r\n']) {
     const text = FILE.join(end);
     const [first, second] = parseConflicts(text);
-    expect(first).toMatchObject({ startLine: 1, endLine: 7 });
+    expect(first).toMatchObject({ startLine: 1, endLine: 7, markers: [1, 3, 5, 7] });
     expect(second).toMatchObject({ startLine: 9, endLine: 12, ours: [] });
     expect(resolveRegion(text, first!, 'both')).toBe(
       ['top', 'mine', 'yours', 'middle', ...SECOND, 'end', ''].join(end),

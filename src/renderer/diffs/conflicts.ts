@@ -7,6 +7,8 @@ export interface ConflictRegion {
   ours: string[];
   base: string[];
   theirs: string[];
+  /** The lines of all its markers. */
+  markers: number[];
 }
 
 export type Resolution = 'ours' | 'theirs' | 'both';
@@ -32,14 +34,23 @@ export function parseConflicts(content: string): ConflictRegion[] {
 }
 
 function readRegion(lines: string[], startLine: number): ConflictRegion | null {
-  const region: ConflictRegion = { startLine, endLine: startLine, ours: [], base: [], theirs: [] };
+  const region: ConflictRegion = {
+    startLine,
+    endLine: startLine,
+    ours: [],
+    base: [],
+    theirs: [],
+    markers: [startLine],
+  };
   let section = region.ours;
   for (let line = startLine + 1; line < lines.length; line += 1) {
     const text = lines[line]!;
-    if (END.test(text)) return { ...region, endLine: line };
-    if (BASE.test(text)) section = region.base;
-    else if (SEPARATOR.test(text)) section = region.theirs;
+    const next = BASE.test(text) ? region.base : SEPARATOR.test(text) ? region.theirs : null;
+    const isEnd = END.test(text);
+    if (next || isEnd) region.markers.push(line);
     else section.push(text);
+    if (isEnd) return { ...region, endLine: line };
+    section = next ?? section;
   }
   return null;
 }

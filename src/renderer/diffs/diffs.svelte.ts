@@ -45,7 +45,11 @@ export class Diffs {
         save: (tab) => this.markResolved(tab),
       },
     );
-    git.refreshed.add((checkout) => checkout === git.here && void this.#followMerges());
+    git.refreshed.add((checkout) => {
+      if (checkout !== git.here) return;
+      void this.#followMerges();
+      void this.#followPictures();
+    });
   }
 
   setInline(inline: boolean): void {
@@ -230,6 +234,19 @@ export class Diffs {
     return mediaChange && { ...document(id, 'media', path, nameOfChange(source, path)), mediaChange };
   }
 
+  /** A picture that is drawn over, staged or committed shows what stands on each side by now. */
+  async #followPictures(): Promise<void> {
+    const { here } = this.folder;
+    for (const { id, mediaChange } of this.documents.tabs.filter((tab) => tab.mediaChange)) {
+      const { source, path } = parseChangeId(id)!;
+      const tab = this.documents.documentOf(id);
+      if (!tab || !['work', 'staged'].includes(source)) continue;
+      const now = await here.git.mediaDiff(path, source).catch(() => null);
+      if (here !== this.folder.here) return;
+      if (now && JSON.stringify(now) !== JSON.stringify(mediaChange)) tab.mediaChange = now;
+    }
+  }
+
   async #readMerge(id: string): Promise<DocumentTab | null> {
     const path = id.slice(mergeTabId('').length);
     const conflict = await this.folder.here.git.conflict(path).catch(() => null);
@@ -252,17 +269,29 @@ export class Diffs {
    * Writes a merge and stages it, once nothing in it is left to decide. A double click asks once; the next file can be
    * settled while the last one is still on its way.
    */
-  async markResolved(tab: DocumentTab): Promise<void> {
+  markResolved(tab: DocumentTab): Promise<void> {
+    return this.#once(tab, () => this.#resolve(tab));
+  }
+
+  /** Settles what is no text with one side, as it is. */
+  takeSide(tab: DocumentTab, side: 'ours' | 'theirs'): Promise<void> {
+    const { here } = this.folder;
+    const whole = $state.snapshot(tab.conflict!.whole!);
+    return this.#once(tab, () => this.#settle(tab, here, () => here.git.takeSide(tab.path, side, whole)));
+  }
+
+  async #once(tab: DocumentTab, act: () => Promise<void>): Promise<void> {
     if (this.#resolving.has(tab) || Date.now() - (this.#toldAt.get(tab) ?? 0) < READING_MS) return;
     this.#resolving.add(tab);
     try {
-      await this.#resolve(tab);
+      await act();
     } finally {
       this.#resolving.delete(tab);
     }
   }
 
   async #resolve(tab: DocumentTab): Promise<void> {
+    if (tab.conflict!.whole) return this.notice.refuse(`${nameOf(tab.path)} is no text: keep yours or take theirs.`);
     if (MARKER.test(tab.content)) return this.notice.refuse('Conflict markers remain. Resolve them before saving.');
     const { here } = this.folder;
     const { git } = here;
@@ -274,8 +303,16 @@ export class Diffs {
       this.#toldAt.set(tab, Date.now());
       return this.notice.refuse(`${nameOf(tab.path)} has changed on disk. Mark it resolved again to write over it.`);
     }
-    const written: Outcome = await answered(() => git.resolveConflict(tab.path, tab.content));
-    if (!written.ok) return this.notice.refuse(written.error);
+    await this.#settle(tab, here, () => git.resolveConflict(tab.path, tab.content));
+  }
+
+  async #settle(tab: DocumentTab, here: Folder['here'], act: () => Promise<Outcome>): Promise<void> {
+    const settled: Outcome = await answered(act);
+    if (!settled.ok) {
+      this.notice.refuse(settled.error);
+      // What was chosen between may be another choice by now.
+      return this.git.here.refresh();
+    }
     tab.dirty = false;
     if (here !== this.folder.here) {
       // What stands on screen now may be a conflict of the same name in another checkout.
@@ -283,6 +320,7 @@ export class Diffs {
       return;
     }
     this.#closeEverywhere(tab.id);
+    this.notice.flash(`Resolved ${nameOf(tab.path)}`);
     await this.git.here.refresh();
   }
 
@@ -309,7 +347,7 @@ export class Diffs {
       const tab = untouched().find((one) => one.id === id);
       if (!tab || !conflict) continue;
       if (!conflict.conflictKind) this.#closeEverywhere(id);
-      else if (conflict.merged !== tab.baseline)
+      else if (JSON.stringify(conflict) !== JSON.stringify(tab.conflict))
         Object.assign(tab, { conflict, content: conflict.merged, baseline: conflict.merged });
     }
   }

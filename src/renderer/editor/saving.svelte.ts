@@ -384,9 +384,17 @@ export class Saving {
 
   // From the disk to the editor
 
+  /** Its address changes with its version, and the picture is fetched anew. */
+  async #followPicture(tab: DocumentTab): Promise<void> {
+    const { media } = await tarvik.readFile(tab.path).catch(() => ({ media: undefined }));
+    if (media && tab.media && media.version !== tab.media.version) tab.media = media;
+  }
+
   /** Compares open files with the disk, all of them for null, and takes in what others wrote. */
   async reloadOpenFiles(ids: Set<string> | null): Promise<void> {
-    const open = this.documents.tabs.filter((tab) => tab.kind === 'file' && (ids === null || ids.has(tab.id)));
+    const concerned = this.documents.tabs.filter((tab) => ids === null || ids.has(tab.id));
+    for (const tab of concerned) if (tab.media) void this.#followPicture(tab);
+    const open = concerned.filter((tab) => tab.kind === 'file');
     if (open.length === 0) return;
     const stamps = await tarvik.fileStamps(open.map((tab) => tab.path)).catch(() => []);
     const isOpen = (tab: DocumentTab) => this.documents.documentOf(tab.id) === tab;

@@ -1,4 +1,4 @@
-import type { ConflictDocument, DiffDocument, MediaChange } from '../diffs.ts';
+import type { ConflictDocument, DiffDocument, MediaChange, WholeConflict } from '../diffs.ts';
 import type {
   BlameLine,
   BranchInfo,
@@ -82,4 +82,6 @@ export const git = {
   mediaDiff: request<(filePath: string, source: string) => MediaChange | null>('git:mediaDiff'),
   conflict: request<(filePath: string) => ConflictDocument | null>('git:conflict'),
   resolveConflict: request<(filePath: string, content: string) => Outcome>('git:resolveConflict'),
+  /** Settles what is no text, if there is still the choice that was seen. */
+  takeSide: request<(filePath: string, side: 'ours' | 'theirs', seen: WholeConflict) => Outcome>('git:takeSide'),
 };

@@ -5,8 +5,8 @@ let pointer: { x: number; y: number } | null = null;
 addEventListener('pointermove', ({ clientX: x, clientY: y }) => (pointer = { x, y }), { capture: true, passive: true });
 
 /**
- * Attach to a button whose click has consequences, in a list that grows and shrinks by itself: a click meant for what
- * was there a moment ago does nothing.
+ * Attach to a button whose click has consequences, where lists grow and shrink by themselves or one view takes the place
+ * of another: a click meant for what was there a moment ago does nothing.
  */
 export function notJustSlidUnder(button: HTMLElement): () => void {
   let slidAt = -Infinity;
