@@ -46,6 +46,7 @@ export const targets = {
         main: 'src/main/main.ts',
         'terminal-host': 'src/hosts/terminal/terminal-host.ts',
         'screen-mirror': 'src/hosts/terminal/screen-mirror.ts',
+        'keyring-host': 'src/hosts/keyring/keyring-host.ts',
       }),
   },
   // One file without others beside it: agents start it again and again, and wait for it.

@@ -24,8 +24,9 @@ export interface TrayEntry {
   entries: TrayEntry[];
 }
 
-export async function startBus(): Promise<{ address: string; end(): Promise<void> }> {
-  const daemon = spawn('dbus-daemon', ['--session', '--nofork', '--print-address=1']);
+/** @param env what the programs get that the bus starts by itself */
+export async function startBus(env = process.env): Promise<{ address: string; end(): Promise<void> }> {
+  const daemon = spawn('dbus-daemon', ['--session', '--nofork', '--print-address=1'], { env });
   onTestFinished(() => void daemon.kill());
   const [address] = await once(daemon.stdout, 'data');
   const end = async () => {

@@ -3,9 +3,8 @@
  * its menu. Where no desktop shows such items there is none.
  */
 import type { EventEmitter } from 'node:events';
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import { type ClientInterface, type MessageBus, NameFlag, sessionBus } from '@jellybrick/dbus-next';
+import { addressOfBus } from './session-bus.ts';
 import { StatusIcon } from './status-icon.ts';
 import { StatusMenu } from './status-menu.ts';
 
@@ -105,10 +104,3 @@ export class StatusItem {
 
 type Names = ClientInterface & { NameHasOwner(name: string): Promise<boolean> };
 type Watcher = ClientInterface & { RegisterStatusNotifierItem(name: string): Promise<void> };
-
-/** Without a session there is no bus to look for: the library would start one. */
-function addressOfBus(): string | null {
-  const { DBUS_SESSION_BUS_ADDRESS: address, XDG_RUNTIME_DIR: folder } = process.env;
-  if (address) return address;
-  return folder && existsSync(join(folder, 'bus')) ? `unix:path=${join(folder, 'bus')}` : null;
-}

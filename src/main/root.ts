@@ -1,5 +1,8 @@
 import type { Desktop } from '../desktop/desktop.ts';
 import { KeepAwake } from '../desktop/keep-awake.ts';
+import { Keychain } from '../desktop/keychain.ts';
+import type { Keyring } from '../desktop/keyring.ts';
+import { SecretService } from '../desktop/secret-service.ts';
 import { agents } from '../shared/channels/agents.ts';
 import { documents } from '../shared/channels/files.ts';
 import { daemons as buildDaemons, runs } from '../shared/channels/runs.ts';
@@ -55,6 +58,8 @@ export function buildRoot(desktop: Desktop) {
   const own = endings.own.bind(endings);
   const questions = new PageQuestions(() => desktop.page);
   desktop.on('gone', (page) => questions.forget(page));
+  const keyring: Keyring =
+    process.platform === 'darwin' ? new Keychain() : new SecretService(hostScript('keyring-host'));
   const terminals = new TerminalHost(hostScript('terminal-host'), (ids) => {
     for (const id of ids) push(terminalLine.lost, { id, code: -1 });
     push(terminal.onLost);
@@ -182,6 +187,7 @@ export function buildRoot(desktop: Desktop) {
     push,
     endings,
     questions,
+    keyring,
     terminals,
     awakeShells,
     worktreeAgent,

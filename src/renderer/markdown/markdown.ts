@@ -64,7 +64,9 @@ export function markdownBlocks(source: string, before: readonly MarkdownBlock[] 
   while (last < most - first && isSame(before.at(-1 - last)!, blocks.at(-1 - last)!)) last += 1;
   return [
     ...before.slice(0, first),
-    ...blocks.slice(first, blocks.length - last).map(({ source, lines, isOpen, html }) => ({ source, lines, isOpen, html: html() })),
+    ...blocks
+      .slice(first, blocks.length - last)
+      .map(({ source, lines, isOpen, html }) => ({ source, lines, isOpen, html: html() })),
     ...before.slice(before.length - last),
   ];
 }
