@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -86,6 +86,58 @@ test('files come, change their names and places, go and come back by keyboard al
   await page.keyboard.type('let a = 1;');
   await press('Control+S');
   await expect.poll(() => read('fresh.ts')).toBe('let a = 1;');
+});
+
+test('a click leaves the keys to the tree; Enter, F4 and a double click go into the text', async () => {
+  const { page, folder, press, read } = await inTree();
+  const isAt = (kind: string) => page.locator(kind).and(page.locator(':focus, :focus-within')).waitFor();
+  await row(page, 'notes.md').click();
+  await page.locator('.view-line', { hasText: '# Notes' }).waitFor();
+  await isAt('.tree-root');
+  await press('Control+C', 'Control+X', 'Control+D');
+  await expect.poll(() => existsSync(join(folder, 'notes copy.md'))).toBe(true);
+  await expect.poll(() => chosen(page)).toBe('notes copy.md');
+  await press('Delete');
+  await page.frameLocator('iframe').getByRole('button', { name: 'Move to Trash' }).press('Enter');
+  await expect.poll(() => existsSync(join(folder, 'notes copy.md'))).toBe(false);
+  expect(read('notes.md')).toBe(FILES['notes.md']);
+
+  for (const enter of [() => press('F4'), () => press('Enter'), () => row(page, 'todo.txt').dblclick()]) {
+    await row(page, 'todo.txt').click();
+    await isAt('.tree-root');
+    await enter();
+    await isAt('.monaco-editor');
+  }
+  await page.keyboard.type('!');
+  await press('Control+S');
+  await expect.poll(() => read('todo.txt')).toContain('!');
+});
+
+test('the choice moves by a name that is typed, and by the keys of any list', async () => {
+  const { page, folder, press } = await inTree();
+  symlinkSync('/', join(folder, 'way out'));
+  await row(page, 'way out').waitFor();
+  // Nothing is chosen yet: the first row wears the ring.
+  await press('ArrowRight');
+  await row(page, 'main.ts').waitFor();
+  const steps = { End: 'todo.txt', Home: 'src', n: 'notes.md', PageUp: 'src', PageDown: 'todo.txt' };
+  for (const [key, name] of Object.entries(steps)) {
+    await press(key);
+    expect([key, await chosen(page)]).toEqual([key, name]);
+  }
+  await press('Escape', 'Alt+1');
+  // A letter too many is taken back; nothing is deleted by it.
+  await page.keyboard.type('wax');
+  await press('Backspace');
+  await page.keyboard.type('y ou');
+  expect(await chosen(page)).toBe('way out');
+  expect(await page.locator('iframe').count()).toBe(0);
+
+  await press('Delete');
+  await page.frameLocator('iframe').getByRole('button', { name: 'Move to Trash' }).press('Enter');
+  await expect.poll(() => readdirSync(folder)).not.toContain('way out');
+  await press('Control+Z');
+  await expect.poll(() => readlinkSync(join(folder, 'way out'))).toBe('/');
 });
 
 test('a name that was given up stays given up, and one that was left is taken', async () => {

@@ -62,13 +62,23 @@ export class Documents {
     return this.documentOf(this.panes.activeTabId);
   }
 
+  /** Opens a file and goes into it. */
   async openFile(path: string, reveal?: Reveal, groupId: string | null = null): Promise<void> {
-    this.panes.leaveChat();
-    this.revealEditor();
-    this.rememberFile(path);
     // Before the file is read: a click elsewhere during a slow read does not change where the tab lands.
     this.panes.placeItem(groupId, { kind: 'file', id: path });
     if (reveal) this.pendingReveal = { tabId: path, target: reveal };
+    await this.#followOpened(path);
+  }
+
+  /** Opens a file beside whoever chooses among several: the next key is for their list, not for the text. */
+  async showFile(path: string): Promise<void> {
+    this.panes.showItem(null, { kind: 'file', id: path });
+    await this.#followOpened(path);
+  }
+
+  async #followOpened(path: string): Promise<void> {
+    this.revealEditor();
+    this.rememberFile(path);
     await this.ensureTab(path);
   }
 

@@ -92,14 +92,19 @@ export class Panes {
     this.keyboard.givePane(groupId);
   }
 
-  /** Puts a tab into a pane, or into the focused one when that pane is not there. */
+  /** Puts a tab into a pane, or into the focused one when that pane is not there, and goes there. */
   placeItem(groupId: string | null, item: PaneItem, index?: number): void {
+    this.showItem(groupId, item, index);
+    this.keyboard.givePane();
+  }
+
+  /** The same for whoever goes on where they are. */
+  showItem(groupId: string | null, item: PaneItem, index?: number): void {
     this.leaveChat();
     const target = (groupId && findGroup(this.sections.layout, groupId)) || this.sections.focusedGroup;
     if (!target) return;
     this.sections.setLayout(insertItem(this.sections.layout, target.id, item, index));
     this.sections.focusedGroupId = target.id;
-    this.keyboard.givePane(target.id);
   }
 
   /**

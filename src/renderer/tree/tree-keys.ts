@@ -3,12 +3,22 @@ import { app } from '../state/app.ts';
 
 const isMac = platform === 'mac';
 
-/** What the keys do while the tree has the keyboard; answers whether this one did something. */
-export function takeTreeKey(event: KeyboardEvent): boolean {
+/**
+ * What the keys do while the tree has the keyboard; answers whether this one did something.
+ * @param page how many rows are in sight
+ */
+export function takeTreeKey(event: KeyboardEvent, page: number): boolean {
   // With Alt a key belongs to the window.
   if (event.altKey) return false;
   const command = isMac ? event.metaKey : event.ctrlKey;
-  return (command && !event.shiftKey && takeCommand(event.key.toLowerCase())) || takeKey(event, command);
+  if (command && !event.shiftKey && takeCommand(event.key.toLowerCase())) return true;
+  return (!event.ctrlKey && !event.metaKey && takeLetter(event)) || takeKey(event, command, page);
+}
+
+/** Who mistypes a name and goes back does not mean to delete a file. */
+function takeLetter({ key, timeStamp }: KeyboardEvent): boolean {
+  const letter = key === 'Backspace' ? '' : key;
+  return [...letter].length <= 1 && app.tree.typeName(letter, timeStamp);
 }
 
 function takeCommand(key: string): boolean {
@@ -22,12 +32,20 @@ function takeCommand(key: string): boolean {
   return true;
 }
 
-function takeKey({ key, shiftKey }: KeyboardEvent, command: boolean): boolean {
+function takeKey({ key, shiftKey }: KeyboardEvent, command: boolean, page: number): boolean {
   const path = app.tree.selectedPath;
   switch (key) {
     case 'ArrowDown':
     case 'ArrowUp':
       app.tree.moveSelection(key === 'ArrowDown' ? 1 : -1);
+      return true;
+    case 'PageDown':
+    case 'PageUp':
+      app.tree.moveSelection(key === 'PageDown' ? page : -page);
+      return true;
+    case 'Home':
+    case 'End':
+      app.tree.moveToEnd(key === 'End');
       return true;
     case 'ArrowRight':
       void app.tree.expandSelection();

@@ -7,6 +7,9 @@ import type { Panes } from '../panes/panes.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import { inside } from '../../shared/paths.ts';
 
+/** Letters that come one after the other within this time are one name. */
+const TYPING_MS = 1_000;
+
 export type TreeRow = DirectoryEntry & { depth: number };
 
 export class Tree {
@@ -86,13 +89,55 @@ export class Tree {
     if (rows[next]) this.selectedPath = rows[next].path;
   }
 
+  /** To the first or the last row. */
+  moveToEnd(isLast: boolean): void {
+    const row = this.visibleRows.at(isLast ? -1 : 0);
+    if (row) this.selectedPath = row.path;
+  }
+
+  /** A name on its way, for as long as nobody chose another row by other means. */
+  #typed = { name: '', until: 0, chosen: null as string | null };
+
+  /**
+   * Somebody types the name of a row, or takes back a letter of it with an empty one. False: there is no name being
+   * typed, and the key means something else.
+   */
+  typeName(letter: string, now: number): boolean {
+    const { until, chosen } = this.#typed;
+    const before = now < until && chosen === this.selectedPath ? this.#typed.name : '';
+    if (before === '' && !letter.trim()) return false;
+    const name = letter === '' ? before.slice(0, -1) : before + letter.toLowerCase();
+    const isRepeated = [...name].every((other) => other === name[0]);
+    // The same letter again and again walks through all that begin with it.
+    const next = this.#rowNamed(name, isRepeated) ?? (isRepeated && this.#rowNamed(name[0] ?? '', true));
+    if (next) this.selectedPath = next.path;
+    this.#typed = { name, until: now + TYPING_MS, chosen: this.selectedPath };
+    return true;
+  }
+
+  /** The chosen row, or the next one down and around that begins with a name. */
+  #rowNamed(name: string, isOther: boolean): TreeRow | undefined {
+    const rows = this.visibleRows;
+    const from = rows.findIndex((row) => row.path === this.selectedPath) + (isOther ? 1 : 0);
+    const inTurn = [...rows.slice(Math.max(0, from)), ...rows.slice(0, Math.max(0, from))];
+    return name === '' ? undefined : inTurn.find((row) => row.name.toLowerCase().startsWith(name));
+  }
+
   async activateSelection(): Promise<void> {
     if (this.selectedPath === null) return;
     if (this.selectedRow?.isDirectory) await this.toggleDirectory(this.selectedPath);
     else await this.documents.openFile(this.selectedPath);
   }
 
+  /** What a click does: the keys after it are for the chosen entry. */
+  async showSelection(): Promise<void> {
+    if (this.selectedPath === null || this.selectedRow?.isDirectory) return this.activateSelection();
+    await this.documents.showFile(this.selectedPath);
+  }
+
+  /** With nothing chosen the first row is meant, which wears the ring. */
   async expandSelection(): Promise<void> {
+    if (!this.selectedRow) this.moveToEnd(false);
     const row = this.selectedRow;
     if (!row?.isDirectory) return;
     if (this.isExpanded(row.path)) this.moveSelection(1);
