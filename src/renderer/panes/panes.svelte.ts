@@ -149,6 +149,7 @@ export class Panes {
   /** The end of a drag over the panes. */
   applyDrop({ item, from }: DragPayload, spot: DropSpot): void {
     const before = this.sections.layout;
+    const held = findItem(before, item.id).map(({ group }) => group.id);
     // The pane may have gone while the tab was in the air.
     if (!findGroup(before, spot.groupId)) return;
     const tree =
@@ -157,7 +158,8 @@ export class Panes {
         : moveItem(before, { groupId: from, itemId: item.id }, spot, item);
     this.sections.setLayout(tree);
     const holders = findItem(this.sections.layout, item.id).map(({ group }) => group.id);
-    const target = holders.find((id) => id !== from) ?? holders[0];
+    // Other panes may show it too. At an edge it gets one that was not there before.
+    const target = holders.find((id) => !held.includes(id)) ?? holders.find((id) => id === spot.groupId) ?? holders[0];
     if (!target) return;
     this.sections.amend(this.sections.activeRoot, {
       tree: setActive(this.sections.layout, target, item.id),

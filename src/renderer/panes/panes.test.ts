@@ -114,9 +114,14 @@ test('a drop takes the tab there, and the focus with it', () => {
   expect([short(), app.sections.focusedGroupId]).toEqual(['>b | >a c', 'r']);
   drop('b', 'l', 'l', 'bottom');
   expect(short()).toBe('>b | >a c');
+  // Other panes that show it too stay as they are.
+  drop('a', null, 'l', 'center');
+  app.panes.selectItem('l', 'b');
+  drop('a', null, 'r', 'center');
+  expect([short(), app.sections.focusedGroupId]).toEqual(['>b a | >a c', 'r']);
+  app.tabs.closeItem('l', 'a');
   drop('b', null, 'r', 'bottom');
-  // Open in an earlier pane already: that one has the focus.
-  expect([short(), app.sections.focusedGroupId]).toEqual(['>b | >a c | >b', 'l']);
+  expect([short(), app.sections.focusedGroupId]).toEqual(['>b | >a c | >b', app.sections.paneGroups[2]!.id]);
   drop('c', 'r', 'gone', 'center');
   // Closed while it was in the air.
   drop('d', 'r', 'l', 'center');
