@@ -28,9 +28,10 @@ const look = (path: string) =>
     throw error;
   });
 
+/** Every change is one of an entry: a link is renamed, never what it leads to. */
 function refusal(roots: Roots, path: string): string | null {
   if (typeof path !== 'string' || !isAbsolute(path)) return NO_PATH;
-  return roots.allows(path) ? null : OUTSIDE;
+  return roots.holds(path) ? null : OUTSIDE;
 }
 
 export async function createFile(roots: Roots, path: string): Promise<Outcome> {
@@ -80,7 +81,7 @@ export async function paste(
 ): Promise<Outcome & { created: string[] }> {
   const created: string[] = [];
   const refused = refusal(roots, destination);
-  if (refused) return { ok: false, error: refused, created };
+  if (refused || !roots.allows(destination)) return { ok: false, error: refused ?? OUTSIDE, created };
   if (!Array.isArray(sources)) return { ok: false, error: NO_PATH, created };
   for (const source of sources) {
     if (typeof source !== 'string' || !isAbsolute(source)) return { ok: false, error: NO_PATH, created };

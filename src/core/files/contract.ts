@@ -13,6 +13,7 @@ import type { Outcome } from '../../shared/outcome.ts';
 export interface FilesCore {
   setRoots(roots: string[]): void; // sync
   isAllowed(path: string): boolean; // sync
+  holdsEntry(path: string): boolean; // sync; the same for a link itself, wherever it leads
   mediaFor(path: string): { kind: MediaKind; mime: string } | null; // sync
   languageFor(path: string): string; // sync
 
@@ -25,8 +26,8 @@ export interface FilesCore {
   rename(from: string, to: string): Promise<Outcome>;
   paste(sources: string[], destination: string, move: boolean): Promise<Outcome & { created: string[] }>;
 
-  /** Before a file goes to the trash: its text can be brought back by `restoreDeleted`. */
-  keepDeleted(path: string): Promise<void>;
+  /** Before an entry goes to the trash: whether `restoreDeleted` can bring it back, as it can texts and links. */
+  keepDeleted(path: string): Promise<boolean>;
   restoreDeleted(path: string): Promise<Outcome>;
 
   watchStart(folder: string): Promise<number>; // watch id; rejects when it cannot watch

@@ -1,4 +1,4 @@
-import { lstat, open, readFile, rm } from 'node:fs/promises';
+import { lstat, open, readFile, readlink, rm, symlink } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { Outcome } from '../../shared/outcome.ts';
 import { encodingOf } from './encodings.ts';
@@ -7,21 +7,27 @@ import { failure } from './failure.ts';
 /** All together; the oldest go first. */
 const MAX_BYTES = 128 * 1024 * 1024;
 
-/** Deleted text files as they were: the system's trash takes files and gives none back. */
-const kept = new Map<string, { bytes: Buffer; mode: number }>();
+/**
+ * Deleted text files and links as they were: the system's trash takes files and gives none back. Of a link the bytes say
+ * where it led.
+ */
+const kept = new Map<string, { bytes: Buffer; mode: number; isLink: boolean }>();
 
-export async function keepDeleted(path: string): Promise<void> {
+/** False: nothing but the trash itself has it. */
+export async function keepDeleted(path: string): Promise<boolean> {
   kept.delete(path);
   const found = await lstat(path);
-  if (!found.isFile() || found.size > MAX_BYTES) return;
-  const bytes = await readFile(path);
-  if (!encodingOf(bytes)) return;
-  kept.set(path, { bytes, mode: found.mode });
+  const isLink = found.isSymbolicLink();
+  if (!(isLink || found.isFile()) || found.size > MAX_BYTES) return false;
+  const bytes = isLink ? await readlink(path, { encoding: 'buffer' }) : await readFile(path);
+  if (!isLink && !encodingOf(bytes)) return false;
+  kept.set(path, { bytes, mode: found.mode, isLink });
   let room = MAX_BYTES;
   for (const [older, file] of [...kept].reverse()) {
     room -= file.bytes.length;
     if (room < 0) kept.delete(older);
   }
+  return true;
 }
 
 /** Nothing that stands there now is touched. */
@@ -29,20 +35,25 @@ export async function restoreDeleted(path: string): Promise<Outcome> {
   const file = kept.get(path);
   if (!file) return { ok: false, error: `${basename(path)} is in the system Trash.` };
   try {
-    const made = await open(path, 'wx');
-    try {
-      await made.writeFile(file.bytes);
-      await made.chmod(file.mode);
-    } catch (error) {
-      // A part of it would stand in the way of the whole.
-      await rm(path, { force: true });
-      throw error;
-    } finally {
-      await made.close();
-    }
+    if (file.isLink) await symlink(file.bytes, path);
+    else await write(path, file);
   } catch (error) {
     return { ok: false, error: failure(path, 'restored', error) };
   }
   kept.delete(path);
   return { ok: true };
+}
+
+async function write(path: string, { bytes, mode }: { bytes: Buffer; mode: number }): Promise<void> {
+  const made = await open(path, 'wx');
+  try {
+    await made.writeFile(bytes);
+    await made.chmod(mode);
+  } catch (error) {
+    // A part of it would stand in the way of the whole.
+    await rm(path, { force: true });
+    throw error;
+  } finally {
+    await made.close();
+  }
 }

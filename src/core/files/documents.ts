@@ -2,7 +2,7 @@
 import { execFile } from 'node:child_process';
 import { randomBytes, webcrypto } from 'node:crypto';
 import { type BigIntStats, constants, renameSync, statSync } from 'node:fs';
-import { access, type FileHandle, open, rm, stat } from 'node:fs/promises';
+import { access, type FileHandle, mkdir, open, rm, stat } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
@@ -90,6 +90,8 @@ async function replaceText(path: string, target: string, content: string, over?:
   const found = await stat(target).catch(() => null);
   if (!found) {
     if (over !== undefined) return { ok: false, changed: true, error: `${name} is no longer there.` };
+    // The whole folder may have gone, and this text is all that is left of it.
+    await mkdir(dirname(target), { recursive: true });
     return { ok: true, stamp: await new Replacement(target, Buffer.from(content)).place() };
   }
   if (!found.isFile()) return { ok: false, error: `${name} is not a file.` };

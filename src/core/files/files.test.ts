@@ -123,9 +123,10 @@ test('a save keeps what the file is: its mode, its links, its place', async () =
   expect(read('twin.txt')).toBe('short');
 
   expect(await files.saveFile(at('created.txt'), 'text')).toMatchObject({ ok: true });
-  expect(await files.saveFile(at('gone/created.txt'), 'text')).toMatchObject({ ok: false });
+  expect(await files.saveFile(at('gone/deep/created.txt'), 'text')).toMatchObject({ ok: true });
+  expect(await files.saveFile(at('notes.txt/created.txt'), 'text')).toMatchObject({ ok: false });
   expect(await files.saveFile(at('folder'), 'text')).toMatchObject({ ok: false });
-  expect(readdirSync(root).sort()).toEqual(['created.txt', 'folder', 'link.txt', 'notes.txt', 'twin.txt']);
+  expect(readdirSync(root).sort()).toEqual(['created.txt', 'folder', 'gone', 'link.txt', 'notes.txt', 'twin.txt']);
 });
 
 /** As containers do it with single files. Only the machine's own user may. */
@@ -304,6 +305,19 @@ test('a deleted text file comes back as it was, and over nothing else', async ()
   expect(await files.restoreDeleted(at('run.sh'))).toEqual({ ok: true });
   expect([readFileSync(at('run.sh')), statSync(at('run.sh')).mode & 0o777]).toEqual([latin, 0o755]);
   expect(await files.restoreDeleted(at('notes.txt'))).toMatchObject({ ok: false });
+});
+
+test('a link that leads out of the folder is changed itself, never what it leads to', async () => {
+  symlinkSync(base, at('out'));
+  expect(await files.rename(at('out'), at('away'))).toEqual({ ok: true });
+  expect([files.holdsEntry(at('away')), files.isAllowed(at('away'))]).toEqual([true, false]);
+  for (const beyond of ['away/outside.txt', 'away/..', '..', 'folder/../..'])
+    expect([beyond, files.holdsEntry(`${root}/${beyond}`)]).toEqual([beyond, false]);
+  expect(await files.paste([at('notes.txt')], at('away'), false)).toMatchObject({ ok: false });
+  await files.keepDeleted(at('away'));
+  rmSync(at('away'));
+  expect(await files.restoreDeleted(at('away'))).toEqual({ ok: true });
+  expect(realpathSync(at('away'))).toBe(base);
 });
 
 test('of two that take one name at the same moment, neither is lost', async () => {

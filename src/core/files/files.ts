@@ -45,6 +45,7 @@ const textIn = (value: unknown): string => (typeof value === 'string' ? value : 
 export const files: FilesCore = {
   setRoots: (folders) => roots.set(folders),
   isAllowed: (path) => roots.allows(path),
+  holdsEntry: (path) => roots.holds(path),
   mediaFor,
   languageFor,
 
@@ -64,7 +65,7 @@ export const files: FilesCore = {
   rename: (from, to) => rename(roots, from, to),
   paste: (sources, destination, move) => paste(roots, sources, destination, move),
   keepDeleted,
-  restoreDeleted: async (path) => (roots.allows(path) ? restoreDeleted(path) : { ok: false, error: OUTSIDE }),
+  restoreDeleted: async (path) => (roots.holds(path) ? restoreDeleted(path) : { ok: false, error: OUTSIDE }),
 
   async watchStart(folder) {
     const watch = await FolderWatch.start(folder, (paths) => names.touched(paths));

@@ -1,5 +1,5 @@
 import { lstatSync, readlinkSync, realpathSync } from 'node:fs';
-import { dirname, isAbsolute, resolve } from 'node:path';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { inside } from '../../shared/paths.ts';
 
 /** A chain of links longer than this leads nowhere. */
@@ -37,10 +37,22 @@ export class Roots {
   }
 
   allows(path: string): boolean {
+    return this.#contain(path, realPath);
+  }
+
+  /** Whether an entry lies there itself: a link may lead anywhere, and is moved or deleted without what it leads to. */
+  holds(path: string): boolean {
+    return this.#contain(path, (path) => {
+      const name = basename(path);
+      return name === '..' || name === '.' ? realPath(path) : join(realPath(dirname(path)), name);
+    });
+  }
+
+  #contain(path: string, placeOf: (path: string) => string): boolean {
     if (typeof path !== 'string' || !isAbsolute(path) || this.#roots.length === 0) return false;
     try {
-      const real = realPath(path);
-      return this.#roots.some((root) => inside(real, root));
+      const place = placeOf(path);
+      return this.#roots.some((root) => inside(place, root));
     } catch {
       return false;
     }

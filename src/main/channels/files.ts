@@ -43,12 +43,13 @@ export function fileHandlers({ native, desktop }: Root): Handlers<typeof files> 
     rename: (from, to) => native().rename(from, to),
     paste: (sources, destination, move: unknown) => native().paste(sources, destination, isOn(move)),
     async trash(target) {
-      if (!native().isAllowed(target)) return { ok: false, error: 'That path is outside the open workspace.' };
+      if (!native().holdsEntry(target)) return { ok: false, error: 'That path is outside the open workspace.' };
+      let canRestore;
       try {
         // A file that cannot be read can still be deleted.
-        await native()
+        canRestore = await native()
           .keepDeleted(target)
-          .catch(() => {});
+          .catch(() => false);
         await desktop.trash(target);
       } catch (error) {
         return { ok: false, error: messageOf(error) || 'Could not move to trash.' };
@@ -59,7 +60,7 @@ export function fileHandlers({ native, desktop }: Root): Handlers<typeof files> 
       } catch (error) {
         console.error('The search by name was not told of a deleted file:', error);
       }
-      return { ok: true };
+      return { ok: true, canRestore };
     },
     restore: (target) => native().restoreDeleted(target),
     async confirmDelete(name, isFolder: unknown) {

@@ -256,21 +256,22 @@ export class Files {
     const next = (rows.slice(at + 1).find((row) => !inside(row.path, path)) ?? rows[at - 1])?.path ?? null;
     const saved = await this.#saveAllOf([path]);
     if (!saved.ok) return this.notice.refuse(saved.error);
-    const file = isDirectory ? null : await tarvik.readFile(path).catch(() => null);
     const gone = await this.#moveToTrash(path);
     if (!gone.ok) return this.notice.refuse(gone.error || 'Could not delete.');
-    this.history.record({ ...this.#deletion(path, isDirectory, file?.stamp !== undefined), folder });
+    this.history.record({ ...this.#deletion(path, isDirectory, gone.canRestore), folder });
     await this.#relist([directory]);
     if (this.tree.selectedPath === path) this.tree.select(next);
     this.notice.flash('Moved to trash');
     void this.git.here.refresh();
   }
 
-  #deletion(path: string, isDirectory: boolean, isText: boolean): Operation {
+  #deletion(path: string, isDirectory: boolean, canRestore: boolean): Operation {
     const entry = { label: 'Delete', detail: this.folder.relative(path) };
-    if (isDirectory) return { ...entry, irreversible: 'a folder is restored from the system Trash' };
-    if (!isText) return { ...entry, irreversible: 'it is not a text file' };
-    return { ...entry, undo: () => this.#putBack(path) };
+    if (canRestore) return { ...entry, undo: () => this.#putBack(path) };
+    return {
+      ...entry,
+      irreversible: isDirectory ? 'a folder is restored from the system Trash' : 'it is not a text file',
+    };
   }
 
   // Ways back
@@ -327,7 +328,7 @@ export class Files {
     return { ok: true };
   }
 
-  async #moveToTrash(path: string): Promise<Outcome> {
+  async #moveToTrash(path: string): Promise<Outcome<{ canRestore: boolean }>> {
     const gone = await answered(() => tarvik.files.trash(path));
     if (!gone.ok) return gone;
     this.saving.forgetWithin(path);

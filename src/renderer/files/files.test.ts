@@ -45,7 +45,7 @@ const bridge = {
   files: {
     createFile: noted('create', (path: string) => (disk.set(path, ''), { ok: true })),
     rename: noted('rename', (from: string, to: string) => (meanwhile(), move(from, to), { ok: true })),
-    trash: noted('trash', (path: string) => (move(path, `bin ${path}`), { ok: true })),
+    trash: noted('trash', (path: string) => (move(path, `bin ${path}`), { ok: true, canRestore: true })),
     restore: noted('restore', (path: string) => (move(`bin ${path}`, path), { ok: true })),
     paste: noted('paste', (paths: string[], folder: string, moves: boolean) => {
       const created = paths.map((path) => `${folder}/${path.split('/').at(-1)}`);

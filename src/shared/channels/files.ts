@@ -35,7 +35,7 @@ export const files = {
   rename: request<(from: string, to: string) => Outcome>('files:rename'),
   paste:
     request<(sources: string[], destination: string, move: boolean) => Outcome & { created: string[] }>('files:paste'),
-  trash: request<(target: string) => Outcome>('files:trash'),
+  trash: request<(target: string) => Outcome<{ canRestore: boolean }>>('files:trash'),
   /** Puts a deleted text file back, as it was. */
   restore: request<(target: string) => Outcome>('files:restore'),
   confirmDelete: request<(name: string, isDirectory: boolean) => boolean>('files:confirmDelete'),
