@@ -16,6 +16,7 @@ import { AUTO_SAVE_KEY, readStoredAutoSave } from '../settings/stored-settings.t
 import type { Concerned, Folder } from '../state/folder.svelte.ts';
 import { writeFlag } from '../state/storage.ts';
 import { inside } from '../../shared/paths.ts';
+import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
 import type { Documents } from './documents.svelte.ts';
 import type { DocumentTab } from './documents.ts';
 import { FileOnDisk, isUnsaved, standingText } from './file-on-disk.ts';
@@ -50,9 +51,10 @@ export class Saving {
 
   constructor(
     private notice: Notice,
-    folder: Folder,
+    private folder: Folder,
     private sections: Sections,
     private git: Git,
+    private worktrees: Worktrees,
     private documents: Documents,
   ) {
     folder.willChange.add((concerned) => this.#saveForChange(concerned));
@@ -184,9 +186,10 @@ export class Saving {
     await this.unsavedPreview?.settle();
   }
 
-  async #saveEach(tabs: DocumentTab[]): Promise<void> {
+  /** `meant`: the one that is also written over what others changed or deleted, if that was said before. */
+  async #saveEach(tabs: DocumentTab[], meant?: DocumentTab): Promise<void> {
     for (const tab of tabs) {
-      const outcome = await this.#write(tab, tab.standing !== undefined);
+      const outcome = await this.#write(tab, tab === meant && tab.standing !== undefined);
       if (!outcome.ok) this.notice.refuse(outcome.error || 'Could not save.');
     }
     if (tabs.length > 0) void this.git.here.refresh();
@@ -210,8 +213,14 @@ export class Saving {
     await this.saveAll();
     // Git reads what stands on disk now.
     for (const file of this.#files.values()) file.forgetPast();
-    const names = this.#unsavedNames(concerned);
+    const names = this.#unsavedNames((path) => this.#isHere(path) && concerned(path));
     return names.length === 0 ? { ok: true } : { ok: false, error: `Not saved yet: ${names.join(', ')}` };
+  }
+
+  /** What git does in this checkout is no business of a file in another one. */
+  #isHere(path: string): boolean {
+    const root = this.git.git?.root ?? this.folder.workspace?.rootPath;
+    return root === undefined || (inside(path, root) && this.worktrees.isOfActive(path));
   }
 
   /** Saves everything before the window goes. What cannot be saved goes only after a yes: false until then. */
@@ -231,8 +240,8 @@ export class Saving {
   }
 
   /**
-   * The save key: every changed file, whichever of them is in front. It also writes over what others changed or deleted
-   * meanwhile, when the developer was told of it before.
+   * The save key: every changed file, whichever of them is in front. That one is also written over what others changed
+   * or deleted meanwhile, when the developer was told of it before; the others wait for their own turn in front.
    */
   async saveActive(): Promise<void> {
     const front = this.documents.activeTab;
@@ -240,11 +249,28 @@ export class Saving {
     const saveIt = this.documents.kindOf(front.id)?.save;
     if (saveIt) return saveIt(front);
     this.flushBuffers();
-    const changed = this.documents.tabs.filter((tab) => isUnsaved(tab) || (tab === front && tab.standing));
-    if (changed.length === 0) return;
-    await this.#saveEach(changed);
-    if (changed.some((tab) => tab.dirty || tab.standing)) return;
-    this.notice.flash(`Saved ${changed.length === 1 ? changed[0]!.name : `${changed.length} files`}`);
+    // Whoever types into a diff means the file behind it.
+    const meant = front.file === undefined ? front : (this.documents.documentOf(front.file) ?? front);
+    const changed = this.documents.tabs.filter((tab) => isUnsaved(tab) || (tab === meant && tab.standing));
+    const waiting = changed.filter((tab) => tab.standing && tab !== meant);
+    const saved = changed.filter((tab) => !waiting.includes(tab));
+    await this.#saveEach(saved, meant);
+    if (saved.some((tab) => tab.dirty || tab.standing)) return;
+    if (waiting.length > 0) this.#sayStanding(waiting);
+    else if (saved.length > 0)
+      this.notice.flash(`Saved ${saved.length === 1 ? saved[0]!.name : `${saved.length} files`}`);
+  }
+
+  #sayStanding(tabs: DocumentTab[]): void {
+    const [{ standing } = {}] = tabs;
+    const alike = tabs.filter((tab) => tab.standing === standing);
+    if (standing)
+      this.notice.refuse(
+        standingText(
+          standing,
+          alike.map(({ name }) => name),
+        ),
+      );
   }
 
   scheduleGitRefresh(): void {

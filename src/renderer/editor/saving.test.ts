@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { FileStamp } from '../../shared/files.ts';
+import type { OpenedWorkspace } from '../../shared/folder.ts';
 import type { GitStatus } from '../../shared/git.ts';
 import { openTexts } from './open-texts.ts';
 import type { AppState } from '../state/app-state.svelte.ts';
@@ -170,6 +171,12 @@ test('a file that cannot be saved holds up only what is about it', async () => {
   const outcomes = Promise.all([stage('/b'), stage('/a', '/b')]);
   await vi.runAllTimersAsync();
   expect(await outcomes).toEqual([{ ok: true }, { ok: false, error: 'Not saved yet: a' }]);
+
+  // It lies in another checkout.
+  app.folder.workspace = { rootPath: '/elsewhere' } as OpenedWorkspace;
+  const there = stage('/a');
+  await vi.runAllTimersAsync();
+  expect(await there).toEqual({ ok: true });
 });
 
 test('a file follows what others write, in whatever order the answers come', async () => {
@@ -347,11 +354,17 @@ test('what is typed stays when others write the same files, and the window says 
   expect(app.notice.statusMessage).toBe('Changed on disk, and unsaved here: a, b, c and 1 more');
   expect(files.map((file) => file.text())).toEqual(Array(5).fill('text mine'));
   expect(disk.files.get('/a')!.text).toBe('theirs');
-  const saved = app.saving.saveActive();
-  await later(10);
-  await saved;
-  expect([disk.files.get('/a')!.text, disk.files.get('/e')!.text]).toEqual(['text mine', 'text mine']);
-  expect(app.notice.statusMessage).toBe('Saved 5 files');
+  // The save key insists only on the one in front: the others may not even be in sight.
+  for (const front of names.toReversed()) {
+    await app.documents.openFile(front);
+    const saved = app.saving.saveActive();
+    await later(10);
+    await saved;
+    expect(names.map((name) => disk.files.get(name)?.text ?? 'gone')).toEqual(
+      names.map((name) => (name >= front ? 'text mine' : 'theirs')),
+    );
+  }
+  expect(app.notice.statusMessage).toBe('Saved a');
 });
 
 test('the last tab of a changed file takes its text to the disk, or comes back with it', async () => {

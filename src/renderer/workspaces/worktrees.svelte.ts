@@ -342,6 +342,11 @@ export class Worktrees {
     return row && worktreeTitle(row);
   }
 
+  /** False: it lies in another checkout of the repository on screen, which may stand in a folder of this one. */
+  isOfActive(target: string): boolean {
+    return deepest(this.worktrees, target)?.active ?? true;
+  }
+
   /** The checkout of the repository on screen that the window stands in. */
   get activeWorktree(): WorktreeRow | null {
     const { workspace } = this.folder;
