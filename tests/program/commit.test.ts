@@ -160,6 +160,37 @@ test('F7 leads through every change of every file, however quickly it is pressed
   await isAt('b.txt', '2 / 2');
 });
 
+test('what a diff was shown with goes with it: its keys, and no other editor loses its suggestions', async () => {
+  const project = new Project({ 'a.txt': 'one\n', 'b.css': 'a {\n}\n' });
+  project.write({ 'a.txt': 'two\n' });
+  const { page } = await startProgram({ folder: project.root });
+  const front = (name: string) => page.locator('.tab.active').getByText(name, { exact: true }).waitFor();
+  const open = async (name: string) => {
+    await page.keyboard.press('Control+Shift+N');
+    await page.keyboard.type(name);
+    await page.keyboard.press('Enter');
+    await front(name);
+    await page.locator('.slot:not(.hidden) .view-line').first().click();
+  };
+  await page.locator('.tab').first().waitFor();
+  await open('b.css');
+  await showCommit(page);
+  await openDiff(page, 'Changes', 'a.txt');
+  await expect.poll(() => arrow(page, 'right').count()).toBe(1);
+  await page.locator('.diff .modified-in-monaco-diff-editor .view-line').first().click();
+  await page.keyboard.press('F4');
+  await front('a.txt');
+  await open('b.css');
+  for (const key of ['F4', 'F7', 'End', 'Enter']) await page.keyboard.press(key);
+  await page.keyboard.type('colo');
+  await page.keyboard.press('Control+Space');
+  await page.locator('.suggest-widget .monaco-list-row', { hasText: 'color' }).first().waitFor();
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Control+S');
+  await expect.poll(() => project.read('b.css')).toContain('colo');
+  expect(project.read('a.txt')).toBe('two\n');
+});
+
 test('the only change of a new or deleted file is the file; ticks and their undo keep what was chosen by line', async () => {
   const project = new Project({ 'a.png': 'picture', 'gone.txt': 'one\n', 'half.txt': 'a\nb\nc\n' });
   rmSync(join(project.root, 'gone.txt'));

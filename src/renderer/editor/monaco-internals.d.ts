@@ -6,6 +6,22 @@ declare module 'monaco-editor/editor/standalone/browser/standaloneServices.js' {
   };
 }
 
+/** Whoever shows a hover asks here for what draws it. */
+declare module 'monaco-editor/base/browser/ui/hover/hoverDelegateFactory.js' {
+  type Placement = 'mouse' | 'element';
+  export function setHoverDelegateFactory(make: (placement: Placement, instantHover: boolean) => object): void;
+  export function getDefaultHoverDelegate(placement: Placement): object;
+}
+
+declare module 'monaco-editor/platform/hover/browser/hover.js' {
+  export class WorkbenchHoverDelegate {}
+}
+
+declare module 'monaco-editor/platform/instantiation/common/instantiation.js' {
+  type InstantiationService = { createInstance(type: new () => object, ...given: unknown[]): object };
+  export const IInstantiationService: { _?: InstantiationService };
+}
+
 /** Compares two sequences for as long as it is told to go on; what it did not come to counts as one change. */
 declare module 'monaco-editor/base/common/diff/diff.js' {
   interface Sequence {
