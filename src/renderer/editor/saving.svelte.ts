@@ -219,7 +219,7 @@ export class Saving {
 
   /** What git does in this checkout is no business of a file in another one. */
   #isHere(path: string): boolean {
-    const root = this.git.git?.root ?? this.folder.workspace?.rootPath;
+    const root = this.git.here.status?.root ?? this.folder.workspace?.rootPath;
     return root === undefined || (inside(path, root) && this.worktrees.isOfActive(path));
   }
 
