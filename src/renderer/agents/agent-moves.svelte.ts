@@ -13,7 +13,7 @@ import {
   sight,
   withoutMove,
 } from '../workspaces/agent-moves.ts';
-import { workspaceName, worktreeTitle } from '../workspaces/workspaces-list.ts';
+import { folderName, worktreeTitle } from '../workspaces/project-list.ts';
 import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
 import type { Agents } from './agents.svelte.ts';
 import type { Conversations } from './conversations.svelte.ts';
@@ -34,7 +34,7 @@ export class AgentMoves {
 
   /** The move that the panel asks about: one at a time, on a row that can be seen. */
   readonly asked: { shell: string; move: AgentMove } | null = $derived.by(() => {
-    const open = this.worktrees.workspaceTree.filter(({ entry }) => !entry.collapsed);
+    const open = this.worktrees.projectRows.filter(({ entry }) => !entry.collapsed);
     return moveToAsk(this.moves, new Set(open.flatMap(({ rows }) => rows.map(({ path }) => path))));
   });
 
@@ -56,7 +56,7 @@ export class AgentMoves {
 
   rowName(path: string): string {
     const row = this.worktrees.worktreeHolding(path);
-    return row?.path === path ? worktreeTitle(row) : workspaceName(path);
+    return row?.path === path ? worktreeTitle(row) : folderName(path);
   }
 
   async followAgent(shell: string): Promise<void> {
@@ -109,6 +109,6 @@ export class AgentMoves {
     this.moves = moves;
     if (!hasNews) return;
     void this.worktrees.refreshWorktrees();
-    void this.worktrees.refreshOtherWorkspaces();
+    void this.worktrees.refreshOtherProjects();
   }
 }

@@ -14,8 +14,8 @@ import type { Runs } from '../tasks/runs.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { NewWorktrees } from '../workspaces/new-worktrees.svelte.ts';
 import type { Moves } from '../workspaces/moves.svelte.ts';
-import { worktreeTitle } from '../workspaces/workspaces-list.ts';
-import type { WorkspaceGroup, Worktrees } from '../workspaces/worktrees.svelte.ts';
+import { worktreeTitle } from '../workspaces/project-list.ts';
+import type { OpenProject, Worktrees } from '../workspaces/worktrees.svelte.ts';
 import type { AgentScreens } from './agent-screens.svelte.ts';
 import type { AgentTyping } from './agent-typing.svelte.ts';
 import type { Agents } from './agents.svelte.ts';
@@ -54,11 +54,11 @@ export class AgentRequests {
 
   /** Everything is read anew: an agent decides by it. */
   async worktreesNow(): Promise<AgentProject[]> {
-    await Promise.all([this.worktrees.refreshWorktrees(), this.worktrees.refreshOtherWorkspaces()]);
+    await Promise.all([this.worktrees.refreshWorktrees(), this.worktrees.refreshOtherProjects()]);
     await this.terminals.look();
     await this.screens.read();
     const open = this.worktrees.activeWorktree?.path;
-    return this.worktrees.workspaceTree.map(({ entry, name, current, rows }) => ({
+    return this.worktrees.projectRows.map(({ entry, name, current, rows }) => ({
       ...{ name, path: entry.path, current },
       worktrees: rows.map((row) => this.#worktree(row, row.path === open)),
     }));
@@ -83,8 +83,8 @@ export class AgentRequests {
     }
   }
 
-  #rowAt(path: string): { group: WorkspaceGroup; row: WorktreeRow } | null {
-    for (const group of this.worktrees.workspaceTree) {
+  #rowAt(path: string): { group: OpenProject; row: WorktreeRow } | null {
+    for (const group of this.worktrees.projectRows) {
       const row = group.rows.find((one) => one.path === path);
       if (row) return { group, row };
     }
@@ -144,7 +144,7 @@ export class AgentRequests {
   async #make({ from, branch, prompt, startPoint, label, agent: asked, model, effort }: New): Promise<MoveOutcome> {
     // Nothing is waited for between the look at the window and git's work in the project that it shows.
     const agent = await this.#agentFor(from, asked);
-    const tree = this.worktrees.workspaceTree;
+    const tree = this.worktrees.projectRows;
     const place = this.worktrees.worktreeHolding(from);
     // A repository may lie in the folder of another project.
     const group =
@@ -153,7 +153,7 @@ export class AgentRequests {
     if (!group) return refuse("The agent's project is no longer open in Tarvik.");
     if (!group.live) {
       await this.moves.openProject(group.entry, group.rows.find((row) => row.path === from) ?? null);
-      if (this.worktrees.activeWorkspacePath !== group.entry.path) {
+      if (this.worktrees.activeProject !== group.entry.path) {
         return refuse("Tarvik could not open the agent's project to make the worktree in.");
       }
     }

@@ -20,7 +20,7 @@ test('an agent’s work moves in the repository that it is about, and only when 
   });
   for (const path of [outer, inner, gone, here]) await app.moves.openFolder(path);
   await app.worktrees.refreshWorktrees();
-  await app.worktrees.refreshOtherWorkspaces();
+  await app.worktrees.refreshOtherProjects();
 
   const shown = await app.agentRequests.move({ kind: 'open', path: gone });
   expect(shown).toEqual({ ok: false, error: 'Tarvik could not switch.' });

@@ -17,7 +17,7 @@ import { runInNewShell } from '../terminals/sessions.ts';
 import { isSessionId } from '../terminals/stored-shells.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import { rowsOf } from '../workspaces/row-order.ts';
-import { worktreeTitle } from '../workspaces/workspaces-list.ts';
+import { worktreeTitle } from '../workspaces/project-list.ts';
 import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
 import { Claims } from './claims.ts';
 import { type LaunchChoice, launchLine } from './launch-line.ts';
@@ -117,7 +117,7 @@ export class Agents {
   }
 
   async #openAgent(root: string): Promise<boolean> {
-    const find = () => this.worktrees.worktrees.find(({ path }) => path === root);
+    const find = () => this.worktrees.rows.find(({ path }) => path === root);
     if (!find()) await this.worktrees.refreshWorktrees();
     const row = find();
     if (!row || row.prunable || this.agentsIn(row).length || !(await tarvik.agents.worktreeAgent())) return false;
@@ -183,7 +183,7 @@ export class Agents {
 
   /** Every worktree of the repository in a pane of its own, in the order of the panel. */
   async watchAllWorktrees(): Promise<void> {
-    const project = this.worktrees.workspaceTree.find(({ live }) => live);
+    const project = this.worktrees.projectRows.find(({ live }) => live);
     const listed = project ? this.worktrees.blocksOf(project).flatMap(rowsOf) : [];
     const rows = listed.filter(({ prunable, summary }) => !prunable && summary);
     if (rows.length < 2) {

@@ -82,7 +82,7 @@ export class Conversations {
 
   #followRows(): void {
     $effect(() => {
-      const rows = [this.worktrees.worktrees, ...this.worktrees.workspaceRows.values()].flat();
+      const rows = [this.worktrees.rows, ...this.worktrees.otherRows.values()].flat();
       untrack(() => void this.#resumeOwedIn(rows));
     });
   }

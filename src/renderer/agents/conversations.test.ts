@@ -46,7 +46,7 @@ function startAgain(...sessions: (string | null)[]) {
       write: (_: string, text: string) => typed.push(text.trim()),
     },
   });
-  app.worktrees.worktrees = [MAIN, LOGIN].map((path) => ({ path, name: path, prunable: false }) as never);
+  app.worktrees.rows = [MAIN, LOGIN].map((path) => ({ path, name: path, prunable: false }) as never);
   return { app, typed, live };
 }
 
@@ -99,7 +99,7 @@ test('a conversation that goes on in another program is left to it, though it is
 test('a conversation picked twice in the history goes on once', async () => {
   const { app, typed } = startAgain();
   const pick = () =>
-    app.agents.resumeClaudeSession(app.worktrees.worktrees[1]!, { id: OTHER, title: 'Login', live: false } as never);
+    app.agents.resumeClaudeSession(app.worktrees.rows[1]!, { id: OTHER, title: 'Login', live: false } as never);
   await Promise.all([pick(), pick()]);
   expect(app.notice.statusMessage).toBe('Resumed "Login" in /shop-login');
   await vi.advanceTimersByTimeAsync(10_000);
@@ -111,11 +111,11 @@ test('an agent goes on also in a worktree that is listed while the one before is
   const { app, typed } = startAgain();
   const newest: Record<string, string> = { [MAIN]: OTHER, [LOGIN]: MOVED };
   Object.assign(tarvik.agents, { claudeSessions: async (folder: string) => [{ id: newest[folder], live: false }] });
-  const [main, login] = app.worktrees.worktrees;
-  app.worktrees.worktrees = [main!];
+  const [main, login] = app.worktrees.rows;
+  app.worktrees.rows = [main!];
   app.conversations.start();
   flushSync();
-  app.worktrees.workspaceRows = new Map([[LOGIN, [login!]]]);
+  app.worktrees.otherRows = new Map([[LOGIN, [login!]]]);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(typed.sort()).toEqual([MOVED, OTHER].map((id) => `claude --resume ${id}`));
 });

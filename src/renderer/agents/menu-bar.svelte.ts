@@ -5,8 +5,8 @@ import type { MenuBarAgent, MenuBarSnapshot } from '../../shared/menu-bar.ts';
 import { inside } from '../../shared/paths.ts';
 import type { AgentShell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
-import { workspaceName, worktreeTitle } from '../workspaces/workspaces-list.ts';
-import type { WorkspaceGroup, Worktrees } from '../workspaces/worktrees.svelte.ts';
+import { folderName, worktreeTitle } from '../workspaces/project-list.ts';
+import type { OpenProject, Worktrees } from '../workspaces/worktrees.svelte.ts';
 import type { AgentScreens } from './agent-screens.svelte.ts';
 import type { AgentTyping } from './agent-typing.svelte.ts';
 import type { Agents } from './agents.svelte.ts';
@@ -51,7 +51,7 @@ export class MenuBar {
   }
 
   get #snapshot(): MenuBarSnapshot {
-    return agentSnapshot(this.worktrees.workspaceTree, this.terminals.withAgents, this.screens.screens);
+    return agentSnapshot(this.worktrees.projectRows, this.terminals.withAgents, this.screens.screens);
   }
 
   /** @param always also when nothing is new: the menu waits for it */
@@ -65,7 +65,7 @@ export class MenuBar {
 
 /** The agents as the panel lists their worktrees; last those that stand in none. */
 export function agentSnapshot(
-  groups: readonly WorkspaceGroup[],
+  groups: readonly OpenProject[],
   shells: readonly Pick<AgentShell, 'id' | 'cwd' | 'agent'>[],
   screens: ReadonlyMap<string, AgentScreen>,
 ): MenuBarSnapshot {
@@ -74,8 +74,8 @@ export function agentSnapshot(
     const holding = rows.filter(({ row }) => inside(cwd, row.path));
     const deepest = Math.max(...holding.map(({ row }) => row.path.length));
     const held = holding.find(({ row }) => row.path.length === deepest);
-    const project = held?.project ?? workspaceName(cwd);
-    const worktree = held ? worktreeTitle(held.row) : workspaceName(cwd);
+    const project = held?.project ?? folderName(cwd);
+    const worktree = held ? worktreeTitle(held.row) : folderName(cwd);
     const screen = screens.get(id);
     const { state } = agentState(agent, screen);
     return { place: held ? rows.indexOf(held) : Infinity, agent: { id, agent, project, worktree, state, ...screen } };

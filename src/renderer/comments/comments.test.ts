@@ -8,7 +8,7 @@ test('a comment that is changed while it is on its way to an agent has still to 
   const app = newApp();
   const { notes } = app.comments;
   app.folder.workspace = { rootPath: '/r' } as OpenedWorkspace;
-  app.worktrees.worktrees = [{ path: '/r', active: true } as WorktreeRow];
+  app.worktrees.rows = [{ path: '/r', active: true } as WorktreeRow];
   const words = { root: '/r', path: 'x', source: 'work', side: 'new', start: 1, end: 1, code: '' } as const;
   notes.add({ ...words, body: 'Why?' });
   const changed = notes.add({ ...words, body: 'Rename it' })!;

@@ -1,5 +1,5 @@
 import type { BuildJvm } from '../../shared/runs.ts';
-import { workspaceName } from '../workspaces/workspaces-list.ts';
+import { folderName } from '../workspaces/project-list.ts';
 
 const TITLES: Record<string, string> = {
   'gradle-daemon': 'Gradle daemon',
@@ -17,7 +17,7 @@ export function jvmTitle({ kind, detail }: BuildJvm): string {
 /** For which project it works, and since when it does not. */
 export function jvmPlace({ project, busy, ageSeconds, own }: BuildJvm): string {
   const state = busy ? 'working' : `idle ${age(ageSeconds)}`;
-  return [project && workspaceName(project), state, !own && 'not Tarvik’s'].filter(Boolean).join(' · ');
+  return [project && folderName(project), state, !own && 'not Tarvik’s'].filter(Boolean).join(' · ');
 }
 
 function age(seconds: number): string {

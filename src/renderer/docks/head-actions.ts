@@ -18,7 +18,7 @@ export type HeadAction = {
 const actions: Partial<Record<ToolView, () => HeadAction[]>> = {
   worktrees: () => {
     if (app.panes.activeChatId !== null) return [];
-    const refresh = () => Promise.all([app.worktrees.refreshWorktrees(), app.worktrees.refreshOtherWorkspaces()]);
+    const refresh = () => Promise.all([app.worktrees.refreshWorktrees(), app.worktrees.refreshOtherProjects()]);
     return [
       {
         icon: 'settings',

@@ -45,7 +45,7 @@ export class Commands {
   commandProject(id: string): string | null {
     const folder = this.terminals.shell(id)?.cwd;
     if (folder === undefined || this.terminals.isChatTerminal(id)) return null;
-    const groups = this.worktrees.workspaceTree;
+    const groups = this.worktrees.projectRows;
     const group = groups.find(({ rows }) => rows.some((row) => inside(folder, row.path)));
     if (group) return group.rows.find(({ main }) => main)?.path ?? group.entry.path;
     return groups.find(({ entry }) => inside(folder, entry.path))?.entry.path ?? folder;

@@ -495,7 +495,7 @@ export class Terminals {
     const shell = this.shell(id);
     if (!shell) return this.pendingShells.get(id)?.title ?? 'Terminal';
     if (!shell.agent) return shell.title;
-    const row = deepest(this.worktrees.worktrees, shell.cwd);
+    const row = deepest(this.worktrees.rows, shell.cwd);
     if (row) return row.branch ?? row.name;
     const here = this.sections.activeRoot !== NO_ROOT && inside(shell.cwd, this.sections.activeRoot);
     return (here && this.git.here.status?.branch) || shell.title;

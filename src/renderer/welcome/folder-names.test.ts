@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { workspaceName } from '../workspaces/workspaces-list.ts';
+import { folderName } from '../workspaces/project-list.ts';
 import { initials, shortPath } from './folder-names.ts';
 
 test.each([
@@ -11,5 +11,5 @@ test.each([
   ['/root/app', 'app', 'AP', '~/app'],
   ['/', '/', '/', '/'],
 ])('%s', (folder, name, letters, path) => {
-  expect([workspaceName(folder), initials(folder), shortPath(folder)]).toEqual([name, letters, path]);
+  expect([folderName(folder), initials(folder), shortPath(folder)]).toEqual([name, letters, path]);
 });

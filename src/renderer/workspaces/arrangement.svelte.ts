@@ -9,7 +9,7 @@ import {
   orderRows,
   pinnedBlocks,
   readOrder,
-  type WorkspaceBlock,
+  type RowBlock,
   WORKTREE_ORDER_KEY,
 } from './row-order.ts';
 
@@ -33,7 +33,7 @@ export class Arrangement {
   }
 
   /** Moves a row, or a stack of rows, to the place of another. */
-  moveBlock(blocks: WorkspaceBlock[], from: number, to: number): void {
+  moveBlock(blocks: RowBlock[], from: number, to: number): void {
     const pinned = pinnedBlocks(blocks);
     const [first] = blocks;
     const main = first?.kind === 'row' && first.row.main ? first.row.path : null;

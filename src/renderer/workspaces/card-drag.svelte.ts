@@ -1,13 +1,13 @@
 /** Dragging a card, or the stack it stands in, to another place in its project's list. */
 import { app } from '../state/app.ts';
-import { blockOf, dropTarget, pinnedBlocks, type WorkspaceBlock } from './row-order.ts';
+import { blockOf, dropTarget, pinnedBlocks, type RowBlock } from './row-order.ts';
 
 /** A press that moves less (in pixels) is a click. */
 const DRAG_THRESHOLD = 4;
 /** What is pressed for itself. */
 const OWN_PRESS = '.row-actions, .pull-mark, input';
 
-type Press = { blocks: WorkspaceBlock[]; from: number; x: number; y: number; card: HTMLElement };
+type Press = { blocks: RowBlock[]; from: number; x: number; y: number; card: HTMLElement };
 type Drag = {
   from: number;
   /** The block in front of which it would land. */
@@ -22,7 +22,7 @@ export class CardDrag {
 
   constructor(private list: () => HTMLElement) {}
 
-  press(event: PointerEvent, blocks: WorkspaceBlock[], path: string): void {
+  press(event: PointerEvent, blocks: RowBlock[], path: string): void {
     const { button, clientX: x, clientY: y, target, currentTarget } = event;
     if (button !== 0 || app.worktrees.busy || (target as Element).closest(OWN_PRESS)) return;
     const from = blockOf(blocks, path);

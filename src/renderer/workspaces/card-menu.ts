@@ -3,12 +3,12 @@ import type { ContextMenuItem } from '../components/ContextMenu.svelte';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 import { app } from '../state/app.ts';
 import type { Panel } from './panel.svelte.ts';
-import { blockOf, pinnedBlocks, type WorkspaceBlock } from './row-order.ts';
+import { blockOf, pinnedBlocks, type RowBlock } from './row-order.ts';
 
 const isMac = () => tarvik.platform === 'darwin';
 export const computer = () => (isMac() ? 'Mac' : 'Computer');
 
-export function cardMenu(row: WorktreeRow, blocks: WorkspaceBlock[], panel: Panel, at: { x: number; y: number }) {
+export function cardMenu(row: WorktreeRow, blocks: RowBlock[], panel: Panel, at: { x: number; y: number }) {
   const { path } = row;
   const discard = () => app.removals.discard(path);
   if (row.prunable) return [{ label: 'Remove Worktree', danger: true, run: discard }];
@@ -49,5 +49,5 @@ async function setUpAgain(path: string): Promise<void> {
 export async function rename(row: WorktreeRow, label: string): Promise<void> {
   const outcome = await tarvik.worktrees.rename(row.path, label);
   if (!outcome.ok) return app.notice.refuse(outcome.error || 'The worktree could not be renamed.');
-  await Promise.all([app.worktrees.refreshWorktrees(), app.worktrees.refreshOtherWorkspaces()]);
+  await Promise.all([app.worktrees.refreshWorktrees(), app.worktrees.refreshOtherProjects()]);
 }

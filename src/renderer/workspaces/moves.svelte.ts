@@ -25,7 +25,7 @@ import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Tree } from '../tree/tree.svelte.ts';
 import type { Arrangement } from './arrangement.svelte.ts';
 import type { RecentFolders } from './recent-folders.svelte.ts';
-import { workspaceName, worktreeTitle, type WorkspaceEntry } from './workspaces-list.ts';
+import { folderName, worktreeTitle, type ProjectEntry } from './project-list.ts';
 import { deepest, type Worktrees } from './worktrees.svelte.ts';
 
 /** The root that the window stood in last, for the next launch. */
@@ -107,7 +107,7 @@ export class Moves {
     if (this.terminals.shells.length > 0) void this.terminals.look();
     if (!this.docks.isOpen('worktrees')) return;
     void this.worktrees.refreshWorktrees();
-    void this.worktrees.refreshOtherWorkspaces();
+    void this.worktrees.refreshOtherProjects();
   }
 
   // Ways to move
@@ -124,7 +124,7 @@ export class Moves {
   }
 
   /** Opens a project, or one of its checkouts, with a shell where nothing stands yet. */
-  async openProject(entry: WorkspaceEntry, worktree: WorktreeRow | null = null): Promise<void> {
+  async openProject(entry: ProjectEntry, worktree: WorktreeRow | null = null): Promise<void> {
     const ownFolder = !worktree || (worktree.main && inside(entry.path, worktree.path));
     const root = ownFolder ? entry.path : worktree.path;
     const section = this.sections.byRoot.get(root);
@@ -144,8 +144,8 @@ export class Moves {
     if (root === this.folder.workspace?.rootPath && this.folder.target === null) return;
     // Within one repository the device, the variant and the consoles stay with the developer.
     const sameRepository =
-      this.worktrees.liveRepository !== null && this.worktrees.worktrees.some(({ path }) => path === row?.path);
-    const target = { root, name: row ? worktreeTitle(row) : workspaceName(root), row: row?.path ?? root };
+      this.worktrees.liveRepository !== null && this.worktrees.rows.some(({ path }) => path === row?.path);
+    const target = { root, name: row ? worktreeTitle(row) : folderName(root), row: row?.path ?? root };
     this.folder.target = target;
     try {
       const goBack = this.#showAhead(root);
@@ -154,7 +154,7 @@ export class Moves {
         await this.#adopt(opened, { sameRepository, keepConsoles: true });
       } else {
         goBack();
-        const folder = sameRepository ? 'That worktree' : workspaceName(root);
+        const folder = sameRepository ? 'That worktree' : folderName(root);
         this.notice.refuse(`${folder} could not be opened. Its folder may have moved.`);
       }
       if (sameRepository) await this.worktrees.refreshWorktrees();
@@ -166,7 +166,7 @@ export class Moves {
 
   /** Moves to the checkout that holds a folder, unless the window stands there. */
   async #goToCheckout(folder: string): Promise<void> {
-    const groups = this.worktrees.workspaceTree;
+    const groups = this.worktrees.projectRows;
     const row = deepest(
       groups.flatMap(({ rows }) => rows),
       folder,
@@ -183,7 +183,7 @@ export class Moves {
     const places = [
       this.folder.workspace?.repository,
       this.#cameFrom,
-      ...this.worktrees.openWorkspaces.map(({ path }) => path),
+      ...this.worktrees.openProjects.map(({ path }) => path),
     ];
     for (const place of new Set(places)) {
       if (root !== this.folder.workspace?.rootPath) break;
@@ -247,7 +247,7 @@ export class Moves {
   }
 
   async #reopenFirst(): Promise<void> {
-    const roots = [...this.#firstRoots, ...this.worktrees.openWorkspaces.map((entry) => entry.path)];
+    const roots = [...this.#firstRoots, ...this.worktrees.openProjects.map((entry) => entry.path)];
     // Once it is open no page is told of it again, and this one may be reloaded before it hears so.
     const { folder } = document.documentElement.dataset;
     if (folder) writeText(LAST_ROOT_KEY, folder);
@@ -290,7 +290,7 @@ export class Moves {
 
     const left = this.folder.workspace?.rootPath;
     if (left !== undefined && left !== root) this.#cameFrom = left;
-    this.worktrees.enterWorkspace(root, info.repository ?? null);
+    this.worktrees.enterProject(root, info.repository ?? null);
     this.folder.moveTo(info, how);
     const gitRead = this.git.here.refresh();
     if (info.repository !== undefined) void this.worktrees.refreshWorktrees();
@@ -324,10 +324,10 @@ export class Moves {
     if (isRepository) {
       void this.worktrees.refreshWorktrees();
     } else {
-      this.worktrees.worktrees = [];
-      if (this.worktrees.activeWorkspacePath === root) void this.worktrees.scanWorkspace(root);
+      this.worktrees.rows = [];
+      if (this.worktrees.activeProject === root) void this.worktrees.scanFolder(root);
     }
-    if (this.docks.isOpen('worktrees')) void this.worktrees.refreshOtherWorkspaces();
+    if (this.docks.isOpen('worktrees')) void this.worktrees.refreshOtherProjects();
   }
 
   /** Brings back what a section held: its shells, its documents, or at least a shell. */

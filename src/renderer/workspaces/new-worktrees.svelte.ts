@@ -14,8 +14,8 @@ import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Arrangement } from './arrangement.svelte.ts';
 import { type FirstTask, FirstTasks } from './first-tasks.ts';
 import type { Moves } from './moves.svelte.ts';
-import { worktreeTitle } from './workspaces-list.ts';
-import type { WorkspaceGroup, Worktrees } from './worktrees.svelte.ts';
+import { worktreeTitle } from './project-list.ts';
+import type { OpenProject, Worktrees } from './worktrees.svelte.ts';
 
 /** How long (ms) the window waits before it says that a task is still to be handed over. */
 const TASK_PATIENCE = 25_000;
@@ -98,14 +98,14 @@ export class NewWorktrees {
   start(): void {
     $effect.root(() => {
       $effect(() => {
-        const groups = this.worktrees.workspaceTree;
+        const groups = this.worktrees.projectRows;
         untrack(() => this.#takeUpTasks(groups));
       });
     });
   }
 
   /** Opens the form, in the project it is asked for. */
-  async begin(group?: WorkspaceGroup): Promise<void> {
+  async begin(group?: OpenProject): Promise<void> {
     if (group && !group.live) {
       const row = group.rows.find(({ main }) => main) ?? group.rows[0] ?? null;
       this.formComing = { typed: '' };
@@ -118,11 +118,11 @@ export class NewWorktrees {
         wanted = this.formComing === coming;
         if (wanted) this.formComing = null;
       }
-      if (!wanted || this.worktrees.activeWorkspacePath !== group.entry.path) return;
+      if (!wanted || this.worktrees.activeProject !== group.entry.path) return;
       const name = coming.typed.trim();
       if (name && this.#kept?.project !== group.entry.path) this.keepDraft(group.entry.path, { ...EMPTY, name });
     }
-    this.worktrees.expandActiveWorkspace();
+    this.worktrees.expandActiveProject();
     this.formOpen = true;
   }
 
@@ -137,7 +137,7 @@ export class NewWorktrees {
   }
 
   takeDraft(): WorktreeDraft | null {
-    const here = this.worktrees.activeWorkspacePath;
+    const here = this.worktrees.activeProject;
     if (this.#kept?.project === here) {
       const { draft } = this.#kept;
       this.#kept = null;
@@ -160,7 +160,7 @@ export class NewWorktrees {
     draft?: WorktreeDraft,
   ): Promise<WorktreeRow | null> {
     const name = request.label?.trim() || request.branch;
-    const project = this.worktrees.activeWorkspacePath;
+    const project = this.worktrees.activeProject;
     const { branch } = request;
     const from = this.sections.activeRoot;
     const pending = { key: `pending:${branch}`, branch, name, project, from, path: null };
@@ -175,9 +175,7 @@ export class NewWorktrees {
     this.pending = pending;
     try {
       const made = await answered(() => here.create(request));
-      await (project === worktrees.activeWorkspacePath
-        ? worktrees.refreshWorktrees()
-        : worktrees.refreshOtherWorkspaces());
+      await (project === worktrees.activeProject ? worktrees.refreshWorktrees() : worktrees.refreshOtherProjects());
       if (!made.ok) {
         this.lastError = made.error;
         if (owed) void this.#settle(owed);
@@ -189,7 +187,7 @@ export class NewWorktrees {
       if (this.pending === pending) this.pending = { ...pending, path: worktree.path };
       this.arrangement.setNoAgent(worktree.path, agent === '');
 
-      const isHere = () => project === worktrees.activeWorkspacePath;
+      const isHere = () => project === worktrees.activeProject;
       const setsUp = worktrees.config.setup.trim() !== '';
       const shell = await this.#startAgent(worktree, agent, launch);
       if (!isHere()) {
@@ -234,7 +232,7 @@ export class NewWorktrees {
 
   // After a reload or a restart
 
-  #takeUpTasks(groups: readonly WorkspaceGroup[]): void {
+  #takeUpTasks(groups: readonly OpenProject[]): void {
     const { left } = this.#firstTasks;
     for (const owed of left) {
       const rows = groups.find(({ entry }) => entry.path === owed.project)?.rows ?? [];

@@ -135,7 +135,7 @@ test('a worktree that a quit cut off is asked for again with what was written', 
 test('what is typed while the window still moves to the project of a new worktree is its name', async () => {
   const { app } = await opened();
   await app.moves.openFolder('/code/b');
-  const group = app.worktrees.workspaceTree.find(({ entry }) => entry.path === '/code/a')!;
+  const group = app.worktrees.projectRows.find(({ entry }) => entry.path === '/code/a')!;
   const begun = app.newWorktrees.begin({ ...group, live: false });
   app.newWorktrees.formComing!.typed = 'feat/quick';
   await begun;

@@ -18,7 +18,7 @@ const OF_A_WORKTREE = 'worktree:';
 
 export class Overview {
   /** Something happens, or has been said unseen, in a checkout of any open project. */
-  readonly busy = $derived.by(() => this.worktrees.workspaceTree.some(({ rows }) => this.isBusy(rows)));
+  readonly busy = $derived.by(() => this.worktrees.projectRows.some(({ rows }) => this.isBusy(rows)));
 
   constructor(
     private folder: Folder,
@@ -37,7 +37,7 @@ export class Overview {
     let told = '[]';
     $effect.root(() => {
       $effect(() => {
-        const rows = this.worktrees.workspaceTree.flatMap((group) => group.rows.map(({ path }) => path));
+        const rows = this.worktrees.projectRows.flatMap((group) => group.rows.map(({ path }) => path));
         const shells = shellsKeptAwake(this.terminals.shells, rows, this.arrangement.keptAwake);
         if (JSON.stringify(shells) === told) return;
         told = JSON.stringify(shells);

@@ -4,7 +4,7 @@ import type { WorktreeRow } from '../../shared/worktrees.ts';
 import { app } from '../state/app.ts';
 import { readJson, writeText } from '../state/storage.ts';
 import { MERGED_DISMISSED_KEY, type MergedAnswers, mergedUnanswered, readAnswered } from './merged-pulls.ts';
-import type { RowPull, WorkspaceGroup } from './worktrees.svelte.ts';
+import type { RowPull, OpenProject } from './worktrees.svelte.ts';
 
 const PULL_POPOVER_DELAY = 250;
 
@@ -45,7 +45,7 @@ export class Panel {
   }
 
   /** The merged worktrees of a project that are still to be asked about, the one with the question first. */
-  mergedIn(group: WorkspaceGroup): string[] {
+  mergedIn(group: OpenProject): string[] {
     if (!group.live || app.agentMoves.asked) return [];
     return mergedUnanswered(group.rows, app.worktrees.pulls, this.#answers, app.removals.removing);
   }

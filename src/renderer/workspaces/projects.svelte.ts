@@ -10,7 +10,7 @@ import { NO_ROOT } from '../panes/stored-layout.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Moves } from './moves.svelte.ts';
-import { closeTargets, removeWorkspace, replaceWithRepositories } from './workspaces-list.ts';
+import { closeTargets, removeProject, replaceWithRepositories } from './project-list.ts';
 import type { Worktrees } from './worktrees.svelte.ts';
 
 export class Projects {
@@ -32,35 +32,35 @@ export class Projects {
     if (found.length === 0) return;
     const standsHere = this.folder.workspace?.rootPath === path;
     const repositories = found.map(({ repository }) => repository);
-    this.worktrees.setOpenWorkspaces(replaceWithRepositories(this.worktrees.openWorkspaces, path, repositories));
+    this.worktrees.setOpenProjects(replaceWithRepositories(this.worktrees.openProjects, path, repositories));
     this.worktrees.pruneRows();
     const first =
-      this.worktrees.openWorkspaces.find((entry) => entry.path === repositories[0]) ??
-      this.worktrees.openWorkspaces.find((entry) => entry.repository === repositories[0]);
+      this.worktrees.openProjects.find((entry) => entry.path === repositories[0]) ??
+      this.worktrees.openProjects.find((entry) => entry.repository === repositories[0]);
     if (standsHere && first) await this.moves.openProject(first);
-    void this.worktrees.refreshOtherWorkspaces();
+    void this.worktrees.refreshOtherProjects();
   }
 
   /** Closes a project; when agents work in it, only after a yes. */
-  async closeWorkspace(path: string): Promise<void> {
-    if (!this.worktrees.openWorkspaces.some((entry) => entry.path === path)) return;
-    const held = this.worktrees.heldByWorkspace(path);
+  async closeProject(path: string): Promise<void> {
+    if (!this.worktrees.openProjects.some((entry) => entry.path === path)) return;
+    const held = this.worktrees.heldByProject(path);
     const agents = this.terminals.withAgents
       .filter(({ id, cwd }) => !this.terminals.isChatTerminal(id) && held(cwd))
       .map(({ agent }) => agent);
-    if (agents.length === 0) return this.putAwayWorkspace(path);
+    if (agents.length === 0) return this.putAwayProject(path);
     const question = projectCloseQuestion(this.worktrees.projectName(path), agents);
-    this.notice.ask({ question, agents, close: () => this.putAwayWorkspace(path) });
+    this.notice.ask({ question, agents, close: () => this.putAwayProject(path) });
   }
 
   /** Closes a project: its shells and tasks end, its tabs keep their places for the day it is opened again. */
-  async putAwayWorkspace(path: string): Promise<void> {
-    if (!this.worktrees.openWorkspaces.some((entry) => entry.path === path)) return;
+  async putAwayProject(path: string): Promise<void> {
+    if (!this.worktrees.openProjects.some((entry) => entry.path === path)) return;
     const name = this.worktrees.projectName(path);
-    const held = this.worktrees.heldByWorkspace(path);
+    const held = this.worktrees.heldByProject(path);
 
-    const isHere = () => path === this.worktrees.activeWorkspacePath;
-    for (const entry of closeTargets(this.worktrees.openWorkspaces, path)) {
+    const isHere = () => path === this.worktrees.activeProject;
+    for (const entry of closeTargets(this.worktrees.openProjects, path)) {
       if (!isHere()) break;
       await this.moves.openProject(entry);
     }
@@ -69,14 +69,14 @@ export class Projects {
     // Asked again: another project may have been opened while files were written.
     const toWelcome = isHere();
 
-    this.worktrees.setOpenWorkspaces(removeWorkspace(this.worktrees.openWorkspaces, path));
+    this.worktrees.setOpenProjects(removeProject(this.worktrees.openProjects, path));
     this.worktrees.pruneRows();
     const closed = [...this.sections.byRoot.keys()].filter(
       (root) => root !== NO_ROOT && held(root) && (toWelcome || root !== this.sections.activeRoot),
     );
     for (const root of closed) this.putDownSection(root);
     // Nobody could see or stop them any more.
-    const open = this.worktrees.openWorkspaces.map((entry) => entry.path);
+    const open = this.worktrees.openProjects.map((entry) => entry.path);
     tarvik.endTasks(closed, toWelcome ? open : [...open, this.sections.activeRoot]);
     if (toWelcome) this.moves.leaveForWelcome();
     this.notice.flash(

@@ -22,12 +22,12 @@ describe('several projects', () => {
       '/code/b',
       'That folder could not be opened.',
     ]);
-    expect([tabs(app, '/code/a'), app.worktrees.activeWorkspacePath]).toEqual([['/code/a/1'], '/code/b']);
+    expect([tabs(app, '/code/a'), app.worktrees.activeProject]).toEqual([['/code/a/1'], '/code/b']);
 
-    await app.projects.closeWorkspace('/code/b');
-    expect([app.folder.workspace?.rootPath, app.worktrees.openWorkspaces.length]).toEqual(['/code/a', 1]);
-    await app.projects.closeWorkspace('/code/a');
-    expect([app.folder.workspace, app.sections.activeRoot, app.worktrees.openWorkspaces]).toEqual([null, '', []]);
+    await app.projects.closeProject('/code/b');
+    expect([app.folder.workspace?.rootPath, app.worktrees.openProjects.length]).toEqual(['/code/a', 1]);
+    await app.projects.closeProject('/code/a');
+    expect([app.folder.workspace, app.sections.activeRoot, app.worktrees.openProjects]).toEqual([null, '', []]);
     expect(app.notice.statusMessage).toBe('Closed a. It is still in your recent projects.');
 
     const next = newApp({ openFolder });
@@ -47,11 +47,11 @@ describe('several projects', () => {
     });
     await app.moves.openFolder('/code/shop');
     await app.moves.openFolder('/code/other');
-    await app.worktrees.refreshOtherWorkspaces();
+    await app.worktrees.refreshOtherProjects();
     await app.moves.openFolder(root);
-    const [shop] = app.worktrees.workspaceTree;
+    const [shop] = app.worktrees.projectRows;
     expect([shop!.current, shop!.rows.find((row) => row.active)?.path]).toEqual([true, root.replace(/.app$/, '')]);
-    await app.projects.closeWorkspace('/code/shop');
+    await app.projects.closeProject('/code/shop');
     expect(app.folder.workspace?.rootPath).toBe('/code/other');
   });
 
@@ -79,7 +79,7 @@ describe('several projects', () => {
       await vi.advanceTimersByTimeAsync(10);
       rows.mockResolvedValue([{ path: '/code/a', name: 'main', branch: 'main', main: true, active: true }]);
       await vi.advanceTimersByTimeAsync(3_000);
-      expect(app.worktrees.worktrees.map(({ name }) => name)).toEqual(['main']);
+      expect(app.worktrees.rows.map(({ name }) => name)).toEqual(['main']);
     } finally {
       vi.useRealTimers();
     }
@@ -100,10 +100,10 @@ describe('several projects', () => {
     for (const folder of ['/code/outer/inner', '/code/outer', '/code/outer/late']) {
       await app.moves.openFolder(folder);
       await app.worktrees.refreshWorktrees();
-      expect(app.worktrees.activeWorkspacePath).toBe(folder);
+      expect(app.worktrees.activeProject).toBe(folder);
     }
-    await app.worktrees.refreshOtherWorkspaces();
-    const shown = app.worktrees.workspaceTree.map(({ live, rows }) => [live, ...rows.map(({ path }) => path)]);
+    await app.worktrees.refreshOtherProjects();
+    const shown = app.worktrees.projectRows.map(({ live, rows }) => [live, ...rows.map(({ path }) => path)]);
     expect(shown).toEqual([
       [false, '/code/outer/inner'],
       [false, '/code/outer'],
@@ -127,8 +127,8 @@ describe('several projects', () => {
     await app.moves.openFolder('/code/a-login');
     await app.moves.openFolder('/code/b');
     const shown = async () => {
-      await app.worktrees.refreshOtherWorkspaces();
-      return app.worktrees.workspaceTree.map(({ entry, rows }) => [entry.path, rows.length]);
+      await app.worktrees.refreshOtherProjects();
+      return app.worktrees.projectRows.map(({ entry, rows }) => [entry.path, rows.length]);
     };
     expect(await shown()).toEqual([
       ['/code/a-login', 0],
@@ -162,11 +162,11 @@ describe('several projects', () => {
     const app = newApp({ openFolder }, [{ id: 't', cwd: '/code/a/deep', title: 'sh' }]);
     app.terminals.shell('t')!.agent = 'claude';
     await app.moves.openFolder('/code/a');
-    await app.projects.closeWorkspace('/code/a');
+    await app.projects.closeProject('/code/a');
     expect(app.notice.closeQuestion?.question.message).toBe('Close a?');
     app.notice.answerCloseQuestion(false);
-    expect([app.notice.closeQuestion, app.worktrees.openWorkspaces.length]).toEqual([null, 1]);
-    await app.projects.closeWorkspace('/code/a');
+    expect([app.notice.closeQuestion, app.worktrees.openProjects.length]).toEqual([null, 1]);
+    await app.projects.closeProject('/code/a');
     app.notice.answerCloseQuestion(true);
     await expect.poll(() => app.folder.workspace).toBeNull();
   });
@@ -229,7 +229,7 @@ describe('several projects', () => {
     const app = newApp({ openFolder, listDirectory, terminal: { create } });
     const opening = app.moves.openFolder('/code/a');
     await expect.poll(() => app.folder.workspace).not.toBeNull();
-    await app.projects.closeWorkspace('/code/a');
+    await app.projects.closeProject('/code/a');
     list([]);
     await opening;
     await app.moves.restored;

@@ -1,7 +1,7 @@
 /** The folders opened lately, and those with a star. */
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
-import { workspaceName } from './workspaces-list.ts';
+import { folderName } from './project-list.ts';
 
 export class RecentFolders {
   recent = $state.raw<string[]>([]);
@@ -30,6 +30,6 @@ export class RecentFolders {
     }
     this.recent = await tarvik.forgetFolder(folder);
     this.favourites = await tarvik.getFavouriteFolders();
-    this.notice.flash(`Removed ${workspaceName(folder)} from Tarvik`);
+    this.notice.flash(`Removed ${folderName(folder)} from Tarvik`);
   }
 }

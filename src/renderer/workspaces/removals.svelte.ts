@@ -16,7 +16,7 @@ import { mergedRows } from './merged-pulls.ts';
 import type { Moves } from './moves.svelte.ts';
 import type { Projects } from './projects.svelte.ts';
 import { holdsMore, removalOf } from './removals.ts';
-import type { WorkspaceGroup, Worktrees } from './worktrees.svelte.ts';
+import type { OpenProject, Worktrees } from './worktrees.svelte.ts';
 
 /** A worktree to be removed, and another checkout of its repository, in which git does it. */
 type Doomed = { row: WorktreeRow; repository: string; check: WorktreeCheck };
@@ -42,7 +42,7 @@ export class Removals {
 
   /** Removes a worktree of any open project, after a question when something would be lost. */
   async discard(path: string): Promise<void> {
-    const group = this.worktrees.workspaceTree.find(({ rows }) => rows.some((row) => row.path === path));
+    const group = this.worktrees.projectRows.find(({ rows }) => rows.some((row) => row.path === path));
     const row = group?.rows.find((known) => known.path === path);
     if (!group || !row) return;
     if (row.main) return this.notice.refuse('That is the repository itself, not a worktree.');
@@ -72,12 +72,12 @@ export class Removals {
   }
 
   /** Those of a project whose work is in. */
-  merged(group: WorkspaceGroup): WorktreeRow[] {
+  merged(group: OpenProject): WorktreeRow[] {
     return mergedRows(group.rows, this.worktrees.pulls, this.removing);
   }
 
   /** Removes them together, after one question. */
-  async discardMerged(group: WorkspaceGroup, only?: readonly string[]): Promise<void> {
+  async discardMerged(group: OpenProject, only?: readonly string[]): Promise<void> {
     const rows = this.merged(group).filter(({ path }) => only?.includes(path) ?? true);
     const repository = this.#repositoryOf(group);
     if (rows.length === 0 || repository === undefined) return;
@@ -118,7 +118,7 @@ export class Removals {
   }
 
   /** The repository's own checkout; a bare one has none, but the window may stand in another of its worktrees. */
-  #repositoryOf(group: WorkspaceGroup): string | undefined {
+  #repositoryOf(group: OpenProject): string | undefined {
     return group.rows.find((row) => row.main)?.path ?? (group.live ? this.folder.workspace?.rootPath : undefined);
   }
 
@@ -181,13 +181,13 @@ export class Removals {
       return root !== undefined && paths.some((path) => inside(root, path));
     };
     if (!standsThere()) return true;
-    const main = this.worktrees.worktrees.find((row) => row.main);
+    const main = this.worktrees.rows.find((row) => row.main);
     if (main) await this.moves.goTo(main.path);
     else this.notice.refuse('There is nowhere to move to before discarding this worktree.');
     return !standsThere();
   }
 
   async #refresh(): Promise<void> {
-    await Promise.all([this.worktrees.refreshWorktrees(), this.worktrees.refreshOtherWorkspaces()]);
+    await Promise.all([this.worktrees.refreshWorktrees(), this.worktrees.refreshOtherProjects()]);
   }
 }

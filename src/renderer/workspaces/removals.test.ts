@@ -83,12 +83,12 @@ test('text that was never saved is a reason to ask', async () => {
 test('of several merged worktrees one that git keeps does not hold up the others', async () => {
   const { app, asked } = await open(['a', 'b', 'c'], ['/code/b']);
   app.arrangement.setKeptAwake('/code/a', true);
-  const [group] = app.worktrees.workspaceTree;
+  const [group] = app.worktrees.projectRows;
   await app.removals.discardMerged(group!);
   expect(asked).toEqual(['many 0,0,0', 'remove /code/a false', 'remove /code/b false', 'remove /code/c false']);
   expect(app.notice.statusMessage).toBe('Removed 2 of 3 merged worktrees.');
   expect(app.reports.current?.text).toContain('no');
-  expect(app.worktrees.worktrees.map(({ name }) => name)).toEqual(['main', 'b']);
+  expect(app.worktrees.rows.map(({ name }) => name)).toEqual(['main', 'b']);
   expect([app.arrangement.keptAwake, app.removals.removing.size, app.worktrees.busy]).toEqual([[], 0, false]);
 });
 

@@ -8,7 +8,7 @@ export const WORKTREE_ORDER_KEY = 'tarvik.worktrees.order';
 /** By the main checkout of a repository: the folders of its rows, as the developer has put them. */
 export type Orders = Readonly<Record<string, readonly string[]>>;
 /** What is moved as one: a row, or several whose pull requests stand on each other. */
-export type WorkspaceBlock = { kind: 'row'; row: WorktreeRow } | { kind: 'stack'; key: string; rows: WorktreeRow[] };
+export type RowBlock = { kind: 'row'; row: WorktreeRow } | { kind: 'stack'; key: string; rows: WorktreeRow[] };
 
 export type PullsByRow = ReadonlyMap<string, BranchPull>;
 
@@ -34,7 +34,7 @@ export const baseFirst = (rows: WorktreeRow[]): WorktreeRow[] =>
   rows.toSorted((a, b) => Number(b.main) - Number(a.main));
 
 /** Gathers rows whose pull requests build on each other. */
-export function arrangeRows(rows: WorktreeRow[], pulls: PullsByRow): WorkspaceBlock[] {
+export function arrangeRows(rows: WorktreeRow[], pulls: PullsByRow): RowBlock[] {
   const parents = parentsOf(rows, pulls);
   const groups = new Map(rows.map((row) => [row, new Set([row])]));
   for (const [row, parent] of parents) {
@@ -42,7 +42,7 @@ export function arrangeRows(rows: WorktreeRow[], pulls: PullsByRow): WorkspaceBl
     for (const member of joined) groups.set(member, joined);
   }
   // Each group is drawn where its first row stands.
-  return [...new Set(groups.values())].map((group): WorkspaceBlock => {
+  return [...new Set(groups.values())].map((group): RowBlock => {
     const members = rows.filter((row) => group.has(row));
     if (members.length < 2) return { kind: 'row', row: members[0]! };
     const ordered = stackOrder(members, parents);
@@ -89,9 +89,9 @@ function stackOrder(rows: WorktreeRow[], parents: ReadonlyMap<WorktreeRow, Workt
 }
 
 /** The repository's own checkout always stands on top, and by itself. */
-export function pinBase(blocks: WorkspaceBlock[]): WorkspaceBlock[] {
-  const pinned: WorkspaceBlock[] = [];
-  const others = blocks.flatMap((block): WorkspaceBlock[] => {
+export function pinBase(blocks: RowBlock[]): RowBlock[] {
+  const pinned: RowBlock[] = [];
+  const others = blocks.flatMap((block): RowBlock[] => {
     if (block.kind === 'row') {
       if (!block.row.main) return [block];
       pinned.push(block);
@@ -105,19 +105,19 @@ export function pinBase(blocks: WorkspaceBlock[]): WorkspaceBlock[] {
   return [...pinned, ...others];
 }
 
-export const rowsOf = (block: WorkspaceBlock): WorktreeRow[] => (block.kind === 'row' ? [block.row] : block.rows);
+export const rowsOf = (block: RowBlock): WorktreeRow[] => (block.kind === 'row' ? [block.row] : block.rows);
 
-export const pinnedBlocks = ([first]: WorkspaceBlock[]): number => Number(first?.kind === 'row' && first.row.main);
+export const pinnedBlocks = ([first]: RowBlock[]): number => Number(first?.kind === 'row' && first.row.main);
 
 /** The index of the block that holds a row, or -1. */
-export const blockOf = (blocks: WorkspaceBlock[], path: string): number =>
+export const blockOf = (blocks: RowBlock[], path: string): number =>
   blocks.findIndex((block) => rowsOf(block).some((row) => row.path === path));
 
 /** Where a block dropped in front of the one at `at` ends up: it has left its own place by then. */
 export const dropTarget = (from: number, at: number): number => (at > from ? at - 1 : at);
 
 /** The rows in the new order. */
-export function moveBlock(blocks: WorkspaceBlock[], from: number, to: number): WorktreeRow[] {
+export function moveBlock(blocks: RowBlock[], from: number, to: number): WorktreeRow[] {
   const moved = blocks[from];
   const others = blocks.toSpliced(from, moved ? 1 : 0);
   const place = Math.min(Math.max(to, 0), others.length);

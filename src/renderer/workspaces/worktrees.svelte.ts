@@ -13,28 +13,28 @@ import { outOfSight } from '../state/background-pace.ts';
 import { writeText, readJson } from '../state/storage.ts';
 import type { Arrangement } from './arrangement.svelte.ts';
 import { type PullsKey, pullsDue, pullsKey } from './pull-polling.ts';
-import { arrangeRows, pinBase, type WorkspaceBlock } from './row-order.ts';
+import { arrangeRows, pinBase, type RowBlock } from './row-order.ts';
 import {
-  addWorkspace,
+  addProject,
   allowRepositories,
   declineRepositories,
   groupName,
   heldBy,
   learnRepository,
   ownerOf,
-  parseWorkspaces,
-  removeWorkspace,
+  parseProjects,
+  removeProject,
   setCollapsed,
   withoutCheckout,
-  workspaceName,
-  WORKSPACES_KEY,
+  folderName,
+  PROJECTS_KEY,
   worktreeTitle,
-  type WorkspaceEntry,
-} from './workspaces-list.ts';
+  type ProjectEntry,
+} from './project-list.ts';
 
 /** An open project as the panel draws it. */
-export type WorkspaceGroup = {
-  entry: WorkspaceEntry;
+export type OpenProject = {
+  entry: ProjectEntry;
   name: string;
   current: boolean;
   rows: WorktreeRow[];
@@ -61,7 +61,7 @@ export class Worktrees {
     private arrangement: Arrangement,
   ) {
     folder.moved.add(({ root, sameRepository }) => {
-      if (root === null) this.worktrees = [];
+      if (root === null) this.rows = [];
       if (sameRepository) return;
       // What is typed there belongs to the project left.
       this.settingsOpen = false;
@@ -70,16 +70,16 @@ export class Worktrees {
     docks.shown.add((view) => {
       if (view !== 'worktrees') return;
       void this.refreshWorktrees();
-      void this.refreshOtherWorkspaces();
+      void this.refreshOtherProjects();
       this.follow();
     });
   }
 
-  openWorkspaces = $state.raw<WorkspaceEntry[]>(parseWorkspaces(readJson(WORKSPACES_KEY)));
+  openProjects = $state.raw<ProjectEntry[]>(parseProjects(readJson(PROJECTS_KEY)));
   /** The checkouts of the repository on screen, its own first. */
-  worktrees = $state.raw<WorktreeRow[]>([]);
+  rows = $state.raw<WorktreeRow[]>([]);
   /** By entry: the rows last seen of the projects that are not on screen. */
-  workspaceRows = $state.raw<ReadonlyMap<string, WorktreeRow[]>>(new Map());
+  otherRows = $state.raw<ReadonlyMap<string, WorktreeRow[]>>(new Map());
   foundRepositories = $state.raw<ReadonlyMap<string, FoundRepository[]>>(new Map());
   /** The settings of the repository on screen. */
   config = $state.raw<WorktreeConfig>(NO_CONFIG);
@@ -97,34 +97,34 @@ export class Worktrees {
   #watching: ReturnType<typeof setInterval> | null = null;
 
   readonly cachedCheckouts = $derived(
-    new Map([...this.workspaceRows].map(([path, rows]) => [path, rows.map((row) => row.path)])),
+    new Map([...this.otherRows].map(([path, rows]) => [path, rows.map((row) => row.path)])),
   );
-  readonly activeWorkspaceIndex = $derived.by(() =>
+  readonly activeProjectIndex = $derived.by(() =>
     this.folder.workspace ? this.#ownerOf(this.folder.workspace.rootPath, this.folder.workspace.repository) : -1,
   );
-  readonly activeWorkspacePath = $derived(this.openWorkspaces[this.activeWorkspaceIndex]?.path ?? null);
+  readonly activeProject = $derived(this.openProjects[this.activeProjectIndex]?.path ?? null);
   readonly liveRepository = $derived.by(() =>
     this.folder.workspace && this.#isCurrent(this.folder.workspace.rootPath, this.folder.workspace.repository)
       ? this.#mainCheckout()
       : null,
   );
-  readonly workspaceTree = $derived(this.openWorkspaces.map((entry) => this.#groupOf(entry)));
+  readonly projectRows = $derived(this.openProjects.map((entry) => this.#groupOf(entry)));
 
   #mainCheckout(): string | null {
-    return this.worktrees.find((row) => row.main)?.path ?? null;
+    return this.rows.find((row) => row.main)?.path ?? null;
   }
 
   /** Whether a root is a checkout of the repository on screen, or lies in one. */
   #isCurrent(root: string, repository: string | null = null): boolean {
-    return checkoutOf(this.worktrees, root, repository) !== null;
+    return checkoutOf(this.rows, root, repository) !== null;
   }
 
   #ownerOf(root: string, repository: string | null = null): number {
     const current = this.#isCurrent(root, repository);
-    return ownerOf(this.openWorkspaces, {
+    return ownerOf(this.openProjects, {
       root,
       repository: current ? this.#mainCheckout() : repository,
-      checkouts: current ? this.worktrees.map((row) => row.path) : [],
+      checkouts: current ? this.rows.map((row) => row.path) : [],
       cached: this.cachedCheckouts,
     });
   }
@@ -132,54 +132,54 @@ export class Worktrees {
   isLive(path: string): boolean {
     if (this.liveRepository === null) return false;
     // A repository may lie in the folder of another one.
-    const known = this.openWorkspaces.find((entry) => entry.path === path)?.repository;
+    const known = this.openProjects.find((entry) => entry.path === path)?.repository;
     if (known) return known === this.liveRepository;
     return path === this.liveRepository || this.#isCurrent(path);
   }
 
   rowsFor(path: string): WorktreeRow[] {
-    return this.isLive(path) ? this.worktrees : (this.workspaceRows.get(path) ?? []);
+    return this.isLive(path) ? this.rows : (this.otherRows.get(path) ?? []);
   }
 
-  #groupOf(entry: WorkspaceEntry): WorkspaceGroup {
+  #groupOf(entry: ProjectEntry): OpenProject {
     const rows = this.arrangement.arranged(this.rowsFor(entry.path));
     const found = entry.offerRepositories ? (this.foundRepositories.get(entry.path) ?? []) : [];
     return {
       entry,
       name: groupName(entry, rows),
-      current: entry.path === this.activeWorkspacePath,
+      current: entry.path === this.activeProject,
       rows,
       live: this.isLive(entry.path),
       suggestion: found.length > 0 ? found : null,
     };
   }
 
-  setOpenWorkspaces(list: WorkspaceEntry[]): void {
-    this.openWorkspaces = list;
-    writeText(WORKSPACES_KEY, JSON.stringify(list));
+  setOpenProjects(list: ProjectEntry[]): void {
+    this.openProjects = list;
+    writeText(PROJECTS_KEY, JSON.stringify(list));
   }
 
   /** Forgets the rows of projects that are no longer open. */
   pruneRows(): void {
-    const open = new Set(this.openWorkspaces.map((entry) => entry.path));
-    const kept = [...this.workspaceRows].filter(([path]) => open.has(path));
-    if (kept.length < this.workspaceRows.size) this.workspaceRows = new Map(kept);
+    const open = new Set(this.openProjects.map((entry) => entry.path));
+    const kept = [...this.otherRows].filter(([path]) => open.has(path));
+    if (kept.length < this.otherRows.size) this.otherRows = new Map(kept);
   }
 
   /** The panel's side of a move: the rows left are kept, those last seen of the project arrived in come back. */
-  enterWorkspace(root: string, repository: string | null = null): void {
-    const left = this.activeWorkspacePath;
-    if (left !== null && this.isLive(left) && this.worktrees.length > 0) {
-      const rows = this.worktrees.map((row) => ({ ...row, active: false }));
-      this.workspaceRows = new Map(this.workspaceRows).set(left, rows);
+  enterProject(root: string, repository: string | null = null): void {
+    const left = this.activeProject;
+    if (left !== null && this.isLive(left) && this.rows.length > 0) {
+      const rows = this.rows.map((row) => ({ ...row, active: false }));
+      this.otherRows = new Map(this.otherRows).set(left, rows);
     }
     if (this.#ownerOf(root, repository) < 0) {
-      this.setOpenWorkspaces(addWorkspace(this.openWorkspaces, root, repository));
+      this.setOpenProjects(addProject(this.openProjects, root, repository));
     }
     if (!this.#isCurrent(root, repository)) {
-      const cached = [...this.workspaceRows.values()].find((rows) => checkoutOf(rows, root, repository)) ?? [];
+      const cached = [...this.otherRows.values()].find((rows) => checkoutOf(rows, root, repository)) ?? [];
       const here = deepest(cached, root);
-      this.worktrees = cached.map((row) => ({ ...row, active: row === here }));
+      this.rows = cached.map((row) => ({ ...row, active: row === here }));
     }
   }
 
@@ -189,14 +189,14 @@ export class Worktrees {
   async refreshWorktrees(): Promise<void> {
     const root = this.folder.workspace?.rootPath;
     if (root === undefined) {
-      this.worktrees = [];
+      this.rows = [];
       return;
     }
     const rows = await this.folder.here.worktrees.list().catch(() => null);
     if (!rows || root !== this.folder.workspace?.rootPath) return;
     // git lets anybody remove the worktree that the window stands in.
     if (!rows.some((row) => row.active && !row.prunable)) this.missed.tell();
-    this.worktrees = withUnchanged(rows, this.worktrees);
+    this.rows = withUnchanged(rows, this.rows);
     this.learnActiveRepository();
     void this.#refreshPulls(rows);
   }
@@ -212,7 +212,7 @@ export class Worktrees {
         this.#watching = null;
       } else if (!outOfSight('worktrees')) {
         void this.refreshWorktrees();
-        if (++ticks % OTHERS_EVERY === 0) void this.refreshOtherWorkspaces();
+        if (++ticks % OTHERS_EVERY === 0) void this.refreshOtherProjects();
       }
     }, WATCH_MS);
   }
@@ -226,10 +226,10 @@ export class Worktrees {
   /** The form begins with what is stored now. */
   async toggleSettings(): Promise<void> {
     if (this.settingsOpen) return void (this.settingsOpen = false);
-    const project = this.activeWorkspacePath;
+    const project = this.activeProject;
     await this.loadConfig().catch(() => {});
-    if (project !== this.activeWorkspacePath) return;
-    this.expandActiveWorkspace();
+    if (project !== this.activeProject) return;
+    this.expandActiveProject();
     this.settingsOpen = true;
   }
 
@@ -261,7 +261,7 @@ export class Worktrees {
   }
 
   /** A project's rows as they are drawn and moved: those whose pull requests build on each other as one. */
-  blocksOf(group: WorkspaceGroup): WorkspaceBlock[] {
+  blocksOf(group: OpenProject): RowBlock[] {
     return pinBase(arrangeRows(group.rows, this.pulls));
   }
 
@@ -277,26 +277,26 @@ export class Worktrees {
   /** Two entries of one repository, its own checkout and a worktree opened by hand, become one. */
   learnActiveRepository(): void {
     const main = this.#mainCheckout();
-    if (!main || !this.activeWorkspacePath || !this.#isCurrent(this.activeWorkspacePath)) return;
-    this.#changeList(learnRepository(this.openWorkspaces, this.activeWorkspaceIndex, main));
+    if (!main || !this.activeProject || !this.#isCurrent(this.activeProject)) return;
+    this.#changeList(learnRepository(this.openProjects, this.activeProjectIndex, main));
   }
 
-  #changeList(list: WorkspaceEntry[]): void {
-    if (JSON.stringify(list) === JSON.stringify(this.openWorkspaces)) return;
-    this.setOpenWorkspaces(list);
+  #changeList(list: ProjectEntry[]): void {
+    if (JSON.stringify(list) === JSON.stringify(this.openProjects)) return;
+    this.setOpenProjects(list);
     this.pruneRows();
   }
 
   /** Reads the checkouts of the other projects that are unfolded. */
-  async refreshOtherWorkspaces(): Promise<void> {
-    const wanted = this.openWorkspaces.filter((entry) => !entry.collapsed && !this.isLive(entry.path));
+  async refreshOtherProjects(): Promise<void> {
+    const wanted = this.openProjects.filter((entry) => !entry.collapsed && !this.isLive(entry.path));
     if (this.#readingOthers || wanted.length === 0) return;
     this.#readingOthers = true;
     try {
       const answers = await tarvik.worktrees.listFor(wanted.map((entry) => entry.path));
       const gone = await foldersGone(wanted.filter(({ repository }, at) => repository && answers[at]?.length === 0));
-      const known = new Map(this.workspaceRows);
-      let list = gone.reduce(withoutCheckout, this.openWorkspaces);
+      const known = new Map(this.otherRows);
+      let list = gone.reduce(withoutCheckout, this.openProjects);
       for (const [at, { path }] of wanted.entries()) {
         const rows = answers[at];
         if (!rows || this.isLive(path)) continue;
@@ -306,9 +306,9 @@ export class Worktrees {
         const index = list.findIndex((entry) => entry.path === path);
         if (!main || index < 0 || list[index]!.repository === main) continue;
         const listed = list.some((entry) => entry.repository === main);
-        list = listed ? removeWorkspace(list, path) : learnRepository(list, index, main);
+        list = listed ? removeProject(list, path) : learnRepository(list, index, main);
       }
-      if (JSON.stringify([...known]) !== JSON.stringify([...this.workspaceRows])) this.workspaceRows = known;
+      if (JSON.stringify([...known]) !== JSON.stringify([...this.otherRows])) this.otherRows = known;
       this.#changeList(list);
     } catch {
       // The rows last seen stay.
@@ -320,14 +320,14 @@ export class Worktrees {
   /** Its folder has just been removed. */
   forgetRow(path: string): void {
     const others = (rows: WorktreeRow[]) => rows.filter((row) => row.path !== path);
-    this.worktrees = others(this.worktrees);
-    this.workspaceRows = new Map([...this.workspaceRows].map(([entry, rows]) => [entry, others(rows)]));
-    this.#changeList(withoutCheckout(this.openWorkspaces, path));
+    this.rows = others(this.rows);
+    this.otherRows = new Map([...this.otherRows].map(([entry, rows]) => [entry, others(rows)]));
+    this.#changeList(withoutCheckout(this.openProjects, path));
   }
 
   /** The deepest checkout, of any open project, that holds a folder. */
   worktreeHolding(directory: string): WorktreeRow | null {
-    return deepest([...this.worktrees, ...[...this.workspaceRows.values()].flat()], directory);
+    return deepest([...this.rows, ...[...this.otherRows.values()].flat()], directory);
   }
 
   /** Whether a shell stands on a checkout's row, and not on that of one nested in it. */
@@ -338,35 +338,35 @@ export class Worktrees {
   /** The checkout that a tab's file belongs to, when it is another than the one on screen. */
   elsewhere(target: string): string | null {
     if (this.sections.activeRoot === NO_ROOT || !target || inside(target, this.sections.activeRoot)) return null;
-    const row = deepest(this.worktrees, target);
+    const row = deepest(this.rows, target);
     return row && worktreeTitle(row);
   }
 
   /** False: it lies in another checkout of the repository on screen, which may stand in a folder of this one. */
   isOfActive(target: string): boolean {
-    return deepest(this.worktrees, target)?.active ?? true;
+    return deepest(this.rows, target)?.active ?? true;
   }
 
   /** The checkout of the repository on screen that the window stands in. */
   get activeWorktree(): WorktreeRow | null {
     const { workspace } = this.folder;
-    return workspace && checkoutOf(this.worktrees, workspace.rootPath, workspace.repository ?? null);
+    return workspace && checkoutOf(this.rows, workspace.rootPath, workspace.repository ?? null);
   }
 
-  toggleWorkspace(path: string): void {
-    const entry = this.openWorkspaces.find((listed) => listed.path === path);
+  toggleProject(path: string): void {
+    const entry = this.openProjects.find((listed) => listed.path === path);
     if (!entry) return;
-    this.setOpenWorkspaces(setCollapsed(this.openWorkspaces, path, !entry.collapsed));
-    if (entry.collapsed && path !== this.activeWorkspacePath) void this.refreshOtherWorkspaces();
+    this.setOpenProjects(setCollapsed(this.openProjects, path, !entry.collapsed));
+    if (entry.collapsed && path !== this.activeProject) void this.refreshOtherProjects();
   }
 
-  expandActiveWorkspace(): void {
-    const path = this.activeWorkspacePath;
-    if (path !== null) this.setOpenWorkspaces(setCollapsed(this.openWorkspaces, path, false));
+  expandActiveProject(): void {
+    const path = this.activeProject;
+    if (path !== null) this.setOpenProjects(setCollapsed(this.openProjects, path, false));
   }
 
   /** Looks for repositories directly inside a plain folder; they are only offered. */
-  async scanWorkspace(path: string): Promise<void> {
+  async scanFolder(path: string): Promise<void> {
     try {
       const found = await tarvik.worktrees.findRepositories(path);
       this.foundRepositories = new Map(this.foundRepositories).set(path, found);
@@ -377,31 +377,31 @@ export class Worktrees {
 
   /** The no to the offer to open them. */
   keepAsFolder(path: string): void {
-    this.setOpenWorkspaces(declineRepositories(this.openWorkspaces, path));
+    this.setOpenProjects(declineRepositories(this.openProjects, path));
   }
 
   /** Asks again. */
   async findRepositoriesIn(path: string): Promise<void> {
-    this.setOpenWorkspaces(allowRepositories(this.openWorkspaces, path));
-    await this.scanWorkspace(path);
+    this.setOpenProjects(allowRepositories(this.openProjects, path));
+    await this.scanFolder(path);
     if (this.foundRepositories.get(path)?.length) return;
-    this.notice.refuse(`No git repositories directly inside ${workspaceName(path)}.`);
+    this.notice.refuse(`No git repositories directly inside ${folderName(path)}.`);
   }
 
   projectName(path: string): string {
-    return this.workspaceTree.find((group) => group.entry.path === path)?.name ?? workspaceName(path);
+    return this.projectRows.find((group) => group.entry.path === path)?.name ?? folderName(path);
   }
 
   /** A test for the folders that belong to a project, and not to another one opened inside it. */
-  heldByWorkspace(path: string): (folder: string) => boolean {
-    const roots = (group: WorkspaceGroup) => [group.entry.path, ...group.rows.map((row) => row.path)];
-    const own = this.workspaceTree.filter((group) => group.entry.path === path).flatMap(roots);
-    const others = this.workspaceTree.filter((group) => group.entry.path !== path).flatMap(roots);
+  heldByProject(path: string): (folder: string) => boolean {
+    const roots = (group: OpenProject) => [group.entry.path, ...group.rows.map((row) => row.path)];
+    const own = this.projectRows.filter((group) => group.entry.path === path).flatMap(roots);
+    const others = this.projectRows.filter((group) => group.entry.path !== path).flatMap(roots);
     return (folder) => heldBy(folder, own, others);
   }
 }
 
-async function foldersGone(entries: WorkspaceEntry[]): Promise<string[]> {
+async function foldersGone(entries: ProjectEntry[]): Promise<string[]> {
   if (entries.length === 0) return [];
   const paths = entries.map(({ path }) => path);
   const stamps = await tarvik.fileStamps(paths);

@@ -3,10 +3,10 @@ import { inside } from '../../shared/paths.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 import { isRecord } from '../state/storage.ts';
 
-export const WORKSPACES_KEY = 'tarvik.workspaces';
-const MAX_OPEN_WORKSPACES = 16;
+export const PROJECTS_KEY = 'tarvik.workspaces';
+const MAX_OPEN_PROJECTS = 16;
 
-export type WorkspaceEntry = {
+export type ProjectEntry = {
   /** The folder as it was opened. */
   path: string;
   /** The main checkout of its git repository, once known. */
@@ -26,7 +26,7 @@ export type Checkout = {
 const trimmed = (path: string) => path.replace(/[\\/]+$/, '');
 
 /** The last part of a path. */
-export function workspaceName(path: string): string {
+export function folderName(path: string): string {
   return trimmed(path).split(/[\\/]/).at(-1) || path;
 }
 
@@ -34,13 +34,13 @@ export function worktreeTitle(row: Pick<WorktreeRow, 'name' | 'label'>): string 
   return row.label || row.name;
 }
 
-export function parseWorkspaces(value: unknown): WorkspaceEntry[] {
+export function parseProjects(value: unknown): ProjectEntry[] {
   if (!Array.isArray(value)) return [];
-  let list: WorkspaceEntry[] = [];
+  let list: ProjectEntry[] = [];
   for (const stored of value) {
     if (!isRecord(stored) || typeof stored.path !== 'string' || !stored.path) continue;
     const repository = typeof stored.repository === 'string' && stored.repository ? stored.repository : null;
-    list = addWorkspace(list, stored.path, repository);
+    list = addProject(list, stored.path, repository);
     if (stored.collapsed === true) list = setCollapsed(list, stored.path, true);
     if (stored.offerRepositories === false) list = declineRepositories(list, stored.path);
   }
@@ -48,8 +48,8 @@ export function parseWorkspaces(value: unknown): WorkspaceEntry[] {
 }
 
 /** The index of the entry that a checkout belongs to, or -1. */
-export function ownerOf(list: WorkspaceEntry[], { root, repository, checkouts, cached }: Checkout): number {
-  const tests: ((entry: WorkspaceEntry) => boolean)[] = [
+export function ownerOf(list: ProjectEntry[], { root, repository, checkouts, cached }: Checkout): number {
+  const tests: ((entry: ProjectEntry) => boolean)[] = [
     (entry) => entry.path === root,
     (entry) => repository !== null && entry.repository === repository,
     (entry) => checkouts.includes(entry.path),
@@ -62,35 +62,31 @@ export function ownerOf(list: WorkspaceEntry[], { root, repository, checkouts, c
   return -1;
 }
 
-function newEntry(path: string, repository: string | null): WorkspaceEntry {
+function newEntry(path: string, repository: string | null): ProjectEntry {
   return { path, repository, collapsed: false, offerRepositories: true };
 }
 
-export function addWorkspace(list: WorkspaceEntry[], path: string, repository: string | null = null): WorkspaceEntry[] {
+export function addProject(list: ProjectEntry[], path: string, repository: string | null = null): ProjectEntry[] {
   const index = list.findIndex(
     (entry) => entry.path === path || (repository !== null && entry.repository === repository),
   );
   if (index >= 0) return learnRepository(list, index, repository);
-  return [...list, newEntry(path, repository)].slice(-MAX_OPEN_WORKSPACES);
+  return [...list, newEntry(path, repository)].slice(-MAX_OPEN_PROJECTS);
 }
 
 /** Puts the repositories found inside a folder in its place; those already open stay where they are. */
-export function replaceWithRepositories(
-  list: WorkspaceEntry[],
-  path: string,
-  repositories: string[],
-): WorkspaceEntry[] {
+export function replaceWithRepositories(list: ProjectEntry[], path: string, repositories: string[]): ProjectEntry[] {
   const place = list.findIndex((entry) => entry.path === path);
   if (place < 0) return list;
   const others = list.filter((entry) => entry.path !== path);
   const known = new Set(others.flatMap((entry) => [entry.path, entry.repository]));
   const found = [...new Set(repositories)].filter((repository) => !known.has(repository));
   const entries = found.map((repository) => newEntry(repository, repository));
-  return others.toSpliced(place, 0, ...entries).slice(0, MAX_OPEN_WORKSPACES);
+  return others.toSpliced(place, 0, ...entries).slice(0, MAX_OPEN_PROJECTS);
 }
 
 /** Two entries of one repository become one, at the earlier place. */
-export function learnRepository(list: WorkspaceEntry[], index: number, repository: string | null): WorkspaceEntry[] {
+export function learnRepository(list: ProjectEntry[], index: number, repository: string | null): ProjectEntry[] {
   const learner = list[index];
   if (!learner || repository === null) return list;
   const family = new Set(
@@ -104,7 +100,7 @@ export function learnRepository(list: WorkspaceEntry[], index: number, repositor
 }
 
 /** A project that was opened by one of its worktrees goes on as its repository when that worktree has gone. */
-export function withoutCheckout(list: WorkspaceEntry[], gone: string): WorkspaceEntry[] {
+export function withoutCheckout(list: ProjectEntry[], gone: string): ProjectEntry[] {
   const index = list.findIndex(
     ({ path, repository }) => inside(path, gone) && repository !== null && !inside(repository, gone),
   );
@@ -114,35 +110,35 @@ export function withoutCheckout(list: WorkspaceEntry[], gone: string): Workspace
   return learnRepository(moved, index, repository);
 }
 
-export function groupName(entry: WorkspaceEntry, rows: WorktreeRow[]): string {
+export function groupName(entry: ProjectEntry, rows: WorktreeRow[]): string {
   const repository = entry.repository ?? rows.find((row) => row.main)?.path;
-  if (!repository) return workspaceName(entry.path);
+  if (!repository) return folderName(entry.path);
   const linked = rows.some((row) => !row.main && inside(entry.path, row.path)) || !inside(entry.path, repository);
-  return workspaceName(linked ? repository : entry.path);
+  return folderName(linked ? repository : entry.path);
 }
 
-function change(list: WorkspaceEntry[], path: string, patch: Partial<WorkspaceEntry>): WorkspaceEntry[] {
+function change(list: ProjectEntry[], path: string, patch: Partial<ProjectEntry>): ProjectEntry[] {
   return list.map((entry) => (entry.path === path ? { ...entry, ...patch } : entry));
 }
 
-export function setCollapsed(list: WorkspaceEntry[], path: string, collapsed: boolean): WorkspaceEntry[] {
+export function setCollapsed(list: ProjectEntry[], path: string, collapsed: boolean): ProjectEntry[] {
   return change(list, path, { collapsed });
 }
 
-export function declineRepositories(list: WorkspaceEntry[], path: string): WorkspaceEntry[] {
+export function declineRepositories(list: ProjectEntry[], path: string): ProjectEntry[] {
   return change(list, path, { offerRepositories: false });
 }
 
-export function allowRepositories(list: WorkspaceEntry[], path: string): WorkspaceEntry[] {
+export function allowRepositories(list: ProjectEntry[], path: string): ProjectEntry[] {
   return change(list, path, { offerRepositories: true });
 }
 
-export function removeWorkspace(list: WorkspaceEntry[], path: string): WorkspaceEntry[] {
+export function removeProject(list: ProjectEntry[], path: string): ProjectEntry[] {
   return list.filter((entry) => entry.path !== path);
 }
 
 /** Where to go when a project closes: to those after it, then to those before it, the nearest first. */
-export function closeTargets(list: WorkspaceEntry[], path: string): WorkspaceEntry[] {
+export function closeTargets(list: ProjectEntry[], path: string): ProjectEntry[] {
   const index = list.findIndex((entry) => entry.path === path);
   return index < 0 ? [] : [...list.slice(index + 1), ...list.slice(0, index).reverse()];
 }

@@ -1,27 +1,27 @@
 import { describe, expect, test } from 'vitest';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
-import * as list from './workspaces-list.ts';
+import * as list from './project-list.ts';
 
 const open = (...entries: (string | [path: string, repository: string])[]) =>
-  entries.reduce<list.WorkspaceEntry[]>(
-    (all, entry) => (typeof entry === 'string' ? list.addWorkspace(all, entry) : list.addWorkspace(all, ...entry)),
+  entries.reduce<list.ProjectEntry[]>(
+    (all, entry) => (typeof entry === 'string' ? list.addProject(all, entry) : list.addProject(all, ...entry)),
     [],
   );
-const paths = (entries: list.WorkspaceEntry[]) => entries.map((entry) => entry.path);
+const paths = (entries: list.ProjectEntry[]) => entries.map((entry) => entry.path);
 const many = Array.from({ length: 20 }, (_, at) => `/${at}`);
 
 test('a stored list keeps what is sound in it', () => {
-  expect(list.parseWorkspaces({ path: '/a' })).toEqual([]);
+  expect(list.parseProjects({ path: '/a' })).toEqual([]);
   const stored = [null, { path: '' }, { path: 5 }, { path: '/a', collapsed: 'true', offerRepositories: 0 }];
-  expect(list.parseWorkspaces(stored)).toEqual([
+  expect(list.parseProjects(stored)).toEqual([
     { path: '/a', repository: null, collapsed: false, offerRepositories: true },
   ]);
-  expect(paths(list.parseWorkspaces(many.map((path) => ({ path }))))).toEqual(many.slice(4));
+  expect(paths(list.parseProjects(many.map((path) => ({ path }))))).toEqual(many.slice(4));
 });
 
 describe('one repository is one project', () => {
-  test.each<[string, list.WorkspaceEntry[], string[]]>([
-    ['a path that is listed', list.addWorkspace(open('/a', '/b'), '/a'), ['/a', '/b']],
+  test.each<[string, list.ProjectEntry[], string[]]>([
+    ['a path that is listed', list.addProject(open('/a', '/b'), '/a'), ['/a', '/b']],
     ['a worktree of a listed repository', open(['/a', '/a'], '/b', ['/a-fix', '/a']), ['/a', '/b']],
     [
       'a worktree learns of its listed checkout',
