@@ -3,7 +3,8 @@ import { existsSync, mkdirSync, mkdtempSync, readlinkSync, rmSync, symlinkSync, 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { claimFolder, identify } from './folder-lock.ts';
+import { claimFolder } from './folder-lock.ts';
+import { identify } from './lock.ts';
 
 test('a folder is held only by a living program, never by what one left behind', () => {
   const folder = join(mkdtempSync(join(tmpdir(), 'lock-')), 'browser');

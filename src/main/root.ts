@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import type { Desktop } from '../desktop/desktop.ts';
 import { KeepAwake } from '../desktop/keep-awake.ts';
 import { Keychain } from '../desktop/keychain.ts';
@@ -34,6 +35,8 @@ import { LinkedPictures } from './media/linked-pictures.ts';
 import { MediaAddresses } from './media/media-addresses.ts';
 import { native, prepareNative } from './native.ts';
 import { hostScript, RELAY_SCRIPT, SIMULATOR_HELPER } from './places.ts';
+import { keychainKey, sealedFileKey } from './notes/notes-key.ts';
+import { NotesService } from './notes/notes-service.ts';
 import { PageQuestions } from './questions/questions.ts';
 import { RunService } from './runs/run-service.ts';
 import { DaemonService } from './tasks/daemon-service.ts';
@@ -60,6 +63,11 @@ export function buildRoot(desktop: Desktop) {
   desktop.on('gone', (page) => questions.forget(page));
   const keyring: Keyring =
     process.platform === 'darwin' ? new Keychain() : new SecretService(hostScript('keyring-host'));
+  const notesFolder = join(desktop.folders.profile, 'notes');
+  const notes = new NotesService(
+    notesFolder,
+    process.platform === 'darwin' ? keychainKey(keyring) : sealedFileKey(notesFolder, keyring),
+  );
   const terminals = new TerminalHost(hostScript('terminal-host'), (ids) => {
     for (const id of ids) push(terminalLine.lost, { id, code: -1 });
     push(terminal.onLost);
@@ -188,6 +196,7 @@ export function buildRoot(desktop: Desktop) {
     endings,
     questions,
     keyring,
+    notes,
     terminals,
     awakeShells,
     worktreeAgent,

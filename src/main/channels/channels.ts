@@ -44,7 +44,7 @@ export function handlersOver(root: Root): Handlers<typeof everything> {
     chats: chatHandlers(),
     chatAgent: chatAgentHandlers(),
     agents: agentHandlers(root),
-    notes: noteHandlers(),
+    notes: noteHandlers(root),
     github: githubHandlers(root),
     menuBar: menuBarHandlers(root),
     window: windowHandlers(root),

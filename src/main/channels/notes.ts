@@ -1,12 +1,19 @@
 import type { notes } from '../../shared/channels/notes.ts';
-import { failsYet, type Handlers, notYet } from './handlers.ts';
+import type { Root } from '../root.ts';
+import { textOf } from './arguments.ts';
+import type { Handlers } from './handlers.ts';
 
-export function noteHandlers(): Handlers<typeof notes> {
+export function noteHandlers({ notes: service }: Root): Handlers<typeof notes> {
   return {
-    list: notYet([]),
-    read: notYet(null),
-    create: failsYet('keep notes'),
-    save: notYet(null),
-    remove: notYet(undefined),
+    list: () => service.list(),
+    read: async (id: unknown) => (typeof id === 'string' ? service.read(id) : null),
+    create: (body: unknown) => service.create(textOf(body) ?? ''),
+    async save(id: unknown, body: unknown, over: unknown) {
+      if (typeof id !== 'string' || typeof body !== 'string') return null;
+      return service.save(id, body, typeof over === 'number' ? over : undefined);
+    },
+    async remove(id: unknown) {
+      if (typeof id === 'string') await service.remove(id);
+    },
   };
 }

@@ -5,6 +5,7 @@ export const notes = {
   list: request<() => NoteSummary[]>('notes:list'),
   read: request<(id: string) => Note | null>('notes:read'),
   create: request<(body: string) => Note>('notes:create'),
-  save: request<(id: string, body: string) => NoteSummary | null>('notes:save'),
+  /** `over`: when the note changed last that the text began with; one that is another by now is not written over, but answered. */
+  save: request<(id: string, body: string, over?: number) => NoteSummary | Note | null>('notes:save'),
   remove: request<(id: string) => void>('notes:remove'),
 };
