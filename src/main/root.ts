@@ -8,7 +8,9 @@ import { agents } from '../shared/channels/agents.ts';
 import { documents } from '../shared/channels/files.ts';
 import { daemons as buildDaemons, runs } from '../shared/channels/runs.ts';
 import { AwakeShells } from './agents/awake-shells.ts';
+import { LimitsReader } from './agents/limits.ts';
 import { AgentsMenuBar } from './agents/menu-bar.ts';
+import { AgentUsage } from './agents/usage/agent-usage.ts';
 import { WorktreeAgentSwitch } from './agents/worktree-agent.ts';
 import { agentTools } from './agent-tools/agent-tools.ts';
 import { askDeveloper } from './agent-tools/ask-developer.ts';
@@ -78,6 +80,8 @@ export function buildRoot(desktop: Desktop) {
     new KeepAwake('Tarvik', 'Coding agents are working'),
   );
   own('the watch over working agents', () => awakeShells.set([]));
+  const agentUsage = new AgentUsage(hostScript('usage-worker'));
+  own('the reading of usage', () => agentUsage.stop());
   const worktreeAgent = new WorktreeAgentSwitch(desktop.folders.profile);
   const menuBar = new AgentsMenuBar(desktop, push);
 
@@ -199,6 +203,8 @@ export function buildRoot(desktop: Desktop) {
     notes,
     terminals,
     awakeShells,
+    agentUsage,
+    planLimits: new LimitsReader(),
     worktreeAgent,
     menuBar,
     tasks,

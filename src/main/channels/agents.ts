@@ -11,7 +11,13 @@ import { type Handlers, notYet } from './handlers.ts';
 const processId = (value: unknown): number | null =>
   Number.isInteger(value) && Number(value) > 0 ? Number(value) : null;
 
-export function agentHandlers({ awakeShells, worktreeAgent, registration }: Root): Handlers<typeof agents> {
+export function agentHandlers({
+  agentUsage,
+  planLimits,
+  awakeShells,
+  worktreeAgent,
+  registration,
+}: Root): Handlers<typeof agents> {
   // What opens a worktree in a self-test expects a plain shell there.
   const testing = process.env['TARVIK_SMOKE'] === '1';
   return {
@@ -27,8 +33,8 @@ export function agentHandlers({ awakeShells, worktreeAgent, registration }: Root
       const [agent, cwd] = [textOf(request?.agent), absolutePath(request?.cwd)];
       return agent === null || cwd === null ? null : agentContext({ agent, cwd, pid: processId(request?.pid) });
     },
-    usage: notYet({ readAt: 0, periods: [] }),
-    limits: notYet(null),
+    usage: () => agentUsage.read(),
+    limits: () => planLimits.read(),
     async claudeSession(pid) {
       const agent = processId(pid);
       return agent === null ? null : claudeSessionOf(agent);

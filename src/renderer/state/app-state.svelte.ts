@@ -42,6 +42,7 @@ import { Commands } from '../terminals/commands.svelte.ts';
 import { Mentions } from '../terminals/mentions.svelte.ts';
 import { Terminals } from '../terminals/terminals.svelte.ts';
 import { Tree } from '../tree/tree.svelte.ts';
+import { Usage } from '../usage/usage.svelte.ts';
 import { Arrangement } from '../workspaces/arrangement.svelte.ts';
 import { Moves } from '../workspaces/moves.svelte.ts';
 import { NewWorktrees } from '../workspaces/new-worktrees.svelte.ts';
@@ -113,6 +114,7 @@ export class AppState extends Page {
   readonly agentMoves = new AgentMoves(this.notice, this.worktrees, this.terminals, this.agents, this.conversations);
   readonly subagents = new Subagents(this.notice, this.terminals, this.agents, this.agentScreens, this.agentTyping);
   readonly menuBar = new MenuBar(this.worktrees, this.terminals, this.agents, this.agentScreens, this.agentTyping);
+  readonly usage = new Usage(this.sections, this.terminals);
   readonly tree = new Tree(this.folder, this.panes, this.docks, this.documents);
   readonly files = new Files(
     this.notice,
