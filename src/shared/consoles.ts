@@ -21,12 +21,17 @@ export function sessionWorktree(console: string): string | null {
   return /^worktree:(.*):tarvik:run$/s.exec(console)?.[1] ?? null;
 }
 
-/** What a task is called that is none of the project's own. */
+const OWN_NAMES: Record<string, string> = {
+  [RUN_SESSION_ID]: 'run',
+  [COMMIT_SESSION_ID]: 'commit',
+  setup: 'set-up',
+  'android:emulator:create': 'new emulator',
+};
+
+/** What to call a task by its id alone: what Tarvik itself runs, or the last word of a project's task. */
 export function sessionName(taskId: string): string {
-  if (isRunSession(taskId)) return 'Run';
-  if (isCommitSession(taskId)) return 'Commit';
   const id = taskId.replace(/^(?:worktree|project):[^:]*:/, '');
-  return id === 'setup' ? 'Set-up' : id;
+  return OWN_NAMES[id] ?? id.split('/').at(-1)!;
 }
 
 /** How a task's end reads in its console: the mark, and before it whose end it is where several speak. */

@@ -50,7 +50,7 @@ case "$*" in
     echo "Starting: Intent { cmp=$5 }"
     echo "$(date '+%m-%d %H:%M:%S.%3N')  1  1 I am_proc_start: [0,100,10217,\${5%%/*},next-top-activity,{$5}]" >> "$state/starts"
     # A file "dies" is what the app says before it ends at once.
-    if [ -e "$state/dies" ]; then mv "$state/dies" "$state/log-100"; else echo 100 > "$state/process"; fi ;;
+    if [ -e "$state/dies" ]; then mv "$state/dies" "$state/log-100"; rm -f "$state/process"; else echo 100 > "$state/process"; fi ;;
   'exec-out screencap -p') cat "$state/screen.png" ;;
   'shell uiautomator dump '*)
     [ -e "$state/views.xml" ] || { echo 'ERROR: could not get idle state.'; exit 1; }

@@ -70,6 +70,7 @@ export class RunService {
     this.#run = run;
     // What others say there may be what one is looking for.
     if (stream.shownIn(plan.session).length === 0) this.environment.clear(plan.session);
+    else stream.log(plan.session, '\n');
     stream.begin(plan.session);
     const device = plan.target && { device: plan.target.name };
     run.report({ phase: 'starting', mode: plan.mode, folder: plan.folder, ...device });

@@ -64,6 +64,15 @@ test('a busy id refuses the second start and leaves the first one’s starter wa
   expect(await first).toEqual({ code: 0, cancelled: false, output: 'done\n' });
 });
 
+test('what a stopped watcher complained about is no problem any more', async () => {
+  const from = batches.length;
+  const watcher = sh('watcher', 'echo a.c:1:1: error: no; exec sleep 60');
+  await expect.poll(() => batches.slice(from).flatMap(({ problems }) => problems)).toHaveLength(1);
+  stream.cancel('watcher');
+  await watcher;
+  expect(batches.at(-1)).toMatchObject({ exits: [{ cancelled: true }], resets: ['watcher'] });
+});
+
 test('a question keeps its line while others speak in the same console', async () => {
   const asks = sh('worktree:talk:asks', 'printf "Sure? "; while [ ! -e heard ]; do sleep 0.02; done; echo yes');
   const log = 'worktree:talk:tarvik:run';

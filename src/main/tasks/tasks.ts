@@ -1,5 +1,5 @@
 import type { NativeCore } from '../../core/core.ts';
-import { endLines, worktreeLogOf } from '../../shared/consoles.ts';
+import { endLines, isRunSession, worktreeLogOf } from '../../shared/consoles.ts';
 import type { TaskBatch } from '../../shared/runs.ts';
 import type { NativeTaskBatch } from '../../shared/tasks.ts';
 import { ConsoleLogs } from './console-logs.ts';
@@ -34,7 +34,16 @@ export function createTasks(
   );
   const tell = (told: NativeTaskBatch) => {
     const output = told.output.map((said) => speakers.take(said)).filter(({ chunk }) => chunk !== '');
-    const batch = { ...told, output, exits: told.exits.map((exit) => speakers.ended(exit)) };
+    // What a watcher complained about is mended without it by and by; a run that was stopped has built before.
+    const stopped = told.exits
+      .filter((exit) => exit.cancelled && !isRunSession(exit.taskId))
+      .map((exit) => exit.taskId);
+    const batch = {
+      output,
+      exits: told.exits.map((exit) => speakers.ended(exit)),
+      problems: told.problems.filter(({ taskId }) => !stopped.includes(taskId)),
+      resets: [...told.resets, ...stopped],
+    };
     for (const { taskId, chunk } of batch.output) {
       monitor.output(taskId, chunk);
       logs.write(worktreeLogOf(taskId), chunk);
