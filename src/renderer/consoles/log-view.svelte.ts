@@ -30,14 +30,18 @@ export function closeBar(bar: Bar): void {
 export function logActions(): HeadAction[] {
   const { finding, filtering } = logTools.of(logKey());
   const empty = app.tasks.activeConsoleEmpty;
-  const running = app.tasks.runningHere.at(-1);
+  const { stoppable } = app.tasks;
   const stop: HeadAction[] = [];
-  if (running !== undefined) {
-    stop.push({ icon: 'stop', label: 'Stop', tone: 'danger', run: () => app.tasks.cancelTask(running) });
+  const ending = (id: string) => ({ label: `Stop ${app.tasks.nameOf(id)}`, run: () => app.tasks.cancelTask(id) });
+  if (stoppable.length === 1) {
+    stop.push({ icon: 'stop', key: 'stop', tone: 'danger', ...ending(stoppable[0]!) });
+  } else if (stoppable.length > 1) {
+    const menu = () => app.tasks.stoppable.map(ending);
+    stop.push({ icon: 'stop', key: 'stop', tone: 'danger', label: 'Stop…', menu });
   } else if (app.appLog.app !== null) {
     const label = `Stop following ${app.appLog.app}`;
     // Not red: nothing of the developer's would end.
-    stop.push({ icon: 'stop', label, run: () => app.appLog.pause() });
+    stop.push({ icon: 'stop', key: 'stop', label, run: () => app.appLog.pause() });
   }
   return [
     {

@@ -6,7 +6,7 @@ test.each([
   ['w: file:///app/100%/My File.kt:1:2 Unused', '/app/100%/My File.kt', 1, 2],
   ['e: /app/Main.kt: (3, 7): Expecting )', '/app/Main.kt', 3, 7],
   ['[ERROR] /app/A.java:[10,5] cannot find symbol', '/app/A.java', 10, 5],
-  ['\tat dev.harbor.Main$Job.onCreate(Main.kt:10)', 'Main.kt', 10, undefined],
+  ['\tat dev.harbor.Main$Job.onCreate(Main.kt:10)', 'dev/harbor/Main.kt', 10, undefined],
   ['src/a.ts(3,5): error TS2322: No.', 'src/a.ts', 3, 5],
   ['    at load (/web/app/[slug]/page.tsx:3:1)', '/web/app/[slug]/page.tsx', 3, 1],
   [' --> src/main.rs:2:18', 'src/main.rs', 2, 18],
@@ -15,6 +15,13 @@ test.each([
   const places = findPlaces(text);
   expect(places).toMatchObject([{ path, line, ...(column && { column }) }]);
   expect(text.startsWith(places[0]!.text, places[0]!.index)).toBe(true);
+});
+
+test('a linter names the file over its findings', () => {
+  const above = ['  1:2  warning  x', '/app/src/a.js', '', '/app/b.js'];
+  const finding = "  6:5  error  'y' is not defined  no-undef";
+  expect(findPlaces(finding, above)).toEqual([{ text: '6:5', path: '/app/src/a.js', index: 2, line: 6, column: 5 }]);
+  expect(findPlaces(finding, above.slice(2))).toEqual([]);
 });
 
 test('what only looks like a place is none', () => {

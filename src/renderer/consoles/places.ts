@@ -14,8 +14,27 @@ const PLACES = [
   /"([^"]+)", line (\d+)/g,
 ];
 
-/** The places in files that compilers, linters, tests and crashes name. A file without a line is no place. */
-export function findPlaces(text: string): FileMention[] {
+/** What stands before the file in a crash of the JVM: the package, and in it the class and its method. */
+const FRAME = /\bat ((?:[a-z_]\w*\.)+)[A-Z][\w$.<>]*\($/;
+
+/** A linter's finding, under the file that it was found in. */
+const FINDING = /^\s+((\d+):(\d+))\s+(?:error|warning)\s/;
+const FILE_ALONE = /^\S.*\.\w+$/;
+/** Nobody reads a file's findings further than this. */
+const MOST_FINDINGS = 1_000;
+
+/**
+ * The places in files that compilers, linters, tests and crashes name. A file without a line is no place.
+ * @param above the lines before this one, the nearest first
+ */
+export function findPlaces(text: string, above: Iterable<string> = []): FileMention[] {
+  const finding = FINDING.exec(text);
+  if (finding) {
+    const [, place, line, column] = finding as unknown as string[];
+    const path = fileAbove(above);
+    const index = text.indexOf(place!);
+    return path === null ? [] : [{ text: place!, path, index, line: Number(line), column: Number(column) }];
+  }
   const places: FileMention[] = [];
   let rest = text;
   for (const form of PLACES) {
@@ -24,10 +43,25 @@ export function findPlaces(text: string): FileMention[] {
       if (!isAddress && !namesFile(named!)) continue;
       // Compilers print the path as it is: a "%" in it need not be an escape.
       const path = isAddress ? (hyperlinkPath(named!) ?? named!.slice('file://'.length)) : named!;
-      places.push({ text: whole, path, index, line: Number(line), ...(column && { column: Number(column) }) });
+      const folders = FRAME.exec(text.slice(0, index))?.[1]?.replaceAll('.', '/');
+      places.push({
+        ...{ text: whole, path: (folders ?? '') + path, index, line: Number(line) },
+        ...(column && { column: Number(column) }),
+        // Kotlin's files need not lie where their package says.
+        ...(folders !== undefined && { otherwise: path }),
+      });
       // A part of it would pass for another place.
       rest = rest.slice(0, index) + ' '.repeat(whole.length) + rest.slice(index + whole.length);
     }
   }
   return places;
+}
+
+function fileAbove(above: Iterable<string>): string | null {
+  let looked = 0;
+  for (const line of above) {
+    if (!line || (looked += 1) > MOST_FINDINGS) return null;
+    if (FILE_ALONE.test(line) && namesFile(line)) return line;
+  }
+  return null;
 }

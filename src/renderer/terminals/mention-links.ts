@@ -18,22 +18,24 @@ export function mentionLinks(
   terminal: Terminal,
   id: string,
   hooks: () => MentionHooks | null,
-  find = findMentions,
+  find: (text: string, above: Iterable<string>) => FileMention[] = findMentions,
 ): ILinkProvider {
   return {
     async provideLinks(row, callback) {
       const mentions = hooks();
       if (!mentions?.enabled(id)) return callback(undefined);
       const line = logicalLine(terminal.buffer.active, row - 1, terminal.cols);
-      const here = find(line.text).flatMap((mention) => {
+      const here = find(line.text, above(terminal, line.cells[0]?.y ?? 0)).flatMap((mention) => {
         const range = line.rangeOf(mention.index, mention.text.length);
         return range.start.y <= row && row <= range.end.y ? [{ mention, range }] : [];
       });
       if (here.length === 0) return callback(undefined);
-      const paths = [...new Set(here.map(({ mention }) => mention.path))];
+      const pathsOf = ({ path, otherwise }: FileMention) => [path, ...(otherwise === undefined ? [] : [otherwise])];
+      const paths = [...new Set(here.flatMap(({ mention }) => pathsOf(mention)))];
       const found = await mentions.resolve(id, paths).catch(() => new Map<string, MentionTarget[]>());
       const links = here.flatMap(({ mention, range }): ILink[] => {
-        const targets = found.get(mention.path) ?? [];
+        const targets =
+          pathsOf(mention).flatMap((path) => (found.get(path)?.length ? [found.get(path)!] : []))[0] ?? [];
         if (targets.length === 0) return [];
         const hover = (event: MouseEvent) => mentions.hover(event, mention, targets, endOf(terminal, range));
         return [
@@ -54,6 +56,11 @@ export function mentionLinks(
       callback(links.length > 0 ? links : undefined);
     },
   };
+}
+
+/** The rows over one, the nearest first. */
+function* above({ buffer }: Terminal, y: number): Iterable<string> {
+  for (let row = y - 1; row >= 0; row--) yield buffer.active.getLine(row)?.translateToString(true) ?? '';
 }
 
 /** In pixels of the window, in the middle of its line. */

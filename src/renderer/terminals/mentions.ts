@@ -5,6 +5,8 @@ export type FileMention = {
   /** As it stands there, with line and column. */
   text: string;
   path: string;
+  /** Where the path leads to no file: another one that may be meant. */
+  otherwise?: string;
   /** Where it begins in the text. */
   index: number;
   line?: number;
