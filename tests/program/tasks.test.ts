@@ -52,11 +52,14 @@ test('tasks run, are read and searched, and stop with all that they started', as
   await page.click('[title="Ledgra"]');
   await expect.poll(rows).toContain(`child ${child}.`);
   await page.hover('.bottom-slot');
-  await page.click('.bottom-slot [title="Stop"]');
+  await page.click('.bottom-slot [title="Stop stubborn"]');
   await expect.poll(rows).toContain('[stopped]');
   await expect.poll(() => isRunning(child)).toBe(false);
 
-  await run('worst');
+  // The toolbar's task is one of many: a few letters find another.
+  await page.click('.task-menu .widget');
+  await page.keyboard.type('wor');
+  await page.keyboard.press('Enter');
   await expect.poll(rows).toContain('the end[exited with code 0]');
   await page.click('.log .console');
   await page.keyboard.press('PageUp');
@@ -89,9 +92,8 @@ test('tasks run, are read and searched, and stop with all that they started', as
     await expect.poll(() => page.locator('[data-build-problems="1 error"]').count()).toBe(1);
     await run('check');
   }
-  await page.keyboard.press('Control+Shift+N');
-  await page.keyboard.type('lib.rs');
-  await page.keyboard.press('Enter');
+  await page.click('[data-build-problems]');
+  await page.getByRole('tab', { name: 'lib.rs' }).waitFor();
   await expect.poll(() => page.locator('.editor-slot .squiggly-error').count()).toBe(1);
 });
 

@@ -24,11 +24,15 @@ test.each([
   ['release paid', {}, []],
 ])('the menu for "%s" after %j', (query, uses, groups) => {
   const found = variantGroups(ALL, uses, query);
-  expect(found.map(({ title, variants }) => `${title}: ${variants.map(({ id }) => id).join(' ')}`)).toEqual(groups);
+  expect(found.map(({ title, rows }) => `${title}: ${rows.map(({ id }) => id).join(' ')}`)).toEqual(groups);
 });
 
 test('a variant is named as its tools name it', () => {
-  expect(ALL.map(variantLabel)).toEqual(['freeDebug', 'paidDebug', 'debug', 'Harbor / Release']);
+  const labels = (variants: VariantInfo[]) => variants.map((each) => variantLabel(each, variants));
+  expect(labels(ALL)).toEqual(['freeDebug', 'paidDebug', 'debug', 'Harbor / Release']);
+  const named = (module: string, runnable = true) => variant('debug', { module, runnable });
+  expect(labels([named('app'), named('core', false)])).toEqual(['debug', 'core: debug']);
+  expect(labels([named('app'), named('wear')])).toEqual(['app: debug', 'wear: debug']);
   expect(ALL.map(variantDetail)).toEqual(['free · debug', 'paid · debug', 'debug', 'Release']);
 });
 

@@ -1,5 +1,6 @@
 /** How often each build variant was picked by hand, folder by folder: the menu lists the usual ones first. */
 import type { VariantInfo } from '../../shared/devices.ts';
+import { hasWords } from '../search/has-words.ts';
 import { isRecord, readJson, writeText } from '../state/storage.ts';
 
 export type Uses = Readonly<Record<string, number>>;
@@ -40,22 +41,21 @@ export function variantGroups(variants: readonly VariantInfo[], uses: Uses, quer
     .sort((a, b) => (uses[b.id] ?? 0) - (uses[a.id] ?? 0));
   const titleOf = (variant: VariantInfo) => variant.module ?? variant.scheme ?? variant.providerLabel;
   const titles = [...new Set(found.map(titleOf))];
-  return titles.map((title) => ({ title, variants: found.filter((variant) => titleOf(variant) === title) }));
+  return titles.map((title) => ({ title, rows: found.filter((variant) => titleOf(variant) === title) }));
 }
 
-/** Whether a variant has every word of a query in one of its names. */
 function variantMatches(variant: VariantInfo, query: string): boolean {
   const { name, module, scheme, flavor, buildType, configuration } = variant;
-  const text = [name, module, scheme, flavor, buildType, configuration].filter(Boolean).join(' ').toLowerCase();
-  return query
-    .toLowerCase()
-    .split(/\s+/)
-    .every((word) => text.includes(word));
+  return hasWords([name, module, scheme, flavor, buildType, configuration].filter(Boolean).join(' '), query);
 }
 
-/** What the toolbar calls it. */
-export const variantLabel = ({ name, scheme, configuration = '' }: VariantInfo): string =>
-  scheme === undefined ? name : `${scheme} / ${configuration}`;
+/** What the toolbar calls it; with its module where another one has an app of the same name. */
+export function variantLabel(variant: VariantInfo, variants: readonly VariantInfo[]): string {
+  const { name, module, scheme, configuration = '' } = variant;
+  if (scheme !== undefined) return `${scheme} / ${configuration}`;
+  const isShared = variants.some((other) => other.runnable && other.name === name && other.module !== module);
+  return isShared && module !== undefined ? `${module}: ${name}` : name;
+}
 
 /** What tells it from others of its name or group. */
 export function variantDetail({ configuration, flavor, buildType = '' }: VariantInfo): string {

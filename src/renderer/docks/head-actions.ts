@@ -1,4 +1,5 @@
 /** The buttons in the heads of the tool windows. */
+import type { ContextMenuItem } from '../components/ContextMenu.svelte';
 import type { IconName } from '../components/icons.ts';
 import type { Tone } from '../components/tones.ts';
 import { logActions } from '../consoles/log-view.svelte.ts';
@@ -9,7 +10,11 @@ export type HeadAction = {
   icon: IconName;
   label: string;
   shortcut?: string;
-  run: () => unknown;
+  run?: () => unknown;
+  /** What it opens, where it is no single act. */
+  menu?: () => ContextMenuItem[];
+  /** The same button under another label, so that the keyboard stays on it. */
+  key?: string;
   pressed?: boolean;
   disabled?: boolean;
   tone?: Tone;

@@ -1,4 +1,5 @@
 import type { BuildProblem } from '../../shared/tasks.ts';
+import { hasWords } from '../search/has-words.ts';
 
 const counted = (count: number, word: string) => (count === 1 ? `1 ${word}` : `${count} ${word}s`);
 
@@ -14,4 +15,16 @@ export function problemCount(problems: readonly BuildProblem[]) {
     origin: `From the last build, across ${counted(files, 'file')}.`,
     wrong: errors > 0,
   };
+}
+
+const GRAVEST: BuildProblem['severity'][] = ['error', 'warning', 'info'];
+
+/** The problems by file, those with an error first. */
+export function problemGroups(problems: readonly BuildProblem[], query: string, relative: (file: string) => string) {
+  const rank = ({ severity }: BuildProblem) => GRAVEST.indexOf(severity);
+  const found = problems
+    .filter((problem) => hasWords(`${relative(problem.file)} ${problem.message} ${problem.source}`, query))
+    .sort((a, b) => rank(a) - rank(b));
+  const files = [...new Set(found.map(({ file }) => file))];
+  return files.map((file) => ({ title: relative(file), rows: found.filter((problem) => problem.file === file) }));
 }

@@ -1,11 +1,13 @@
 /** What the palette lists, and how what was typed shows in it. */
 import type { FileMatch } from '../../shared/files.ts';
+import type { TaskRow } from '../../shared/runs.ts';
 import type { Reveal } from '../editor/documents.ts';
 import { goToLine } from '../editor/editor-commands.ts';
 import { folderOf, nameOf } from '../files/paths.ts';
 import { allActions } from '../keymap/global-actions.ts';
 import { keymap } from '../keymap/keymap.svelte.ts';
 import { app } from '../state/app.ts';
+import { hasWords } from './has-words.ts';
 
 export type PaletteItem = {
   id: string;
@@ -35,10 +37,10 @@ function fileItem(path: string, relative = app.folder.relative(path), place?: Re
 
 const contains = (text: string, query: string) => text.toLowerCase().includes(query.trim().toLowerCase());
 
+/** The actions, and once something is asked for the tasks too. */
 export function actionItems(query: string): PaletteItem[] {
-  return allActions
+  const actions = allActions
     .filter(({ title }) => contains(title, query))
-    .slice(0, SHOWN)
     .map((action) => ({
       id: `action.${action.id}`,
       label: action.title,
@@ -46,6 +48,20 @@ export function actionItems(query: string): PaletteItem[] {
       trailing: keymap.label(action),
       run: action.run,
     }));
+  const wanted = query.trim();
+  const tasks = wanted ? app.tasks.tasks.map(taskItem) : [];
+  const found = tasks.filter(({ label, detail }) => hasWords(`${label} ${detail}`, wanted));
+  return [...actions, ...found].slice(0, SHOWN);
+}
+
+function taskItem({ id, name, description }: TaskRow): PaletteItem {
+  const running = app.tasks.isWanted(id);
+  return {
+    id: `task.${id}`,
+    label: `${running ? 'Stop' : 'Run'} ${name}`,
+    ...(description && { detail: description }),
+    run: () => (running ? app.tasks.cancelTask(id) : app.tasks.runTask(id)),
+  };
 }
 
 export function recentItems(query: string): PaletteItem[] {

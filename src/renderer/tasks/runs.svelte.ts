@@ -24,8 +24,17 @@ export class Runs {
       null,
   );
   readonly buildTask = $derived.by(() => this.tasks.tasks.find((task) => task.group === 'build') ?? this.primaryTask);
+  /** There is an app, and without a device nothing but Gradle itself, which would fail after minutes for want of one. */
+  readonly #lacksDevice = $derived.by(
+    () =>
+      this.devices.devices.length === 0 &&
+      this.devices.variants.some((variant) => variant.runnable) &&
+      this.primaryTask?.providerId === 'android',
+  );
   /** Run means the app on a device, also while a run goes on whose device was unplugged. */
-  readonly deploys = $derived.by(() => this.devices.canRunProject || this.tasks.isTaskRunning(this.tasks.runSessionId));
+  readonly deploys = $derived.by(
+    () => this.devices.canRunProject || this.#lacksDevice || this.tasks.isTaskRunning(this.tasks.runSessionId),
+  );
 
   constructor(
     private notice: Notice,
@@ -42,7 +51,8 @@ export class Runs {
 
   async runPrimaryTask(): Promise<void> {
     if (!(await this.#isKnown(this.#lookForDevice()))) return;
-    if (this.deploys) await this.runProject();
+    if (this.#lacksDevice) this.notice.refuse('There is no device to run on. Connect a phone, or start an emulator.');
+    else if (this.deploys) await this.runProject();
     else if (this.primaryTask) await this.tasks.runTask(this.primaryTask.id);
     else this.notice.refuse('No runnable task in this workspace.');
   }
@@ -65,7 +75,7 @@ export class Runs {
   /** With a phone that was plugged in a moment ago Run means the app again, not a task. */
   async #lookForDevice(): Promise<void> {
     await this.devices.known;
-    const onlyLacksDevice = !this.deploys && this.devices.variants.some((variant) => variant.runnable);
+    const onlyLacksDevice = !this.devices.canRunProject && this.devices.variants.some((variant) => variant.runnable);
     if (onlyLacksDevice) await this.devices.refreshDevices(true).catch(() => {});
   }
 
@@ -123,11 +133,14 @@ export class Runs {
     return this.runProject();
   }
 
-  /** Stops the newest task of this checkout, and with none following the app's log; never what runs elsewhere. */
+  /** Stops what one looks at in this checkout's log, and with nothing running the log itself; never what runs elsewhere. */
   async stopRunningTask(): Promise<void> {
-    const running = this.tasks.runningHere.at(-1);
-    if (running !== undefined) await this.tasks.cancelTask(running);
-    else if (this.appLog.app !== null) this.appLog.pause();
+    const { stoppable } = this.tasks;
+    const running = stoppable[0];
+    if (running !== undefined) {
+      if (stoppable.length > 1) this.notice.flash(`Stopping ${this.tasks.nameOf(running)}`);
+      await this.tasks.cancelTask(running);
+    } else if (this.appLog.app !== null) this.appLog.pause();
   }
 
   #refuse(error: string): Outcome {

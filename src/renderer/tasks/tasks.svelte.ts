@@ -1,5 +1,5 @@
 /** Tasks and what they say: each checkout has one log console, into which all that runs there writes. */
-import { COMMIT_SESSION_ID, endLines, RUN_SESSION_ID, worktreeLogOf } from '../../shared/consoles.ts';
+import { COMMIT_SESSION_ID, endLines, RUN_SESSION_ID, sessionName, worktreeLogOf } from '../../shared/consoles.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { isManifest } from '../../shared/providers.ts';
 import type { TaskBatch, TaskRow } from '../../shared/runs.ts';
@@ -57,6 +57,20 @@ export class Tasks {
   readonly runningHere = $derived(this.runningTaskIds.filter((id) => this.#isHere(id)));
   readonly problemsHere = $derived(this.problems.filter(({ taskId }) => this.#isHere(taskId)));
   readonly activeConsoleEmpty = $derived(!this.consoleChars[this.runSessionId]);
+
+  /** By console: who has said what stands at its end. */
+  #speakers = new Map<string, string>();
+
+  /** What runs here and can be stopped: first whose words stand at the end of the log, then the newest. */
+  get stoppable(): string[] {
+    const running = [...new Set(this.runningHere)].filter((id) => this.isWanted(id)).reverse();
+    const speaker = this.#speakers.get(this.runSessionId);
+    return running.sort((a, b) => Number(b === speaker) - Number(a === speaker));
+  }
+
+  nameOf(taskId: string): string {
+    return this.tasks.find(({ id }) => id === taskId)?.name ?? sessionName(taskId);
+  }
 
   /** Without a folder there is no checkout either, though the first one's tasks have no prefix. */
   #isHere(taskId: string): boolean {
@@ -144,6 +158,7 @@ export class Tasks {
         if (stream === 'system') narrateConsole(console, chunk);
         else writeConsole(console, chunk);
         characters[console] = (characters[console] ?? 0) + chunk.length;
+        this.#speakers.set(console, taskId);
       }
       this.consoleChars = characters;
     }

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
-import type { DeviceInfo } from '../../shared/devices.ts';
-import type { TaskBatch } from '../../shared/runs.ts';
+import type { DeviceInfo, VariantInfo } from '../../shared/devices.ts';
+import type { TaskBatch, TaskRow } from '../../shared/runs.ts';
 import { newApp } from '../state/testing.ts';
 import { consoleLineCounts, disposeAllConsoles } from '../consoles/consoles.ts';
 
@@ -124,19 +124,45 @@ test('Run clears the log only once it is accepted, and begins anew right after a
   expect([app.tasks.isWanted(run), app.tasks.runningTaskIds]).toEqual([true, [run]]);
 });
 
-test('Stop ends the newest task here, then the followed log, and nothing elsewhere', async () => {
+test('Stop ends what one looks at, else the newest task here, then the followed log, and nothing elsewhere', async () => {
   const cancelled: string[] = [];
   const app = newApp({ cancelTask: async (id: string) => void cancelled.push(id) });
   app.folder.workspace = workspace('/b', 'worktree:b:');
   app.tasks.runningTaskIds = ['x', 'worktree:b:y', 'worktree:b:z'];
   await app.runs.stopRunningTask();
+  app.tasks.runningTaskIds = ['x', 'worktree:b:y', 'worktree:b:v', 'worktree:b:w'];
+  app.tasks.applyTaskBatch({ ...nothing, output: [said('worktree:b:y', 'ready\n')] });
+  await app.runs.stopRunningTask();
+  expect(app.notice.statusMessage).toBe('Stopping y');
   app.tasks.runningTaskIds = ['x'];
   await app.runs.stopRunningTask();
-  expect(cancelled).toEqual(['worktree:b:z']);
+  expect(cancelled).toEqual(['worktree:b:z', 'worktree:b:y']);
   app.tasks.runningTaskIds = [];
   app.appLog.app = 'dev.harbor';
   await app.runs.stopRunningTask();
   expect([app.appLog.app, app.appLog.paused]).toEqual([null, true]);
+});
+
+test('an app without any device is no work for Gradle alone', async () => {
+  const started: string[] = [];
+  const variant: VariantInfo = {
+    id: 'v',
+    name: 'debug',
+    providerId: 'android',
+    providerLabel: 'Android',
+    runnable: true,
+  };
+  const install = { id: 'install', name: 'install', group: 'run', providerId: 'android', cwd: '/a' };
+  const app = newApp({ getDevices: async () => [], runTask: async (id: string) => (started.push(id), { ok: true }) });
+  app.folder.workspace = workspace('/a');
+  app.devices.variants = [variant];
+  app.tasks.tasks = [install as TaskRow];
+  await app.runs.runPrimaryTask();
+  expect([started, app.notice.statusMessage]).toEqual([[], expect.stringContaining('no device to run on')]);
+  // A cross-platform project's own tool may know other places to run.
+  app.tasks.tasks = [{ ...install, id: 'run', providerId: 'flutter' } as TaskRow];
+  await app.runs.runPrimaryTask();
+  expect(started).toEqual(['run']);
 });
 
 test('each folder has its own device and variant, and a sensible one before any was chosen', async () => {

@@ -7,6 +7,7 @@ import type { Subagents } from '../agents/subagents.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { Tasks } from '../tasks/tasks.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
+import { isShell } from '../terminals/typed-lines.ts';
 import type { Arrangement } from './arrangement.svelte.ts';
 import { shellsKeptAwake } from './kept-awake.ts';
 import type { NewWorktrees } from './new-worktrees.svelte.ts';
@@ -51,17 +52,28 @@ export class Overview {
       agents: this.agents.agentsIn(row),
       screen: this.screens.agentScreenIn(row)?.screen,
       subagents: this.subagents.subagentsIn(row).length,
-      tasks: this.#tasksIn(row),
+      tasks: this.#tasksIn(row).length,
       movedTo: this.moves.agentMovedFrom(row),
     });
   }
 
-  #tasksIn(row: WorktreeRow): number {
+  /**
+   * What runs in a checkout beside its agents, by name: a server that is left there unseen answers the page of another
+   * checkout.
+   */
+  programsIn(row: WorktreeRow): string[] {
+    const inShells = this.terminals.on(row).flatMap(({ agent, foreground }) => {
+      return agent === null && foreground && !isShell(foreground) ? foreground : [];
+    });
+    return [...this.#tasksIn(row).map((id) => this.tasks.nameOf(id)), ...inShells];
+  }
+
+  #tasksIn(row: WorktreeRow): string[] {
     const ids = [...this.tasks.runningTaskIds];
-    if (row.taskPrefix !== '') return ids.filter((id) => id.startsWith(row.taskPrefix)).length;
+    if (row.taskPrefix !== '') return ids.filter((id) => id.startsWith(row.taskPrefix));
     // A task without a prefix was started in the project on screen.
     const isHere = row.main && row.path === this.worktrees.liveRepository;
-    return isHere ? ids.filter((id) => !id.startsWith(OF_A_WORKTREE)).length : 0;
+    return isHere ? ids.filter((id) => !id.startsWith(OF_A_WORKTREE)) : [];
   }
 
   /** The row that the window is moving to, or else the one it stands in. */
