@@ -15,7 +15,7 @@ import type { Sections } from '../panes/sections.svelte.ts';
 import type { Tabs } from '../panes/tabs.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import { readText, writeText } from '../state/storage.ts';
-import { diffTabId, mediaDiffId, mergeTabId, parseChangeId } from './change-ids.ts';
+import { changeLabel, diffTabId, mediaDiffId, mergeTabId, parseChangeId } from './change-ids.ts';
 
 const INLINE_KEY = 'tarvik.diff.inline';
 /** Nobody has read a warning sooner. */
@@ -36,10 +36,11 @@ export class Diffs {
     private documents: Documents,
   ) {
     documents.kinds.push(
-      { prefix: 'diff:', perCheckout: true, read: (id) => this.#readDiff(id) },
-      { prefix: 'media-diff:', perCheckout: true, read: (id) => this.#readMediaDiff(id) },
+      { prefix: 'diff:', label: changeLabel, perCheckout: true, read: (id) => this.#readDiff(id) },
+      { prefix: 'media-diff:', label: changeLabel, perCheckout: true, read: (id) => this.#readMediaDiff(id) },
       {
         prefix: 'merge:',
+        label: changeLabel,
         perCheckout: true,
         read: (id) => this.#readMerge(id),
         save: (tab) => this.markResolved(tab),
@@ -220,7 +221,7 @@ export class Diffs {
     const file = this.fileOf(id);
     if (file !== null) await this.documents.ensureTab(file);
     return {
-      ...document(id, 'diff', path, nameOfChange(source, path)),
+      ...document(id, 'diff', path),
       ...text(diff.languageId, diff.modified),
       diff,
       ...(file !== null && { file }),
@@ -231,7 +232,7 @@ export class Diffs {
     const { source, path } = parseChangeId(id) ?? {};
     if (source === undefined || path === undefined) return null;
     const mediaChange = await this.folder.here.git.mediaDiff(path, source).catch(() => null);
-    return mediaChange && { ...document(id, 'media', path, nameOfChange(source, path)), mediaChange };
+    return mediaChange && { ...document(id, 'media', path), mediaChange };
   }
 
   /** A picture that is drawn over, staged or committed shows what stands on each side by now. */
@@ -253,7 +254,7 @@ export class Diffs {
     // Somebody has settled it since.
     if (!conflict?.conflictKind) return null;
     return {
-      ...document(id, 'merge', path, `${nameOf(path)} (merge)`),
+      ...document(id, 'merge', path),
       ...text(conflict.languageId, conflict.merged),
       conflict,
     };
@@ -353,13 +354,8 @@ export class Diffs {
   }
 }
 
-function nameOfChange(source: string, path: string): string {
-  const working = source === 'work' || source === 'staged';
-  return working ? `${nameOf(path)} (diff)` : `${nameOf(path)} @ ${source.slice(0, 7)}`;
-}
-
-const document = (id: string, kind: DocumentTab['kind'], path: string, name: string): DocumentTab => ({
-  ...{ id, kind, path, name, dirty: false },
+const document = (id: string, kind: DocumentTab['kind'], path: string): DocumentTab => ({
+  ...{ id, kind, path, name: changeLabel(id), dirty: false },
   ...text('plaintext', ''),
 });
 

@@ -4,6 +4,7 @@
  */
 import type { Docks } from '../docks/docks.svelte.ts';
 import { failureText } from '../failure.ts';
+import { nameOf } from '../files/paths.ts';
 import { noteUse } from '../panes/layout-tree.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
@@ -18,6 +19,8 @@ export type DocumentSource = {
   prefix: string;
   /** Null when there is nothing to show any more: its tab goes. */
   read(id: string): Promise<DocumentTab | null>;
+  /** What its tab is called, also before it has been read: later it would push the other tabs about. */
+  label?(id: string): string;
   /** Its ids mean another thing in each checkout. */
   perCheckout?: boolean;
   /** The save key, with the document in front: what is typed there is written by nothing else. */
@@ -51,6 +54,10 @@ export class Documents {
 
   documentOf(id: string | null): DocumentTab | null {
     return this.tabs.find((tab) => tab.id === id && this.#isHere(tab)) ?? null;
+  }
+
+  labelOf(id: string): string {
+    return this.documentOf(id)?.name ?? this.kindOf(id)?.label?.(id) ?? (nameOf(id) || id);
   }
 
   #isHere({ root }: DocumentTab): boolean {

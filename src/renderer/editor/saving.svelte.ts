@@ -61,7 +61,7 @@ export class Saving {
     // All of them: a link leads to a file that has another path, and one stamp costs next to nothing.
     folder.changed.add(() => this.reloadOpenFiles(null));
     sections.owners.set('file', {
-      label: (id) => documents.documentOf(id)?.name ?? (nameOf(id) || id),
+      label: (id) => documents.labelOf(id),
       open: (id) => {
         documents.rememberFile(id);
         void documents.ensureTab(id);

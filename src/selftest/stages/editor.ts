@@ -50,6 +50,8 @@ export const editor: Stage = {
             actionsTopRight: Math.abs(inner.top - outer.top) < 1 && Math.abs(outer.right - inner.right) < 1,
           };
           bar.style.width = '';
+          // The lines below move back with it.
+          await sleep(50);
         }
         const seen = { editorCoveredFirst, editorBack, ...wide, ...narrow };
 
