@@ -3,10 +3,13 @@ import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
 import { answered, failureText } from '../failure.ts';
 import type { DocumentTab } from './documents.ts';
-import { distance, holdsAdded, joinChanges } from './joined-changes.ts';
+import { joinChanges } from './joined-changes.ts';
+import { originOf } from './origin.ts';
 
-/** A program that reads a file, changes it and writes it back is done with it within this time (ms). */
-const READ_TO_WRITE = 500;
+/** A program that reads many files, changes them and writes them back is done with each within this time (ms). */
+const READ_TO_WRITE = 15_000;
+/** Of a large file fewer earlier texts are kept: so many letters in all. */
+const REMEMBERED = 16_000_000;
 /** So often in a row somebody else may be quicker. */
 const MAX_TRIES = 20;
 
@@ -34,8 +37,8 @@ export class FileOnDisk {
   #unread: FileStamp | null = null;
   /** Saves asked for and not done. */
   saving = 0;
-  /** What stood on disk before our last save, and when that was: somebody may have read it, and write only now. */
-  #before: { text: string; until: number } | null = null;
+  /** What stood on disk before our saves, the newest first: somebody may have read it, and write only now. */
+  #past: { text: string; until: number }[] = [];
 
   constructor(
     private tab: DocumentTab,
@@ -85,7 +88,14 @@ export class FileOnDisk {
 
   /** From now on whoever writes the file has read what stands there now. */
   forgetPast(): void {
-    this.#before = null;
+    this.#past = [];
+  }
+
+  #remember(text: string, savedMs: number): void {
+    let room = REMEMBERED;
+    this.#past = [{ text, until: savedMs + READ_TO_WRITE }, ...this.#past].filter(
+      (past) => past.until > savedMs && (room -= past.text.length) > 0,
+    );
   }
 
   async #look(insists = false): Promise<void> {
@@ -122,14 +132,12 @@ export class FileOnDisk {
     tab.dirty = joined !== theirs;
   }
 
-  /** The text that others began with: the one of before our last save unless theirs is nearer to ours. */
+  /** The text that others began with. */
   #beginningOf(theirs: string, writtenMs: number): string {
     const { baseline } = this.tab;
-    const before = this.#before;
-    // Exactly the old text is what somebody went back to.
-    if (!before || writtenMs > before.until || theirs === before.text || theirs === baseline) return baseline;
-    if (holdsAdded(before.text, baseline, theirs)) return baseline;
-    return distance(before.text, theirs) <= distance(baseline, theirs) ? before.text : baseline;
+    const past = this.#past.filter(({ until }) => writtenMs <= until).map(({ text }) => text);
+    // Exactly an old text is what somebody went back to.
+    return [baseline, ...past].includes(theirs) ? baseline : originOf(theirs, [baseline, ...past]);
   }
 
   async #save(insists: boolean): Promise<Outcome> {
@@ -147,7 +155,7 @@ export class FileOnDisk {
         tab.standing = undefined;
         tab.baseline = content;
         tab.stamp = saved.stamp;
-        this.#before = { text: baseline, until: saved.stamp.modifiedMs + READ_TO_WRITE };
+        if (content !== baseline) this.#remember(baseline, saved.stamp.modifiedMs);
         this.text.flush();
         if (saved.late !== undefined) this.#takeLate(baseline, saved.late);
         tab.dirty = tab.content !== tab.baseline;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { holdsAdded, joinChanges } from './joined-changes.ts';
+import { joinChanges } from './joined-changes.ts';
 
 test.each([
   ['other lines', 'a\nb\nc\n', 'A\nb\nc\n', 'a\nb\nC\n', 'A\nb\nC\n'],
@@ -26,15 +26,18 @@ test.each([
   expect(joinChanges(base, mine, theirs)).toBe(joined);
 });
 
-test('where both changed the same lines mine can win, and the others stay', () => {
-  expect(joinChanges('a\nb\nc\nd\n', 'a\nmine\nc\nd\n', 'a\ntheirs\ntoo\nc\nD\n', true)).toBe('a\nmine\nc\nD\n');
-});
-
 test.each([
-  ['laid out anew', 'a\n', 'a\nif(b){c()}\n', 'a;\nif (b) {\n  c();\n}\n', true],
-  ['without the last space', 'a = 1', 'a = 1; ', 'a = 1;', true],
-  ['as it was, with more', 'a\n', 'a\nlet b = c(d)\n', 'a\nlet e = c(d)\n', false],
-  ['with what was taken away', 'a b\n', 'a\n', 'a b\nc\n', false],
-])('%s: %j, saved as %j, is %j', (_, before, after, text, holds) => {
-  expect(holdsAdded(before, after, text)).toBe(holds);
+  ['more lines than there were', 'a\nb\nc\nd\n', 'a\nmine\nc\nd\n', 'a\ntheirs\ntoo\nc\nD\n', 'a\nmine\nc\nD\n'],
+  [
+    'all around it',
+    'let a = 1;\nlet b = 2;\nlet c = 3;\n',
+    'let a = 1;\nlet b = 20;\nlet c = 3;\n',
+    'const a = 1;\nconst b = 2;\n// the last\nconst c = 3;\n',
+    'const a = 1;\nlet b = 20;\n// the last\nconst c = 3;\n',
+  ],
+  ['every word', 'a\nb\nc\n', 'a\nB\nc\n', '1\n2\n3\n', '1\nB\n3\n'],
+  ['what I took away', 'a a\nb b\nc c\n', 'a a\nc c\n', 'a 1 a\nb 2 b\nc 3 c\n', 'a 1 a\nc 3 c\n'],
+  ['all into nothing', 'a\nb\nc\n', 'a\nB\nc\n', '', 'a\nB\nc\n'],
+])('mine can win where the other one changed %s', (_, base, mine, theirs, joined) => {
+  expect(joinChanges(base, mine, theirs, true)).toBe(joined);
 });

@@ -1,4 +1,5 @@
 import { type LineChange, lineChanges } from './line-changes.ts';
+import { inSingleLines } from './single-lines.ts';
 
 /** A text's lines, and whether a line feed ends the last of them. */
 type Lines = { lines: string[]; ended: boolean };
@@ -10,34 +11,6 @@ function linesOf(text: string): Lines {
   return { lines, ended };
 }
 
-/** How many lines came and went from one text to another. */
-export function distance(before: string, after: string): number {
-  const changes = lineChanges(linesOf(before).lines, linesOf(after).lines);
-  return changes.reduce((sum, { start, end, lines }) => sum + end - start + lines.length, 0);
-}
-
-const withoutSpace = (text: string) => text.replace(/\s+/g, '');
-
-/** Words and signs; what only the layout of code asks for is none. */
-const TOKENS = /[\p{L}\p{N}_$]+|[^\s\p{L}\p{N}_$;,()'"`]/gu;
-
-/**
- * Whether a text holds all that was added from one text to the next, however it is laid out: a formatter leaves no line
- * as it was typed.
- */
-export function holdsAdded(before: string, after: string, text: string): boolean {
-  if (withoutSpace(after) === withoutSpace(text)) return true;
-  const [old, mine, theirs] = [before, after, text].map((one) => one.match(TOKENS) ?? []);
-  const gone = lineChanges(mine!, theirs!).filter(({ start, end }) => end > start);
-  let shift = 0;
-  const added = lineChanges(old!, mine!).flatMap(({ start, end, lines }) => {
-    const from = start + shift;
-    shift += lines.length - (end - start);
-    return lines.length > 0 ? [{ from, to: from + lines.length }] : [];
-  });
-  return added.length > 0 && added.every(({ from, to }) => !gone.some(({ start, end }) => start < to && end > from));
-}
-
 /**
  * What two people made of one text, in one: lines that only one of them changed are as he left them, and what both
  * added in one place stands there together. Null when both changed the same lines, unless mine are to win there.
@@ -46,8 +19,12 @@ export function joinChanges(base: string, mine: string, theirs: string, mineWin 
   if (mine === theirs || theirs === base) return mine;
   if (mine === base) return theirs;
   const [old, my, their] = [linesOf(base), linesOf(mine), linesOf(theirs)];
-  const left = lineChanges(old.lines, my.lines);
-  const right = lineChanges(old.lines, their.lines);
+  const changes = (lines: string[]) => {
+    const found = lineChanges(old.lines, lines);
+    // Mine go over the very lines that both changed, not over all that the other one changed around them.
+    return mineWin ? inSingleLines(old.lines, found) : found;
+  };
+  const [left, right] = [changes(my.lines), changes(their.lines)];
 
   const joined: string[] = [];
   let done = 0;
