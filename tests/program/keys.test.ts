@@ -108,16 +108,21 @@ test('a match is edited where it was found, and never over what somebody else wr
   await page.keyboard.type('Here: ');
   await expect.poll(text).toBe('Here: plums at the fence\n');
 
+  // Both write: what can stand together does, and the rest is neither written over nor let go.
   await page.keyboard.type('and ');
-  writeFileSync(file, 'an agent was here\n');
-  await preview.getByText('Not saved').waitFor();
-  await dialog().getByPlaceholder('Find in files').press('Control+Enter');
-  expect([text(), await preview.locator('.view-line').first().innerText()]).toEqual([
-    'an agent was here\n',
-    expect.stringContaining('Here:'),
-  ]);
+  writeFileSync(file, 'Here: plums at the fence\nan agent was here\n');
+  await expect.poll(text).toBe('Here: and plums at the fence\nan agent was here\n');
+  await page.keyboard.type('now ');
+  writeFileSync(file, 'There: plums\n');
+  await preview.getByText('Changed on disk, and unsaved here').waitFor();
   await page.keyboard.press('Escape');
   await dialog().waitFor({ state: 'detached' });
+  expect(text()).toBe('There: plums\n');
+  await page.locator('.tab', { hasText: 'plum.txt' }).locator('.select').click();
+  await page.locator('.view-line', { hasText: 'Here: and now plums' }).waitFor();
+  await page.getByRole('status').getByRole('button', { name: 'Save' }).click();
+  await expect.poll(text).toContain('Here: and now plums');
+  await page.keyboard.press('Control+F4');
 });
 
 test('Control+Tab goes back to the tab used before, and further while Control is held', async () => {

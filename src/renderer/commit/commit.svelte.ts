@@ -189,7 +189,7 @@ export class Commit {
 
   /** Writes a file with one of its changes reverted, where no editor holds it. */
   async revertChange(path: string, file: string, content: string): Promise<boolean> {
-    if (!(await this.saving.savePreviewedFile(file, content))) return false;
+    if (!(await this.saving.saveUnopened(file, content))) return false;
     await this.diffs.refreshTabs(path);
     return true;
   }

@@ -24,6 +24,8 @@ export type DocumentTab = {
    * took back here what they wrote.
    */
   standing?: 'conflict' | 'deleted' | 'undone';
+  /** Why what is typed is not on disk, though it was to be written. */
+  unwritten?: string | undefined;
   /** Why there is nothing to show; such a document is never saved. */
   error?: string;
   media?: FileContent['media'];

@@ -26,24 +26,24 @@ import { openTexts } from './open-texts.ts';
 const MIRROR_DELAY = 300;
 
 const AUTO_SAVE_DELAY = 1_000;
+/** What could not be written is tried again after this time: a disk is full for a moment. */
+const RETRY_DELAY = 5_000;
 
 /** A burst of writes costs one look at the repository. */
 const GIT_REFRESH_DELAY = 700;
 
 export class Saving {
-  /** Edited in the popup's preview, and not on disk yet. */
-  unsavedPreview: { path: string; settle(): Promise<boolean> } | null = null;
   autoSave = $state(readStoredAutoSave());
 
   readonly dirtyCount = $derived.by(() => this.documents.tabs.filter((tab) => tab.dirty).length);
+  /** What is typed and cannot be written, for as long as that is so. */
+  readonly unwritten = $derived.by(() => this.documents.tabs.filter((tab) => tab.unwritten !== undefined));
 
   readonly #mirrorTimers: Timers = new Map();
   readonly #saveTimers: Timers = new Map();
   #gitTimer: ReturnType<typeof setTimeout> | null = null;
   /** By record, not by path: a file that was closed and opened again has a new one. */
   readonly #files = new Map<DocumentTab, FileOnDisk>();
-  /** Files that could not be written: autosave leaves them alone until a save succeeds. */
-  readonly #resting = new Set<string>();
   /** The developer lets go of what could not be saved. */
   #givenUp = false;
   /** What the editor reports now was not typed. */
@@ -67,16 +67,16 @@ export class Saving {
         void documents.ensureTab(id);
       },
       question: (ids) => {
-        const names = this.lostWith(ids);
-        return names.length > 0 ? { question: unsavedCloseQuestion(names), agents: [] } : null;
+        const lost = this.lostWith(ids);
+        return lost.length > 0 ? this.#closeQuestion(lost) : null;
       },
       release: (id) => this.releaseTab(id),
     });
   }
 
-  /** Writes a file edited in the preview that no tab holds. */
-  async savePreviewedFile(path: string, content: string, over?: string): Promise<boolean> {
-    const saved = await answered(() => tarvik.saveFile(path, content, over));
+  /** Writes a whole file that is not open. */
+  async saveUnopened(path: string, content: string): Promise<boolean> {
+    const saved = await answered(() => tarvik.saveFile(path, content));
     if (saved.ok) this.scheduleGitRefresh();
     else this.notice.refuse(saved.error || 'Could not save that file.');
     return saved.ok;
@@ -85,7 +85,7 @@ export class Saving {
   /** Whether something would be lost if the page went away now. */
   get hasUnsaved(): boolean {
     const writes = [...this.#files.values()].some((file) => file.saving > 0);
-    return this.dirtyCount > 0 || writes || this.unsavedPreview !== null;
+    return this.dirtyCount > 0 || writes;
   }
 
   /** Whoever types into a diff changes the file behind it. */
@@ -112,8 +112,8 @@ export class Saving {
     tab.standing = isTheirsUndone ? 'undone' : undefined;
   }
 
-  #saveSoon(id: string): void {
-    if (this.autoSave) restart(this.#saveTimers, id, AUTO_SAVE_DELAY, () => void this.autoSaveFile(id));
+  #saveSoon(id: string, delay = AUTO_SAVE_DELAY): void {
+    if (this.autoSave) restart(this.#saveTimers, id, delay, () => void this.autoSaveFile(id));
   }
 
   /** Brings a record up to date with what is typed. */
@@ -155,7 +155,9 @@ export class Saving {
   async #write(tab: DocumentTab, insists = false): Promise<Saved | Outcome> {
     stop(this.#saveTimers, tab.id);
     const outcome = await this.#fileOf(tab).save(insists);
-    if (outcome.ok) this.#resting.delete(tab.id);
+    const isRefused = !outcome.ok && !('changed' in outcome) && !tab.standing;
+    tab.unwritten = isRefused ? outcome.error || `${tab.name} could not be saved.` : undefined;
+    if (isRefused) this.#saveSoon(tab.id, RETRY_DELAY);
     return outcome;
   }
 
@@ -163,27 +165,24 @@ export class Saving {
     stop(this.#saveTimers, id);
     this.flushBuffer(id);
     const tab = this.documents.documentOf(id);
-    if (!this.autoSave || !tab || !isUnsaved(tab) || !this.#savesItself(tab)) return;
+    if (!this.autoSave || !tab || !isUnsaved(tab) || tab.standing) return;
+    const known = tab.unwritten;
     const outcome = await this.#write(tab);
     if (outcome.ok) return this.scheduleGitRefresh();
     if ('changed' in outcome) return this.#saveSoon(id);
-    // A file that silently is not written is worse than no autosave.
-    if (!tab.standing) this.#resting.add(id);
-    this.notice.refuse(
-      tab.standing ? outcome.error : `Autosave off: ${outcome.error || 'the file could not be written'}`,
-    );
+    // Said once; the file's tab and the status bar go on saying it.
+    if (tab.standing || tab.unwritten !== known) this.notice.refuse(tab.unwritten ?? outcome.error);
   }
 
-  /** What others changed or deleted is written only when somebody says so. */
+  /** What others changed or deleted is written only when somebody says so, and what cannot be written not at all. */
   #savesItself(tab: DocumentTab): boolean {
-    return this.autoSave && !tab.standing && !this.#resting.has(tab.id);
+    return this.autoSave && !tab.standing && tab.unwritten === undefined;
   }
 
   /** Writes every changed file; done when all that can be is on disk. The window asks for it before it closes. */
   async saveAll(): Promise<void> {
     this.flushBuffers();
     await this.#saveEach(this.documents.tabs.filter((tab) => isUnsaved(tab) && !tab.standing));
-    await this.unsavedPreview?.settle();
   }
 
   /** `meant`: the one that is also written over what others changed or deleted, if that was said before. */
@@ -195,17 +194,26 @@ export class Saving {
     if (tabs.length > 0) void this.git.here.refresh();
   }
 
+  /** Saves one file over whatever others made of it: somebody has read that they did, and says so. */
+  async saveOver(tab: DocumentTab): Promise<boolean> {
+    this.flushBuffer(tab.id);
+    await this.#saveEach([tab], tab);
+    return !tab.dirty && !tab.standing;
+  }
+
   /** Sends every changed text on its way in one go: the page may be gone before the first answer comes. */
   saveAtOnce(): void {
     for (const tab of this.documents.tabs) if (tab.dirty) this.#fileOf(tab).saveAtOnce();
   }
 
-  /** What the last save could not write. */
-  #unsavedNames(concerned: Concerned = () => true): string[] {
-    const unsaved = this.documents.tabs.filter(isUnsaved).map(({ path, name }) => ({ path, name }));
-    const preview = this.unsavedPreview?.path;
-    if (preview !== undefined) unsaved.push({ path: preview, name: nameOf(preview) });
-    return unsaved.filter(({ path }) => concerned(path)).map(({ name }) => name);
+  /** Asked before the last place closes that holds what was typed. A conflict that git left is settled elsewhere. */
+  #closeQuestion(lost: DocumentTab[]) {
+    const save = async () => {
+      for (const tab of lost) if (!(await this.saveOver(tab))) return false;
+      return true;
+    };
+    const question = unsavedCloseQuestion(lost.map(({ name }) => name));
+    return { question, agents: [], ...(lost.every(({ kind }) => kind === 'file') && { save }) };
   }
 
   /** Git is about to write the files that are open here. */
@@ -213,8 +221,9 @@ export class Saving {
     await this.saveAll();
     // Git reads what stands on disk now.
     for (const file of this.#files.values()) file.forgetPast();
-    const names = this.#unsavedNames((path) => this.#isHere(path) && concerned(path));
-    return names.length === 0 ? { ok: true } : { ok: false, error: `Not saved yet: ${names.join(', ')}` };
+    const left = this.documents.tabs.filter((tab) => isUnsaved(tab) && this.#isHere(tab.path) && concerned(tab.path));
+    const names = left.map(({ name }) => name).join(', ');
+    return left.length === 0 ? { ok: true } : { ok: false, error: `Not saved yet: ${names}` };
   }
 
   /** What git does in this checkout is no business of a file in another one. */
@@ -227,15 +236,16 @@ export class Saving {
   async prepareToLeave(): Promise<boolean> {
     await this.saveAll();
     // A conflict that is settled in part stands nowhere else.
-    const unsettled = this.documents.tabs.filter((tab) => tab.dirty && this.documents.kindOf(tab.id)?.save);
-    const names = [...this.#unsavedNames(), ...unsettled.map(({ name }) => name)];
-    if (names.length === 0 || this.#givenUp) return true;
+    const lost = this.documents.tabs.filter(
+      (tab) => isUnsaved(tab) || (tab.dirty && this.documents.kindOf(tab.id)?.save !== undefined),
+    );
+    if (lost.length === 0 || this.#givenUp) return true;
     const close = () => {
       this.#givenUp = true;
       tarvik.window.close();
     };
     const keep = () => tarvik.window.stay();
-    this.notice.ask({ question: unsavedCloseQuestion(names), agents: [], close, keep });
+    this.notice.ask({ ...this.#closeQuestion(lost), close, keep });
     return false;
   }
 
@@ -283,7 +293,6 @@ export class Saving {
   setAutoSave(on: boolean): void {
     this.autoSave = on;
     writeFlag(AUTO_SAVE_KEY, on);
-    this.#resting.clear();
     if (on) void this.saveAll();
     this.notice.flash(on ? 'Autosave on' : 'Autosave off');
   }
@@ -295,12 +304,12 @@ export class Saving {
   // Letting go
 
   /** The files among some tabs, each to be closed in one pane, whose changes nobody would ever save. */
-  lostWith(ids: string[]): string[] {
+  lostWith(ids: string[]): DocumentTab[] {
     return ids.flatMap((id) => {
       const tab = this.documents.documentOf(id);
       if (!tab || this.sections.holdersOf(id) !== 1) return [];
       const file = tab.file !== undefined && !this.#isHeld(tab.file, tab) ? this.documents.documentOf(tab.file) : null;
-      return [tab, ...(file ? [file] : [])].filter((one) => this.#isLostWhenClosed(one)).map(({ name }) => name);
+      return [tab, ...(file ? [file] : [])].filter((one) => this.#isLostWhenClosed(one));
     });
   }
 
@@ -309,17 +318,34 @@ export class Saving {
     return this.documents.kindOf(tab.id)?.save ? tab.dirty : isUnsaved(tab) && !this.#savesItself(tab);
   }
 
-  /** Whether a pane shows a file, or another document than the one given edits it. */
+  /** Files that are edited without a tab, once for each view. */
+  readonly #previewed: string[] = [];
+
+  /** Opens a file for a view that shows it in passing, until that lets go of it. */
+  async preview(path: string): Promise<DocumentTab | null> {
+    this.#previewed.push(path);
+    await this.documents.ensureTab(path);
+    return this.documents.documentOf(path);
+  }
+
+  /** What was typed there is saved whatever the settings say, and gets a tab if it cannot be. */
+  endPreview(path: string): void {
+    this.#previewed.splice(this.#previewed.indexOf(path), 1);
+    this.releaseTab(path, true);
+  }
+
+  /** Whether something shows a file, or another document than the one given edits it. */
   #isHeld(file: string, except?: DocumentTab): boolean {
-    return this.sections.heldAnywhere(file) || this.documents.tabs.some((tab) => tab !== except && tab.file === file);
+    const isShown = this.sections.heldAnywhere(file) || this.#previewed.includes(file);
+    return isShown || this.documents.tabs.some((tab) => tab !== except && tab.file === file);
   }
 
   /** Lets go of a document that no pane shows any more. With autosave on, what was typed into it is written first. */
-  releaseTab(id: string): void {
+  releaseTab(id: string, saves = false): void {
     if (this.#isHeld(id)) return;
     this.flushBuffer(id);
     const tab = this.documents.documentOf(id);
-    if (tab && isUnsaved(tab) && this.#savesItself(tab)) void this.#saveAndRelease(tab);
+    if (tab && isUnsaved(tab) && (saves || this.#savesItself(tab))) void this.#saveAndRelease(tab);
     else this.#drop(id);
     if (tab?.file !== undefined) this.releaseTab(tab.file);
   }
@@ -328,7 +354,7 @@ export class Saving {
     const { id, name } = tab;
     const outcome = await this.#write(tab);
     // Somebody may have opened it again meanwhile, and typed on.
-    const isGone = !this.sections.heldAnywhere(id);
+    const isGone = !this.#isHeld(id);
     if (outcome.ok) {
       if (isGone) this.releaseTab(id);
       return this.scheduleGitRefresh();
@@ -336,8 +362,8 @@ export class Saving {
     // Behind the tab in front: whoever types there goes on typing there.
     if (isGone) this.sections.placeInSection(this.sections.activeRoot, { kind: 'file', id }, true);
     // Else it could never be closed: now closing asks.
-    this.#resting.add(id);
-    this.notice.refuse(`${name}: ${outcome.error || 'could not be saved'}`);
+    if (!tab.standing) tab.unwritten ??= outcome.error;
+    this.notice.refuse(tab.standing ? outcome.error : `${name}: ${outcome.error || 'could not be saved'}`);
   }
 
   /** Writes what was typed into a file, or into the files of a folder, before it moves or goes. */
@@ -399,7 +425,6 @@ export class Saving {
   #drop(id: string): void {
     stop(this.#mirrorTimers, id);
     stop(this.#saveTimers, id);
-    this.#resting.delete(id);
     const gone = this.documents.documentOf(id);
     if (gone) {
       this.#files.delete(gone);

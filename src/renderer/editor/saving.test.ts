@@ -15,7 +15,8 @@ const disk = {
   writeTakes: [] as number[],
   reads: [] as string[],
   write(path: string, text: string) {
-    this.files.set(path, { text, at: ++this.clock });
+    this.clock = Math.max(this.clock + 1, Date.now());
+    this.files.set(path, { text, at: this.clock });
   },
 };
 const after = (ms = 0) => new Promise((resolve) => setTimeout(resolve, ms));
@@ -141,22 +142,20 @@ test('two writes of one file end in the order in which they were asked for', asy
   expect(disk.files.get('/a')!.text).toBe('text12');
 });
 
-test('a file that cannot be written is said and kept, and the others are saved all the same', async () => {
+test('a file that cannot be written is said, kept and tried again, and the others are saved all the same', async () => {
   const [a, b] = await open('/a', '/b');
   disk.refuses = '/a';
   a!.type('1');
   await later(1_100);
-  expect([app.notice.statusMessage, dirty()]).toEqual(['Autosave off: The disk is full.', ['/a']]);
-  disk.refuses = null;
-  a!.type('2');
+  expect([app.notice.statusMessage, dirty()]).toEqual(['The disk is full.', ['/a']]);
   b!.type('1');
-  await later(1_100);
-  expect([disk.files.get('/a')!.text, disk.files.get('/b')!.text]).toEqual(['text', 'text1']);
-  void app.saving.saveActive();
-  await later(10);
-  a!.type('3');
-  await later(1_100);
-  expect(disk.files.get('/a')!.text).toBe('text123');
+  await later(30_000);
+  // It is said for as long as it is so, and not again and again.
+  expect([disk.files.get('/b')!.text, app.notice.statusMessage]).toEqual(['text1', 'The disk is full.']);
+  expect(app.saving.unwritten.map(({ unwritten }) => unwritten)).toEqual(['The disk is full.']);
+  disk.refuses = null;
+  await later(5_100);
+  expect([disk.files.get('/a')!.text, app.saving.unwritten]).toEqual(['text1', []]);
 });
 
 test('a file that cannot be saved holds up only what is about it', async () => {
@@ -169,13 +168,13 @@ test('a file that cannot be saved holds up only what is about it', async () => {
       (path) => paths.includes(path),
     );
   const outcomes = Promise.all([stage('/b'), stage('/a', '/b')]);
-  await vi.runAllTimersAsync();
+  await later(1_000);
   expect(await outcomes).toEqual([{ ok: true }, { ok: false, error: 'Not saved yet: a' }]);
 
   // It lies in another checkout.
   app.folder.workspace = { rootPath: '/elsewhere' } as OpenedWorkspace;
   const there = stage('/a');
-  await vi.runAllTimersAsync();
+  await later(1_000);
   expect(await there).toEqual({ ok: true });
 });
 
@@ -256,7 +255,7 @@ test('whenever a formatter reads and writes, each typed word stays, once', async
     const formatter = async () => {
       const text = disk.files.get(path)!.text;
       if (writesIn > 0 && --writesIn === 0) writeOutside(path, laidOut(read));
-      else if (writesIn === 0 && laidOut(text) !== text) [read, writesIn] = [text, 1 + below(15)];
+      else if (writesIn === 0 && laidOut(text) !== text) [read, writesIn] = [text, 1 + below(below(5) ? 15 : 500)];
       [disk.readTakes, disk.writeTakes] = [[below(80)], [below(80)]];
       await later(20);
     };
@@ -265,7 +264,7 @@ test('whenever a formatter reads and writes, each typed word stays, once', async
       // Now and then long enough to be saved.
       for (let rest = below(12) ? 1 : 50 + below(20); rest > 0; rest--) await formatter();
     }
-    for (let rest = 0; rest < 100; rest++) await formatter();
+    for (let rest = 0; rest < 600; rest++) await formatter();
     const [got, typed] = [file!.text(), `text${words}`].map((text) => text.replace(/\s+/g, ''));
     expect(got, `round ${round}`).toBe(typed);
   }
@@ -305,6 +304,14 @@ test('where both changed the same line, only the save key writes over the disk, 
   void app.saving.saveActive();
   await later(10);
   expect([disk.files.get('/a')!.text, app.notice.statusMessage]).toEqual(['text mine!', 'Saved a']);
+
+  a!.type('?');
+  writeOutside('/a', 'theirs');
+  await later(10);
+  app.tabs.closeTab('/a');
+  void app.notice.saveAndClose();
+  await later(10);
+  expect([disk.files.get('/a')!.text, tabs()]).toEqual(['text mine!?', []]);
 });
 
 test('a deleted file says so, and comes back only with the save key', async () => {
@@ -517,6 +524,27 @@ test('what is typed into a diff marks its tab, and stays when one goes on to the
     await later(10);
   }
   expect([tabs(), dirty()]).toEqual([['diff:work:a', 'diff:work:c'], ['/r/a']]);
+});
+
+test('what is typed where it was found joins what others write, and gets a tab if it cannot be saved', async () => {
+  app.saving.setAutoSave(false);
+  disk.write('/a', 'one\ntwo\n');
+  const type = async (text: string) => {
+    void app.saving.preview('/a');
+    await later(10);
+    edit('/a').type(text);
+  };
+  await type('mine\n');
+  disk.write('/a', 'ONE\ntwo\n');
+  app.saving.endPreview('/a');
+  await later(10);
+  expect([disk.files.get('/a')!.text, app.documents.tabs]).toEqual(['ONE\ntwo\nmine\n', []]);
+
+  await type('more\n');
+  disk.refuses = '/a';
+  app.saving.endPreview('/a');
+  await later(10);
+  expect([tabs(), dirty()]).toEqual([['/a'], ['/a']]);
 });
 
 test('a file shown twice is closed once without a question', async () => {

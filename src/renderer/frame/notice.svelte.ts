@@ -9,6 +9,8 @@ export type CloseQuestion = {
   /** The agents it is about, one for each of their tabs. */
   agents: string[];
   close: () => unknown;
+  /** Where there is a way to lose nothing: true once that is done. */
+  save?: () => Promise<boolean>;
   /** Hears a no. */
   keep?: () => unknown;
 };
@@ -61,6 +63,14 @@ export class Notice {
     // Cleared first: what is confirmed may ask a question of its own.
     this.closeQuestion = null;
     if (yes) question?.close();
+    else question?.keep?.();
+  }
+
+  /** The third answer: save, and then close. */
+  async saveAndClose(): Promise<void> {
+    const question = this.closeQuestion;
+    this.closeQuestion = null;
+    if (await question?.save?.()) question?.close();
     else question?.keep?.();
   }
 

@@ -1,0 +1,11 @@
+import type { DocumentTab } from './documents.ts';
+
+const STANDING = {
+  conflict: 'Changed on disk, and unsaved here: Save writes over the lines that both changed.',
+  deleted: 'Deleted on disk: Save brings it back.',
+  undone: 'What others wrote is undone here: Save writes that to disk.',
+};
+
+/** What keeps a file's text from the disk, and what the save key would do about it. */
+export const troubleOf = (file: DocumentTab | null): string | null =>
+  (file?.standing ? STANDING[file.standing] : file?.unwritten) ?? null;
