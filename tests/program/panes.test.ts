@@ -52,6 +52,16 @@ test('tabs and seams go where the mouse takes them, and stay there', async () =>
     await eventually(page, [names]);
   }
 
+  // In a narrow pane only the first row of tabs makes room for the buttons over its end.
+  const rows = () =>
+    page.locator('.tab').evaluateAll((tabs) => tabs.map((tab) => Math.round(tab.getBoundingClientRect().top / 36)));
+  const bar = page.locator('.pane .bar');
+  await bar.evaluate((bar) => {
+    (bar as HTMLElement).style.width = `${bar.querySelector<HTMLElement>('.pane-actions')!.offsetWidth + 160}px`;
+  });
+  await expect.poll(rows).toEqual([1, 2, 2]);
+  await bar.evaluate((bar) => (bar as HTMLElement).style.removeProperty('width'));
+
   const body = page.locator('[data-pane-body]').first();
   await drag(page, await pointOf(tab(page, 'Local 3')), await pointOf(body, 0.95));
   const middle = (await pointOf(body))[0];

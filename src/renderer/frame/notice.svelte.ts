@@ -2,6 +2,7 @@
 import type { Question } from './close-questions.ts';
 
 const FLASH_MS = 2_600;
+const KEPT_REFUSALS = 20;
 
 /** The one question the window asks before work is closed. */
 export type CloseQuestion = {
@@ -19,6 +20,8 @@ export class Notice {
   statusMessage = $state('');
   /** The message says what could not be done, and why. */
   isRefusal = $state(false);
+  /** What could not be done lately, the latest first, to be read again. */
+  refusals = $state.raw<readonly { message: string; at: number }[]>([]);
   closeQuestion = $state.raw<CloseQuestion | null>(null);
   #flashTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -52,6 +55,8 @@ export class Notice {
   refuse(message: string): void {
     this.announce(message);
     this.isRefusal = true;
+    const others = this.refusals.filter((refusal) => refusal.message !== message);
+    this.refusals = [{ message, at: Date.now() }, ...others].slice(0, KEPT_REFUSALS);
   }
 
   ask(question: CloseQuestion): void {

@@ -22,7 +22,7 @@ test('what nobody should miss passes only once somebody is there', () => {
   expect(notice.statusMessage).toBe('');
 });
 
-test('a refusal stands until the next act, and says that it is one', () => {
+test('a refusal stands until the next act, says that it is one, and can be read again', () => {
   vi.useFakeTimers();
   const notice = new Notice();
   notice.refuse('Unpin the tab to close it.');
@@ -30,4 +30,9 @@ test('a refusal stands until the next act, and says that it is one', () => {
   expect([notice.statusMessage, notice.isRefusal]).toEqual(['Unpin the tab to close it.', true]);
   notice.flash('Saved a.ts');
   expect(notice.isRefusal).toBe(false);
+
+  notice.refuse('Nothing to undo.');
+  notice.refuse('Unpin the tab to close it.');
+  const kept = notice.refusals.map(({ message }) => message);
+  expect(kept).toEqual(['Unpin the tab to close it.', 'Nothing to undo.']);
 });
