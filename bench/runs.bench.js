@@ -25,6 +25,7 @@ case "$*" in
   *abilist) echo arm64-v8a ;;
   *pidof*) echo 100 ;;
   *resolve-activity*) echo dev.harbor/.Main ;;
+  *'logcat -d'*) ;;
   *logcat*) exec sleep 600 ;;
 esac
 `,
@@ -73,7 +74,7 @@ for (let at = 0; at < RUNS; at += 1) {
 const made = readFileSync(calls, 'utf8').trim().split('\n');
 const plain = await timed(() => {
   const adb = join(folder, 'sdk/platform-tools/adb');
-  for (const line of made) if (!line.includes('logcat')) execFileSync(adb, line.split(' '));
+  for (const line of made) if (!line.includes('logcat --pid')) execFileSync(adb, line.split(' '));
   execFileSync(join(folder, 'app/gradlew'));
 });
 report('from the click to the headline in the log', percentile(headlines, 0.5), 'ms');

@@ -5,6 +5,8 @@ import { runTool, STOPPED, type ToolResult } from '../workspace/tool.ts';
 import type { AndroidAppStart, AndroidAppState } from './contract.ts';
 
 const CALL_LIMIT = 10_000;
+/** The past of an app is not worth a longer wait. */
+const PAST_LIMIT = 3_000;
 const ASK_AGAIN_MS = 500;
 const LONG_MS = 10_000;
 const BOOT_LIMIT = 5 * 60_000;
@@ -126,7 +128,7 @@ export async function appStarts(
   signal?: AbortSignal,
 ): Promise<AndroidAppStart[]> {
   const log = ['-s', serial, 'logcat', '-d', '-b', 'events', '-s', 'am_proc_start'];
-  const { stdout } = await runTool(adb, log, CALL_LIMIT, { signal });
+  const { stdout } = await runTool(adb, log, PAST_LIMIT, { signal });
   return [...stdout.matchAll(START)].flatMap(([, at, pid, name]) =>
     name === applicationId ? [{ pid: pid!, at: at! }] : [],
   );

@@ -106,14 +106,13 @@ export class AppLogFollower {
     this.#read = after ? after.#read : null;
     // Whoever launched it has told so.
     this.#runs = launched ? true : null;
-    let starts: AndroidAppStart[] | null = await host.startsOf(app);
     // The newest start is the launch itself, whether or not the app has survived it.
-    this.#since = starts.at(launched ? -2 : -1)?.at ?? '';
+    const before = host.startsOf(app).then((starts) => (this.#since = starts.at(launched ? -2 : -1)?.at ?? ''));
     let known = options.passOver ?? null;
     let pid = launched?.pid ?? null;
     let waiting = options.passOver !== undefined;
     let connected = true;
-    while (!this.#stopped) {
+    for (let first = true; !this.#stopped; first = false) {
       if (pid === null) {
         const now: AndroidAppState = await host.stateOf(app);
         if (this.#stopped) return;
@@ -136,8 +135,12 @@ export class AppLogFollower {
         continue;
       }
       known = null;
-      const began = await this.#catchUp(pid, starts ?? (await host.startsOf(app)));
-      starts = null;
+      let began = launched !== undefined;
+      // Whoever looks at an app that runs need not wait for its past.
+      if (!first || pid === null) {
+        await before;
+        began = await this.#catchUp(pid);
+      }
       if (this.#stopped) return;
       this.#tellRuns(pid !== null);
       if (pid === null) {
@@ -183,8 +186,8 @@ export class AppLogFollower {
   }
 
   /** Fetches what processes have left that are gone by now; answers whether the one that runs began meanwhile. */
-  async #catchUp(pid: string | null, starts: AndroidAppStart[]): Promise<boolean> {
-    const begun = starts.filter(({ at }) => at > this.#since);
+  async #catchUp(pid: string | null): Promise<boolean> {
+    const begun = (await this.host.startsOf(this.app)).filter(({ at }) => at > this.#since);
     this.#since = begun.at(-1)?.at ?? this.#since;
     const cutOff = this.#lostSight && this.#shown !== null ? [this.#shown] : [];
     this.#lostSight = false;
@@ -194,13 +197,15 @@ export class AppLogFollower {
       this.#announce(gone);
       await this.#readLog(gone, [], ['-d']);
     }
-    return begun.some((start) => start.pid === pid) || (this.#read !== null && this.#read.pid !== pid);
+    return begun.some((start) => start.pid === pid);
   }
 
   /** Reads one process's log until it ends or the app has another process: answers which one it has then. */
   async #watch(pid: string, began: boolean): Promise<{ next: string | null; code: number | null }> {
     let ended = false;
-    const reading = this.#readLog(pid, began ? [] : FROM_NOW).then((code) => {
+    // One that is not the process it knew is a newer one.
+    const isNewer = this.#read !== null && this.#read.pid !== pid;
+    const reading = this.#readLog(pid, began || isNewer ? [] : FROM_NOW).then((code) => {
       ended = true;
       this.#wake?.();
       return code;

@@ -30,7 +30,9 @@ export class TaskRunner {
     const busy: Outcome = { ok: false, error: `"${task.name}" is already running.` };
     if (!(await this.stream.afterStop(task.id))) return { ok: false, error: `"${task.name}" was stopped.` };
     if (this.isRunning(task.id)) return busy;
-    this.stream.log(task.id, `${[task.command, ...task.args].join(' ')}\n`);
+    // Many packages of one repository have a "dev": the line says whose it is.
+    const place = /^.+: /.exec(task.name)?.[0] ?? '';
+    this.stream.log(task.id, `${place}${[task.command, ...task.args].join(' ')}\n`);
     const command = task.command.startsWith('.') ? resolve(task.cwd, task.command) : task.command;
     const start = this.stream.launch(task.id, command, task.args, {
       cwd: task.cwd,
