@@ -11,6 +11,8 @@ import FindPanel from './search/FindPanel.svelte';
 import HistoryView from './history/HistoryView.svelte';
 import GitLog from './log/GitLog.svelte';
 import MediaPreview from './media/MediaPreview.svelte';
+import NoteBody from './notes/NoteBody.svelte';
+import NotesView from './notes/NotesView.svelte';
 import type { ToolView } from './docks/tool-windows.ts';
 import TasksView from './tasks/TasksView.svelte';
 import TerminalView from './terminals/TerminalView.svelte';
@@ -30,6 +32,7 @@ export const tabViews: { file?: FileBody } & Partial<Record<Exclude<DocumentKind
   media: MediaPreview,
   diff: ChangeBody,
   merge: ChangeBody,
+  note: NoteBody,
   terminal: TerminalView,
 };
 
@@ -41,7 +44,7 @@ export const toolViews: Record<ToolView, Component | null> = {
   files: FileTree,
   commit: CommitView,
   history: HistoryView,
-  notes: null,
+  notes: NotesView,
   run: LogView,
   proxy: null,
   find: FindPanel,

@@ -121,7 +121,8 @@ describe('the notes', () => {
     // A folder in the place of the file that is being written fails for everybody, also for an administrator.
     const inTheWay = join(folder, `tarvik.notes.${process.pid}.tmp`);
     mkdirSync(join(inTheWay, 'x'), { recursive: true });
-    await expect(notes.save(note.id, 'two')).rejects.toThrow('could not be saved');
+    await expect(notes.save(note.id, 'tw', note.updated)).rejects.toThrow('could not be saved');
+    await expect(notes.save(note.id, 'two', note.updated)).rejects.toThrow('could not be saved');
     await expect(notes.create('three')).rejects.toThrow('could not be saved');
     expect(await bodies(open())).toEqual(['one']);
     expect(await bodies(notes)).toEqual(['three', 'two']);

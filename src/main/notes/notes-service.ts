@@ -37,6 +37,8 @@ export class NotesService {
   /** Made here, and not on disk yet: the next write takes them along. */
   #unwritten: Change[] = [];
   #isFirst = true;
+  /** Notes written here, and over which one: a page that heard of a failure, or of nothing, goes on from there. */
+  readonly #follows = new WeakMap<Note, number>();
 
   constructor(
     private folder: string,
@@ -76,11 +78,12 @@ export class NotesService {
       const old = notes[at];
       answer = old ? summary(old) : null;
       if (!old || old.body === body) return notes;
-      if (over !== undefined && old.updated !== over) {
+      if (over !== undefined && old.updated !== over && this.#follows.get(old) !== over) {
         answer = old;
         return notes;
       }
       const note = { ...old, body, updated: Math.max(now, old.updated + 1), ...noteHeadings(body) };
+      if (over !== undefined) this.#follows.set(note, over);
       answer = summary(note);
       return notes.with(at, note);
     });

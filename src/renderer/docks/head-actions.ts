@@ -43,6 +43,9 @@ const actions: Partial<Record<ToolView, () => HeadAction[]>> = {
   ],
   commit: () => [{ icon: 'refresh', label: 'Refresh status', run: () => app.git.here.refresh() }],
   history: () => [{ icon: 'clear', label: 'Clear history', run: () => app.history.clear() }],
+  notes: () => [
+    { icon: 'plus', label: 'New note', disabled: app.folder.workspace === null, run: () => app.notes.create() },
+  ],
   run: logActions,
   find: () => [{ icon: 'refresh', label: 'Search again', run: () => app.search.runFind(true) }],
   git: () => [

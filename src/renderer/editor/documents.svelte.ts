@@ -25,6 +25,8 @@ export type DocumentSource = {
   perCheckout?: boolean;
   /** The save key, with the document in front: what is typed there is written by nothing else. */
   save?(tab: DocumentTab): Promise<void>;
+  /** No pane shows it any more. What could not be saved was given up: somebody was asked. */
+  closed?(tab: DocumentTab): void;
 };
 
 export class Documents {
@@ -129,6 +131,7 @@ export class Documents {
   }
 
   rememberFile(path: string): void {
+    if (!path.startsWith('/')) return;
     this.recentFiles = noteUse(this.recentFiles, path, RECENT_FILES);
   }
 }

@@ -45,7 +45,8 @@ export function fileText(model: Model): string {
   return forms.get(model)?.textFor(plain) ?? plain;
 }
 
-function replaceText(model: Model, content: string): void {
+/** Puts in what others wrote; nobody who writes or reads there loses the place. */
+export function replaceText(model: Model, content: string): void {
   const shown = monaco.editor.getEditors().filter((code) => code.getModel() === model);
   const carets = shown.flatMap((code) => code.getSelections() ?? []).filter((selection) => selection.isEmpty());
   const lines = model.getLinesContent();

@@ -32,7 +32,18 @@ const RETRY_DELAY = 5_000;
 /** A burst of writes costs one look at the repository. */
 const GIT_REFRESH_DELAY = 700;
 
+/** Texts that are kept in no file, on their way to where they are. */
+export interface OtherTexts {
+  readonly areWaiting: boolean;
+  /** Done when all that can be is there. */
+  settle(): Promise<void>;
+  /** Sends them in one go: the page may be gone before the first answer comes. */
+  saveAtOnce(): void;
+}
+
 export class Saving {
+  /** Subjects with texts of their own add theirs: the window does not go before they have arrived. Git waits for none. */
+  readonly others: OtherTexts[] = [];
   autoSave = $state(readStoredAutoSave());
 
   readonly dirtyCount = $derived.by(() => this.documents.tabs.filter((tab) => tab.dirty).length);
@@ -85,7 +96,8 @@ export class Saving {
   /** Whether something would be lost if the page went away now. */
   get hasUnsaved(): boolean {
     const writes = [...this.#files.values()].some((file) => file.saving > 0);
-    return this.dirtyCount > 0 || writes;
+    const others = this.others.some((texts) => texts.areWaiting);
+    return this.dirtyCount > 0 || writes || others;
   }
 
   /** Whoever types into a diff changes the file behind it. */
@@ -203,7 +215,8 @@ export class Saving {
 
   /** Sends every changed text on its way in one go: the page may be gone before the first answer comes. */
   saveAtOnce(): void {
-    for (const tab of this.documents.tabs) if (tab.dirty) this.#fileOf(tab).saveAtOnce();
+    for (const tab of this.documents.tabs) if (isUnsaved(tab)) this.#fileOf(tab).saveAtOnce();
+    for (const texts of this.others) texts.saveAtOnce();
   }
 
   /** Asked before the last place closes that holds what was typed. A conflict that git left is settled elsewhere. */
@@ -234,7 +247,7 @@ export class Saving {
 
   /** Saves everything before the window goes. What cannot be saved goes only after a yes: false until then. */
   async prepareToLeave(): Promise<boolean> {
-    await this.saveAll();
+    await Promise.all([this.saveAll(), ...this.others.map((texts) => texts.settle())]);
     // A conflict that is settled in part stands nowhere else.
     const lost = this.documents.tabs.filter(
       (tab) => isUnsaved(tab) || (tab.dirty && this.documents.kindOf(tab.id)?.save !== undefined),
@@ -347,6 +360,7 @@ export class Saving {
     const tab = this.documents.documentOf(id);
     if (tab && isUnsaved(tab) && (saves || this.#savesItself(tab))) void this.#saveAndRelease(tab);
     else this.#drop(id);
+    if (tab) this.documents.kindOf(id)?.closed?.(tab);
     if (tab?.file !== undefined) this.releaseTab(tab.file);
   }
 

@@ -1,0 +1,278 @@
+/**
+ * The person's notes: the same in every project, and kept sealed by the main process. What is typed goes there a moment
+ * later. Another window may write them too: what both typed into a note is joined, and neither goes over the other.
+ */
+import type { Note, NoteSummary } from '../../shared/notes.ts';
+import { Readings, Turns } from '../../shared/turns.ts';
+import type { Documents } from '../editor/documents.svelte.ts';
+import type { DocumentTab } from '../editor/documents.ts';
+import { joinChanges } from '../editor/joined-changes.ts';
+import type { OtherTexts, Saving } from '../editor/saving.svelte.ts';
+import { failureText } from '../failure.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
+import type { Panes } from '../panes/panes.svelte.ts';
+import type { Sections } from '../panes/sections.svelte.ts';
+import { noteTexts } from './note-texts.ts';
+
+const PREFIX = 'note:';
+/** How long typing pauses before a note is written. */
+const SAVE_DELAY = 600;
+/** The sign of a title, behind which one begins to write. */
+export const NEW_NOTE = '# ';
+
+/** A note that was opened: how it was when it was read or written last, and what is on its way. */
+class OpenNote {
+  readonly id: string;
+  body: string;
+  updated: number;
+  readonly turns = new Turns();
+  timer: ReturnType<typeof setTimeout> | undefined;
+  /** It could not be written: nothing but another try tells whether it can be now. */
+  failed = false;
+
+  constructor({ id, body, updated }: Note) {
+    this.id = id;
+    this.body = body;
+    this.updated = updated;
+  }
+
+  get text(): string {
+    return noteTexts.get(this.id)?.read() ?? this.body;
+  }
+
+  get isWaiting(): boolean {
+    return this.failed || this.text !== this.body;
+  }
+}
+
+export class Notes implements OtherTexts {
+  /** The one that changed last comes first. */
+  all = $state.raw<NoteSummary[]>([]);
+  /** Why they could not be listed. */
+  error = $state<string | null>(null);
+  readonly #listings = new Readings(() => tarvik.notes.list());
+  readonly #open = new Map<string, OpenNote>();
+
+  constructor(
+    private notice: Notice,
+    private sections: Sections,
+    private panes: Panes,
+    private documents: Documents,
+    saving: Saving,
+  ) {
+    documents.kinds.push({
+      prefix: PREFIX,
+      read: (id) => this.#read(id),
+      save: (tab) => this.#saveForKey(tab),
+      closed: (tab) => this.#follow(tab),
+    });
+    saving.others.push(this);
+  }
+
+  start(): void {
+    // Another window may have written meanwhile, or the keyring been opened.
+    addEventListener('focus', () => {
+      if (this.all.length > 0 || this.error !== null || this.#tabs.length > 0) void this.refresh();
+    });
+  }
+
+  get #tabs(): DocumentTab[] {
+    return this.documents.tabs.filter((tab) => tab.kind === 'note');
+  }
+
+  #tabOf(id: string): DocumentTab | null {
+    return this.documents.documentOf(PREFIX + id);
+  }
+
+  /** The note in front of the focused pane. */
+  get activeId(): string | null {
+    const { activeTabId } = this.panes;
+    return activeTabId?.startsWith(PREFIX) ? activeTabId.slice(PREFIX.length) : null;
+  }
+
+  async refresh(): Promise<void> {
+    try {
+      this.all = await this.#listings.fresh();
+      this.error = null;
+    } catch (error) {
+      this.all = [];
+      this.error = failureText(error);
+      return;
+    }
+    for (const tab of this.#tabs) {
+      const id = tab.id.slice(PREFIX.length);
+      const stored = this.all.find((note) => note.id === id);
+      if (tab.error !== undefined ? stored : stored?.updated !== this.#open.get(id)?.updated) void this.#lookAgain(tab);
+    }
+  }
+
+  async create(): Promise<void> {
+    const asked = performance.now();
+    let note: Note;
+    try {
+      note = await tarvik.notes.create(NEW_NOTE);
+    } catch (error) {
+      this.notice.refuse(failureText(error));
+      return;
+    }
+    this.#list(note);
+    // A keyring may have asked for its password first.
+    if (!this.panes.placeAside(asked, null, { kind: 'file', id: PREFIX + note.id })) await this.open(note.id);
+    else await this.documents.ensureTab(PREFIX + note.id);
+  }
+
+  async open(id: string): Promise<void> {
+    this.documents.revealEditor();
+    this.panes.placeItem(null, { kind: 'file', id: PREFIX + id });
+    await this.documents.ensureTab(PREFIX + id);
+  }
+
+  #list({ id, title, preview, created, updated }: NoteSummary): void {
+    this.error = null;
+    this.all = [{ id, title, preview, created, updated }, ...this.all.filter((note) => note.id !== id)];
+  }
+
+  async #read(id: string): Promise<DocumentTab> {
+    const noteId = id.slice(PREFIX.length);
+    let error: string;
+    try {
+      const note = await tarvik.notes.read(noteId);
+      if (note) {
+        const open = this.#open.get(noteId) ?? new OpenNote(note);
+        this.#open.set(noteId, open);
+        await open.turns.next(() => this.#takeIn(open, note));
+        return this.#tabFor(id, note.title, open);
+      }
+      error = 'This note was deleted.';
+    } catch (reason) {
+      error = failureText(reason);
+    }
+    const open = this.#open.get(noteId);
+    // What is typed into it stands nowhere else.
+    if (open?.isWaiting) return this.#tabFor(id, this.#tabOf(noteId)?.name ?? 'Note', open);
+    return { ...this.#tabFor(id, 'Note'), error };
+  }
+
+  #tabFor(id: string, name: string, open?: OpenNote): DocumentTab {
+    const { text = '', body = '', failed = false } = open ?? {};
+    return { id, path: id, kind: 'note', name, language: 'markdown', content: text, baseline: body, dirty: failed };
+  }
+
+  /** Another window wrote or deleted it, or it could not be read before. */
+  async #lookAgain(tab: DocumentTab): Promise<void> {
+    const read = await this.#read(tab.id);
+    if (this.documents.documentOf(tab.id) === tab) Object.assign(tab, { error: undefined }, read);
+  }
+
+  /** Somebody typed, or went back. */
+  edit(id: string): void {
+    const note = this.#open.get(id);
+    if (!note) return;
+    clearTimeout(note.timer);
+    note.timer = setTimeout(() => void this.save(id), SAVE_DELAY);
+  }
+
+  /** Writes what is typed. False: it could not be, the window says why, and it waits for the next try. */
+  async save(id: string): Promise<boolean> {
+    const note = this.#open.get(id);
+    if (!note) return true;
+    clearTimeout(note.timer);
+    const problem = await note.turns.next(() => this.#save(note)).catch(failureText);
+    note.failed = problem !== null;
+    const tab = this.#tabOf(id);
+    if (tab) tab.dirty = note.failed;
+    if (problem !== null) this.notice.refuse(problem);
+    return problem === null;
+  }
+
+  async #save(note: OpenNote): Promise<string | null> {
+    while (note.isWaiting) {
+      const body = note.text;
+      const answer = await tarvik.notes.save(note.id, body, note.updated);
+      // Deleted here while it was on its way.
+      if (this.#open.get(note.id) !== note) return null;
+      if (!answer) return 'That note no longer exists, so the edit was not saved.';
+      note.failed = false;
+      if ('body' in answer) {
+        await this.#takeIn(note, answer);
+        continue;
+      }
+      note.body = body;
+      note.updated = answer.updated;
+      this.#list(answer);
+      const tab = this.#tabOf(note.id);
+      if (tab) Object.assign(tab, { name: answer.title, baseline: body, content: body });
+    }
+    return null;
+  }
+
+  /** What another window wrote since this one read or wrote the note last. */
+  async #takeIn(note: OpenNote, now: Note): Promise<void> {
+    if (now.updated === note.updated) return;
+    const text = note.text;
+    const joined = joinChanges(note.body, text, now.body);
+    if (joined === null) {
+      // Of two texts for the same lines nobody but the person can choose: the other one becomes a note of its own.
+      this.#list(await tarvik.notes.create(now.body));
+      this.notice.refuse('Another window changed the same lines: what it wrote is a note of its own now.');
+    }
+    note.body = now.body;
+    note.updated = now.updated;
+    if (joined !== null && joined !== text) noteTexts.get(note.id)?.replace(joined);
+  }
+
+  async #saveForKey(tab: DocumentTab): Promise<void> {
+    if (await this.save(tab.id.slice(PREFIX.length))) this.notice.flash(`Saved ${tab.name}`);
+  }
+
+  /** Its tab was closed: what waits is written now. */
+  async #follow({ id: tabId, dirty }: DocumentTab): Promise<void> {
+    const id = tabId.slice(PREFIX.length);
+    // Somebody was asked, and gave it up.
+    if (dirty) return this.#forget(id);
+    if ((await this.save(id)) || this.sections.heldAnywhere(tabId)) return;
+    // Behind the tab in front: whoever types there goes on typing there.
+    this.sections.placeInSection(this.sections.activeRoot, { kind: 'file', id: tabId }, true);
+    await this.documents.ensureTab(tabId);
+  }
+
+  async delete(id: string): Promise<void> {
+    const note = this.#open.get(id);
+    clearTimeout(note?.timer);
+    try {
+      await tarvik.notes.remove(id);
+    } catch (error) {
+      this.notice.refuse(failureText(error));
+      if (note) this.edit(id);
+      return;
+    }
+    this.#forget(id);
+    this.all = this.all.filter((other) => other.id !== id);
+    this.sections.removeEverywhere(PREFIX + id);
+    this.sections.persistLayout();
+    const tab = this.#tabOf(id);
+    if (tab) this.documents.forget(tab);
+  }
+
+  #forget(id: string): void {
+    clearTimeout(this.#open.get(id)?.timer);
+    this.#open.delete(id);
+    noteTexts.get(id)?.close();
+  }
+
+  // Before the window goes
+
+  get areWaiting(): boolean {
+    return [...this.#open.values()].some((note) => note.isWaiting);
+  }
+
+  async settle(): Promise<void> {
+    await Promise.all([...this.#open.values()].map((note) => note.isWaiting && this.save(note.id)));
+  }
+
+  saveAtOnce(): void {
+    for (const note of this.#open.values()) {
+      if (note.isWaiting) void tarvik.notes.save(note.id, note.text, note.updated).catch(() => {});
+    }
+  }
+}
