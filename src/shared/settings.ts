@@ -10,6 +10,8 @@ export const SETTINGS = [
   'tarvik.autosave',
   'tarvik.keymap',
   'tarvik.emulatorsOutside',
+  'tarvik.markdownFileMode',
+  'tarvik.noteMode',
 ];
 
 export type StoredSettings = Record<string, string>;
