@@ -17,6 +17,8 @@ import { noteTexts } from './note-texts.ts';
 const PREFIX = 'note:';
 /** How long typing pauses before a note is written. */
 const SAVE_DELAY = 600;
+/** Until what could not be written is tried again. */
+const RETRY_DELAY = 5_000;
 /** The sign of a title, behind which one begins to write. */
 export const NEW_NOTE = '# ';
 
@@ -27,8 +29,8 @@ class OpenNote {
   updated: number;
   readonly turns = new Turns();
   timer: ReturnType<typeof setTimeout> | undefined;
-  /** It could not be written: nothing but another try tells whether it can be now. */
-  failed = false;
+  /** Why it could not be written: nothing but another try tells whether it can be now. */
+  problem: string | undefined;
 
   constructor({ id, body, updated }: Note) {
     this.id = id;
@@ -41,7 +43,7 @@ class OpenNote {
   }
 
   get isWaiting(): boolean {
-    return this.failed || this.text !== this.body;
+    return this.problem !== undefined || this.text !== this.body;
   }
 }
 
@@ -154,8 +156,9 @@ export class Notes implements OtherTexts {
   }
 
   #tabFor(id: string, name: string, open?: OpenNote): DocumentTab {
-    const { text = '', body = '', failed = false } = open ?? {};
-    return { id, path: id, kind: 'note', name, language: 'markdown', content: text, baseline: body, dirty: failed };
+    const { text: content = '', body: baseline = '', problem: unwritten } = open ?? {};
+    const dirty = unwritten !== undefined;
+    return { id, path: id, kind: 'note', name, language: 'markdown', content, baseline, dirty, unwritten };
   }
 
   /** Another window wrote or deleted it, or it could not be read before. */
@@ -167,32 +170,49 @@ export class Notes implements OtherTexts {
   /** Somebody typed, or went back. */
   edit(id: string): void {
     const note = this.#open.get(id);
-    if (!note) return;
-    clearTimeout(note.timer);
-    note.timer = setTimeout(() => void this.save(id), SAVE_DELAY);
+    if (note) this.#saveSoon(note, SAVE_DELAY);
   }
 
   /** Writes what is typed. False: it could not be, the window says why, and it waits for the next try. */
   async save(id: string): Promise<boolean> {
     const note = this.#open.get(id);
     if (!note) return true;
-    clearTimeout(note.timer);
-    const problem = await note.turns.next(() => this.#save(note)).catch(failureText);
-    note.failed = problem !== null;
-    const tab = this.#tabOf(id);
-    if (tab) tab.dirty = note.failed;
-    if (problem !== null) this.notice.refuse(problem);
-    return problem === null;
+    const problem = await this.#try(note);
+    if (problem !== undefined) this.notice.refuse(problem);
+    return problem === undefined;
   }
 
-  async #save(note: OpenNote): Promise<string | null> {
+  /** The same for what was not asked for: each reason is said once. */
+  async #saveAgain(note: OpenNote): Promise<void> {
+    const known = note.problem;
+    const problem = await this.#try(note);
+    if (problem !== undefined && problem !== known) this.notice.refuse(problem);
+  }
+
+  async #try(note: OpenNote): Promise<string | undefined> {
+    clearTimeout(note.timer);
+    const problem = await note.turns.next(() => this.#save(note)).catch(failureText);
+    if (this.#open.get(note.id) !== note) return undefined;
+    note.problem = problem;
+    const tab = this.#tabOf(note.id);
+    if (tab) Object.assign(tab, { dirty: problem !== undefined, unwritten: problem });
+    if (problem !== undefined) this.#saveSoon(note, RETRY_DELAY);
+    return problem;
+  }
+
+  #saveSoon(note: OpenNote, delay: number): void {
+    clearTimeout(note.timer);
+    note.timer = setTimeout(() => void this.#saveAgain(note), delay);
+  }
+
+  async #save(note: OpenNote): Promise<string | undefined> {
     while (note.isWaiting) {
       const body = note.text;
       const answer = await tarvik.notes.save(note.id, body, note.updated);
       // Deleted here while it was on its way.
-      if (this.#open.get(note.id) !== note) return null;
+      if (this.#open.get(note.id) !== note) return undefined;
       if (!answer) return 'That note no longer exists, so the edit was not saved.';
-      note.failed = false;
+      note.problem = undefined;
       if ('body' in answer) {
         await this.#takeIn(note, answer);
         continue;
@@ -203,7 +223,7 @@ export class Notes implements OtherTexts {
       const tab = this.#tabOf(note.id);
       if (tab) Object.assign(tab, { name: answer.title, baseline: body, content: body });
     }
-    return null;
+    return undefined;
   }
 
   /** What another window wrote since this one read or wrote the note last. */

@@ -89,23 +89,23 @@ test('what could not be written waits, and holds the window until somebody lets 
   const note = await open('a');
   kept.refuses = 'The disk is full.';
   note.put('two');
-  await vi.runAllTimersAsync();
+  await vi.advanceTimersByTimeAsync(700);
   expect(note.tab()!.dirty).toBe(true);
   expect(app.notice.statusMessage).toBe('The disk is full.');
   void app.saving.saveActive();
-  await vi.runAllTimersAsync();
+  await vi.advanceTimersByTimeAsync(700);
   expect(app.notice.statusMessage).toBe('The disk is full.');
   const leaving = app.saving.prepareToLeave();
-  await vi.runAllTimersAsync();
+  await vi.advanceTimersByTimeAsync(700);
   expect(await leaving).toBe(false);
 
   // Closing asks; git is nobody's reason to wait for a note.
-  expect(app.saving.lostWith(['note:a'])).toEqual(['one']);
+  expect(app.saving.lostWith(['note:a'])).toMatchObject([{ name: 'one' }]);
   expect(await app.folder.changing(async () => ({ ok: true }))).toEqual({ ok: true });
 
   kept.refuses = null;
   void app.saving.saveActive();
-  await vi.runAllTimersAsync();
+  await vi.advanceTimersByTimeAsync(700);
   expect(kept.find('a')!.body).toBe('two');
   expect(note.tab()!.dirty).toBe(false);
   expect(await app.saving.prepareToLeave()).toBe(true);
@@ -124,7 +124,7 @@ test('a tab that is closed while one types is written, or comes back', async () 
   kept.refuses = 'The keyring is locked.';
   noteTexts.get('a')!.replace('three');
   app.tabs.closeTab('note:a');
-  await vi.runAllTimersAsync();
+  await vi.advanceTimersByTimeAsync(700);
   expect(app.sections.heldAnywhere('note:a')).toBe(true);
   expect(note.tab()).toMatchObject({ content: 'three', dirty: true });
 });
