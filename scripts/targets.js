@@ -47,6 +47,7 @@ export const targets = {
         'terminal-host': 'src/hosts/terminal/terminal-host.ts',
         'screen-mirror': 'src/hosts/terminal/screen-mirror.ts',
         'keyring-host': 'src/hosts/keyring/keyring-host.ts',
+        'proxy-host': 'src/hosts/proxy/proxy-host.ts',
         'usage-worker': 'src/main/agents/usage/usage-worker.ts',
       }),
   },

@@ -1,0 +1,239 @@
+/** One request on its way: through the rules to its server, and the answer back. */
+import type { IncomingMessage } from 'node:http';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { HeaderPair, ResumeAction } from '../../shared/proxy.ts';
+import { decoded } from './bodies.ts';
+import type { Flow } from './flow-store.ts';
+import { edited, forwarded, headerOf, pairsOf, without } from './headers.ts';
+import { HeldBody } from './held-body.ts';
+import type { Link } from './link.ts';
+import type { ActiveRule } from './rules.ts';
+import { ask } from './upstream.ts';
+
+export type Answer = {
+  status: number;
+  message: string;
+  headers: HeaderPair[];
+  body: AsyncIterable<Buffer> | null;
+  /** Known once the body has ended. */
+  trailers?: () => HeaderPair[];
+};
+
+export interface Exchange {
+  flow: Flow;
+  rules: readonly ActiveRule[];
+  method: string;
+  url: URL;
+  headers: HeaderPair[];
+  body: AsyncIterable<Buffer> | null;
+  /** The client has left, or the engine stops. */
+  signal: AbortSignal;
+  /** Waits until somebody has looked at it; null when nobody will. */
+  hold(flow: Flow, side: 'request' | 'response', rule: ActiveRule): Promise<ResumeAction | null>;
+  informed?: (status: number, headers: readonly string[]) => void;
+}
+
+/** The connection is to break, as if the network went away. */
+export class Dropped extends Error {}
+
+/** What the server is to be asked, or what answers in its place. */
+export async function throughRules(exchange: Exchange): Promise<Answer | null> {
+  const { flow, signal } = exchange;
+  let isMapped = false;
+  for (const rule of exchange.rules) {
+    const { action } = rule;
+    if (action.type === 'headers') {
+      if (action.request.length === 0) continue;
+      exchange.headers = edited(exchange.headers, action.request);
+      flow.request.headers = exchange.headers;
+    } else if (action.type === 'delay') {
+      await sleep(action.ms, undefined, { signal });
+    } else if (action.type === 'throttle') {
+      if (action.latencyMs > 0) await sleep(action.latencyMs, undefined, { signal });
+      exchange.body &&= rule.links!.up.pass(exchange.body, signal);
+    } else if (action.type === 'mapRemote') {
+      if (isMapped) continue;
+      isMapped = true;
+      mapRemote(exchange, action.url);
+    } else if (action.type === 'block') {
+      flow.acted(rule.name);
+      throw new Dropped('Blocked.');
+    } else if (action.type === 'mock') {
+      flow.acted(rule.name);
+      flow.change({ mocked: true });
+      // An app that sends a lot waits until it has been read.
+      for await (const _ of exchange.body ?? []);
+      const headers = action.headers.map(({ name, value }): HeaderPair => [name, value]);
+      return textAnswer(action.status, without(headers, 'content-length', 'transfer-encoding'), action.body);
+    } else if (action.type === 'script' || action.request) {
+      await holdRequest(exchange, rule);
+    } else continue;
+    flow.acted(rule.name);
+  }
+  return null;
+}
+
+function mapRemote(exchange: Exchange, address: string): void {
+  const { flow, url } = exchange;
+  const target = new URL(address.includes('://') ? address : `http://${address}`);
+  if (target.pathname === '/') target.pathname = url.pathname;
+  if (target.search === '') target.search = url.search;
+  exchange.url = target;
+  exchange.headers = edited(exchange.headers, [{ name: 'Host', value: target.host }]);
+  flow.change({ remote: target.href });
+}
+
+const lengthOf = (bytes: Buffer): { name: string; value: string } => ({
+  name: 'Content-Length',
+  value: String(bytes.length),
+});
+
+async function holdRequest(exchange: Exchange, rule: ActiveRule): Promise<void> {
+  const { flow } = exchange;
+  const held = exchange.body && new HeldBody(exchange.body);
+  exchange.body = held;
+  await held?.look();
+  const action = await exchange.hold(flow, 'request', rule);
+  if (action?.type !== 'request') return;
+  exchange.method = action.method.toUpperCase();
+  exchange.url = new URL(action.url);
+  exchange.headers = action.headers;
+  if (!headerOf(action.headers, 'host')) exchange.headers = [['Host', exchange.url.host], ...action.headers];
+  if (action.body !== null) {
+    const bytes = Buffer.from(action.body);
+    exchange.headers = without(exchange.headers, 'content-encoding', 'transfer-encoding');
+    exchange.headers = edited(exchange.headers, bytes.length > 0 || held ? [lengthOf(bytes)] : []);
+    exchange.body = bytes.length > 0 ? once(bytes) : null;
+    flow.request.replace(exchange.headers, bytes);
+  }
+  flow.request.headers = exchange.headers;
+  flow.change({ edited: true, method: exchange.method, url: exchange.url.href });
+}
+
+/** The server's answer, as the rules leave it. */
+export async function answered(exchange: Exchange, mock: Answer | null): Promise<Answer> {
+  const { flow } = exchange;
+  const answer = mock ?? (await fromServer(exchange));
+  let isRecorded = false;
+  const record = () => {
+    if (isRecorded || !answer.body) return;
+    isRecorded = true;
+    answer.body = recorded(answer.body, flow);
+  };
+  flow.response = flow.body(answer.headers);
+  flow.change({
+    status: answer.status,
+    ttfbMs: Date.now() - flow.row.started,
+    contentType: headerOf(answer.headers, 'content-type'),
+  });
+  let link: Link | null = null;
+  for (const rule of exchange.rules) {
+    const { action } = rule;
+    if (action.type === 'throttle') link ??= rule.links!.down;
+    else if (action.type === 'headers' && action.response.length > 0) {
+      answer.headers = edited(answer.headers, action.response);
+      flow.response.headers = answer.headers;
+      flow.acted(rule.name);
+    } else if (action.type === 'script' || (action.type === 'breakpoint' && action.response)) {
+      record();
+      await holdResponse(exchange, answer, rule);
+      flow.acted(rule.name);
+    }
+  }
+  record();
+  if (link && answer.body) answer.body = link.pass(answer.body, exchange.signal);
+  return answer;
+}
+
+async function fromServer(exchange: Exchange): Promise<Answer> {
+  const response = await ask({ ...exchange, headers: forHop(exchange) });
+  return answerOf(response, exchange.method);
+}
+
+/** Who asks says how it sends a body of unknown length. */
+function forHop({ headers, body }: Exchange): HeaderPair[] {
+  const lines = without(forwarded(headers), 'expect');
+  if (body && !headerOf(lines, 'content-length')) lines.push(['Transfer-Encoding', 'chunked']);
+  return lines;
+}
+
+export function answerOf(response: IncomingMessage, method: string): Answer {
+  const status = response.statusCode!;
+  const hasBody = method !== 'HEAD' && status !== 204 && status !== 304;
+  if (!hasBody) response.resume();
+  return {
+    status,
+    message: response.statusMessage ?? '',
+    headers: pairsOf(response.rawHeaders),
+    body: hasBody ? response : null,
+    trailers: () => pairsOf(response.rawTrailers),
+  };
+}
+
+async function holdResponse(exchange: Exchange, answer: Answer, rule: ActiveRule): Promise<void> {
+  const { flow } = exchange;
+  const held = answer.body && new HeldBody(answer.body);
+  answer.body = held;
+  await held?.look();
+  const action = await exchange.hold(flow, 'response', rule);
+  if (action?.type !== 'response') return;
+  const before = answer.headers;
+  answer.status = action.status;
+  answer.headers = action.headers;
+  let bytes: Buffer | null = action.body === null ? null : Buffer.from(action.body);
+  // Whoever took the encoding out means what they saw.
+  if (bytes === null && held && headerOf(before, 'content-encoding') && !headerOf(action.headers, 'content-encoding')) {
+    bytes = await decoded(before, await held.all());
+  }
+  if (bytes !== null) {
+    answer.headers = without(answer.headers, 'content-encoding', 'transfer-encoding');
+    answer.headers = edited(answer.headers, [lengthOf(bytes)]);
+    answer.body = exchange.method === 'HEAD' ? null : once(bytes);
+    flow.response!.replace(answer.headers, bytes);
+  }
+  flow.response!.headers = answer.headers;
+  const contentType = headerOf(answer.headers, 'content-type');
+  flow.change({ edited: true, status: answer.status, contentType });
+}
+
+export function textAnswer(status: number, headers: HeaderPair[], text: string): Answer {
+  const bytes = Buffer.from(text);
+  return { status, message: '', headers: edited(headers, [lengthOf(bytes)]), body: once(bytes) };
+}
+
+async function* once(bytes: Buffer): AsyncGenerator<Buffer> {
+  yield bytes;
+}
+
+/** Passes an answer on and keeps what is kept of it. */
+async function* recorded(chunks: AsyncIterable<Buffer>, flow: Flow): AsyncGenerator<Buffer> {
+  for await (const chunk of chunks) {
+    flow.response!.add(chunk);
+    yield chunk;
+  }
+}
+
+export async function* recordedRequest(chunks: AsyncIterable<Buffer>, flow: Flow): AsyncGenerator<Buffer> {
+  for await (const chunk of chunks) {
+    flow.request.add(chunk);
+    yield chunk;
+  }
+  const graphql = operationOf(flow);
+  flow.change(graphql === null ? {} : { graphql });
+}
+
+const MOST_QUERY = 1024 * 1024;
+
+/** The name of a GraphQL operation. */
+function operationOf({ request }: Flow): string | null {
+  if (request.size > MOST_QUERY || !headerOf(request.headers, 'content-type')?.includes('json')) return null;
+  const bytes = request.bytes;
+  if (!bytes.includes('"query"')) return null;
+  try {
+    const { operationName, query } = JSON.parse(bytes.toString('utf8'));
+    if (typeof operationName === 'string' && operationName) return operationName;
+    return /^\s*(?:query|mutation|subscription)\s+(\w+)/.exec(String(query))?.[1] ?? null;
+  } catch {
+    return null;
+  }
+}

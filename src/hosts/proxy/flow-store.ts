@@ -1,0 +1,172 @@
+/** What was recorded, and the news of it. */
+import type { FlowClient, FlowDetailRow, FlowRow } from '../../shared/proxy-engine.ts';
+import type { FlowMessage } from '../../shared/proxy.ts';
+import { KeptBody, MOST_KEPT } from './bodies.ts';
+import type { Headers } from './headers.ts';
+
+const MOST_FLOWS = 3_000;
+const MOST_BYTES = 256 * 1024 * 1024;
+
+export class Flow {
+  version = 'HTTP/1.1';
+  request: KeptBody;
+  response: KeptBody | null = null;
+  messages: FlowMessage[] = [];
+  #store: FlowStore;
+
+  constructor(
+    store: FlowStore,
+    readonly row: FlowRow,
+    headers: Headers,
+    private isKept: boolean,
+  ) {
+    this.#store = store;
+    this.request = this.body(headers);
+  }
+
+  body(headers: Headers): KeptBody {
+    return new KeptBody(headers, this.isKept ? MOST_KEPT : 0, (bytes) => this.#store.grow(this, bytes));
+  }
+
+  /** Tells the news of it. */
+  change(news: Partial<FlowRow>): void {
+    Object.assign(this.row, news);
+    this.row.requestSize = this.request.size;
+    this.row.responseSize = this.response?.size ?? this.row.responseSize;
+    this.#store.tell(this);
+  }
+
+  acted(rule: string): void {
+    if (!this.row.rules.includes(rule)) this.change({ rules: [...this.row.rules, rule] });
+  }
+
+  settle(state: FlowRow['state'], error?: string): void {
+    if (this.row.durationMs !== undefined) return;
+    this.change({ state, durationMs: Date.now() - this.row.started, ...(error !== undefined && { error }) });
+  }
+
+  say(message: FlowMessage): void {
+    this.messages.push(message);
+    this.#store.grow(this, message.size);
+    this.change({ messages: this.messages.length });
+  }
+
+  async detail(): Promise<FlowDetailRow> {
+    const [request, response] = await Promise.all([this.request.shown(), this.response?.shown()]);
+    return { summary: this.row, version: this.version, request, response: response ?? null, messages: this.messages };
+  }
+}
+
+export class FlowStore {
+  isRecording = true;
+  #flows = new Map<number, Flow>();
+  #sizes = new Map<number, number>();
+  #bytes = 0;
+  #news = new Map<number, FlowRow>();
+  #heard: (() => void) | null = null;
+
+  /** @param lastId of the engine before this one: no id is ever used again */
+  constructor(private lastId: number) {}
+
+  /**
+   * @param client null: a program that is none of our business, and whose requests pass unseen
+   * @param isAwaited somebody must see it, also while nothing is recorded
+   */
+  begin(method: string, address: string, client: FlowClient | null, headers: Headers, isAwaited = false): Flow {
+    const url = URL.canParse(address) ? new URL(address) : null;
+    const row: FlowRow = {
+      id: ++this.lastId,
+      started: Date.now(),
+      method,
+      url: address,
+      scheme: url?.protocol.slice(0, -1) ?? '',
+      host: url?.host ?? address,
+      path: url ? url.pathname + url.search : '',
+      state: 'pending',
+      requestSize: 0,
+      responseSize: 0,
+      rules: [],
+      ...(client && { client }),
+    };
+    const isKept = client !== null && (this.isRecording || isAwaited);
+    const flow = new Flow(this, row, headers, isKept);
+    if (isKept) {
+      this.#flows.set(row.id, flow);
+      this.tell(flow);
+      if (this.#flows.size > MOST_FLOWS) this.#forgetOldest();
+    }
+    return flow;
+  }
+
+  get(id: number): Flow | undefined {
+    return this.#flows.get(id);
+  }
+
+  grow(flow: Flow, bytes: number): void {
+    const { id } = flow.row;
+    // What was cleared, or never recorded, counts no longer.
+    if (!this.#flows.has(id)) return;
+    this.#sizes.set(id, (this.#sizes.get(id) ?? 0) + bytes);
+    this.#bytes += bytes;
+    while (this.#bytes > MOST_BYTES && this.#flows.size > 1) this.#forgetOldest();
+  }
+
+  #forgetOldest(): void {
+    const [oldest] = this.#flows.keys();
+    this.#forget(oldest!);
+  }
+
+  #forget(id: number): void {
+    this.#flows.delete(id);
+    this.#bytes -= this.#sizes.get(id) ?? 0;
+    this.#sizes.delete(id);
+  }
+
+  remove(ids: Iterable<number>): void {
+    for (const id of ids) {
+      this.#forget(id);
+      this.#news.delete(id);
+    }
+  }
+
+  clear(): void {
+    this.remove([...this.#flows.keys()]);
+    this.#news.clear();
+  }
+
+  tell({ row }: Flow): void {
+    if (!this.#flows.has(row.id)) return;
+    this.#news.set(row.id, row);
+    this.#heard?.();
+  }
+
+  async next(ms: number): Promise<FlowRow[]> {
+    if (this.#news.size === 0) {
+      await new Promise<void>((resolve) => {
+        const timer = setTimeout(resolve, ms);
+        this.#heard = () => (clearTimeout(timer), resolve());
+      });
+      this.#heard = null;
+    }
+    const rows = [...this.#news.values()].sort((a, b) => a.id - b.id);
+    this.#news.clear();
+    return rows.map((row) => ({ ...row }));
+  }
+
+  /** In any letter case. */
+  async search(text: string): Promise<number[]> {
+    const wanted = text.toLowerCase();
+    const found: number[] = [];
+    for (const flow of [...this.#flows.values()]) {
+      const heads = [flow.row.url, flow.request.headers, flow.response?.headers ?? []].flat(2);
+      let holds = heads.some((part) => part.toLowerCase().includes(wanted));
+      holds ||= flow.messages.some((message) => message.text?.toLowerCase().includes(wanted));
+      for (const body of holds ? [] : [flow.request, flow.response]) {
+        holds ||=
+          body !== null && body.kept > 0 && ((await body.shown()).text?.toLowerCase().includes(wanted) ?? false);
+      }
+      if (holds) found.push(flow.row.id);
+    }
+    return found;
+  }
+}
