@@ -191,7 +191,7 @@ report('from a reload to the screen of a shell with 5,000 full lines', restored,
 
 await run(1, 'yes\r', 'y$');
 await page.reload({ waitUntil: 'commit' });
-await page.waitForFunction(() => /y$/.test(document.querySelectorAll('.xterm-rows')[1]?.textContent));
+await page.waitForFunction(() => /y$/.test(document.querySelectorAll('.xterm-rows')[1]?.textContent.trimEnd()));
 report('from Control+C during "yes" just after a reload to the prompt', await run(1, '\x03', '[$#]$'), 'ms');
 
 await prompt(0);
