@@ -3,6 +3,7 @@ import { Desktop } from '../desktop/desktop.ts';
 import packageFacts from '../../package.json' with { type: 'json' };
 import { BRIDGE_SCRIPT, PAGES } from './places.ts';
 import { adoptProfile } from './profile/adopt-profile.ts';
+import { borrowProfile } from './profile/borrowed-profile.ts';
 import { attachQuit } from './quit.ts';
 import { buildRoot } from './root.ts';
 import { start } from './start.ts';
@@ -28,6 +29,7 @@ const desktop = new Desktop({
 });
 const { folders } = desktop;
 folders.profile = process.env.TARVIK_USER_DATA || adoptProfile(folders.data, folders.profile);
+if (process.env.TARVIK_SHOT !== undefined) folders.profile = borrowProfile(folders.profile);
 
 // What one service did not foresee must not take everybody's work with it.
 process.on('uncaughtException', (error) => console.error('Tarvik met an error that nothing was ready for:', error));

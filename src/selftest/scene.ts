@@ -40,11 +40,12 @@ export async function setScene(hand: Hand, scene: Scene): Promise<void> {
     await sleep(300);
     find('.dialog .result')?.click();
   };
-  const showTerminal = () => press({ code: 'KeyT', key: 't', primary: true, shift: true });
   const terminalText = (within: ParentNode = document) => text(find('.xterm-rows', within));
-  const write = async (command: string, everywhere = false) => {
-    const shells = await tarvik.terminal.list();
-    for (const { id } of everywhere ? shells : shells.slice(0, 1)) tarvik.terminal.write(id, `${command}\r`);
+  /** In a shell of our own: an agent may run in any other, or a command half typed. */
+  const write = async (command: string, pane?: Element) => {
+    const id = await hand.shell(pane);
+    await wait(() => terminalText(pane), 80);
+    if (id) tarvik.terminal.write(id, `${command}\r`);
   };
   const paneGroup = (index: number) => all('[data-pane-group]')[index] ?? null;
   const isFile = (row: Element) => find('.twisty', row)?.classList.contains('empty') ?? false;
@@ -76,7 +77,7 @@ export async function setScene(hand: Hand, scene: Scene): Promise<void> {
   }
 
   async function bringTool(title: string) {
-    await bring(title);
+    if (title !== 'Terminal') await bring(title);
     if (title === 'Find') {
       if (scene.find) {
         const field = await wait(() => find('.find-popup input, .tool-window .find input, .dialog input'));
@@ -94,7 +95,6 @@ export async function setScene(hand: Hand, scene: Scene): Promise<void> {
         await sleep(4_000);
       }
     } else if (title === 'Terminal') {
-      await wait(() => terminalText(), 80);
       await write('git status --short; git --version');
       find('.xterm-helper-textarea')?.focus();
       await sleep(2_500);
@@ -226,19 +226,12 @@ export async function setScene(hand: Hand, scene: Scene): Promise<void> {
         preset.click();
         await sleep(500);
         await dragFileToPane(1);
-        for (const pane of [paneGroup(2), paneGroup(3)]) {
-          if (!pane) continue;
-          find('.new-tab', pane)?.click();
-          await wait(() => terminalText(pane));
-        }
-        await write('git status --short', true);
+        for (const pane of [paneGroup(2), paneGroup(3)]) if (pane) await write('git status --short', pane);
       },
     ],
     'term-select': [
       600,
       async () => {
-        showTerminal();
-        await wait(() => terminalText(), 80);
         await write('echo select me with the keyboard');
         await sleep(1_500);
         const input = find('.xterm-helper-textarea');
@@ -251,13 +244,10 @@ export async function setScene(hand: Hand, scene: Scene): Promise<void> {
     'term-split': [
       1_600,
       async () => {
-        showTerminal();
-        await wait(() => terminalText(), 80);
+        await write('git status --short');
         await click('.pane-act[title="Split Right"]');
         const second = await wait(() => paneGroup(1));
-        if (second) await click('.new-tab', TRIES, second);
-        await wait(() => all('.xterm-rows').filter(text).length > 1);
-        await write('git status --short', true);
+        if (second) await write('git status --short', second);
       },
     ],
     'commit-selected': [
@@ -277,6 +267,7 @@ export async function setScene(hand: Hand, scene: Scene): Promise<void> {
     history: [
       500,
       async () => {
+        await bring('Commit');
         const open = await wait(() => find('.change .open'));
         const change = open?.closest('.change');
         // Staging a file gives the history an entry to show.
@@ -289,6 +280,8 @@ export async function setScene(hand: Hand, scene: Scene): Promise<void> {
     suggest: [
       400,
       async () => {
+        // What is about to be typed is for the picture alone.
+        await hand.action('Toggle Autosave');
         const slot = await wait(() => find('[data-pane-group] .slot:not(.hidden):has(.view-line)'));
         const lines = slot ? all('.monaco-editor .view-line', slot) : [];
         const line = lines.at(-2) ?? lines.at(-1);
@@ -311,7 +304,7 @@ export async function setScene(hand: Hand, scene: Scene): Promise<void> {
   const terminal: (typeof popups)[string] = [
     800,
     async () => {
-      showTerminal();
+      press({ code: 'KeyT', key: 't', primary: true, shift: true });
       await wait(() => terminalText(), 80);
     },
   ];
@@ -327,4 +320,17 @@ export async function setScene(hand: Hand, scene: Scene): Promise<void> {
     await sleep(settle);
   }
   await sleep(600);
+}
+
+/** Runs in the page, after its picture was taken: takes back what the scene has changed in the files and in git. */
+export async function clearScene({ until, find, press }: Hand, { popup }: Scene): Promise<void> {
+  if (popup === 'history') press({ code: 'KeyZ', key: 'z', primary: true });
+  if (popup !== 'suggest') return;
+  const input = find('[data-pane-group] .slot:not(.hidden) textarea.inputarea');
+  press({ code: 'Escape', key: 'Escape', keyCode: 27 }, input ?? document);
+  await until(() => {
+    if (!find('.tab.active .unsaved')) return true;
+    press({ code: 'KeyZ', key: 'z', primary: true, keyCode: 90 }, input ?? document);
+    return false;
+  });
 }

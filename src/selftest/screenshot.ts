@@ -1,8 +1,9 @@
 import { writeFile } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageDriver } from '../desktop/driver.ts';
+import { git } from './git.ts';
 import { scriptOf } from './hand.ts';
-import { type Scene, setScene } from './scene.ts';
+import { clearScene, type Scene, setScene } from './scene.ts';
 
 const LOAD_LIMIT_MS = 30_000;
 
@@ -17,7 +18,22 @@ async function draw(page: PageDriver, file: string, env: NodeJS.ProcessEnv): Pro
   const loaded = await Promise.race([page.loaded.then(() => true), sleep(LOAD_LIMIT_MS, false, { ref: false })]);
   if (!loaded) throw new Error('The page did not load within 30 s.');
   await sleep(1_200);
-  if (env.TARVIK_SHOT_FOLDER !== undefined) await setSceneIn(page, sceneOf(env.TARVIK_SHOT_FOLDER, env));
+  const folder = env.TARVIK_SHOT_FOLDER;
+  if (folder === undefined) return capture(page, file, env);
+  const scene = sceneOf(folder, env);
+  const staged = () => git(folder, 'diff', '--cached', '--name-only');
+  const before = await staged();
+  try {
+    await inScene(page, setScene, scene);
+    await capture(page, file, env);
+  } finally {
+    await inScene(page, clearScene, scene);
+    // Git is still at it when the page has asked.
+    for (let tries = 0; tries < 20 && (await staged()) !== before; tries++) await sleep(250);
+  }
+}
+
+async function capture(page: PageDriver, file: string, env: NodeJS.ProcessEnv): Promise<void> {
   if (env.TARVIK_SHOT_POPUP === 'suggest') await typeForSuggestions(page, env.TARVIK_SHOT_TYPE ?? 'con');
   await page.focus();
   await sleep(300);
@@ -38,10 +54,10 @@ function sceneOf(folder: string, env: NodeJS.ProcessEnv): Scene {
 }
 
 /** A scene that fails half-way is drawn all the same: the picture tells more than its absence. */
-async function setSceneIn(page: PageDriver, scene: Scene): Promise<void> {
+async function inScene(page: PageDriver, act: typeof setScene, scene: Scene): Promise<void> {
   const stop = page.onError((message) => console.error(`Renderer: ${message}`));
   try {
-    await page.run(scriptOf(setScene, scene));
+    await page.run(scriptOf(act, scene));
   } catch (error) {
     console.error(`Shot script failed: ${error instanceof Error ? error.message : error}`);
   } finally {

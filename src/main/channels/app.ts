@@ -14,7 +14,7 @@ export function appHandlers({ desktop, theme }: Root): Handlers<typeof app> {
       runtime: process.versions.node,
       updates: false,
     }),
-    tourAllowed: () => process.env['TARVIK_SMOKE'] !== '1',
+    tourAllowed: () => process.env['TARVIK_SMOKE'] !== '1' && process.env['TARVIK_SHOT'] === undefined,
     // The theme holds for this run also when it cannot be written down.
     setTheme: (mode: unknown) => void (isThemeMode(mode) && theme.choose(mode).catch(() => {})),
   };
