@@ -1,6 +1,6 @@
 /** Runs the program's self-test on a folder, a home and a profile of its own, and leaves nothing behind. */
 import { spawn } from 'node:child_process';
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join, resolve } from 'node:path';
 import { props } from './props.js';
@@ -21,6 +21,9 @@ export async function runSelfTest(options = {}) {
   const root = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-selftest-')));
   const places = Object.fromEntries(PLACES.map((name) => [name, join(root, name)]));
   try {
+    // The program has a working folder of its own.
+    const shots = env.TARVIK_SMOKE_SHOTS ?? process.env.TARVIK_SMOKE_SHOTS;
+    if (shots) mkdirSync(shots, { recursive: true });
     const brought = {};
     for (const prop of props({ folder, phone })) Object.assign(brought, prop(places));
     const { DISPLAY, WAYLAND_DISPLAY, ...inherited } = process.env;
@@ -39,6 +42,7 @@ export async function runSelfTest(options = {}) {
         TARVIK_SMOKE_FOCUS: focus,
         ...brought,
         ...env,
+        ...(shots ? { TARVIK_SMOKE_SHOTS: resolve(shots) } : {}),
       },
       stdio: ['ignore', write ? 'pipe' : 'inherit', write ? 'pipe' : 'inherit'],
     });

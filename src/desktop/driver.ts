@@ -88,6 +88,12 @@ export class PageDriver {
     })`);
   }
 
+  /** Has the page believe that the desktop prefers these colours; null: those that it does prefer. */
+  async setScheme(scheme: 'light' | 'dark' | null): Promise<void> {
+    const features = scheme ? [{ name: 'prefers-color-scheme', value: scheme }] : [];
+    await this.window.send('Emulation.setEmulatedMedia', { features });
+  }
+
   /** What the window shows, as a PNG. */
   async picture(): Promise<Buffer> {
     const { data } = await this.window.send('Page.captureScreenshot', { format: 'png' });

@@ -114,6 +114,32 @@ function makeHand() {
     return result !== null;
   }
 
+  /** Opens a page of Settings, and leaves it open. */
+  async function settings(page: string): Promise<void> {
+    if (!find('.settings')) find('.stripe-button[title="Settings"]')?.click();
+    await until(() => find('.settings'), 20, 100);
+    all('.settings .page')
+      .find((button) => text(button) === page)
+      ?.click();
+    await sleep(300);
+  }
+
+  async function leaveSettings(): Promise<void> {
+    find('.settings .dismiss')?.click();
+    await until(() => !find('.settings'), 20, 100);
+  }
+
+  /** Chooses a theme in Settings; answers the one that was chosen before. */
+  async function pickTheme(label: string): Promise<string | null> {
+    await settings('Appearance');
+    const themes = all('.settings .theme');
+    const labelOf = (theme: Element | undefined) => text(theme && find('.theme-label', theme));
+    const before = labelOf(themes.find((theme) => theme.getAttribute('aria-checked') === 'true'));
+    themes.find((theme) => labelOf(theme) === label)?.click();
+    await sleep(300);
+    return before || null;
+  }
+
   /** Makes a file through the project tree. Answers what was there instead when the tree asks for no name. */
   async function newFile(name: string) {
     if (!find('.tree-root')) await show('Project');
@@ -199,8 +225,8 @@ function makeHand() {
   }
 
   /** Opens a shell in a pane and answers its id once it is drawn: others may stand there already. */
-  async function shell(): Promise<string | null> {
-    const button = await until(() => find('[data-pane-group] .new-tab'), 50, 100);
+  async function shell(pane?: Element): Promise<string | null> {
+    const button = await until(() => (pane ? find('.new-tab', pane) : find('[data-pane-group] .new-tab')), 50, 100);
     if (!button) return null;
     const before = new Set((await tarvik.terminal.list()).map(({ id }) => id));
     button.click();
@@ -225,6 +251,9 @@ function makeHand() {
     drag,
     show,
     action,
+    settings,
+    leaveSettings,
+    pickTheme,
     newFile,
     changeRow,
     rows,

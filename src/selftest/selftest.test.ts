@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { PageDriver } from '../desktop/driver.ts';
 import { areasOf, Focus } from './focus.ts';
 import { SelfTest, type Stage } from './selftest.ts';
+import { workflow } from './workflow.ts';
 
 const stage = (name: string, needs: Stage['needs'], problem?: string): Stage => ({
   needs,
@@ -12,7 +13,12 @@ const stage = (name: string, needs: Stage['needs'], problem?: string): Stage => 
   },
 });
 
-/** Runs stages on a page that answers each script with the next of the records, and tells all that was printed. */
+const STILL = new Promise<never>(() => {});
+
+/**
+ * Runs stages on a page that answers each script with the next of the records, and tells all that was printed. After
+ * `STILL` it answers nothing any more.
+ */
 async function run(stages: Stage[], env: Record<string, string>, ...answers: (object | Error)[]) {
   const printed: string[] = [];
   const spies = [
@@ -22,8 +28,9 @@ async function run(stages: Stage[], env: Record<string, string>, ...answers: (ob
   const page = {
     loaded: Promise.resolve(),
     gone: new Promise(() => {}),
+    picture: async () => Buffer.from('a picture'),
     run: async () => {
-      const answer = answers.shift();
+      const answer = answers[0] === STILL ? STILL : answers.shift();
       if (answer instanceof Error) throw answer;
       return answer;
     },
@@ -37,7 +44,7 @@ async function run(stages: Stage[], env: Record<string, string>, ...answers: (ob
       settle: async () => {},
     },
     stages,
-    0,
+    { settling: 0, patience: answers.includes(STILL) ? 50 : 60_000 },
   ).run();
   for (const spy of spies) spy.mockRestore();
   return { code, printed: printed.join('\n') };
@@ -73,6 +80,31 @@ test('a script that throws ends the run with its message', async () => {
   const { code, printed } = await run([stage('render', []), stage('next', [])], {}, new Error('no tabs'));
   expect(code).toBe(1);
   expect(printed).toBe('SMOKE: render\nSMOKE FAIL: script error in render: no tabs');
+});
+
+test('a page that stands still ends the run, and says in which stage', async () => {
+  const { code, printed } = await run([stage('render', []), stage('next', [])], {}, { a: 1 }, STILL);
+  expect(code).toBe(1);
+  expect(printed).toBe('SMOKE: render\nSMOKE: next\nSMOKE FAIL: the page has stood still for 0.05 s in next');
+});
+
+test('a stage that fails itself, as for a picture that cannot be written, leaves the others to run', async () => {
+  const pictures: Stage = {
+    needs: [],
+    async run(test) {
+      await test.evaluate('render', async () => ({}));
+      await test.shot('window');
+      return {};
+    },
+  };
+  const inPage = workflow('light tour', (test) => test.evaluate('light: a menu', async () => ({})));
+  const env = { TARVIK_SMOKE_SHOTS: '/nowhere', TARVIK_SMOKE_FOLDER: '/f' };
+  const { printed } = await run([pictures, inPage, stage('last', [])], env, {}, new Error('no menu'), { a: 1 });
+  expect(printed).toContain(
+    "\n  - render: the stage itself failed: ENOENT: no such file or directory, open '/nowhere/",
+  );
+  expect(printed).toContain('\n  - light tour: the stage itself failed: script error in light: a menu: no menu\n');
+  expect(printed).toContain('"a": 1');
 });
 
 test('the areas of a stage follow from its name', () => {

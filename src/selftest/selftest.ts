@@ -1,5 +1,5 @@
 import { writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageDriver } from '../desktop/driver.ts';
 import type { LaunchSpec } from '../shared/agent-sessions.ts';
@@ -8,8 +8,12 @@ import { Focus } from './focus.ts';
 import { type Hand, scriptOf } from './hand.ts';
 
 const LOAD_LIMIT_MS = 30_000;
-/** The page mounts, restores its state and subscribes to the main process. */
-const SETTLING_MS = 1_500;
+const PACE = {
+  /** The page mounts, restores its state and subscribes to the main process. */
+  settling: 1_500,
+  /** A busy page answers late; one that has not done so for this long stands still. */
+  patience: 45_000,
+};
 
 /** What a stage saw: plain values only, for it comes from the page and goes into the report. */
 type Seen = Record<string, unknown>;
@@ -51,8 +55,8 @@ export interface SelfTestHost {
 /** Answered for a stage out of focus: it has no fields, and each that is read anyway is an empty list. */
 const SKIPPED = new Proxy({}, { get: () => [] });
 
-/** The end of a run that cannot go on. */
-export class Broken extends Error {}
+/** A stage's function failed in the page. */
+class ScriptError extends Error {}
 
 export class SelfTest {
   readonly problems = new Problems();
@@ -62,6 +66,8 @@ export class SelfTest {
   readonly shots: string | null;
   /** Whether a stage may start emulators and simulators of this machine. */
   readonly startDevices: boolean;
+  /** Announced last. */
+  #stage = 'render';
 
   /** The window's page, to press keys and the mouse where only a real press counts. */
   get page(): PageDriver {
@@ -82,11 +88,11 @@ export class SelfTest {
   constructor(
     private host: SelfTestHost,
     private stages: readonly Stage[],
-    private settling = SETTLING_MS,
+    private pace = PACE,
   ) {
     this.focus = new Focus(host.env.TARVIK_SMOKE_FOCUS);
     this.folder = host.env.TARVIK_SMOKE_FOLDER || null;
-    this.shots = host.env.TARVIK_SMOKE_SHOTS || null;
+    this.shots = host.env.TARVIK_SMOKE_SHOTS ? resolve(host.env.TARVIK_SMOKE_SHOTS) : null;
     this.startDevices = host.env.TARVIK_SMOKE_DEVICES === '1';
   }
 
@@ -99,13 +105,14 @@ export class SelfTest {
     script: (hand: Hand, ...args: A) => Promise<S>,
     ...args: A
   ): Promise<AnyOf<S>> => {
+    this.#stage = stage;
     this.problems.skipping = !this.focus.covers(stage);
     console.log(`SMOKE: ${stage}${this.problems.skipping ? '  (skipped, not in focus)' : ''}`);
     if (this.problems.skipping) return SKIPPED as AnyOf<S>;
     try {
       return await this.host.page.run<AnyOf<S>>(scriptOf(script, ...args));
     } catch (error) {
-      throw new Broken(`script error in ${stage}: ${messageOf(error)}`);
+      throw new ScriptError(`script error in ${stage}: ${messageOf(error)}`);
     }
   };
 
@@ -119,9 +126,10 @@ export class SelfTest {
 
   /** Runs every stage and prints the verdict. Answers the exit code; never rejects. */
   async run(): Promise<number> {
-    const lost = this.host.page.gone.then((reason) => Promise.reject(new Broken(`renderer gone (${reason})`)));
+    const lost = this.host.page.gone.then((reason) => Promise.reject(new Error(`renderer gone (${reason})`)));
     try {
-      const report = await Promise.race([this.#runStages(), lost]);
+      await Promise.race([this.#load(), lost]);
+      const report = await Promise.race([this.#runStages(), this.#standstill(), lost]);
       await this.host.settle();
       return this.#tell(report);
     } catch (error) {
@@ -131,12 +139,29 @@ export class SelfTest {
     }
   }
 
-  async #runStages(): Promise<Seen> {
-    const { page, env } = this.host;
-    const loaded = await Promise.race([page.loaded.then(() => true), sleep(LOAD_LIMIT_MS, false, { ref: false })]);
-    if (!loaded) throw new Broken('renderer did not load within 30s');
-    await sleep(this.settling);
+  async #load(): Promise<void> {
+    const loaded = this.page.loaded.then(() => true);
+    if (!(await Promise.race([loaded, sleep(LOAD_LIMIT_MS, false, { ref: false })])))
+      throw new Error('renderer did not load within 30s');
+    await sleep(this.pace.settling);
+  }
 
+  /** Rejects once the page has stopped answering: no stage would come to its end. */
+  async #standstill(): Promise<never> {
+    const { patience } = this.pace;
+    for (;;) {
+      await sleep(patience / 10, undefined, { ref: false });
+      const answered = this.page.run('0').then(
+        () => true,
+        () => true,
+      );
+      if (!(await Promise.race([answered, sleep(patience, false, { ref: false })])))
+        throw new Error(`the page has stood still for ${patience / 1_000} s in ${this.#stage}`);
+    }
+  }
+
+  async #runStages(): Promise<Seen> {
+    const { env } = this.host;
     const report: Seen = {};
     for (const stage of this.stages) {
       const met = {
@@ -144,9 +169,25 @@ export class SelfTest {
         git: env.TARVIK_SMOKE_GIT === '1',
         clean: this.problems.length === 0,
       };
-      if (stage.needs.every((need) => met[need])) Object.assign(report, await stage.run(this));
+      if (stage.needs.every((need) => met[need])) Object.assign(report, await this.#runStage(stage));
     }
     return report;
+  }
+
+  /** Later stages stand on what the page has done by now, so a fault there ends the run; one of ours does not. */
+  async #runStage(stage: Stage): Promise<Seen> {
+    try {
+      return await stage.run(this);
+    } catch (error) {
+      if (error instanceof ScriptError) throw error;
+      this.fail(this.#stage, error);
+      return {};
+    }
+  }
+
+  /** A stage did not come to its end. */
+  fail(stage: string, error: unknown): void {
+    this.problems.push(`${stage}: the stage itself failed: ${messageOf(error)}`);
   }
 
   #tell(report: Seen): number {

@@ -1,6 +1,6 @@
-import { Broken, type SelfTest, type Stage } from './selftest.ts';
+import type { SelfTest, Stage } from './selftest.ts';
 
-/** A stage that goes its own way to its end: when it fails itself, the next one runs all the same. */
+/** A stage that goes its own way to its end: when it fails itself, also in the page, the next one runs all the same. */
 export function workflow(name: string, run: (test: SelfTest) => Promise<Record<string, unknown>>): Stage {
   return {
     needs: ['folder'],
@@ -8,8 +8,7 @@ export function workflow(name: string, run: (test: SelfTest) => Promise<Record<s
       try {
         return await run(test);
       } catch (error) {
-        if (error instanceof Broken) throw error;
-        test.problems.push(`${name}: the stage itself failed: ${error instanceof Error ? error.message : error}`);
+        test.fail(name, error);
         return {};
       }
     },

@@ -1,6 +1,11 @@
+import { spawn } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
 import { expect, test } from 'vitest';
 import { runSelfTest } from '../../scripts/selftest/run.js';
 import { isRunning } from '../../src/core/tasks/is-running.ts';
+import { scratchRepository } from '../../src/core/git/scratch-repository.ts';
 import { descendantsOf, type Process } from './processes.ts';
 
 test('without a folder to work on only the page itself is tested', async () => {
@@ -38,7 +43,62 @@ test('a page whose process is killed ends the test, and nothing is left running'
 test('the program passes its own test', { retry: 2, timeout: 900_000 }, async () => {
   let printed = '';
   const code = await runSelfTest({ write: (text) => (printed += text) });
-  // What it complains of, not the whole report.
+  // What it complains of, not the whole report. What could not be tried is no success either.
   expect(/SMOKE FAIL.*?(?=\n\{|$)/s.exec(printed)?.[0]).toBeUndefined();
+  expect(printed.match(/^SMOKE SKIP.*$/gm)).toBeNull();
   expect(code).toBe(0);
+});
+
+test('without a phone there is nothing to choose, and that is no fault', async () => {
+  let printed = '';
+  const env = { ANDROID_HOME: '/nowhere', ANDROID_SDK_ROOT: '' };
+  const code = await runSelfTest({ focus: 'devices', phone: false, env, write: (text) => (printed += text) });
+  expect(printed).toMatch(/^SMOKE: device picker$/m);
+  expect(printed).toContain('"present": false');
+  expect(code).toBe(0);
+});
+
+test('whoever takes a picture of the window finds everything as it was', async () => {
+  const place = mkdtempSync(join(tmpdir(), 'tarvik-picture-'));
+  const [home, profile] = [join(place, 'home'), join(place, 'profile')];
+  for (const folder of [home, profile]) mkdirSync(folder);
+  const project = scratchRepository(join(place, 'project'));
+  project.commit('First', { 'app.js': 'function constant() {\n}\n', 'notes.txt': 'one\n' });
+  project.write('notes.txt', 'two\n');
+  const recent = JSON.stringify([home, project.root]);
+  writeFileSync(join(profile, 'recent-folders.json'), recent);
+  // Each shell says that it has begun, and that it was asked something of git.
+  const heard = join(place, 'heard');
+  const note = (what: string) => `echo ${what} $$ >> '${heard}'`;
+  writeFileSync(
+    join(home, '.profile'),
+    `case $- in *i*) ${note('began')}; git() { ${note('asked')}; command git "$@"; };; esac\n`,
+  );
+  const { DISPLAY, WAYLAND_DISPLAY, ...inherited } = process.env;
+  const picture = join(place, 'window.png');
+  const program = spawn(process.execPath, [resolve(import.meta.dirname, '../../out/main/main.js')], {
+    env: {
+      ...inherited,
+      HOME: home,
+      SHELL: '/bin/sh',
+      TARVIK_USER_DATA: profile,
+      TARVIK_SHOT: picture,
+      TARVIK_SHOT_FOLDER: project.root,
+      TARVIK_SHOT_FILE: 'app.js',
+      TARVIK_SHOT_TOOL: 'Terminal',
+      TARVIK_SHOT_POPUP: 'history',
+    },
+  });
+  expect(await new Promise((resolve) => program.on('exit', resolve))).toBe(0);
+  expect(readFileSync(picture).subarray(1, 4).toString()).toBe('PNG');
+
+  expect(readFileSync(join(profile, 'recent-folders.json'), 'utf8')).toBe(recent);
+  expect(project.git('status', '--short')).toBe(' M notes.txt');
+  expect(existsSync(join(home, '.local/share/Trash'))).toBe(false);
+  const shells = readFileSync(heard, 'utf8').trim().split('\n');
+  const [first] = shells.filter((line) => line.startsWith('began')).map((line) => line.split(' ')[1]);
+  const asked = shells.filter((line) => line.startsWith('asked')).map((line) => line.split(' ')[1]);
+  // The first one came with the folder. In another place it may be somebody's agent.
+  expect(asked).toHaveLength(2);
+  expect(asked).not.toContain(first);
 });

@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Stage } from '../selftest.ts';
 
@@ -45,18 +46,21 @@ export const autosave: Stage = {
         const marked = inEditor && (await until(mark, 4)) !== null;
         const written = inEditor && (await until(onDisk, 24, 0)) !== null;
         const cleared = written && (await until(() => !mark(), 12)) !== null;
-        await tarvik.files.trash(path);
         return { inEditor, marked, written, cleared };
       },
       `${folder}/${FILE}`,
       TYPED,
     );
+    await rm(`${folder}/${FILE}`, { force: true });
     if (opening.error) problems.push(opening.error);
+    // The page has the keyboard: then it is the editor that does not take it.
+    const isDeaf = !seen.inEditor && opening.documentFocused === true;
+    problems.unless(!isDeaf, 'the window has the keyboard, but what is typed does not reach the editor');
     if (seen.inEditor) {
       problems.unless(seen.marked, 'typing did not mark the tab dirty');
       problems.unless(seen.written, 'autosave did not write the edit to disk on its own');
       problems.unless(seen.cleared, 'the tab stayed marked dirty after autosave wrote it');
-    } else {
+    } else if (!isDeaf && !opening.error) {
       problems.skip('the window never took the keyboard, so autosave was not exercised');
     }
     return { ...opening, ...seen };

@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises';
 import type { Stage } from '../selftest.ts';
 
 const NEW = 'tarvik-smoke-new.txt';
@@ -9,7 +10,7 @@ export const files: Stage = {
   async run({ evaluate, problems, folder }) {
     const seen = await evaluate(
       'file management',
-      async (hand, folder, created, renamed) => {
+      async (hand, created, renamed) => {
         const { sleep, until, find, all, text, press, rightClick, show, newFile } = hand;
         const names = () => all('.tree-root .row .name').map(text);
 
@@ -39,17 +40,16 @@ export const files: Stage = {
         }
         const isRenamed = Boolean(name && (await until(() => names().includes(`${renamed}.txt`))));
 
-        await tarvik.files.trash(`${folder}/${renamed}.txt`);
         find('.tw-action[title="Collapse All"]')?.click();
         await sleep(400);
         await show('Project');
         await sleep(800);
         return { ...before, created: isCreated, renamed: isRenamed };
       },
-      folder!,
       NEW,
       RENAMED,
     );
+    for (const name of [NEW, `${RENAMED}.txt`]) await rm(`${folder}/${name}`, { force: true });
     if (seen.error) problems.push(seen.error);
     problems.unless(seen.iconBadges !== 0, 'no file-type icons rendered');
     problems.unless(seen.folderIcons !== 0, 'no folder icons rendered');

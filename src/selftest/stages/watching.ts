@@ -75,25 +75,28 @@ export const watching: Stage = {
 async function disagree({ evaluate, problems, page }: SelfTest, write: (text: string) => Promise<void>) {
   await page.focus();
   await sleep(600);
-  const { armed, why } = await evaluate(
+  const { armed, why, hasKeyboard } = await evaluate(
     'watching: unsaved edits are not overwritten',
     async ({ sleep, until, find, press, action }) => {
       const toggle = () => find('.statusbar .toggle');
       await action('Toggle Autosave');
       if (!(await until(toggle, 12))) {
         press({ code: 'Escape', key: 'Escape' });
-        return { armed: false, why: 'autosave would not turn off' };
+        return { armed: false, why: 'autosave would not turn off', hasKeyboard: true };
       }
       const input = find('.pane .slot:not(.hidden) textarea.inputarea');
       input?.focus();
       await sleep(0);
       if (input && document.activeElement === input && document.hasFocus()) return { armed: true };
       toggle()?.click();
-      return { armed: false, why: input ? 'the window never took the keyboard' : 'the editor has no input' };
+      if (!input) return { armed: false, why: 'the editor has no input', hasKeyboard: true };
+      const hasKeyboard = document.hasFocus();
+      return { armed: false, why: `the ${hasKeyboard ? 'editor' : 'window'} never took the keyboard`, hasKeyboard };
     },
   );
   if (!armed) {
-    problems.skip(why ?? 'autosave could not be disarmed');
+    if (hasKeyboard) problems.push(`unsaved edits could not be tried: ${why}`);
+    else problems.skip(why ?? 'autosave could not be disarmed');
     return {};
   }
   for (const character of MINE) {
@@ -138,9 +141,7 @@ async function disagree({ evaluate, problems, page }: SelfTest, write: (text: st
       'the window lost the keyboard part-way, so the conflict between unsaved edits and the disk was not exercised',
     );
   } else if (!typed.dirty) {
-    problems.skip(
-      'the typing never made the buffer dirty, so there were no unsaved edits for an outside write to conflict with',
-    );
+    problems.push('the window has the keyboard, but typing never made the buffer dirty');
   } else {
     problems.unless(settled.keptMine && !settled.clobbered, 'an outside write replaced unsaved edits in the editor');
     problems.unless(settled.flashed, 'the conflict between unsaved edits and the disk was not reported');

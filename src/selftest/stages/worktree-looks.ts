@@ -1,34 +1,4 @@
-import type { Hand } from '../hand.ts';
-
-interface Look {
-  stage: string;
-  /** The name of the picture taken after it. */
-  shot?: string;
-  /** Runs in the page; `computer` is what this system calls itself in menus. */
-  script: (hand: Hand, computer: string) => Promise<Record<string, unknown>>;
-}
-
-/** Puts the page into a theme; `null` is the one that it had at first. */
-const theme = (stage: string, name: 'light' | null, shot?: string): Look => ({
-  stage,
-  shot,
-  script: name === null ? backToTheme : toLight,
-});
-
-async function toLight({ sleep }: Hand) {
-  const page = globalThis as { __smokeTheme?: string };
-  page.__smokeTheme ??= document.documentElement.dataset.theme;
-  document.documentElement.dataset.theme = 'light';
-  await sleep(300);
-  return {};
-}
-
-async function backToTheme({ sleep }: Hand) {
-  const { __smokeTheme } = globalThis as { __smokeTheme?: string };
-  if (__smokeTheme) document.documentElement.dataset.theme = __smokeTheme;
-  await sleep(300);
-  return {};
-}
+import type { Look } from '../looks.ts';
 
 /** The panel as a person sees it, step by step; each begins where the one before has stopped. */
 export const worktreeLooks: readonly Look[] = [
@@ -59,7 +29,7 @@ export const worktreeLooks: readonly Look[] = [
       return { looksMoveMs, looksLine: find('.side-slot .drop-line') !== null };
     },
   },
-  theme('worktrees: as drawn, mid-drag, light', 'light', 'worktrees-drag-light'),
+  { stage: 'worktrees: as drawn, mid-drag, light', theme: 'light', shot: 'worktrees-drag-light' },
   {
     stage: 'worktrees: the mark picker, as drawn',
     shot: 'mark-picker-light',
@@ -77,7 +47,7 @@ export const worktreeLooks: readonly Look[] = [
       return { looksPickerInside };
     },
   },
-  theme('worktrees: the mark picker, dark', null, 'mark-picker-dark'),
+  { stage: 'worktrees: the mark picker, dark', theme: 'dark', shot: 'mark-picker-dark' },
   {
     stage: 'worktrees: the panel, as drawn',
     shot: 'worktrees-dark',
@@ -96,7 +66,7 @@ export const worktreeLooks: readonly Look[] = [
       };
     },
   },
-  theme('worktrees: the panel, light', 'light', 'worktrees-light'),
+  { stage: 'worktrees: the panel, light', theme: 'light', shot: 'worktrees-light' },
   {
     stage: 'worktrees: keep awake, from the menu',
     shot: 'keep-awake-menu-light',
@@ -106,7 +76,7 @@ export const worktreeLooks: readonly Look[] = [
       return { looksAwakeOffered: labels.includes(`Keep ${computer} Awake`) };
     },
   },
-  theme('worktrees: keep awake, the menu, dark', null, 'keep-awake-menu-dark'),
+  { stage: 'worktrees: keep awake, the menu, dark', theme: 'dark', shot: 'keep-awake-menu-dark' },
   {
     stage: 'worktrees: kept awake, as drawn',
     shot: 'keep-awake-row-dark',
@@ -125,7 +95,7 @@ export const worktreeLooks: readonly Look[] = [
       return { looksAwakeInline: isBehind && height() === before };
     },
   },
-  theme('worktrees: kept awake, light', 'light', 'keep-awake-row-light'),
+  { stage: 'worktrees: kept awake, light', theme: 'light', shot: 'keep-awake-row-light' },
   {
     stage: 'worktrees: let the Mac sleep again',
     script: async ({ sleep, menuOn, rowFor }, computer) => {
@@ -134,7 +104,7 @@ export const worktreeLooks: readonly Look[] = [
       return { looksAwakeOff: !rowFor('smoke-tidy-a')!.querySelector('[data-awake]') };
     },
   },
-  theme('worktrees: back to dark for a long name', null),
+  { stage: 'worktrees: back to dark for a long name', theme: 'dark' },
   {
     stage: 'worktrees: a long name fades into its mark',
     shot: 'long-name-dark',
@@ -168,18 +138,17 @@ export const worktreeLooks: readonly Look[] = [
       };
     },
   },
-  theme('worktrees: a long name, light', 'light', 'long-name-light'),
+  { stage: 'worktrees: a long name, light', theme: 'light', shot: 'long-name-light' },
   {
     stage: 'worktrees: back to the theme it had',
-    script: async ({ sleep, settle, rowFor }) => {
-      const page = globalThis as { __smokeLongPath?: string; __smokeTheme?: string };
+    theme: 'dark',
+    script: async ({ settle, rowFor }) => {
+      const page = globalThis as { __smokeLongPath?: string };
       if (page.__smokeLongPath) {
         await tarvik.worktrees.rename(page.__smokeLongPath, '');
         delete page.__smokeLongPath;
         await settle(() => rowFor('smoke-tidy-c'));
       }
-      if (page.__smokeTheme) document.documentElement.dataset.theme = page.__smokeTheme;
-      await sleep(300);
       return {};
     },
   },

@@ -1,6 +1,7 @@
 import type { BranchPull } from '../../shared/github.ts';
 import { dropWorktrees, git } from '../git.ts';
 import type { Hand } from '../hand.ts';
+import { looks } from '../looks.ts';
 import type { SelfTest } from '../selftest.ts';
 import { workflow } from '../workflow.ts';
 import { worktreeLooks } from './worktree-looks.ts';
@@ -27,7 +28,7 @@ export const worktreeOrder = workflow('worktree order', async (test) => {
   try {
     seen = await evaluate(STAGE, tidy, TIDY, test.computer);
     if (seen.error === undefined) {
-      if (focus.covers(STAGE)) seen = { ...seen, ...(await look(test)) };
+      if (focus.covers(STAGE)) seen = { ...seen, ...(await looks(test, worktreeLooks)) };
       seen = { ...seen, ...(await evaluate('worktrees: the merged ones removed together', removeMerged, TIDY)) };
     }
   } finally {
@@ -39,17 +40,6 @@ export const worktreeOrder = workflow('worktree order', async (test) => {
   if (judge(test, seen, branches.split('\n'))) await git(folder, 'branch', '-D', ...TIDY);
   return seen;
 });
-
-async function look(test: SelfTest) {
-  const all: Record<string, unknown> = {};
-  for (const { stage, shot, script } of worktreeLooks) {
-    const seen: Record<string, unknown> = await test.evaluate(stage, script, test.computer);
-    if (typeof seen.error === 'string') return { ...all, looksError: `${stage}: ${seen.error}` };
-    Object.assign(all, seen);
-    if (shot) await test.shot(shot);
-  }
-  return all;
-}
 
 /** Answers whether there was anything to judge. */
 function judge({ problems, lent, computer }: SelfTest, seen: Record<string, any>, branches: string[]): boolean {
