@@ -8,6 +8,7 @@ import { agents } from '../shared/channels/agents.ts';
 import { documents } from '../shared/channels/files.ts';
 import { daemons as buildDaemons, runs } from '../shared/channels/runs.ts';
 import { AwakeShells } from './agents/awake-shells.ts';
+import { claudeSessionOf } from './agents/claude-sessions.ts';
 import { LimitsReader } from './agents/limits.ts';
 import { AgentsMenuBar } from './agents/menu-bar.ts';
 import { AgentUsage } from './agents/usage/agent-usage.ts';
@@ -70,10 +71,15 @@ export function buildRoot(desktop: Desktop) {
     notesFolder,
     process.platform === 'darwin' ? keychainKey(keyring) : sealedFileKey(notesFolder, keyring),
   );
-  const terminals = new TerminalHost(hostScript('terminal-host'), (ids) => {
-    for (const id of ids) push(terminalLine.lost, { id, code: -1 });
-    push(terminal.onLost);
-  });
+  const terminals = new TerminalHost(
+    hostScript('terminal-host'),
+    (ids) => {
+      for (const id of ids) push(terminalLine.lost, { id, code: -1 });
+      push(terminal.onLost);
+    },
+    async ({ agent, agentPid }) =>
+      agent === 'claude' && agentPid !== null ? ((await claudeSessionOf(agentPid))?.cwd ?? null) : null,
+  );
   const terminalsEnding = own('the terminals', () => terminals.disposeAll());
   const awakeShells = new AwakeShells(
     (ids) => terminals.working(ids),

@@ -9,6 +9,8 @@ export type TerminalActivity = {
   agentPid: number | null;
   /** What is typed goes to the agent: one that was suspended has given the terminal back to its shell. */
   agentReads: boolean;
+  /** Where what runs in it works now; null where nothing tells, and then that is where the shell was started. */
+  folder: string | null;
 };
 
 /** The visible rows as plain text, trailing blanks removed; no columns and no lines when there is no screen. */

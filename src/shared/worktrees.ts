@@ -26,9 +26,10 @@ export type NativeWorktreeCheck = {
   branch?: string;
   unmergedCommits: number; // on no other branch and no remote
   changed: number;
+  ignored: string[]; // files that git would not miss, and somebody may
   locked: boolean;
-  safe: boolean;
-}; // nothing would be lost
+  safe: boolean; // to git nothing would be lost
+};
 
 /** A checkout as the page lists it. */
 export type WorktreeRow = {
@@ -48,7 +49,12 @@ export type WorktreeRow = {
   settingUp: boolean;
   setupFailed: boolean;
 };
-export type WorktreeCheck = Omit<NativeWorktreeCheck, 'branch'> & { branch: string | null; terminals: number };
+/** With the shells whose work is there now, and the agents in them. */
+export type WorktreeCheck = Omit<NativeWorktreeCheck, 'branch'> & {
+  branch: string | null;
+  terminals: number;
+  agents: number;
+};
 
 /** A repository's worktree settings; an empty text means none. */
 export type WorktreeConfig = { root: string; setup: string; agent: string };
@@ -67,6 +73,7 @@ export type WorktreeRemoval = {
   path?: string;
   unmergedCommits: number;
   changed: number;
+  ignored: string[];
   terminals: number;
   locked: boolean;
   openPull: number | null;

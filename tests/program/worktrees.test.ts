@@ -59,7 +59,7 @@ test('nothing is lost by removing a worktree that the developer has not agreed t
   writeFileSync(join(folder, '../asked'), '');
   await expect.poll(() => existsSync(join(folder, 'made later'))).toBe(true);
   await box.getByRole('button', { name: 'Remove Worktree' }).click();
-  await box.getByText(/It holds 2 changed files\./).waitFor();
+  await box.getByText(/It holds 2 changed files, 1 open terminal\./).waitFor();
   await box.getByRole('button', { name: 'Cancel' }).click();
   expect(new Scratch(folder).read('draft.txt')).toBe('a draft');
   await expect.poll(names).toEqual(['main', 'busy']);

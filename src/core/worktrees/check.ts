@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { inside } from '../../shared/paths.ts';
 import type { NativeWorktreeCheck } from '../../shared/worktrees.ts';
 import { knownRepository, type Repository } from '../git/repository.ts';
 import { GitError } from '../git/run-git.ts';
 import { readStatus } from '../git/status.ts';
 import { listCheckouts, type Checkout } from './checkouts.ts';
+import { ignoredFiles } from './ignored-files.ts';
 import { changedFiles } from './summaries.ts';
 
 /** What removing a worktree would lose, with all that lies in its folder. */
@@ -18,14 +19,24 @@ export async function checkWorktree(repository: Repository, path: string): Promi
   const locked = all.some((one) => one.locked);
   // What a nested one has on its branch stays there.
   const losing = [checkout, ...nested.filter((one) => one.branch === undefined)];
-  const [changed, unmerged, inSubmodules] = await Promise.all([
+  const main = (await listCheckouts(repository)).find((one) => one.main)?.path ?? '';
+  const [ignored, changed, unmerged, inSubmodules] = await Promise.all([
+    Promise.all(all.map((one) => ignoredIn(one, path, main))),
     total(all.map(countChanges)),
     total(losing.map((one) => countUnmerged(repository, one))),
     total(all.map(countInSubmodules)),
   ]);
   const unmergedCommits = unmerged + inSubmodules;
   const safe = !locked && changed === 0 && unmergedCommits === 0;
-  return { path, ...(branch !== undefined && { branch }), unmergedCommits, changed, locked, safe };
+  return {
+    path,
+    ...(branch !== undefined && { branch }),
+    unmergedCommits,
+    changed,
+    ignored: ignored.flat(),
+    locked,
+    safe,
+  };
 }
 
 const total = async (counts: Promise<number>[]) => (await Promise.all(counts)).reduce((sum, count) => sum + count, 0);
@@ -42,6 +53,13 @@ async function countChanges({ path, prunable }: Checkout): Promise<number> {
   if (!repository) return 0;
   const status = await readStatus(repository);
   return changedFiles(status) + status.conflicted.length;
+}
+
+/** By their paths in the worktree that is to go; `checkout` is that, or one that lies in it. */
+async function ignoredIn(checkout: Checkout, worktree: string, main: string): Promise<string[]> {
+  const repository = checkout.prunable ? null : await knownRepository(checkout.path);
+  const files = repository ? await ignoredFiles(repository, main) : [];
+  return files.map((file) => relative(worktree, join(checkout.path, file)));
 }
 
 /** Commits that stand on no other branch and on no remote. */

@@ -59,6 +59,7 @@ test('a worktree is made, listed with what goes on in it, and removed without it
     branch: 'feat/login',
     unmergedCommits: 0,
     changed: 2,
+    ignored: [],
     locked: false,
     safe: false,
   });
@@ -71,6 +72,19 @@ test('a worktree is made, listed with what goes on in it, and removed without it
   expect(scratch.git('branch', '--list', 'feat/login')).toContain('feat/login');
   expect(await worktrees.gitWorktreeRows(scratch.root)).toHaveLength(1);
   expect(await git.gitWorktreeDiscard(scratch.root, true)).toEqual(refused(/main working tree/));
+});
+
+test('files that git ignores are named before they go, but none that a tool can write again', async () => {
+  scratch.commit('rules', { '.gitignore': 'notes/\n*.local\nnode_modules\nbuild\n.env\n.DS_Store\n' });
+  const { path } = await create('topic');
+  const inside = new Scratch(path);
+  const written = ['notes/plan.txt', 'notes/old/b', 'app/keys.local', '.env', '.DS_Store', 'notes/build/x'];
+  for (const name of [...written, 'node_modules/a/b.js', 'app/build/out.txt']) inside.write(name, name);
+  // Copied by the set-up: the repository's own checkout has it.
+  scratch.write('.env', '.env');
+  const check = await git.gitWorktreeCheck(path);
+  expect(check).toMatchObject({ changed: 0, safe: true });
+  expect(check.ignored.sort()).toEqual(['app/keys.local', 'notes/old/b', 'notes/plan.txt']);
 });
 
 test('a checkout whose rebase has stopped still goes by its branch', async () => {

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
 
 export type ProcessRow = { pid: number; parent: number; command: string };
 
@@ -72,6 +72,16 @@ export function restOfPipeline(rows: readonly ProcessRow[], shell: number): stri
   return processesUnder(rows, shell)
     .find(({ pid }) => groupsOf(pid).group === foreground)
     ?.command.split(' ')[0];
+}
+
+/** Where a process works; null where the system does not tell. */
+export function folderOf(pid: number): string | null {
+  try {
+    // The system says so of a folder that has been removed.
+    return readlinkSync(`/proc/${pid}/cwd`).replace(/ \(deleted\)$/, '');
+  } catch {
+    return null;
+  }
 }
 
 /** Whether a process has its terminal's keyboard; taken for granted where the system does not tell. */

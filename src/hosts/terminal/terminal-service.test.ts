@@ -49,8 +49,8 @@ test('shells run in their folder, say what runs in them, and end', async () => {
   service.write(agent.id, `node ${folder}/claude --flag\r`);
   await until(agent.id, /ready/);
   expect(await service.activity()).toEqual([
-    { id: plain.id, command: expect.stringMatching(/sh$/), agent: '', agentPid: null, agentReads: false },
-    { id: agent.id, command: 'node', agent: 'claude', agentPid: expect.any(Number), agentReads: true },
+    { id: plain.id, command: expect.stringMatching(/sh$/), agent: '', agentPid: null, agentReads: false, folder },
+    { id: agent.id, command: 'node', agent: 'claude', agentPid: expect.any(Number), agentReads: true, folder },
   ]);
   // Suspended, as with Ctrl-Z: the shell has its prompt back.
   service.write(agent.id, '\x1a');

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { agentInCommand } from '../../shared/agents.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { TerminalActivity, TerminalSession } from '../../shared/terminals.ts';
-import { isInFront, isRunning, processesUnder, processTree, restOfPipeline } from './process-table.ts';
+import { folderOf, isInFront, isRunning, processesUnder, processTree, restOfPipeline } from './process-table.ts';
 import { startPseudoTerminal, type PseudoTerminal } from './pseudo-terminal.ts';
 
 export type Output = { id: string; data: string };
@@ -124,7 +124,8 @@ export class TerminalService {
       const running = processesUnder(table ?? [], shell.pid).find((process) => agentInCommand(process.command));
       if (running) agent ??= agentInCommand(running.command);
       const agentReads = agent !== null && (!running || isInFront(running.pid));
-      return { id, command, agent: agent?.id ?? '', agentPid: running?.pid ?? null, agentReads };
+      const folder = folderOf(running?.pid ?? shell.pid);
+      return { id, command, agent: agent?.id ?? '', agentPid: running?.pid ?? null, agentReads, folder };
     });
   }
 

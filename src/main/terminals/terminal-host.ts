@@ -26,6 +26,8 @@ export class TerminalHost {
   constructor(
     private script: string,
     private lost: (ids: string[]) => void,
+    /** Some agents say where they work: it need not be where their process stands. */
+    private agentFolder: (running: TerminalActivity) => Promise<string | null> = async () => null,
   ) {}
 
   /** The page that is to have a line to the host, now and whenever a new host starts. */
@@ -47,14 +49,21 @@ export class TerminalHost {
   }
 
   /** The ids of the shells that were started in a folder, or below it. */
-  standingIn(folder: string): string[] {
+  startedIn(folder: string): string[] {
     return this.list().flatMap(({ id, cwd }) => (inside(cwd, folder) ? [id] : []));
   }
 
   async activity(): Promise<TerminalActivity[]> {
     if (!this.#host) return [];
     const answer = await this.#ask({ kind: 'activity' });
-    return answer.kind === 'activity' ? answer.result : [];
+    const found = answer.kind === 'activity' ? answer.result : [];
+    return Promise.all(found.map(async (row) => ({ ...row, folder: (await this.agentFolder(row)) ?? row.folder })));
+  }
+
+  /** What runs in the shells whose work is in a folder now, wherever they were started. */
+  async workingIn(folder: string): Promise<TerminalActivity[]> {
+    const started = new Map(this.list().map(({ id, cwd }) => [id, cwd]));
+    return (await this.activity()).filter((row) => inside(row.folder ?? started.get(row.id) ?? '', folder));
   }
 
   /** Whether a coding agent works in one of these shells. */

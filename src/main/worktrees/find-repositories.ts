@@ -1,17 +1,16 @@
 import { readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { FILLED_FOLDERS } from '../../shared/filled-folders.ts';
 import type { FoundRepository } from '../../shared/worktrees.ts';
 import { repositoryOf } from '../folder/repository-of.ts';
 
-/** What builds and package managers fill. */
-const FILLED = new Set(['node_modules', 'build', 'dist', 'out', 'target', 'Pods', 'DerivedData']);
 const MOST_CHECKOUTS = 64;
 
 /** The git checkouts directly inside a folder, by the repository they belong to. */
 export async function findRepositories(folder: string): Promise<FoundRepository[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   const folders = entries.filter(
-    (entry) => entry.isDirectory() && !entry.name.startsWith('.') && !FILLED.has(entry.name),
+    (entry) => entry.isDirectory() && !entry.name.startsWith('.') && !FILLED_FOLDERS.has(entry.name),
   );
   const found = await Promise.all(folders.map((entry) => repositoryOf(join(folder, entry.name))));
   const checkouts = new Map<string, string[]>();

@@ -10,6 +10,7 @@ export type RemovalQuestion = {
 };
 
 const LONGEST_NAME = 200;
+const MOST_NAMED = 4;
 
 const line = (value: unknown): string | null =>
   typeof value === 'string' && value.trim() ? value.replace(/\s+/g, ' ').trim().slice(0, LONGEST_NAME) : null;
@@ -26,6 +27,7 @@ export function removalOf(value: unknown): WorktreeRemoval | null {
     ...(path !== null && { path }),
     unmergedCommits: count(value.unmergedCommits),
     changed: count(value.changed),
+    ignored: Array.isArray(value.ignored) ? value.ignored.flatMap((name) => line(name) ?? []) : [],
     terminals: count(value.terminals),
     locked: value.locked === true,
     openPull: count(value.openPull) || null,
@@ -34,7 +36,7 @@ export function removalOf(value: unknown): WorktreeRemoval | null {
 }
 
 /** What goes with the folder or is cut short by its end, in a few words each. */
-function heldWork({ openPull, agents, unmergedCommits, changed, terminals }: WorktreeRemoval): string[] {
+function heldWork({ openPull, agents, unmergedCommits, changed, ignored, terminals }: WorktreeRemoval): string[] {
   const some = (number: number, one: string, more: string) => (number === 0 ? [] : [number === 1 ? one : more]);
   const where = 'on no other branch and no remote';
   return [
@@ -42,12 +44,23 @@ function heldWork({ openPull, agents, unmergedCommits, changed, terminals }: Wor
     ...some(agents, 'an agent that is still running', `${agents} agents that are still running`),
     ...some(unmergedCommits, `1 commit that is ${where}`, `${unmergedCommits} commits that are ${where}`),
     ...some(changed, '1 changed file', `${changed} changed files`),
+    ...some(
+      ignored.length,
+      `1 file that git ignores (${named(ignored)})`,
+      `${ignored.length} files that git ignores (${named(ignored)})`,
+    ),
     ...some(terminals, '1 open terminal', `${terminals} open terminals`),
   ];
 }
 
 const listed = (names: string[]): string =>
   names.length < 2 ? names.join('') : `${names.slice(0, -1).join(', ')} and ${names.at(-1)}`;
+
+/** The first few, and how many more there are. */
+const named = (files: string[]): string =>
+  files.length > MOST_NAMED + 1
+    ? `${files.slice(0, MOST_NAMED).join(', ')} and ${files.length - MOST_NAMED} more`
+    : files.join(', ');
 
 const nameOf = ({ branch, path }: WorktreeRemoval): string => branch ?? (path?.split('/').at(-1) || 'a worktree');
 

@@ -51,7 +51,9 @@ const open = () =>
       endAll: (prefix) => tasks.endThoseOf(prefix),
     },
     shells: {
-      standingIn: (folder) => [...shells.keys()].filter((cwd) => cwd.startsWith(folder)),
+      startedIn: () => [],
+      workingIn: async (folder) =>
+        [...shells.keys()].filter((cwd) => cwd.startsWith(folder)).map((id) => ({ id, agent: 'claude' })),
       end: async (ids) => void (await Promise.all(ids.map((id) => shells.get(id)!()))),
     },
   });
@@ -160,9 +162,12 @@ test('a removal question names everything that would be lost', () => {
     detail: 'Its directory will be deleted. The branch is kept.',
     confirm: 'Remove Worktree',
   });
-  expect(removeOneText(facts({ locked: true, openPull: 12, agents: 1, terminals: 2, changed: 1 })).detail).toBe(
+  expect(
+    removeOneText(facts({ locked: true, openPull: 12, agents: 1, terminals: 2, changed: 1, ignored: ['a', 'b'] }))
+      .detail,
+  ).toBe(
     'It is locked against removal. It holds pull request #12, which is not merged, an agent that is still running, ' +
-      '1 changed file, 2 open terminals. Its directory will be deleted, and the branch a is kept, so committed work ' +
+      '1 changed file, 2 files that git ignores (a, b), 2 open terminals. Its directory will be deleted, and the branch a is kept, so committed work ' +
       'can be checked out again.',
   );
   expect(removeOneText(facts({ branch: null, unmergedCommits: 2 })).detail).toBe(

@@ -24,8 +24,10 @@ export interface Surroundings {
     endAll(prefix: string): Promise<void>;
   };
   shells: {
-    /** The ids of those that stand in a folder, or below it. */
-    standingIn(folder: string): string[];
+    /** The ids of those that were started in a folder, or below it. */
+    startedIn(folder: string): string[];
+    /** Those whose work is there now. */
+    workingIn(folder: string): Promise<{ id: string; agent: string }[]>;
     /** Ends them with all that runs in them, and waits until none of it is left. */
     end(ids: string[]): Promise<void>;
   };
@@ -64,7 +66,7 @@ export class Worktrees {
       ...(label !== undefined && { label }),
       branch: branch ?? null,
       summary: summary ?? null,
-      terminals: this.surroundings.shells.standingIn(row.path).length,
+      terminals: this.surroundings.shells.startedIn(row.path).length,
       settingUp: this.surroundings.tasks.isRunning(`${row.taskPrefix}setup`),
       setupFailed: this.#setupFailed.has(row.path),
     };
@@ -144,7 +146,8 @@ export class Worktrees {
   /** What removing a worktree would cost. */
   async check(git: GitCheckout, path: string): Promise<WorktreeCheck> {
     const { branch = null, ...check } = await git.gitWorktreeCheck(path);
-    return { ...check, branch, terminals: this.surroundings.shells.standingIn(path).length };
+    const shells = await this.surroundings.shells.workingIn(path);
+    return { ...check, branch, terminals: shells.length, agents: shells.filter(({ agent }) => agent).length };
   }
 
   /** Ends what could still write in a worktree: its set-up, builds, shells and the agents in them. */
@@ -153,7 +156,8 @@ export class Worktrees {
     if (!linked) return;
     const { native, tasks, shells } = this.surroundings;
     const prefix = native().gitWorktreeTaskPrefix(path);
-    await Promise.all([prefix && tasks.endAll(prefix), shells.end(shells.standingIn(path))]);
+    const working = await shells.workingIn(path);
+    await Promise.all([prefix && tasks.endAll(prefix), shells.end(working.map(({ id }) => id))]);
   }
 
   /** Deletes a worktree's folder, never its branch. Without `force` only when nothing would be lost. */

@@ -215,7 +215,6 @@ export class AppState extends Page {
     this.arrangement,
     this.worktrees,
     this.saving,
-    this.terminals,
     this.comments,
     this.moves,
     this.projects,

@@ -5,7 +5,7 @@
 import '../components/testing.ts';
 import { channels } from '../../shared/channels.ts';
 import { type Declarations, isDeclaration } from '../../shared/channels/kinds.ts';
-import type { TerminalSession } from '../../shared/terminals.ts';
+import { noScreen, type TerminalSession } from '../../shared/terminals.ts';
 import { AppState } from './app-state.svelte.ts';
 import { readRestoredWindow } from './restored-window.ts';
 
@@ -27,7 +27,8 @@ const QUIET: Given = {
   selectVariant: async () => {},
   fileStamps: nothing,
   git: { status: async () => null },
-  terminal: { list: nothing, activity: nothing },
+  terminal: { list: nothing, activity: nothing, screen: async () => noScreen() },
+  agents: { claudeSession: async () => null, subagents: nothing },
   github: { branchPulls: async () => ({ repo: null, pulls: {}, error: null }) },
   worktrees: { list: nothing, listFor: nothing, findRepositories: nothing, config: async () => null },
 };

@@ -13,6 +13,8 @@ export class Shell {
   agentPid: number | null = null;
   /** What is typed goes to the agent: one that was suspended has given the terminal back to its shell. */
   agentReads = false;
+  /** Where what runs in it works, as far as that tells. */
+  #folder: string | null = null;
   /** The program in its foreground; empty until the first look. */
   foreground = $state('');
   /** The Claude Code conversation that its agent is in. */
@@ -43,7 +45,13 @@ export class Shell {
     this.agentPid = agentPid;
     this.agentReads = found?.agentReads ?? false;
     this.foreground = found?.command ?? '';
+    this.#folder = found?.folder ?? null;
     return isOther;
+  }
+
+  /** Where its work was at the last look, which need not be where its tab stands. */
+  get place(): string {
+    return this.#folder ?? this.cwd;
   }
 
   /** What it takes to start it again in the next launch. */

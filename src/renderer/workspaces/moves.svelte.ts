@@ -327,7 +327,7 @@ export class Moves {
       this.worktrees.rows = [];
       if (this.worktrees.activeProject === root) void this.worktrees.scanFolder(root);
     }
-    if (this.docks.isOpen('worktrees')) void this.worktrees.refreshOtherProjects();
+    if (this.docks.isOpen('worktrees') || !this.worktrees.hasReadAll) void this.worktrees.refreshOtherProjects();
   }
 
   /** Brings back what a section held: its shells, its documents, or at least a shell. */

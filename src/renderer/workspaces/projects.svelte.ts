@@ -1,4 +1,5 @@
 /** The open projects: opening those inside a folder, and closing one, which alone ends what it held. */
+import { inside } from '../../shared/paths.ts';
 import type { Conversations } from '../agents/conversations.svelte.ts';
 import type { Documents } from '../editor/documents.svelte.ts';
 import type { Saving } from '../editor/saving.svelte.ts';
@@ -8,6 +9,7 @@ import { allGroups, type PaneItem, hasItem, pruneItems } from '../panes/layout-t
 import type { Sections } from '../panes/sections.svelte.ts';
 import { NO_ROOT } from '../panes/stored-layout.ts';
 import type { Folder } from '../state/folder.svelte.ts';
+import { hasAgent, type Shell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Moves } from './moves.svelte.ts';
 import { closeTargets, removeProject, replaceWithRepositories } from './project-list.ts';
@@ -41,21 +43,39 @@ export class Projects {
     void this.worktrees.refreshOtherProjects();
   }
 
-  /** Closes a project; when agents work in it, only after a yes. */
-  async closeProject(path: string): Promise<void> {
-    if (!this.worktrees.openProjects.some((entry) => entry.path === path)) return;
-    const held = this.worktrees.heldByProject(path);
-    const agents = this.terminals.withAgents
-      .filter(({ id, cwd }) => !this.terminals.isChatTerminal(id) && held(cwd))
-      .map(({ agent }) => agent);
-    if (agents.length === 0) return this.putAwayProject(path);
+  /**
+   * Closes a project; when agents work in it, only after a yes.
+   * @param named the shells whose agents that yes was about
+   */
+  async closeProject(path: string, named: ReadonlySet<string> = new Set()): Promise<void> {
+    await this.terminals.look();
+    if (!this.#isOpen(path)) return;
+    const working = this.#shellsOf(path).filter(hasAgent);
+    if (working.every(({ id }) => named.has(id))) return this.putAwayProject(path);
+    const agents = working.map(({ agent }) => agent);
     const question = projectCloseQuestion(this.worktrees.projectName(path), agents);
-    this.notice.ask({ question, agents, close: () => this.putAwayProject(path) });
+    const close = () => this.closeProject(path, new Set(working.map(({ id }) => id)));
+    this.notice.ask({ question, agents, close });
+  }
+
+  #isOpen(path: string): boolean {
+    return this.worktrees.openProjects.some((entry) => entry.path === path);
+  }
+
+  /** The shells whose work is in a project, wherever their tabs stand; and of those that work in none, its own. */
+  #shellsOf(path: string): Shell[] {
+    const held = this.worktrees.heldByProject(path);
+    const projects = this.worktrees.openProjects.map((entry) => this.worktrees.heldByProject(entry.path));
+    const isInProject = (folder: string) => projects.some((holds) => holds(folder));
+    const tabOf = (id: string) => [...this.sections.byRoot].find(([, { tree }]) => hasItem(tree, id))?.[0] ?? '';
+    return this.terminals.shells
+      .filter(({ id }) => !this.terminals.isChatTerminal(id))
+      .filter(({ id, place, cwd }) => held([place, cwd].find(isInProject) ?? tabOf(id)));
   }
 
   /** Closes a project: its shells and tasks end, its tabs keep their places for the day it is opened again. */
   async putAwayProject(path: string): Promise<void> {
-    if (!this.worktrees.openProjects.some((entry) => entry.path === path)) return;
+    if (!this.#isOpen(path)) return;
     const name = this.worktrees.projectName(path);
     const held = this.worktrees.heldByProject(path);
 
@@ -66,15 +86,19 @@ export class Projects {
     }
     const there = !isHere() || (await this.folder.exists(this.folder.workspace?.rootPath ?? path));
     if (isHere() && there && this.saving.autoSave) await this.saving.saveAll();
+    await this.terminals.look();
     // Asked again: another project may have been opened while files were written.
     const toWelcome = isHere();
 
+    const ending = new Set(this.#shellsOf(path));
     this.worktrees.setOpenProjects(removeProject(this.worktrees.openProjects, path));
     this.worktrees.pruneRows();
     const closed = [...this.sections.byRoot.keys()].filter(
       (root) => root !== NO_ROOT && held(root) && (toWelcome || root !== this.sections.activeRoot),
     );
-    for (const root of closed) this.putDownSection(root);
+    for (const root of closed) this.#sendHome(root, ending);
+    for (const { id } of ending) this.terminals.closeTerminal(id);
+    for (const root of closed) this.#putDownSection(root);
     // Nobody could see or stop them any more.
     const open = this.worktrees.openProjects.map((entry) => entry.path);
     tarvik.endTasks(closed, toWelcome ? open : [...open, this.sections.activeRoot]);
@@ -84,35 +108,45 @@ export class Projects {
     );
   }
 
-  /** Ends what a section runs, but keeps its arrangement: its documents come back with it. */
-  putDownSection(root: string): void {
+  /** The tabs of shells that go on leave a section for the checkout in which they work. */
+  #sendHome(root: string, ending: ReadonlySet<Shell>): void {
+    const section = this.sections.byRoot.get(root);
+    const items = section ? allGroups(section.tree).flatMap((group) => group.items) : [];
+    for (const { kind, id } of items) {
+      const shell = kind === 'terminal' ? this.terminals.shell(id) : undefined;
+      if (!shell || ending.has(shell) || this.terminals.isChatTerminal(id)) continue;
+      const home = this.worktrees.worktreeHolding(shell.place)?.path ?? this.sections.activeRoot;
+      this.sections.removeEverywhere(id);
+      this.sections.placeInSection(home, { kind, id }, true);
+    }
+  }
+
+  /** Keeps the arrangement of a section: its documents come back with it. */
+  #putDownSection(root: string): void {
     const section = this.sections.byRoot.get(root);
     if (!section) return;
-    const items = allGroups(section.tree).flatMap((group) => group.items);
-    const tree = pruneItems(section.tree, (item) => isFile(item) || !this.terminals.isChatTerminal(item.id));
-    this.sections.amend(root, { tree });
-    for (const item of items) {
-      if (!isFile(item)) {
-        if (!this.terminals.isChatTerminal(item.id)) this.terminals.closeTerminal(item.id);
-        continue;
-      }
-      const tab = this.documents.tabs.find((open) => open.id === item.id);
-      const elsewhere = [...this.sections.byRoot].some(([other, { tree }]) => other !== root && hasItem(tree, item.id));
-      if (tab && !tab.dirty && !elsewhere) this.saving.releaseTab(item.id);
+    const files = allGroups(section.tree).flatMap((group) => group.items.filter(isFile));
+    this.sections.amend(root, { tree: pruneItems(section.tree, isFile) });
+    for (const { id } of files) {
+      const tab = this.documents.tabs.find((open) => open.id === id);
+      const elsewhere = [...this.sections.byRoot].some(([other, { tree }]) => other !== root && hasItem(tree, id));
+      if (tab && !tab.dirty && !elsewhere) this.saving.releaseTab(id);
     }
     this.sections.persistLayout();
   }
 
-  /** Forgets the section of a worktree whose folder was removed. */
-  dropSection(root: string): void {
+  /** Forgets the section of a worktree whose folder was removed, with what worked there. */
+  async dropSection(root: string): Promise<void> {
+    await this.terminals.look();
     this.conversations.forget(root);
+    const ending = new Set(this.terminals.shells.filter(({ place }) => inside(place, root)));
+    this.#sendHome(root, ending);
+    for (const { id } of ending) if (!this.terminals.isChatTerminal(id)) this.terminals.closeTerminal(id);
     const section = this.sections.byRoot.get(root);
     if (!section || root === this.sections.activeRoot) return;
     this.sections.forget(root);
-    for (const item of allGroups(section.tree).flatMap((group) => group.items)) {
-      if (!isFile(item)) {
-        if (!this.terminals.isChatTerminal(item.id)) this.terminals.closeTerminal(item.id);
-      } else if (!this.sections.heldAnywhere(item.id)) this.saving.releaseTab(item.id);
+    for (const { id } of allGroups(section.tree).flatMap((group) => group.items.filter(isFile))) {
+      if (!this.sections.heldAnywhere(id)) this.saving.releaseTab(id);
     }
     this.sections.persistLayout();
   }

@@ -159,16 +159,32 @@ describe('several projects', () => {
   });
 
   test('a project with a working agent closes only after a yes', async () => {
-    const app = newApp({ openFolder }, [{ id: 't', cwd: '/code/a/deep', title: 'sh' }]);
-    app.terminals.shell('t')!.agent = 'claude';
+    // The one begun in the project works elsewhere by now, and the other way round.
+    const places: Record<string, string> = { left: '/code/b', came: '/code/a/deep' };
+    const activity = async () =>
+      Object.entries(places).map(([id, folder]) => ({ id, folder, agent: id === 'left' ? 'codex' : 'claude' }));
+    const killed: string[] = [];
+    const terminal = { activity, kill: (id: string) => killed.push(id) };
+    const app = newApp({ openFolder, terminal }, [
+      { id: 'left', cwd: '/code/a', title: 'sh' },
+      { id: 'came', cwd: '/code/b', title: 'sh' },
+    ]);
+    await app.moves.openFolder('/code/b');
     await app.moves.openFolder('/code/a');
     await app.projects.closeProject('/code/a');
     expect(app.notice.closeQuestion?.question.message).toBe('Close a?');
+    expect(app.notice.closeQuestion?.agents).toEqual(['claude']);
     app.notice.answerCloseQuestion(false);
-    expect([app.notice.closeQuestion, app.worktrees.openProjects.length]).toEqual([null, 1]);
+    expect([app.notice.closeQuestion, app.worktrees.openProjects.length, killed]).toEqual([null, 2, []]);
     await app.projects.closeProject('/code/a');
+    // Another agent comes while the question stands open: it was not asked about.
+    places.left = '/code/a';
     app.notice.answerCloseQuestion(true);
-    await expect.poll(() => app.folder.workspace).toBeNull();
+    await expect.poll(() => app.notice.closeQuestion?.agents).toEqual(['codex', 'claude']);
+    places.left = '/code/b';
+    app.notice.answerCloseQuestion(true);
+    await expect.poll(() => killed).toEqual(['came']);
+    expect(app.folder.workspace?.rootPath).toBe('/code/b');
   });
 
   test('of two folders opened quickly the last one asked for wins', async () => {

@@ -10,7 +10,6 @@ import type { Git } from '../git/git.svelte.ts';
 import type { Reports } from '../git/reports.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { OperationHistory } from '../state/operation-history.svelte.ts';
-import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Arrangement } from './arrangement.svelte.ts';
 import { mergedRows } from './merged-pulls.ts';
 import type { Moves } from './moves.svelte.ts';
@@ -34,7 +33,6 @@ export class Removals {
     private arrangement: Arrangement,
     private worktrees: Worktrees,
     private saving: Saving,
-    private terminals: Terminals,
     private comments: Comments,
     private moves: Moves,
     private projects: Projects,
@@ -136,30 +134,34 @@ export class Removals {
   }
 
   #removalOf({ row, check }: Doomed) {
-    return removalOf(check, this.worktrees.pulls.get(row.path), this.terminals.agentsOn(row).length);
+    return removalOf(check, this.worktrees.pulls.get(row.path));
   }
 
   /** Answers whether it is gone: more may be lost than the developer has agreed to, and is not wanted lost. */
   #remove({ row, repository, check: agreed }: Doomed): Promise<Outcome<{ gone: boolean }>> {
     const { path } = row;
     return answered<{ gone: boolean }>(async () => {
-      // An agent works on while a question stands open: it is ended, and what it made since is asked about.
+      // Agents work on while a question stands open. Whoever thinks better of it now finds them as they were.
+      const now = await this.#check(row, repository);
+      if (!(await this.#agrees(now, agreed))) return { ok: true, gone: false };
+      // What was written since is only certain once nothing writes any more.
       const check = await this.#check(row, repository, true);
-      if (holdsMore(check, agreed)) {
-        const { removal } = removalOf(check, undefined, 0);
-        if (!(await tarvik.worktrees.confirmRemove(removal))) return { ok: true, gone: false };
-      }
+      if (!(await this.#agrees(check, now))) return { ok: true, gone: false };
       const outcome = await tarvik.worktrees.remove(path, !check.safe, repository);
       if (!outcome.ok) return outcome;
       // Its documents have nowhere to be written to any more.
       this.saving.forgetWithin(path);
-      this.projects.dropSection(path);
+      await this.projects.dropSection(path);
       this.git.forget(path);
       this.arrangement.forget(path);
       this.comments.notes.forget(path);
       this.worktrees.forgetRow(path);
       return { ok: true, gone: true };
     });
+  }
+
+  async #agrees(now: WorktreeCheck, agreed: WorktreeCheck): Promise<boolean> {
+    return !holdsMore(now, agreed) || tarvik.worktrees.confirmRemove(removalOf(now, undefined).removal);
   }
 
   async #whileRemoving(rows: WorktreeRow[], job: () => Promise<void>): Promise<void> {

@@ -2,7 +2,9 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { BranchPull } from '../../shared/github.ts';
 import type { WorktreeRemoval, WorktreeRow } from '../../shared/worktrees.ts';
 import { RESUME_KEY } from '../agents/resuming.ts';
+import { shellIds } from '../panes/stored-layout.ts';
 import { newApp } from '../state/testing.ts';
+import { Shell } from '../terminals/shell.svelte.ts';
 
 beforeEach(() => localStorage.clear());
 
@@ -48,7 +50,9 @@ async function open(names: string[], refused: string[] = [], says = async () => 
         unmergedCommits: 0,
         locked: false,
         safe: true,
+        ignored: [],
         terminals: 0,
+        agents: 0,
       }),
       confirmRemove: ask('one'),
       confirmRemoveMany: ask('many'),
@@ -111,4 +115,53 @@ test('neither an agent nor a comment of a removed worktree comes up in one made 
   expect(['/code/a', '/code/b'].map((root) => app.conversations.owes(root))).toEqual([false, true]);
   expect(localStorage.getItem(RESUME_KEY)).toBe('["/code/b"]');
   expect(app.comments.notes.list.map(({ root }) => root)).toEqual(['/code/b']);
+});
+
+test('an agent goes on when its worktree is kept after all, and is ended before the folder goes', async () => {
+  const { app, asked } = await open(['a']);
+  const said: string[] = [];
+  const agree = [true, false, true, true];
+  let looks = 0;
+  Object.assign(tarvik.worktrees, {
+    // It writes another file before each look.
+    check: async (path: string, _: string, endWork: boolean) => {
+      said.push(endWork ? 'ended' : 'looked');
+      const facts = { unmergedCommits: 0, ignored: ['notes/plan.txt'], locked: false, safe: false, terminals: 1 };
+      return { ...facts, path, branch: 'a', agents: 1, changed: Math.min(++looks, 4) };
+    },
+    confirmRemove: async ({ changed, ignored }: WorktreeRemoval) => {
+      said.push(`${changed} ${ignored}?`);
+      return agree.shift()!;
+    },
+  });
+  await app.removals.discard('/code/a');
+  expect(said).toEqual(['looked', '1 notes/plan.txt?', 'looked', '2 notes/plan.txt?']);
+  expect(asked).toEqual([]);
+  said.length = 0;
+  await app.removals.discard('/code/a');
+  expect(said).toEqual(['looked', '3 notes/plan.txt?', 'looked', '4 notes/plan.txt?', 'ended']);
+  expect(asked).toEqual(['remove /code/a true']);
+});
+
+test('with a worktree ends what works there now; other tabs of its panes go home first', async () => {
+  const { app } = await open(['a', 'b']);
+  const killed: string[] = [];
+  // By where each began, its tab stands and its work is.
+  const shells = { stays: 'aaa', left: 'aab', visitor: 'baa', camein: 'bba' };
+  const folderOf = (letter: string) => `/code/${letter}`;
+  app.terminals.shells = Object.entries(shells).map(
+    ([id, [began]]) => new Shell({ id, title: id, cwd: folderOf(began!) }),
+  );
+  for (const [id, [, tab]] of Object.entries(shells)) {
+    app.sections.placeInSection(folderOf(tab!), { kind: 'terminal', id });
+  }
+  const row = ([id, places]: [string, string]) => ({ id, agent: 'claude', agentPid: 1, folder: folderOf(places[2]!) });
+  Object.assign(tarvik.terminal, {
+    activity: async () => Object.entries(shells).map(row),
+    kill: (id: string) => killed.push(id),
+  });
+  await app.removals.discard('/code/a');
+  expect(killed).toEqual(['stays', 'visitor', 'camein']);
+  expect(app.terminals.shells.map(({ id }) => id)).toEqual(['left']);
+  expect(shellIds(app.sections.byRoot.get('/code/b')!.tree)).toEqual(['left']);
 });

@@ -5,10 +5,10 @@ import type { WorktreeCheck, WorktreeRemoval } from '../../shared/worktrees.ts';
 export function removalOf(
   { safe, ...check }: WorktreeCheck,
   pull: BranchPull | undefined,
-  agents: number,
 ): { removal: WorktreeRemoval; ask: boolean } {
   const openPull = pull && (pull.state === 'open' || pull.state === 'draft') ? pull.number : null;
-  return { removal: { ...check, openPull, agents }, ask: !safe || openPull !== null || agents > 0 };
+  const ask = !safe || openPull !== null || check.agents > 0 || check.ignored.length > 0;
+  return { removal: { ...check, openPull }, ask };
 }
 
 /** Whether more would be lost than the developer has agreed to. */
@@ -16,6 +16,8 @@ export function holdsMore(now: WorktreeCheck, agreed: WorktreeCheck): boolean {
   return (
     now.changed > agreed.changed ||
     now.unmergedCommits > agreed.unmergedCommits ||
+    now.agents > agreed.agents ||
+    now.ignored.some((file) => !agreed.ignored.includes(file)) ||
     (now.locked && !agreed.locked) ||
     (agreed.safe && !now.safe)
   );

@@ -137,6 +137,11 @@ export class Worktrees {
     return path === this.liveRepository || this.#isCurrent(path);
   }
 
+  /** Of every project it is known, or was known once, what checkouts it has. */
+  get hasReadAll(): boolean {
+    return this.openProjects.every(({ path }) => this.isLive(path) || this.otherRows.has(path));
+  }
+
   rowsFor(path: string): WorktreeRow[] {
     return this.isLive(path) ? this.rows : (this.otherRows.get(path) ?? []);
   }
@@ -287,9 +292,10 @@ export class Worktrees {
     this.pruneRows();
   }
 
-  /** Reads the checkouts of the other projects that are unfolded. */
+  /** Reads the checkouts of the other projects: of folded ones once, for agents may work or be owed there. */
   async refreshOtherProjects(): Promise<void> {
-    const wanted = this.openProjects.filter((entry) => !entry.collapsed && !this.isLive(entry.path));
+    const isDue = ({ path, collapsed }: ProjectEntry) => !collapsed || !this.otherRows.has(path);
+    const wanted = this.openProjects.filter((entry) => isDue(entry) && !this.isLive(entry.path));
     if (this.#readingOthers || wanted.length === 0) return;
     this.#readingOthers = true;
     try {
