@@ -157,17 +157,24 @@ test('an agent is answered from its card, but not by a click meant for what stoo
   const no = card('second').locator('.choice', { hasText: 'No' });
   await no.waitFor();
 
-  // The pointer rests on "No" when the card above grows: "Yes" slides under it.
+  // The card above grows, and "Yes" comes to where "No" was: while the pointer rests there, and while it is on its way.
   const [one, other] = [(await yes.boundingBox())!, (await no.boundingBox())!];
-  await page.mouse.move(other.x + 20, other.y + 12);
-  await page.locator('.workspaces').evaluate((panel, by) => {
-    panel.style.paddingTop = `${by}px`;
-    panel.style.marginTop = '0';
-  }, other.y - one.y);
-  await page.mouse.down();
-  await page.mouse.up();
-  await page.waitForTimeout(1_500);
-  expect(await yes.count()).toBe(1);
+  const to = [other.x + 20, other.y + 12] as const;
+  const grow = (times: number) =>
+    page
+      .locator('.workspaces')
+      .evaluate((panel, by) => (panel.style.paddingTop = `${by}px`), times * (other.y - one.y));
+  for (const isThere of [true, false]) {
+    await grow(0);
+    await page.mouse.move(isThere ? to[0] : to[0] + 300, to[1]);
+    await page.waitForTimeout(1_000);
+    await grow(1);
+    await page.mouse.move(...to, { steps: 3 });
+    await page.mouse.down();
+    await page.mouse.up();
+    await page.waitForTimeout(1_500);
+    expect(await yes.count()).toBe(1);
+  }
 
   // Who answers goes on typing where they were.
   const place = () => page.evaluate(() => document.activeElement?.closest<HTMLElement>('[data-place]')?.dataset.place);

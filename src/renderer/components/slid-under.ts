@@ -1,29 +1,66 @@
-/** For how long (ms) what has slid under a resting pointer takes no click. */
+/** For how long (ms) what has moved or come up by itself takes no click: by then one can have read what is there. */
 const UNREAD = 700;
+/** What moves so soon after the wheel (ms) was scrolled by the person, who looks at it. */
+const SCROLLED = 200;
 
-let pointer: { x: number; y: number } | null = null;
-addEventListener('pointermove', ({ clientX: x, clientY: y }) => (pointer = { x, y }), { capture: true, passive: true });
+const STEPS = Array.from({ length: 21 }, (_, step) => step / 20);
+
+let wheeledAt = -Infinity;
+addEventListener('wheel', () => (wheeledAt = performance.now()), { capture: true, passive: true });
 
 /**
  * Attach to a button whose click has consequences, where lists grow and shrink by themselves or one view takes the place
  * of another: a click meant for what was there a moment ago does nothing.
  */
-export function notJustSlidUnder(button: HTMLElement): () => void {
-  let slidAt = -Infinity;
-  const enter = ({ clientX, clientY }: PointerEvent) => {
-    // A pointer that came here by itself has moved since it was last heard of.
-    if (pointer?.x === clientX && pointer.y === clientY) slidAt = performance.now();
+export const notJustSlidUnder = (button: HTMLElement): (() => void) => guard(button, -Infinity);
+
+/** The same for an answer to a question that comes up by itself: it takes no click at first either. */
+export const onceItCanBeRead = (button: HTMLElement): (() => void) => guard(button, performance.now());
+
+function guard(button: HTMLElement, movedAt: number): () => void {
+  const moved = () => {
+    const now = performance.now();
+    if (now - wheeledAt > SCROLLED) movedAt = now;
   };
   const click = (event: MouseEvent) => {
     // Enter and Space mean the button that has the keyboard.
-    if (event.detail === 0 || performance.now() - slidAt > UNREAD) return;
+    if (event.detail === 0 || performance.now() - movedAt > UNREAD) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };
-  button.addEventListener('pointerenter', enter);
+  const end = whenMoved(button, moved);
   button.addEventListener('click', click, { capture: true });
   return () => {
-    button.removeEventListener('pointerenter', enter);
+    end();
     button.removeEventListener('click', click, { capture: true });
   };
+}
+
+/** Tells when an element stands elsewhere on screen, whatever moved it: it is watched through a hole as large as itself. */
+function whenMoved(element: HTMLElement, moved: () => void): () => void {
+  let observer: IntersectionObserver;
+  const followInPlace = () => {
+    const { top, right, bottom, left } = element.getBoundingClientRect();
+    const gaps = [top, innerWidth - right, innerHeight - bottom, left];
+    let isFirst = true;
+    follow({ rootMargin: gaps.map((gap) => `${-Math.floor(gap)}px`).join(' '), threshold: STEPS }, (seen) => {
+      if (!isFirst) moved();
+      if (!isFirst) followInPlace();
+      else if (seen === 0) followOutOfSight();
+      isFirst = false;
+    });
+  };
+  const followOutOfSight = () =>
+    follow({}, (seen) => {
+      if (seen === 0) return;
+      moved();
+      followInPlace();
+    });
+  const follow = (hole: IntersectionObserverInit, tell: (seen: number) => void) => {
+    observer?.disconnect();
+    observer = new IntersectionObserver((entries) => tell(entries.at(-1)!.intersectionRatio), hole);
+    observer.observe(element);
+  };
+  followInPlace();
+  return () => observer.disconnect();
 }

@@ -6,6 +6,10 @@ globalThis.ResizeObserver ??= class {
   unobserve = nothing;
   disconnect = nothing;
 };
+globalThis.IntersectionObserver ??= class {
+  observe = nothing;
+  disconnect = nothing;
+} as unknown as typeof IntersectionObserver;
 Element.prototype.scrollIntoView ??= nothing;
 HTMLElement.prototype.showPopover ??= nothing;
 HTMLDialogElement.prototype.showModal ??= function (this: HTMLDialogElement) {
