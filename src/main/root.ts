@@ -171,6 +171,7 @@ export function buildRoot(desktop: Desktop) {
     },
     shells: terminals,
   });
+  own('the worktrees', () => worktrees.quit());
   const removalQuestions = new RemovalQuestions(desktop);
   const worktreeNamer = new WorktreeNamer(agentProgram);
   own('the agent that names a worktree', () => worktreeNamer.cancel());

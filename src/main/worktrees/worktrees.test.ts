@@ -80,8 +80,20 @@ test('a worktree is made, set up, named, and goes with its name but without its 
   rmSync(join(made.path, 'hold'));
   await expect.poll(async () => (await rows())[1]?.setupFailed).toBe(true);
 
+  // So it is in the next launch, until it has run to a good end.
   worktrees = open();
-  expect((await rows())[1]).toMatchObject({ label: made.label, setupFailed: false });
+  expect((await rows())[1]).toMatchObject({ label: made.label, setupFailed: true });
+  rmSync(join(made.path, 'fail'));
+  writeFileSync(join(made.path, 'hold'), '');
+  await worktrees.setup(git, made.path);
+  expect((await rows())[1]).toMatchObject({ settingUp: true, setupFailed: false });
+  worktrees.quit();
+  rmSync(join(made.path, 'hold'));
+  await expect.poll(async () => (await rows())[1]?.settingUp).toBe(false);
+  worktrees = open();
+  expect((await rows())[1]).toMatchObject({ setupFailed: true });
+  await worktrees.setup(git, made.path);
+  await expect.poll(async () => (await rows())[1]).toMatchObject({ settingUp: false, setupFailed: false });
   expect(await worktrees.remove(git, made.path, true)).toEqual({ ok: true });
   expect(read('worktree-names.json')).toEqual({});
   expect(project.git('branch', '--list', 'feat/login')).toContain('feat/login');

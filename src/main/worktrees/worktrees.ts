@@ -9,6 +9,7 @@ import type {
 } from '../../shared/worktrees.ts';
 import type { TaskOutcome } from '../tasks/task-stream.ts';
 import { cleanLabel, WorktreeLabels } from './labels.ts';
+import { UnfinishedSetups } from './unfinished.ts';
 import { WorktreeSettings } from './settings.ts';
 
 const NO_REPOSITORY = 'This folder is not a git repository.';
@@ -40,35 +41,34 @@ export interface Surroundings {
 export class Worktrees {
   #settings: WorktreeSettings;
   #labels: WorktreeLabels;
-  /** Those whose last set-up went wrong. */
-  #setupFailed = new Set<string>();
+  #unfinished: UnfinishedSetups;
 
   constructor(private surroundings: Surroundings) {
     const { native, profile } = surroundings;
     this.#settings = new WorktreeSettings(profile, (repository) => native().gitWorktreeDefaultRoot(repository));
     this.#labels = new WorktreeLabels(profile);
+    this.#unfinished = new UnfinishedSetups(profile);
   }
 
   /** One list for each root, its main checkout first. `openRoot` is the folder that the window stands in. */
   async listFor(roots: string[], openRoot: string): Promise<WorktreeRow[][]> {
     if (roots.length === 0) return [];
-    const [lists, labels] = await Promise.all([
-      this.surroundings.native().gitWorktreeRowsFor(roots, openRoot),
-      this.#labels.all(),
-    ]);
-    return lists.map((rows) => rows.map((row) => this.#dressed(row, labels)));
+    const lists = await this.surroundings.native().gitWorktreeRowsFor(roots, openRoot);
+    return Promise.all(lists.map((rows) => Promise.all(rows.map((row) => this.#dressed(row)))));
   }
 
-  #dressed({ branch, summary, ...row }: NativeWorktreeRow, labels: Record<string, string>): WorktreeRow {
-    const label = labels[row.path];
+  async #dressed({ branch, summary, ...row }: NativeWorktreeRow): Promise<WorktreeRow> {
+    const label = (await this.#labels.all())[row.path];
+    const unfinished = await this.#unfinished.all();
+    const settingUp = this.surroundings.tasks.isRunning(`${row.taskPrefix}setup`);
     return {
       ...row,
       ...(label !== undefined && { label }),
       branch: branch ?? null,
       summary: summary ?? null,
       terminals: this.surroundings.shells.startedIn(row.path).length,
-      settingUp: this.surroundings.tasks.isRunning(`${row.taskPrefix}setup`),
-      setupFailed: this.#setupFailed.has(row.path),
+      settingUp,
+      setupFailed: !settingUp && unfinished.has(row.path),
     };
   }
 
@@ -114,7 +114,7 @@ export class Worktrees {
     // A name that cannot be stored is no reason to undo the worktree.
     if (cleanLabel(label)) await this.rename(path, label);
     if (request.setup !== false && setup.trim()) void this.#runSetup(path, setup);
-    return { ok: true, worktree: this.#dressed(made.worktree, await this.#labels.all()) };
+    return { ok: true, worktree: await this.#dressed(made.worktree) };
   }
 
   async setup(git: GitCheckout, path: string): Promise<Outcome> {
@@ -134,13 +134,18 @@ export class Worktrees {
 
   /** The line is the developer's own, for their own project: it runs as if they had typed it. */
   async #runSetup(path: string, line: string): Promise<void> {
-    this.#setupFailed.delete(path);
+    const noted = this.#unfinished.note(path, true);
     const [shell, args] =
       process.platform === 'win32'
         ? [process.env.COMSPEC || 'cmd.exe', ['/c', line]]
         : [process.env.SHELL || '/bin/bash', ['-lc', line]];
     const outcome = await this.surroundings.tasks.run(this.#setupTask(path), shell, args, path).catch(() => null);
-    if (!outcome || (outcome.code !== 0 && !outcome.cancelled)) this.#setupFailed.add(path);
+    await noted;
+    if (outcome && (outcome.code === 0 || outcome.cancelled)) await this.#unfinished.note(path, false);
+  }
+
+  quit(): void {
+    this.#unfinished.quit();
   }
 
   /** What removing a worktree would cost. */
@@ -165,7 +170,7 @@ export class Worktrees {
     await this.endWork(git, path);
     const outcome = await git.gitWorktreeDiscard(path, force);
     if (!outcome.ok) return { ok: false, error: outcome.error || 'Git could not remove the worktree.' };
-    this.#setupFailed.delete(path);
+    await this.#unfinished.note(path, false);
     if ((await this.#labels.all())[path] !== undefined) await this.rename(path, '');
     return { ok: true };
   }

@@ -165,12 +165,22 @@ export class AgentRequests {
     if (!worktree) return refuse(this.newWorktrees.lastError ?? 'Git could not make the worktree.');
 
     const title = worktreeTitle(worktree);
-    const made = `Made ${title} and moved Tarvik there.`;
+    const moved = this.moves.standsIn(worktree.path);
+    const made = moved ? `Made ${title} and moved Tarvik there.` : `Made ${title}. The developer is busy elsewhere.`;
     const shell = this.#newestShellIn(worktree.path);
     if (shell === undefined || prompt.trim() === '') return told(made);
+    const setup = this.newWorktrees.setupOf(worktree);
+    if (setup) {
+      void setup.then(() => this.typing.handToAgent(shell, prompt, PROMPT_PATIENCE, { asWords: true, lasting: true }));
+      return told(`${made} ${name} there gets the prompt as soon as the project's set-up has ended.`);
+    }
     switch (await this.typing.handToAgent(shell, prompt, PROMPT_PATIENCE, { asWords: true })) {
       case 'sent':
-        return told(`Made ${title}, moved Tarvik there, and ${name} there has the prompt.`);
+        return told(
+          moved
+            ? `Made ${title}, moved Tarvik there, and ${name} there has the prompt.`
+            : `${made} ${name} there has the prompt.`,
+        );
       case 'waiting':
         return told(
           `${made} ${name} is still starting, or asking the developer whether to trust the folder; Tarvik hands it the prompt as soon as it is ready.`,

@@ -7,9 +7,11 @@ import type { Agents } from '../agents/agents.svelte.ts';
 import type { LaunchChoice } from '../agents/launch-line.ts';
 import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
+import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import type { Reports } from '../git/reports.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
+import type { Tasks } from '../tasks/tasks.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Arrangement } from './arrangement.svelte.ts';
 import { type FirstTask, FirstTasks } from './first-tasks.ts';
@@ -70,10 +72,14 @@ export class NewWorktrees {
   /** The form waits until the window is in its project; what is typed meanwhile is meant for it. */
   formComing = $state<{ typed: string } | null>(null);
   pending = $state.raw<PendingWorktree | null>(null);
+  /** One that was made while the developer wrote elsewhere: its card offers the way. */
+  offered = $state<string | null>(null);
   /** Why the last one could not be made: an agent that asked for it is told. */
   lastError: string | null = null;
   /** What no worktree has come of yet: the form begins with it when it opens again in that project. */
   #kept: { project: string | null; draft: WorktreeDraft } | null = null;
+  /** By the folders of new worktrees. */
+  readonly #settingUp = new Map<string, Promise<void>>();
   readonly #firstTasks = new FirstTasks();
   /** First tasks of the last launch whose worktree git had not made when it ended. */
   readonly #unmade = new Set<FirstTask>();
@@ -82,10 +88,12 @@ export class NewWorktrees {
     private notice: Notice,
     private folder: Folder,
     private sections: Sections,
+    private keyboard: Keyboard,
     private reports: Reports,
     private arrangement: Arrangement,
     private worktrees: Worktrees,
     private terminals: Terminals,
+    private tasks: Tasks,
     private agents: Agents,
     private typing: AgentTyping,
     private moves: Moves,
@@ -166,6 +174,7 @@ export class NewWorktrees {
     const pending = { key: `pending:${branch}`, branch, name, project, from, path: null };
     const { moves, worktrees } = this;
     const { worktrees: here } = this.folder.here;
+    const asked = performance.now();
     const owed =
       project !== null && agentById(agent) && task.trim()
         ? { project, branch: request.branch, agent, launch, task, draft }
@@ -175,6 +184,7 @@ export class NewWorktrees {
     this.pending = pending;
     try {
       const made = await answered(() => here.create(request));
+      if (made.ok) this.#followSetup(made.worktree);
       await (project === worktrees.activeProject ? worktrees.refreshWorktrees() : worktrees.refreshOtherProjects());
       if (!made.ok) {
         this.lastError = made.error;
@@ -187,11 +197,12 @@ export class NewWorktrees {
       if (this.pending === pending) this.pending = { ...pending, path: worktree.path };
       this.arrangement.setNoAgent(worktree.path, agent === '');
 
-      const isHere = () => project === worktrees.activeProject;
+      // Whoever has gone on to something else, or writes elsewhere by now, stays there.
+      const goesThere = () => from === this.sections.activeRoot && !this.keyboard.hasGoneOn(asked);
       const setsUp = worktrees.config.setup.trim() !== '';
       const shell = await this.#startAgent(worktree, agent, launch);
-      if (!isHere()) {
-        // The developer has gone on to something else meanwhile, and stays there.
+      if (!goesThere()) {
+        this.offered = worktree.path;
         this.notice.flash(`Made a worktree for ${name}`);
         if (shell !== null && owed) void this.#giveTask(worktree, shell, owed);
         return worktree;
@@ -216,7 +227,28 @@ export class NewWorktrees {
     return agentById(agent) ? this.agents.startAgentIn(worktree, agent, launch) : null;
   }
 
+  /** Noted before anything is waited for: it may end at any moment. */
+  #followSetup({ path, taskPrefix, settingUp }: WorktreeRow): void {
+    if (!settingUp) return;
+    const ended = new Promise<void>((resolve) => {
+      const leave = this.tasks.ended.add((id) => {
+        if (id !== `${taskPrefix}setup`) return;
+        leave();
+        this.#settingUp.delete(path);
+        resolve();
+      });
+    });
+    this.#settingUp.set(path, ended);
+  }
+
+  /** Settled once nothing sets a new worktree up any more; null when nothing does. */
+  setupOf(worktree: WorktreeRow): Promise<void> | null {
+    return this.#settingUp.get(worktree.path) ?? null;
+  }
+
+  /** After its set-up: the agent's first tests would fail, and it would install the same things beside it. */
   async #giveTask(worktree: WorktreeRow, shell: string, owed: FirstTask): Promise<void> {
+    await this.setupOf(worktree);
     const settled = (outcome: string) => void this.#settle(owed, outcome === 'sent');
     const outcome = await this.typing.handToAgent(shell, owed.task, TASK_PATIENCE, { lasting: true, settled });
     const title = worktreeTitle(worktree);
@@ -242,6 +274,7 @@ export class NewWorktrees {
       if (row?.locked) continue;
       left.delete(owed);
       if (row && !row.prunable) {
+        this.#followSetup(row);
         void this.#takeUp(row, owed);
       } else {
         this.#unmade.add(owed);

@@ -88,6 +88,28 @@ test('whoever has gone on to another project meanwhile stays there', async () =>
   expect(shells).toHaveBeenCalledWith('/code/a-worktrees/new', expect.stringContaining('Claude Code'));
 });
 
+test('whoever writes elsewhere when it is ready stays there, and the card offers the way', async () => {
+  const { app, made, answer } = await creating('claude');
+  vi.spyOn(app.keyboard, 'hasGoneOn').mockReturnValue(true);
+  answer(done);
+  await made;
+  expect([app.folder.workspace?.rootPath, app.newWorktrees.offered]).toEqual(['/code/a', '/code/a-worktrees/new']);
+});
+
+test('an agent gets its first task when the set-up has ended', async () => {
+  const { app, made, answer, typed } = await creating('claude', DRAFT.task);
+  answer({ ok: true, worktree: { ...done.worktree, taskPrefix: 'worktree:new:', settingUp: true } });
+  await vi.advanceTimersByTimeAsync(60_000);
+  await made;
+  const taken = () => typed.filter((text) => text !== 'claude\r');
+  for (const taskId of ['worktree:other:setup', 'worktree:new:setup']) {
+    expect(taken()).toEqual([]);
+    app.tasks.ended.tell(taskId);
+    await vi.advanceTimersByTimeAsync(10_000);
+  }
+  expect(taken()).toEqual([DRAFT.task, '\r']);
+});
+
 test('a refusal leaves no row behind, says why, and keeps what was written', async () => {
   const { app, made, answer } = await creating('claude');
   answer({ ok: false, error: "fatal: 'x' already exists" });

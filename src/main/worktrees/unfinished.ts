@@ -1,0 +1,39 @@
+import { join } from 'node:path';
+import { JsonFile } from '../profile/json-file.ts';
+
+/**
+ * The worktrees whose set-up has not come to a good end, by their folders. They are noted before it begins: one that
+ * was cut off by a quit or a crash is half done too, and can be run again in the next launch.
+ */
+export class UnfinishedSetups {
+  #file: JsonFile<readonly string[]>;
+  #known: Promise<ReadonlySet<string>> | null = null;
+  #isQuitting = false;
+
+  constructor(profile: string) {
+    this.#file = new JsonFile(join(profile, 'worktree-setups.json'), pathsOf);
+  }
+
+  all(): Promise<ReadonlySet<string>> {
+    return (this.#known ??= this.#file.read().then((paths) => new Set(paths)));
+  }
+
+  async note(path: string, isUnfinished: boolean): Promise<void> {
+    if (this.#isQuitting || (await this.all()).has(path) === isUnfinished) return;
+    const change = (paths: Iterable<string>) => [
+      ...[...paths].filter((other) => other !== path),
+      ...(isUnfinished ? [path] : []),
+    ];
+    this.#known = this.all().then((paths) => new Set(change(paths)));
+    // What cannot be stored is known until the end of this launch.
+    await this.#file.update(change).catch(() => {});
+  }
+
+  /** What ends from here on is ended by the quit. */
+  quit(): void {
+    this.#isQuitting = true;
+  }
+}
+
+const pathsOf = (found: unknown): readonly string[] =>
+  Array.isArray(found) ? found.filter((path) => typeof path === 'string') : [];
