@@ -28,7 +28,7 @@ const QUIET: Given = {
   fileStamps: nothing,
   git: { status: async () => null },
   terminal: { list: nothing, activity: nothing, screen: async () => noScreen() },
-  agents: { claudeSession: async () => null, subagents: nothing },
+  agents: { claudeSession: async () => null, context: async () => null, subagents: nothing },
   github: { branchPulls: async () => ({ repo: null, pulls: {}, error: null }) },
   worktrees: { list: nothing, listFor: nothing, findRepositories: nothing, config: async () => null },
 };
