@@ -388,8 +388,10 @@ test('a comment stays at its lines, and comes back with its tab half written', a
   const stored = () => page.evaluate(() => JSON.parse(localStorage['tarvik.reviewNotes'])[0]);
   await expect.poll(stored).toMatchObject({ start: 3, end: 3, code: 'TWO', side: 'new', path: 'a.txt' });
 
+  // The sign for another comment stands where the first one has its mark.
+  await code.hover();
+  await page.locator('.diff .modified .tarvik-note-add').click();
   // The button that removed one of them is gone, and its popup has the keyboard still.
-  await page.keyboard.press('Control+Alt+m');
   await page.getByPlaceholder('Leave a comment').fill('And why here?');
   await page.keyboard.press('Control+Enter');
   await page.locator('[data-review-notes="2"]').first().click();

@@ -108,8 +108,9 @@ export class Comments {
         return false;
       }
       await this.agents.revealAgentShell(shell);
-      const elsewhere = this.screens.views.get(shell);
-      if (elsewhere && !(await this.subagents.openSubagentInTerminal(shell, null))) return false;
+      // What was read last may be from before somebody went to one of its helpers.
+      await this.screens.read();
+      if (this.screens.views.has(shell) && !(await this.subagents.openSubagentInTerminal(shell, null))) return false;
       if ((await this.typing.handToAgent(shell, reviewMessage(notes, overall), 2 * HAND_OFF_MS)) !== 'sent') {
         this.notice.refuse(`${name} never took the comments. They are kept.`);
         return false;

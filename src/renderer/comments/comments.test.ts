@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { OpenedWorkspace } from '../../shared/folder.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
+import type { AgentView } from '../agents/agent-screens.svelte.ts';
 import { newApp } from '../state/testing.ts';
 
 test('a comment that is changed while it is on its way to an agent has still to be sent', async () => {
@@ -26,6 +27,12 @@ test('a comment that is changed while it is on its way to an agent has still to 
     label: '',
     hint: '',
   } as const;
+  // Somebody has gone to one of its helpers, and nobody has looked since.
+  vi.spyOn(app.agentScreens, 'read').mockImplementation(async () => {
+    app.agentScreens.views = new Map([['1', {} as AgentView]]);
+  });
+  const back = vi.spyOn(app.subagents, 'openSubagentInTerminal').mockResolvedValue(true);
   expect(await app.comments.sendReview(target, '')).toBe(true);
+  expect(back).toHaveBeenCalledWith('1', null);
   expect(notes.list.map(({ body }) => body)).toEqual(['Remove it']);
 });
