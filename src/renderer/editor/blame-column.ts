@@ -36,6 +36,16 @@ export function surplusDecorations(model: editor.ITextModel, changes: readonly e
 const isEntry = ({ options }: editor.IModelDecoration) =>
   options.before?.inlineClassName?.includes('tarvik-blame') ?? false;
 
+/** A press on an entry opens its commit. */
+export function openBlamedCommits(code: editor.ICodeEditor, open: (commit: string) => unknown): void {
+  code.onMouseDown(({ event, target }) => {
+    const commit = /tarvik-blame-of-([0-9a-f]+)/.exec(target.element?.className ?? '')?.[1];
+    if (!commit || !event.leftButton) return;
+    event.preventDefault();
+    void open(commit);
+  });
+}
+
 /** Draws the column before the code. An edit on a line keeps its entry; the caret never stands in it. */
 export function blameDecorations(
   model: editor.ITextModel,
@@ -44,12 +54,13 @@ export function blameDecorations(
   const lines = model.getLineCount();
   return entries
     .filter(({ line }) => line >= 1 && line <= lines)
-    .map(({ line, text, shade, hover }) => ({
+    .map(({ line, text, shade, hover, commit }) => ({
       range: new monaco.Range(line, 1, line, 1),
       options: {
         before: {
           content: text,
-          inlineClassName: `tarvik-blame tarvik-blame-${shade}`,
+          // The commit goes with its line, wherever typing moves that.
+          inlineClassName: `tarvik-blame tarvik-blame-${shade}${commit ? ` tarvik-blame-of-${commit}` : ''}`,
           cursorStops: monaco.editor.InjectedTextCursorStops.None,
         },
         showIfCollapsed: true,

@@ -8,7 +8,7 @@ const UNCOMMITTED = 'Uncommitted';
 
 export const NOT_COMMITTED = '**Not committed yet.** This line is only in the working tree.';
 
-export type BlameEntry = { line: number; text: string; shade: string; hover: string };
+export type BlameEntry = { line: number; text: string; shade: string; hover: string; commit?: string };
 
 const isDated = ({ uncommitted, time }: BlameLine) => !uncommitted && time > 0;
 
@@ -30,6 +30,7 @@ export function blameEntries(lines: readonly BlameLine[], blankUncommitted = fal
       text: `${line.uncommitted ? ' '.repeat(DATE_WIDTH) : dateOf(line.time)} ${name.padEnd(width)}`,
       shade: line.uncommitted ? 'uncommitted' : `age-${ageBucket(line.time, oldest, newest)}`,
       hover: hoverText(line),
+      ...(!line.uncommitted && { commit: line.shortHash }),
     };
   });
 }

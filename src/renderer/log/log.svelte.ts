@@ -23,6 +23,9 @@ export type Comparison = {
   outgoing: LogCommit[];
 };
 
+/** What the log shows, and how far down one was. */
+type Place = { ref: string | null; all: boolean; other: string | null; commit: string | null; top: number };
+
 export class Log {
   /** Newest first, each before its parents; null until the first answer. */
   commits = $state.raw<LogCommit[] | null>(null);
@@ -32,6 +35,12 @@ export class Log {
   logAll = $state(readFlag(LOG_ALL_KEY));
   compare = $state.raw<Comparison | null>(null);
 
+  /** Each list ends there, and says so. */
+  readonly limit = $derived(this.logAll && !this.compare ? LOG_ALL_LIMIT : LOG_LIMIT);
+  /** How far down the view stands. */
+  top = $state(0);
+  /** Where one came from to a branch or a comparison. */
+  #trail: Place[] = [];
   /** The branch to compare with, before the comparison is there. */
   #other: string | null = null;
   /** Raised by every read and every move: only the newest answer is shown. */
@@ -60,6 +69,7 @@ export class Log {
     this.selectedCommit = null;
     this.logRef = null;
     this.compare = this.#other = null;
+    this.#trail = [];
   }
 
   get #standing(): string {
@@ -122,19 +132,44 @@ export class Log {
 
   /** Shows the history of a branch, or of the one checked out. */
   openLogFor(ref: string | null, all = ref === null && this.logAll): Promise<void> {
+    if (ref === null) this.#trail = [];
+    else this.#leave();
     this.#other = null;
     this.logRef = ref;
     this.logAll = all;
     return this.#show();
   }
 
+  /** Shows a commit beside the log, which may not reach so far back. */
+  async openCommit(hash: string): Promise<void> {
+    const { here } = this.git;
+    const commit = await here.git.revParse(`${hash}^{commit}`);
+    if (here !== this.git.here) return;
+    if (this.compare || this.logRef !== null || this.commits === null) await this.openLogFor(null);
+    else this.docks.show('git');
+    if (here === this.git.here) this.selectedCommit = commit;
+  }
+
   compareWith(other: string): Promise<void> {
+    this.#leave();
     this.#other = other;
     return this.#show();
   }
 
-  endCompare(): Promise<void> {
-    return this.openLogFor(null);
+  #leave(): void {
+    const { logRef: ref, logAll: all, selectedCommit: commit, top } = this;
+    this.#trail.push({ ref, all, other: this.#other, commit, top });
+  }
+
+  /** Answers how far down one was there. */
+  async back(): Promise<number> {
+    const place = this.#trail.pop() ?? { ref: null, all: readFlag(LOG_ALL_KEY), other: null, commit: null, top: 0 };
+    this.#other = place.other;
+    this.logRef = place.ref;
+    this.logAll = place.all;
+    await this.#show();
+    this.selectedCommit = place.commit;
+    return place.top;
   }
 
   #show(): Promise<void> {
