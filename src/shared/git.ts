@@ -42,6 +42,14 @@ export type ConflictStages = {
   theirs: FileVersion | null;
   versions: string[];
 };
+/** A file as it lay on disk; git holds its bytes as `blob`. */
+export type WorkingFile = { mode: string; blob: string };
+/** One that git has written over, and what it left there; null: no file. */
+export type ReplacedFile = { path: string; before: WorkingFile | null; after: WorkingFile | null };
+/** What was known of a branch that is gone: where it stood, and its settings. */
+export type DeletedBranch = { name: string; tip: string; settings: [key: string, value: string][] };
+/** The commit that was made, and where the branch stood before it; null: nowhere. */
+export type Made = { made: string; before: string | null };
 export type BranchInfo = {
   name: string;
   remote: boolean;
@@ -62,6 +70,8 @@ export type LogCommit = {
   refs: string[];
 }; // "HEAD -> main", "HEAD", "tag: v1", "origin/main"
 export type CommitSubject = Pick<LogCommit, 'hash' | 'subject'>;
+/** What a rebase replays, oldest first, and how many merges it leaves out. */
+export type Replayed = { steps: CommitSubject[]; merges: number };
 export type CommitDetail = {
   hash: string;
   shortHash: string;

@@ -2,12 +2,15 @@ import type {
   BlameLine,
   BranchInfo,
   CommitDetail,
-  CommitSubject,
   ConflictStages,
+  DeletedBranch,
   FileVersion,
   GitStatus,
   IndexEntry,
   LogCommit,
+  Made,
+  Replayed,
+  ReplacedFile,
   ResetMode,
   StashEntry,
 } from '../../shared/git.ts';
@@ -25,14 +28,16 @@ export interface GitOperations {
   gitMissingPrograms(): Promise<ProgramsOf[]>; // which files should go through, but that nobody has allowed
   gitCommitVariables(): Promise<Outcome<{ env: Record<string, string> }>>; // for whoever runs `git commit` itself
   gitBranches(): Promise<BranchInfo[]>;
+  gitMadeCommit(said: string, amended: boolean): Promise<Made | null>; // by what `git commit` has printed
   gitLastCommitMessage(): Promise<string>; // HEAD's whole message, "" without commits
   gitRevParse(ref: string): Promise<string | null>; // full hash; null: unborn HEAD, "<root>~1", unknown
   gitMergeBase(a: string, b: string): Promise<string | null>;
   gitSubjects(range: string): Promise<string[]>; // "a..b", log order
+  gitMessages(range: string): Promise<string[]>; // the same, whole
   gitLog(limit: number, refOrRange?: string | null): Promise<LogCommit[]>; // absent: HEAD; newest first
   gitFirstPush(limit: number): Promise<LogCommit[]>; // HEAD's commits that no remote branch holds
   gitLogGraph(limit: number, ref?: string | null): Promise<LogCommit[]>; // absent: every branch; child before its parents
-  gitRebaseSteps(base: string): Promise<CommitSubject[]>; // what a rebase onto it replays, oldest first
+  gitRebaseSteps(base: string): Promise<Replayed>;
   gitCommitDetail(hash: string): Promise<CommitDetail | null>;
   gitBlame(absolutePath: string): Promise<BlameLine[]>; // []: untracked, binary, outside
   gitBlameText(path: string, revision: string | null, contents: string | null): Promise<BlameLine[]>;
@@ -41,13 +46,15 @@ export interface GitOperations {
   gitStoredHash(absolutePath: string, revision: string): Promise<string | null>; // null: there is none
   gitFileAtCommit(hash: string, path: string): Promise<{ before: string; after: string }>; // "" where missing
   gitConflictStages(path: string): Promise<ConflictStages>;
+  gitCanForce(branch: string): Promise<boolean>; // what a forced push would replace was taken in
   gitStashList(): Promise<StashEntry[]>; // newest first
 
   // index and working tree
   gitStage(paths: string[]): Promise<Outcome>;
   gitUnstage(paths: string[]): Promise<Outcome>;
   gitDiscard(paths: string[]): Promise<Outcome>; // working file back from the index (no page caller)
-  gitRollback(absolutePaths: string[]): Promise<Outcome>; // HEAD version, index and working tree
+  gitRollback(absolutePaths: string[]): Promise<Outcome<{ replaced: ReplacedFile[] }>>; // what it wrote over
+  gitPutBack(replaced: ReplacedFile[]): Promise<Outcome>; // refused where one is no longer as it was left
   gitStageContent(path: string, content: string, expected: string | null): Promise<Outcome>; // null: no index entry
   gitIndexEntries(paths: string[]): Promise<IndexEntry[]>; // and of the names they were renamed from
   gitRestoreEntries(expected: IndexEntry[], entries: IndexEntry[]): Promise<Outcome>;
@@ -60,7 +67,8 @@ export interface GitOperations {
   // branches and history
   gitCheckout(ref: string): Promise<Switched>; // "-" = the previous checkout
   gitCreateBranch(name: string, checkout: boolean, startPoint?: string | null): Promise<Switched>;
-  gitDeleteBranch(name: string, force: boolean): Promise<Outcome>;
+  gitDeleteBranch(name: string, force: boolean): Promise<Outcome<{ deleted: DeletedBranch }>>;
+  gitRestoreBranch(deleted: DeletedBranch): Promise<Outcome>;
   gitRenameBranch(from: string, to: string): Promise<Outcome>;
   gitMerge(ref: string): Promise<Outcome>;
   gitRebase(ref: string): Promise<Outcome>;

@@ -7,6 +7,7 @@ import { decode, encodingOf } from '../files/encodings.ts';
 import { pathArgument, refArgument } from './arguments.ts';
 import { changedFiles, type Side } from './changed-files.ts';
 import { listEntries } from './index-entries.ts';
+import { asOnDisk, filterOf } from './filters.ts';
 import { NO_REVISION, type Repository } from './repository.ts';
 import { revParse } from './revisions.ts';
 import { GitError, runGit, saidByGit } from './run-git.ts';
@@ -61,7 +62,10 @@ function nameAt(repository: Repository, path: string, revision: string): string 
   return `${revision === '' ? ':0' : refArgument(revision)}:${pathArgument(repository.root, path)}`;
 }
 
-/** A file as the index ('') or the last commit holds it, or as it lies on disk (null). */
+/**
+ * A file as the index ('') or the last commit holds it, or as it lies on disk (null). Where a filter stands between the
+ * two, all are as on disk, or can only be taken whole: a pointer is no text for the file, and a secret none for git.
+ */
 export async function showFile(
   repository: Repository,
   path: string,
@@ -69,11 +73,24 @@ export async function showFile(
 ): Promise<FileVersion | null> {
   if (revision === null) return versionOnDisk(join(repository.root, pathArgument(repository.root, path)));
   const version = await storedVersion(repository, nameAt(repository, path, revision));
-  if (version !== null) return version;
+  if (version !== null) return filtered(repository, path, nameAt(repository, path, revision), version);
   const list = revision === 'HEAD' ? ['ls-tree', '-z', 'HEAD'] : ['ls-files', '--stage', '-z'];
   const name = pathArgument(repository.root, path);
   const [entry = ''] = await repository.readNames(['--literal-pathspecs', ...list, '--', name], { none: NO_REVISION });
   return entry.startsWith(SUBMODULE) ? submodule(/[0-9a-f]{40,}/.exec(entry)![0]) : null;
+}
+
+async function filtered(
+  repository: Repository,
+  path: string,
+  blob: string,
+  version: FileVersion,
+): Promise<FileVersion> {
+  const name = pathArgument(repository.root, path);
+  const filter = await filterOf(repository, name);
+  if (filter === 'none') return version;
+  const bytes = filter === 'runs' ? await asOnDisk(repository, name, blob) : null;
+  return bytes ? versionOf(bytes) : { ...version, whole: true };
 }
 
 async function versionOnDisk(file: string): Promise<FileVersion | null> {

@@ -1,7 +1,7 @@
 import type { Outcome } from '../../shared/outcome.ts';
 import { BadArgument } from './arguments.ts';
 import { blame, blameText } from './blame.ts';
-import { createBranch, deleteBranch, renameBranch } from './branch-changes.ts';
+import { createBranch, deleteBranch, renameBranch, restoreBranch } from './branch-changes.ts';
 import { listBranches } from './branches.ts';
 import { checkout } from './checkout.ts';
 import { commitDetail } from './commit-detail.ts';
@@ -13,17 +13,18 @@ import { indexEntries, restoreEntries } from './index-entries.ts';
 import { initRepository } from './init.ts';
 import { logGraph } from './log-graph.ts';
 import { firstPush, log } from './log.ts';
+import { madeCommit } from './made-commit.ts';
 import { merge } from './merge.ts';
 import type { OpenFolder } from './open-folder.ts';
 import { cherryPick, revert } from './pick.ts';
 import { pull } from './pull.ts';
-import { push } from './push.ts';
+import { canForce, push } from './push.ts';
 import { rebase, rebaseInteractive, rebaseOnto, rebaseSteps } from './rebase.ts';
 import { refusals } from './refusals.ts';
 import { commitVariables, missingPrograms, needPrograms } from './repository-programs.ts';
 import { type Repository, whyRefused } from './repository.ts';
 import { reset } from './reset.ts';
-import { lastCommitMessage, mergeBase, revParse, subjects } from './revisions.ts';
+import { lastCommitMessage, mergeBase, messages, revParse, subjects } from './revisions.ts';
 import { discard, rollback } from './rollback.ts';
 import { squash } from './squash.ts';
 import { stageContent } from './stage-content.ts';
@@ -32,6 +33,7 @@ import { stash, stashApply, stashDrop, stashList, stashPop } from './stash.ts';
 import { NO_REPOSITORY, readStatus } from './status.ts';
 import { takeSide } from './take-side.ts';
 import { unstage } from './unstage.ts';
+import { putBackFiles } from './working-files.ts';
 
 type Operation<Arguments extends unknown[], Result> = (
   repository: Repository,
@@ -93,14 +95,16 @@ export function gitIn(opened: OpenFolder): GitOperations {
     gitMissingPrograms: reads([], missingPrograms),
     gitCommitVariables: acts(commitVariables),
     gitBranches: reads([], listBranches),
+    gitMadeCommit: reads(null, madeCommit),
     gitLastCommitMessage: reads('', lastCommitMessage),
     gitRevParse: reads(null, revParse),
     gitMergeBase: reads(null, mergeBase),
     gitSubjects: reads([], subjects),
+    gitMessages: reads([], messages),
     gitLog: reads([], log),
     gitFirstPush: reads([], firstPush),
     gitLogGraph: reads([], logGraph),
-    gitRebaseSteps: reads([], rebaseSteps),
+    gitRebaseSteps: reads({ steps: [], merges: 0 }, rebaseSteps),
     gitCommitDetail: reads(null, commitDetail),
     gitBlame: reads([], blame),
     gitBlameText: reads([], blameText),
@@ -109,6 +113,7 @@ export function gitIn(opened: OpenFolder): GitOperations {
     gitStoredHash: reads(null, storedHash),
     gitFileAtCommit: reads({ before: '', after: '' }, fileAtCommit),
     gitConflictStages: reads({ base: null, ours: null, theirs: null, versions: [] }, conflictStages),
+    gitCanForce: reads(false, canForce),
     gitStashList: reads([], stashList),
     gitIndexEntries: reads([], indexEntries),
 
@@ -116,6 +121,7 @@ export function gitIn(opened: OpenFolder): GitOperations {
     gitUnstage: changes(unstage),
     gitDiscard: writes(discard),
     gitRollback: writes(rollback),
+    gitPutBack: changes(putBackFiles),
     gitStageContent: changes(stageContent),
     gitRestoreEntries: changes(restoreEntries),
     gitTakeSide: writes(takeSide),
@@ -127,6 +133,7 @@ export function gitIn(opened: OpenFolder): GitOperations {
     gitCheckout: writes(checkout),
     gitCreateBranch: writes(createBranch),
     gitDeleteBranch: changes(deleteBranch),
+    gitRestoreBranch: changes(restoreBranch),
     gitRenameBranch: changes(renameBranch),
     gitMerge: writes(merge),
     gitRebase: writes(rebase),

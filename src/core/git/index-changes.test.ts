@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import type { GitChange } from '../../shared/git.ts';
 import { core, type GitCheckout } from '../core.ts';
 import { refused, Scratch, scratchFolder, scratchRepository } from './scratch-repository.ts';
@@ -128,6 +128,31 @@ describe('rolling back', () => {
     expect(await git.gitRollback(paths)).toMatchObject({ ok: true });
     expect(status()).toEqual(['?? added']);
     expect([scratch.read('a'), scratch.read('added'), scratch.read('gone')]).toEqual(['a\n', 'mine', 'gone\n']);
+  });
+
+  test('is taken back to the byte, unless somebody wrote into one of the files since', async () => {
+    const picture = Buffer.from([0x89, 0, 10, 13, 0xff]);
+    const name = 'a "strange"\nname';
+    scratch.commit('more', { [name]: 'x', link: 'x' });
+    scratch.write('a', picture);
+    scratch.write(name, 'mine');
+    chmodSync(join(scratch.root, name), 0o755);
+    for (const gone of ['gone', 'link']) remove(gone);
+    symlinkSync('a', join(scratch.root, 'link'));
+    const before = status();
+    const paths = ['a', name, 'gone', 'link'].map((one) => join(scratch.root, one));
+    const outcome = await git.gitRollback(paths);
+    if (!outcome.ok) throw new Error(outcome.error);
+    expect(status()).toEqual(['']);
+    scratch.write('a', 'by an agent');
+    expect(await git.gitPutBack(outcome.replaced)).toEqual(refused(/^a was changed since\. Nothing was written\./));
+    expect(existsSync(join(scratch.root, 'gone'))).toBe(true);
+    // A commit of other files changes nothing about it.
+    scratch.write('a', 'a\n');
+    scratch.commit('by an agent', { other: 'x' });
+    expect(await git.gitPutBack(outcome.replaced)).toEqual({ ok: true });
+    expect(status()).toEqual(before);
+    expect(readFileSync(join(scratch.root, 'a'))).toEqual(picture);
   });
 
   test.each([
@@ -263,6 +288,27 @@ test('the index comes back as it was, chosen lines, renames and conflicts with i
   const undo = await back(() => git.gitStage(['a']), ['a']);
   expect(await undo()).toMatchObject({ ok: true });
   expect(scratch.git('ls-files', '--stage', 'a')).toBe(clash);
+});
+
+test('what passes through a filter is compared as it lies on disk, and one change of it stays masked in the index', async () => {
+  const own = join(scratchFolder(), 'gitconfig');
+  writeFileSync(own, '[filter "mask"]\n\tclean = sed s/hunter2/MASKED/\n\tsmudge = sed s/MASKED/hunter2/\n');
+  process.env['GIT_CONFIG_GLOBAL'] = own;
+  onTestFinished(() => void (process.env['GIT_CONFIG_GLOBAL'] = '/dev/null'));
+  scratch.commit('secret', { '.gitattributes': 'secret filter=mask\n', secret: 'password hunter2\none\ntwo\n' });
+  const held = () => scratch.git('show', ':secret');
+  expect(held()).toBe('password MASKED\none\ntwo');
+  scratch.write('secret', 'password hunter2\nONE\nTWO\n');
+  const before = { text: 'password hunter2\none\ntwo\n' };
+  expect([await git.gitShowFile('secret', ''), await git.gitShowFile('secret', 'HEAD')]).toEqual([before, before]);
+  expect(await git.gitStageContent('secret', 'password hunter2\nONE\ntwo\n', before.text)).toMatchObject({ ok: true });
+  expect(held()).toBe('password MASKED\nONE\ntwo');
+
+  // Named by the repository alone, it waits for somebody's consent: nothing goes past it.
+  process.env['GIT_CONFIG_GLOBAL'] = '/dev/null';
+  scratch.git('config', 'filter.mask.clean', 'sed s/hunter2/MASKED/');
+  expect(await git.gitShowFile('secret', '')).toEqual({ text: 'password MASKED\nONE\ntwo\n', whole: true });
+  expect(await git.gitStageContent('secret', 'password hunter2\n', 'x')).toEqual(refused(/not allowed to run/));
 });
 
 test('a new file is staged, unstaged and taken back where the names of objects are longer', async () => {

@@ -1,3 +1,5 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { Outcome } from '../../shared/outcome.ts';
 import { fetch } from './fetch.ts';
 import { runMerge } from './merge.ts';
@@ -23,12 +25,28 @@ export async function pull(repository: Repository, env?: Record<string, string>,
     const outcome = await fetch(repository, env);
     if (!outcome.ok) return outcome;
   }
+  if (remote !== '.' && (await isGone(repository, remote, upstream, env)))
+    return { ok: false, error: `${remote} no longer has the branch ${upstream.replace('refs/heads/', '')}.` };
   return repository.turns.next(async () => {
     await needPrograms(repository);
     if ((await currentBranch(repository)) !== branch)
       return { ok: false, error: `${branch} was left while its commits were fetched. Nothing was merged.` };
     return integrate(repository, branch);
   });
+}
+
+/** What was fetched of it last is still here: merged, it would pass for "nothing new". */
+async function isGone(
+  repository: Repository,
+  remote: string,
+  branch: string,
+  env?: Record<string, string>,
+): Promise<boolean> {
+  const fetched = await readFile(join(repository.gitFolder, 'FETCH_HEAD'), 'utf8').catch(() => '');
+  // The branch to be merged is the one without a remark. Somebody else may have fetched another one meanwhile.
+  if (/^[0-9a-f]+\t\t/m.test(fetched)) return false;
+  const asked = await repository.run(['ls-remote', '--exit-code', '--', remote, branch], { kind: 'network', env });
+  return asked.code === 2;
 }
 
 async function currentBranch(repository: Repository): Promise<string> {

@@ -33,6 +33,13 @@ export async function push(
   return repository.change(['push', ...options, '--', remote, target], { kind: 'network', env });
 }
 
+/** Whether a forced push would be let through: the branch has taken in all that it would replace. */
+export async function canForce(repository: Repository, branch: string): Promise<boolean> {
+  const source = `refs/heads/${branchArgument(branch)}`;
+  const { tracked } = await destination(repository, source);
+  return tracked !== '' && hasTakenIn(repository, source, tracked);
+}
+
 async function destination(repository: Repository, branch: string) {
   const fields = ['%(push)', '%(push:remotename)', '%(upstream:remotename)', '%(upstream:remoteref)'];
   const [refs, remotes, rule] = await Promise.all([

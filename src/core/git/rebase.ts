@@ -1,7 +1,7 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { CommitSubject } from '../../shared/git.ts';
+import type { Replayed } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { BadArgument, refArgument, textArgument } from './arguments.ts';
 import { branchNamed } from './branch-named.ts';
@@ -24,14 +24,18 @@ export async function rebaseOnto(
 }
 
 /** What git's own list would hold for a rebase onto `base`: every commit since, in its order, without merges. */
-export async function rebaseSteps(repository: Repository, base: string): Promise<CommitSubject[]> {
+export async function rebaseSteps(repository: Repository, base: string): Promise<Replayed> {
   const parts = await repository.readList([
-    ...['log', '-z', '--no-show-signature', '--encoding=UTF-8', '--no-color', '--no-patch', '--format=%H%x00%s'],
-    ...['--topo-order', '--reverse', '--no-merges', `${refArgument(base)}..HEAD`, '--'],
+    ...['log', '-z', '--no-show-signature', '--encoding=UTF-8', '--no-color', '--no-patch', '--format=%H%x00%P%x00%s'],
+    ...['--topo-order', '--reverse', `${refArgument(base)}..HEAD`, '--'],
   ]);
-  const steps: CommitSubject[] = [];
-  for (let at = 0; at < parts.length; at += 2) steps.push({ hash: parts[at]!, subject: parts[at + 1]! });
-  return steps;
+  const replayed: Replayed = { steps: [], merges: 0 };
+  for (let at = 0; at < parts.length; at += 3) {
+    const [hash, parents, subject] = parts.slice(at, at + 3) as [string, string, string];
+    if (parents.includes(' ')) replayed.merges += 1;
+    else replayed.steps.push({ hash, subject });
+  }
+  return replayed;
 }
 
 /** Replays the commits after `base` as the list says, oldest first, in place of the list git would offer. */

@@ -153,6 +153,7 @@ test('when both sides moved, nothing is overwritten but what this branch has see
   expect(await git.gitPull()).toEqual(refused(/^(hint.*\n|\s)*fatal: not possible to fast-forward/i));
   expect(await git.gitRevParse('HEAD')).toBe(ours);
   expect(await push(false, 'main', true)).toEqual(refused(/updates were rejected: .* has never held/i));
+  expect(await git.gitCanForce('main')).toBe(false);
   expect(remote.git('rev-parse', 'main')).toBe(theirs);
 
   work.git('config', 'pull.rebase', 'true');
@@ -163,6 +164,7 @@ test('when both sides moved, nothing is overwritten but what this branch has see
   work.git('push', '--quiet', 'origin', 'main~1:refs/heads/other');
   work.git('branch', 'other', 'main');
   work.git('commit', '--quiet', '--amend', '--message', 'ours, said better');
+  expect(await git.gitCanForce('main')).toBe(true);
   expect(await push(false, 'main', true)).toMatchObject({ ok: true });
   expect(remote.git('log', '--format=%s', 'main').split('\n')).toEqual(['ours, said better', 'theirs', 'first']);
   expect(remote.git('rev-parse', 'other')).toBe(theirs);
@@ -186,6 +188,21 @@ test('a rewritten branch replaces commits of others once they are picked onto it
     'ours, said better',
     'first',
   ]);
+});
+
+test('a branch that is gone on the remote is not up to date', async () => {
+  work.git('switch', '--quiet', '--create', 'topic');
+  work.commit('ours');
+  await push(true, 'topic');
+  elsewhere.git('push', '--quiet', 'origin', ':topic');
+  expect(await git.gitPull()).toEqual(refused(/^origin no longer has the branch topic\.$/));
+  // Whoever fetches something else in a shell has not made it gone.
+  work.git('switch', '--quiet', 'main');
+  work.git('branch', '--quiet', '--track', 'other', 'origin/main');
+  await git.gitFetch();
+  work.git('fetch', '--quiet', 'origin', 'main:from-elsewhere');
+  work.write('.git/FETCH_HEAD', '');
+  expect(await git.gitPull(undefined, 'main')).toMatchObject({ ok: true });
 });
 
 test('a pull that stops at conflicts says so before all else', async () => {

@@ -77,6 +77,11 @@ export async function commitVariables(checkout: Checkout): Promise<Outcome<{ env
   return { ok: true, env: { ...env, ...configVariables([...configPairs(process.env), ...SAFE_CONFIG, ...pairs]) } };
 }
 
+/** Whether files that name this filter are read as they are, for nobody has allowed its program. */
+export async function filterWaits(checkout: Checkout, filter: string): Promise<boolean> {
+  return (await notAllowed(checkout)).some(({ key }) => filterOf(key) === filter);
+}
+
 /** What may not run yet though files of the checkout, or of one inside it, should go through it. */
 export async function missingPrograms(checkout: Checkout): Promise<ProgramsOf[]> {
   const all = [checkout, ...(await checkoutsInside(checkout))];

@@ -31,21 +31,21 @@ async function uncommitted(repository: Repository, ref: string): Promise<string>
   if (inner) throw new GitError(`A repository has taken the place of ${inner.slice(0, -1)}. Move it away first.`);
   // Of these git knows only the name, and would keep nothing at all.
   const announced = await repository.readNames(['diff', '--name-only', '--no-renames', '--diff-filter=A', '-z']);
-  const unknown = [...covered, ...announced];
+  // A clash cannot be kept as one: what stands in the file is.
+  const clashing = await repository.readNames(['diff', '--name-only', '--diff-filter=U', '-z']);
+  const unknown = [...new Set([...covered, ...announced, ...clashing])];
   const index = join(repository.gitFolder, 'index.tarvik-discarded.lock');
   const env = { GIT_INDEX_FILE: index };
   try {
     await copyFile(join(repository.gitFolder, 'index'), index);
     if (unknown.length > 0) {
-      const add = ['update-index', '--add', '--replace', '-z', '--stdin'];
+      const add = ['update-index', '--add', '--remove', '--replace', '-z', '--stdin'];
       const added = await repository.change(add, { env, input: pathsInput(unknown) });
       if (!added.ok) throw new GitError(added.error);
     }
     const kept = await repository.run(['stash', 'create'], { kind: 'change', env });
     if (kept.code === 0) return kept.stdout.toString().trim();
     const text = saidByGit(kept);
-    // In the middle of a merge git keeps nothing: its conflicts are what is thrown away.
-    if (/needs merge|initial commit/.test(text)) return '';
     throw new GitError(`What is not committed could not be kept, so nothing was reset.\n\n${text}`);
   } catch (error) {
     // Before the first file is staged there is no index, and nothing to keep.

@@ -15,13 +15,15 @@ export async function mergeBase(repository: Repository, a: string, b: string): P
   return hash.trim() || null;
 }
 
-export async function subjects(repository: Repository, range: string): Promise<string[]> {
-  return repository.readList(
-    ['log', '-z', '--no-show-signature', '--encoding=UTF-8', '--format=%s', refArgument(range), '--'],
-    {
-      none: NO_REVISION,
-    },
-  );
+export const subjects = (repository: Repository, range: string) => said(repository, range, '%s');
+
+export async function messages(repository: Repository, range: string): Promise<string[]> {
+  return (await said(repository, range, '%B')).map((message) => message.trim());
+}
+
+function said(repository: Repository, range: string, format: string): Promise<string[]> {
+  const log = ['log', '-z', '--no-show-signature', '--encoding=UTF-8', `--format=${format}`, refArgument(range), '--'];
+  return repository.readList(log, { none: NO_REVISION });
 }
 
 /** The whole message of the last commit; none before the first. */

@@ -269,6 +269,19 @@ test.each<[string, (scratch: Scratch) => void, lost: string]>([
   expect([scratch.read(lost), scratch.read('changed')]).toEqual(['mine', 'mine']);
 });
 
+test('a hard reset in the middle of a merge keeps what was written, clashing files and others', async () => {
+  const scratch = scratchRepository();
+  history(scratch);
+  expect(() => scratch.git('merge', 'topic')).toThrow();
+  scratch.write('a', 'half settled');
+  scratch.write('c', 'mine');
+  git = await core.gitOpen(scratch.root);
+  const { discarded } = await git.gitReset('hard', 'HEAD');
+  expect([scratch.read('a'), scratch.read('c')]).toEqual(['main', 'base']);
+  expect(await git.gitStashApply(discarded!)).toMatchObject({ ok: true });
+  expect([scratch.read('a'), scratch.read('c')]).toEqual(['half settled', 'mine']);
+});
+
 test('neither a hard reset nor a stash deletes a repository that has taken the place of a file', async () => {
   const scratch = scratchRepository();
   scratch.commit('base', { name: 'a' });
@@ -327,7 +340,7 @@ test('the steps of a rebase are those that git would list, in its order', async 
   scratch.git('merge', '--quiet', '--no-edit', 'side');
   delete process.env['GIT_COMMITTER_DATE'];
   git = await core.gitOpen(scratch.root);
-  const steps = await git.gitRebaseSteps('main~3');
+  const { steps } = await git.gitRebaseSteps('main~3');
   const list = join(scratchFolder(), 'list');
   expect(() =>
     scratch.git('-c', `sequence.editor=f() { cp "$1" '${list}'; false; }; f`, 'rebase', '-i', 'main~3'),

@@ -1,17 +1,22 @@
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Outcome } from '../../shared/outcome.ts';
+import type { ReplacedFile } from '../../shared/git.ts';
 import { pathArguments, pathsInput } from './arguments.ts';
 import { showFile, SUBMODULE } from './file-versions.ts';
 import { lastVersions, restoreIndex } from './last-commit.ts';
 import type { Repository } from './repository.ts';
 import { bytesOf } from './texts.ts';
+import { keepFiles } from './working-files.ts';
 
 /**
  * Puts files back to the last commit's version, in the index and on disk. One that the commit does not hold only
- * leaves the index: `git restore` would delete it, and nobody has another copy.
+ * leaves the index: `git restore` would delete it, and nobody has another copy. It answers with what it wrote over.
  */
-export async function rollback(repository: Repository, absolutePaths: string[]): Promise<Outcome> {
+export async function rollback(
+  repository: Repository,
+  absolutePaths: string[],
+): Promise<Outcome<{ replaced: ReplacedFile[] }>> {
   const { names, committed } = await lastVersions(repository, pathArguments(repository.root, absolutePaths));
   const held = names.filter((name) => committed.has(name));
   const isSubmodule = (name: string) => committed.get(name)!.mode === SUBMODULE;
@@ -24,8 +29,16 @@ export async function rollback(repository: Repository, absolutePaths: string[]):
   const moved = await firstOf(held.filter(isSubmodule), (name) => hasMoved(repository, name));
   if (moved !== undefined)
     return { ok: false, error: `${moved} is a repository of its own. Check out the commit you want there.` };
-  const outcome = await restoreIndex(repository, names, committed);
-  return outcome.ok && held.length > 0 ? writeFromIndex(repository, held) : outcome;
+  const files = held.filter((name) => !isSubmodule(name));
+  const before = await keepFiles(repository, files);
+  const restored = await restoreIndex(repository, names, committed);
+  if (!restored.ok) return restored;
+  if (held.length === 0) return { ok: true, replaced: [] };
+  const written = await writeFromIndex(repository, held);
+  if (!written.ok) return written;
+  const after = await keepFiles(repository, files);
+  const replaced = files.map((path, at) => ({ path, before: before[at]!, after: after[at]! }));
+  return { ok: true, replaced };
 }
 
 async function hasMoved(repository: Repository, submodule: string): Promise<boolean> {
@@ -47,7 +60,7 @@ export function writeFromIndex(repository: Repository, names: string[]): Promise
  * Refuses when a file cannot come back without a loss: git deletes a folder that has taken the file's name with all
  * it holds, and a file or link that has taken the name of a folder above it.
  */
-export async function inTheWay(repository: Repository, names: string[]): Promise<Outcome | null> {
+export async function inTheWay(repository: Repository, names: string[]): Promise<{ ok: false; error: string } | null> {
   const place = (name: string) => bytesOf(join(repository.root, name));
   const look = (name: string) => lstat(place(name)).catch(() => null);
   const isFilled = async (name: string) =>

@@ -5,8 +5,10 @@ import type { Outcome } from '../../shared/outcome.ts';
 import { decode, encode, type Encoding, encodingOf, Unwritable } from '../files/encodings.ts';
 import { pathArgument, textArgument } from './arguments.ts';
 import { storedFile, SUBMODULE } from './file-versions.ts';
-import { listEntries } from './index-entries.ts';
+import { asOnDisk, filterOf } from './filters.ts';
+import { type ListedEntry, listEntries } from './index-entries.ts';
 import { withIndexLock } from './index-lock.ts';
+import { needPrograms } from './repository-programs.ts';
 import type { Repository } from './repository.ts';
 
 /**
@@ -22,14 +24,17 @@ export async function stageContent(
   const name = pathArgument(repository.root, path);
   const file = join(repository.root, name);
   const text = textArgument(content);
+  const isFiltered = (await filterOf(repository, name)) !== 'none';
+  if (isFiltered) await needPrograms(repository);
 
   return withIndexLock(repository, async (index) => {
     const env = { GIT_INDEX_FILE: index };
     const entries = await listEntries(repository, [name], env);
     const current = entries[0];
     if (entries.some((entry) => entry.stage !== '0')) return changed(`${name} is in conflict.`);
-    const held =
-      current && current.mode !== SUBMODULE ? await repository.readBytes(['cat-file', 'blob', current.blob]) : null;
+    const read = ({ blob }: ListedEntry) =>
+      isFiltered ? asOnDisk(repository, name, blob) : repository.readBytes(['cat-file', 'blob', blob]);
+    const held = current && current.mode !== SUBMODULE ? await read(current) : null;
     const encoding = held && encodingOf(held);
     if (current && (!encoding || current.mode === LINK))
       return changed(`${name} is no text and can only be staged whole.`);
@@ -38,7 +43,8 @@ export async function stageContent(
 
     const bytes = await encoded(repository, file, text, held);
     if (typeof bytes === 'string') return changed(`${name}: ${bytes}.`);
-    const blob = (await repository.read(['hash-object', '--stdin', '-w'], { input: bytes })).trim();
+    const filter = isFiltered ? [`--path=${name}`] : [];
+    const blob = (await repository.read(['hash-object', '--stdin', '-w', ...filter], { input: bytes })).trim();
     const mode = current?.mode ?? ((await isExecutable(file)) ? '100755' : '100644');
     return repository.change(['update-index', '-z', '--index-info'], { env, input: `${mode} ${blob}\t${name}\0` });
   });

@@ -173,6 +173,23 @@ test('branches are switched, and git decides when not', async () => {
   expect(scratch.read('a.txt')).toBe('not committed');
 });
 
+test('a deleted branch comes back with its commits and its upstream, also one that was forced', async () => {
+  const scratch = scratchRepository();
+  scratch.commit('first');
+  scratch.git('switch', '--quiet', '--create', 'v1.2');
+  const tip = scratch.commit('only here');
+  scratch.git('switch', '--quiet', 'main');
+  scratch.git('config', 'branch.v1.2.remote', 'origin');
+  git = await core.gitOpen(scratch.root);
+  expect(await git.gitDeleteBranch('v1.2', false)).toEqual(refused(/not fully merged/));
+  const outcome = await git.gitDeleteBranch('v1.2', true);
+  if (!outcome.ok) throw new Error(outcome.error);
+  expect(scratch.git('branch', '--list', 'v1.2')).toBe('');
+  expect(await git.gitRestoreBranch(outcome.deleted)).toEqual({ ok: true });
+  expect([scratch.git('rev-parse', 'v1.2'), scratch.git('config', 'branch.v1.2.remote')]).toEqual([tip, 'origin']);
+  expect(await git.gitRestoreBranch(outcome.deleted)).toEqual(refused(/already exists/));
+});
+
 test('neither a missing git nor the variables of another one lead astray', async () => {
   const scratch = scratchRepository();
   scratch.commit('first', { a: 'a' });

@@ -1,10 +1,11 @@
 import type { GitCheckout } from '../../core/core.ts';
 import type { Asker } from '../../desktop/channels.ts';
 import type { git } from '../../shared/channels/git.ts';
+import type { MessageBox } from '../../shared/dialogs.ts';
 import { commit, commitSession } from '../git/commit.ts';
 import { GitDocuments } from '../git/documents.ts';
 import { mediaDiff } from '../git/media-diff.ts';
-import { rollbackQuestion } from '../git/rollback-question.ts';
+import { resetQuestion, rollbackQuestion } from '../git/questions.ts';
 import type { Root } from '../root.ts';
 import { isOn, textOf } from './arguments.ts';
 import type { Handlers } from './handlers.ts';
@@ -19,6 +20,9 @@ export function gitHandlers({ desktop, folders, native, tasks, media, programs }
       const run = (git: GitCheckout) => (git[operation] as (...args: unknown[]) => unknown)(...args);
       return gitOf(this).then(run) as ReturnType<GitCheckout[Name]>;
     };
+  // The self-test has nobody to answer.
+  const confirm = async (question: MessageBox) =>
+    process.env['TARVIK_SMOKE'] === '1' || (await desktop.dialogs.message(question)) === 0;
   return {
     async status() {
       const git = await gitOf(this);
@@ -36,9 +40,9 @@ export function gitHandlers({ desktop, folders, native, tasks, media, programs }
     unstage: pass('gitUnstage'),
     discard: pass('gitDiscard'),
     rollback: pass('gitRollback'),
-    confirmRollback: async (summary, count) =>
-      // The self-test has nobody to answer.
-      process.env['TARVIK_SMOKE'] === '1' || (await desktop.dialogs.message(rollbackQuestion(summary, count))) === 0,
+    putBack: pass('gitPutBack'),
+    confirmRollback: (summary, count) => confirm(rollbackQuestion(summary, count)),
+    confirmReset: (summary, count) => confirm(resetQuestion(summary, count)),
     async diff(filePath, staged) {
       return (await documentsOf(this)).diff(filePath, Boolean(staged));
     },
@@ -50,6 +54,7 @@ export function gitHandlers({ desktop, folders, native, tasks, media, programs }
     checkout: pass('gitCheckout'),
     createBranch: pass('gitCreateBranch'),
     deleteBranch: pass('gitDeleteBranch'),
+    restoreBranch: pass('gitRestoreBranch'),
     renameBranch: pass('gitRenameBranch'),
     merge: pass('gitMerge'),
     mergeAbort: pass('gitMergeAbort'),
@@ -69,6 +74,7 @@ export function gitHandlers({ desktop, folders, native, tasks, media, programs }
     mergeBase: pass('gitMergeBase'),
     revParse: pass('gitRevParse'),
     subjects: pass('gitSubjects'),
+    messages: pass('gitMessages'),
     blame: pass('gitBlame'),
     blameText: pass('gitBlameText'),
     stageContent: pass('gitStageContent'),
@@ -83,6 +89,7 @@ export function gitHandlers({ desktop, folders, native, tasks, media, programs }
     async push(setUpstream, branch, force: unknown) {
       return (await gitOf(this)).gitPush(setUpstream, branch, undefined, isOn(force));
     },
+    canForce: pass('gitCanForce'),
     async stop() {
       const git = await gitOf(this);
       const commits = commitSession(native(), git.gitRoot() ?? '');

@@ -1,10 +1,11 @@
 import type { GitCheckout, NativeCore } from '../../core/core.ts';
 import { COMMIT_SESSION_ID } from '../../shared/consoles.ts';
 import { withoutEscapes } from '../../shared/escapes.ts';
+import type { Made } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { TaskOutcome, TaskStream } from '../tasks/task-stream.ts';
 
-type Committed = Outcome<{ output: string }>;
+type Committed = Outcome<{ output: string } & Made>;
 const failure = (error: string): Committed => ({ ok: false, error });
 
 /** The console of a checkout's commits, which is their task as well. */
@@ -50,5 +51,8 @@ export async function commit(
     .trim();
   if (outcome.cancelled) return failure(['The commit was stopped.', output].filter(Boolean).join('\n\n'));
   if (outcome.code !== 0) return failure(output || `git commit exited with code ${outcome.code ?? 'unknown'}.`);
-  return { ok: true, output };
+  const made = await git.gitMadeCommit(output, amend);
+  return made
+    ? { ok: true, output, ...made }
+    : failure(`git says that it has committed, but has no commit.\n\n${output}`);
 }

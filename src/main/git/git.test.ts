@@ -206,8 +206,17 @@ test('a commit runs in its console, one at a time, and answers what its hooks sa
   expect(await run('second')).toEqual({ ok: false, error: 'A commit is already running.' });
   await hookRuns(0);
   scratch.write('go', '');
-  expect(await first).toEqual({ ok: true, output: expect.stringMatching(/^checking\n[^]*1 file changed/) });
-  expect(await run('amended', true)).toMatchObject({ ok: true });
+  expect(await first).toMatchObject({ ok: true, output: expect.stringMatching(/^checking\n[^]*1 file changed/) });
+  // Somebody commits in the very instant after.
+  const after = join(scratch.root, '.git/hooks/post-commit');
+  const quick = 'git commit-tree -p HEAD -m "by an agent" HEAD^{tree}';
+  writeFileSync(after, `#!/bin/sh\necho "[lint abcdef0] done"\ngit update-ref HEAD $(${quick})\n`);
+  chmodSync(after, 0o755);
+  const [mine, start] = ['main@{1}', 'main@{2}'];
+  const hash = (ref: string) => scratch.git('rev-parse', ref);
+  expect(await run('amended', true)).toMatchObject({ made: hash(mine), before: hash(start) });
+  rmSync(after);
+  scratch.git('reset', '--quiet', '--soft', mine);
   expect(scratch.git('log', '--format=%s').split('\n')).toEqual(['amended', 'first']);
 
   rmSync(join(scratch.root, 'go'));

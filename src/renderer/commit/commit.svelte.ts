@@ -1,5 +1,7 @@
 /** What goes into the next commit, the commit itself, and the way back of each step. */
+import { diffTabId } from '../diffs/change-ids.ts';
 import type { DiffDocument } from '../../shared/diffs.ts';
+import type { IndexEntry, Made, ReplacedFile } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { Diffs } from '../diffs/diffs.svelte.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
@@ -9,12 +11,13 @@ import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Checkout } from '../git/checkout.svelte.ts';
 import type { Draft } from '../git/draft.svelte.ts';
-import { type GitActions, later } from '../git/git-actions.svelte.ts';
+import { closed, type GitActions, later } from '../git/git-actions.svelte.ts';
 import { shortGitError } from '../git/git-messages.ts';
 import type { Git } from '../git/git.svelte.ts';
 import type { Remotes } from '../git/remotes.svelte.ts';
 import type { Reports } from '../git/reports.svelte.ts';
 import type { Concerned, Folder } from '../state/folder.svelte.ts';
+import type { OperationHistory, WayBack } from '../state/operation-history.svelte.ts';
 import { readFlag, writeFlag } from '../state/storage.ts';
 import type { Tasks } from '../tasks/tasks.svelte.ts';
 
@@ -22,7 +25,7 @@ const GROUPED_KEY = 'tarvik.commit.grouped';
 /** A commit that takes longer is announced, and what its hooks print is shown. */
 const ANNOUNCE_AFTER = 300;
 
-type Made = { output: string; made: string | null };
+type Committed = Outcome<{ output: string } & Made>;
 
 export class Commit {
   /** Changed files stand in their folders. */
@@ -35,6 +38,7 @@ export class Commit {
   constructor(
     private notice: Notice,
     private folder: Folder,
+    private history: OperationHistory,
     private docks: Docks,
     private reports: Reports,
     private git: Git,
@@ -66,9 +70,12 @@ export class Commit {
   }
 
   /** Shows what a push would send; nothing is sent until its button is pressed. */
-  reviewPush(): void {
+  async reviewPush(): Promise<void> {
     this.docks.show('commit');
-    this.pushReviewPending = true;
+    const checkout = this.git.here;
+    // What was known may be from before the last commit, or nothing yet.
+    await checkout.refresh();
+    this.pushReviewPending = checkout === this.git.here;
   }
 
   async toggleCommitFiles(hash: string): Promise<void> {
@@ -132,24 +139,37 @@ export class Commit {
     paths: string[],
     change: () => Promise<Outcome>,
     undone?: () => unknown,
+    tab?: string,
   ): () => Promise<Outcome> {
     const { git, draft } = this.git.here;
-    const record = this.gitActions.recorder(label, detail, false);
+    const record = this.gitActions.recorder(label, detail, false, tab);
     return async () => {
       const before = await git.indexEntries(paths);
       const outcome = await change();
       if (!outcome.ok) return outcome;
       const after = later(() => git.indexEntries(before.map((entry) => entry.path)));
-      record(async () => {
+      const forget = record(async () => {
         if (draft.ended) {
           return { ok: false, error: 'A commit is running. Wait until it is done.' };
         }
         const back = await git.restoreEntries(await after, before);
         await undone?.();
-        return back;
+        return !back.ok && isOvertaken(back.error) ? closed(back.error) : back;
       });
+      void after.then((now) => this.#noteUnmoved(before, now) && forget()).catch(() => {});
       return outcome;
     };
+  }
+
+  /**
+   * Of a repository inside this one git takes the commit that it stands on, and leaves alone what has changed there.
+   * @returns whether nothing has come of it at all
+   */
+  #noteUnmoved(before: IndexEntry[], now: IndexEntry[]): boolean {
+    const isSame = ({ versions }: IndexEntry, at: number) => versions.join() === now[at]?.versions.join();
+    const inner = before.find((entry, at) => entry.versions[0]?.startsWith('160000') && isSame(entry, at));
+    if (inner) this.notice.refuse(`${inner.path} is a repository of its own. Commit what has changed inside it there.`);
+    return before.length > 0 && before.every(isSame);
   }
 
   /**
@@ -163,7 +183,7 @@ export class Commit {
     const rebuild = () => this.diffs.refreshTabs(path);
     const { git } = this.git.here;
     const move = () => this.#moveContent(git, diff, content, out);
-    const moveNow = this.#indexChange(label, path, [path], move, rebuild);
+    const moveNow = this.#indexChange(label, path, [path], move, rebuild, diffTabId(out ? 'staged' : 'work', path));
     let rebuilt: Promise<void> | undefined;
     const change = async () => {
       const outcome = await moveNow();
@@ -231,15 +251,13 @@ export class Commit {
     const checkout = this.git.here;
     const { git } = checkout;
     const summary = this.gitActions.pathSummary(targets);
-    const record = this.gitActions.recorder('Rollback', summary);
     if (confirm && !(await git.confirmRollback(summary, targets.length))) return false;
 
     const rollBack = async () => {
-      const before = await this.#textsOf(targets);
       const outcome = await git.rollback(targets);
       if (!outcome.ok) return outcome;
-      if (before.includes(null)) record('some of it is not text');
-      else record(() => this.#bringBack(checkout, targets, before as string[]));
+      const undo = () => this.gitActions.undo(() => this.#putBack(checkout, outcome.replaced));
+      this.history.record({ label: 'Rollback', detail: summary, undo, folder: checkout.root });
       return outcome;
     };
     const isTarget = (path: string) => targets.includes(path);
@@ -250,49 +268,27 @@ export class Commit {
     return true;
   }
 
-  /** Null for what is no text, or not there. */
-  #textsOf(paths: string[]): Promise<(string | null)[]> {
-    const read = async (path: string) => {
-      const { content, error, media } = await tarvik.readFile(path);
-      return error === undefined && !media ? content : null;
-    };
-    return Promise.all(paths.map((path) => read(path).catch(() => null)));
-  }
-
-  async #bringBack(checkout: Checkout, paths: string[], texts: string[]): Promise<Outcome> {
-    await this.saving.saveAll();
-    const now = await this.#textsOf(paths);
-    for (const [index, path] of paths.entries()) {
-      if (now[index] !== null && sameLines(now[index]!, await this.#leftAt(checkout, path, texts[index]!))) continue;
-      return { ok: false, error: `${this.folder.relative(path)} was changed since. Nothing was written.` };
-    }
-    for (const [index, path] of paths.entries()) {
-      const saved = await answered(() => tarvik.saveFile(path, texts[index]!));
-      if (!saved.ok)
-        return { ok: false, error: `${this.folder.relative(path)}: ${saved.error || 'could not be restored'}` };
-    }
-    await this.saving.reloadOpenFiles(new Set(paths));
-    return { ok: true };
-  }
-
-  /** What a rollback left in a file: the last commit's text, or its own where no commit holds it. */
-  async #leftAt({ git, status }: Checkout, path: string, before: string): Promise<string> {
-    const root = status?.root ?? '';
-    const diff = await git.diff(path.slice(root.length + 1), true);
-    return !diff || diff.noOriginal ? before : diff.original;
+  /** It goes by these files alone: others may be committed, or changed, meanwhile. */
+  async #putBack({ git, status }: Checkout, replaced: ReplacedFile[]): Promise<WayBack> {
+    const back = await git.putBack(replaced);
+    if (!back.ok) return isOvertaken(back.error) ? closed(back.error) : back;
+    await this.saving.reloadOpenFiles(new Set(replaced.map(({ path }) => `${status?.root}/${path}`)));
+    return back;
   }
 
   // The commit
 
   async setAmend(on: boolean): Promise<void> {
     const { draft, git } = this.git.here;
-    draft.amend = on;
     draft.amended = on ? git.revParse('HEAD') : null;
-    const isFree = () => draft.message.trim() === '' || draft.message === draft.lent;
-    if (!on || !isFree()) return;
+    if (!draft.isFree) return;
+    if (!on) {
+      draft.message = draft.lent = '';
+      return;
+    }
     const last = await git.lastCommitMessage();
     // Somebody may have typed meanwhile.
-    if (draft.amend && isFree()) draft.message = draft.lent = last;
+    if (draft.amended && draft.isFree) draft.message = draft.lent = last;
   }
 
   async commit(andPush: boolean): Promise<void> {
@@ -316,7 +312,8 @@ export class Commit {
       return false;
     };
     const { git, draft, requests, work, status } = checkout;
-    const { message: written, amend } = draft;
+    const { message: written, amended } = draft;
+    const amend = amended !== null;
     const message = written.trim();
     if (message === '') return refuse('Enter a commit message.');
     if ((status?.staged.length ?? 0) === 0 && !amend) return refuse('Nothing is staged.');
@@ -325,10 +322,8 @@ export class Commit {
     const endsMerge = checkout.operation === 'merge';
     // Whoever looks into another checkout from here on has still committed in this one.
     const run = this.#prepareCommit(checkout, message, amend);
-    const amended = amend ? draft.amended : null;
     const head = await git.revParse('HEAD');
     if (amended && (await amended) !== head) {
-      draft.amend = false;
       draft.amended = null;
       return refuse('Somebody has committed since. Look at the last commit before you amend it.');
     }
@@ -340,30 +335,31 @@ export class Commit {
       return false;
     }
 
+    const { made, before } = outcome;
+    const { lent } = draft;
     const undo = async () => {
-      const undone = await git.reset('soft', head!);
-      if (undone.ok && draft.message.trim() === '') draft.message = written;
+      const undone = await git.reset('soft', before!);
+      if (undone.ok && draft.message.trim() === '') {
+        Object.assign(draft, { message: written, lent, amended: amend ? Promise.resolve(before) : null });
+      }
       return undone;
     };
     // Without its commit, git would no longer know that the files come from a merge; the merge has its own way back.
-    if (!endsMerge) record(head === null ? 'it is the first commit' : undo, outcome.made);
+    if (!endsMerge) record(before === null ? 'it is the first commit' : undo, made);
     // What was typed since is another message.
     if (draft.message === written) draft.message = '';
-    draft.amend = false;
+    draft.amended = null;
     this.reports.show(amend ? 'Commit amended' : 'Committed', false, outcome.output, undefined, requests);
     return true;
   }
 
-  /** The commit of what is staged there now. It answers also which one was made: an agent's may follow at once. */
-  #prepareCommit(checkout: Checkout, message: string, amend: boolean): () => Promise<Outcome<Made>> {
+  /** The commit of what is staged there now. */
+  #prepareCommit(checkout: Checkout, message: string, amend: boolean): () => Promise<Committed> {
     const { git, work, status } = checkout;
     const session = this.tasks.commitSessionId;
     const staged = this.#among((status?.staged ?? []).map((change) => change.path));
-    const make = async (): Promise<Outcome<Made>> => {
-      const outcome = await git.commit(message, amend);
-      return outcome.ok ? { ...outcome, made: await git.revParse('HEAD') } : outcome;
-    };
-    const commit = () => answered(() => this.folder.changing(make, staged));
+    const make = () => git.commit(message, amend);
+    const commit = (): Promise<Committed> => answered(() => this.folder.changing(make, staged));
     const stop = () => this.tasks.cancelTask(session);
     /** What the hooks print belongs on screen where they run. */
     const showConsole = () => checkout === this.git.here && this.tasks.showRunConsole();
@@ -384,5 +380,5 @@ export class Commit {
   }
 }
 
-/** Git may end lines on disk in another way than in its commits. */
-const sameLines = (a: string, b: string) => a.replaceAll('\r\n', '\n') === b.replaceAll('\r\n', '\n');
+/** Somebody else has changed what would be put back: it is theirs now. */
+const isOvertaken = (error: string) => /changed since|in the index meanwhile/.test(error);

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { GitStatus } from '../../shared/git.ts';
 import type { AppState } from '../state/app-state.svelte.ts';
+import { Draft } from '../git/draft.svelte.ts';
 import { newApp } from '../state/testing.ts';
 
 const change = { path: 'a', absolutePath: '/one/a', status: 'modified', staged: true } as const;
@@ -45,6 +46,30 @@ test('a commit and its push stay where they were asked for, and a second press i
   goTo(app, '/other');
   await Promise.all(commits);
   expect(done).toEqual(['commit in /one', 'push in /one']);
+});
+
+test('a message outlives the page, and "amend" takes and gives only what it brought', async () => {
+  const app = await open([]);
+  Object.assign(tarvik.git, { lastCommitMessage: async () => 'Last', reset: async () => ({ ok: true }) });
+  const { commit } = app;
+  const seen = () => [commit.draft.message, commit.draft.amended !== null];
+  await commit.setAmend(true);
+  expect(seen()).toEqual(['Mine', true]);
+  commit.draft.message = '';
+  await commit.setAmend(true);
+  expect(seen()).toEqual(['Last', true]);
+  await commit.setAmend(false);
+  expect(seen()).toEqual(['', false]);
+  await commit.setAmend(true);
+  commit.draft.message = 'Said better';
+  await expect.poll(() => new Draft('/one').amended).not.toBeNull();
+  expect(new Draft('/one').message).toBe('Said better');
+  expect(new Draft('/other').message).toBe('');
+
+  await commit.commit(false);
+  expect(seen()).toEqual(['', false]);
+  expect(await app.history.undoLast()).toEqual({ ok: true, label: 'Amend commit' });
+  expect(seen()).toEqual(['Said better', true]);
 });
 
 test('only the merge itself takes back the commit that ends it', async () => {

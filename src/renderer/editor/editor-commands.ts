@@ -16,6 +16,13 @@ export const registerEditorFind = (code: editor.ICodeEditor, handlers: FindHandl
 
 export const findHandlersOf = (code: editor.ICodeEditor | undefined) => code && findHandlers.get(code);
 
+const undoHandlers = new WeakMap<editor.ICodeEditor, () => void>();
+
+/** For a text that nobody types into: what undo means there. */
+export const registerUndo = (code: editor.ICodeEditor, undo: () => void) => void undoHandlers.set(code, undo);
+
+export const undoHandlerOf = (code: editor.ICodeEditor | undefined) => code && undoHandlers.get(code);
+
 /** The editor that "Go to Line" was asked for in. */
 let lineTarget: editor.ICodeEditor | undefined;
 

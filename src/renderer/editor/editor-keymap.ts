@@ -15,7 +15,7 @@ import { runGlobalAction } from '../keymap/global-actions.ts';
 import type { KeymapState } from '../keymap/keymap.svelte.ts';
 import type { Platform } from '../platform.ts';
 import { app } from '../state/app.ts';
-import { type FindHandlers, findHandlersOf, setLineTarget } from './editor-commands.ts';
+import { type FindHandlers, findHandlersOf, setLineTarget, undoHandlerOf } from './editor-commands.ts';
 import { monaco } from './monaco.ts';
 
 const { KeyCode, KeyMod } = monaco;
@@ -144,7 +144,7 @@ for (const id of GLOBAL_IN_EDITOR) {
     run: () => (!app.search.findPopupOpen || id === 'search.findInPath') && runGlobalAction(id),
   });
 }
-monaco.editor.addCommand({ id: commandId('edit.undo'), run: () => runGlobalAction('edit.undo') });
+monaco.editor.addCommand({ id: commandId('edit.undo'), run: () => undoHandlerOf(typingIn())?.() });
 monaco.editor.addCommand({
   id: commandId('editor.gotoLine'),
   run() {
@@ -173,7 +173,7 @@ export function keybindingRules(keymap: KeymapState): editor.IKeybindingRule[] {
     ...leftToWindow.filter((action) => keymap.rebound(action)).flatMap((action) => bind(action, null)),
     ...editorRules(true),
     ...GLOBAL_ACTIONS.filter((action) => GLOBAL_IN_EDITOR.includes(action.id)).flatMap((action) => bind(action)),
-    // A side of a diff that nobody types into has nothing of its own to take back.
+    // In a side of a diff that nobody types into, the arrows beside it are taken back, and nothing else.
     ...GLOBAL_ACTIONS.filter((action) => action.id === 'edit.undo').flatMap((action) =>
       bind(action).map((rule) => ({ ...rule, when: 'editorReadonly && isInDiffEditor' })),
     ),

@@ -13,7 +13,7 @@ import type { Git } from '../git/git.svelte.ts';
 import { findGroup } from '../panes/layout-tree.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
-import type { Operation, OperationHistory } from '../state/operation-history.svelte.ts';
+import type { Operation, OperationHistory, WayBack } from '../state/operation-history.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Tree } from '../tree/tree.svelte.ts';
 import { folderOf, nameOf } from './paths.ts';
@@ -110,7 +110,7 @@ export class Files {
     this.history.record({
       label: isDirectory ? 'Create folder' : 'Create file',
       detail: this.folder.relative(path),
-      undo: () => this.#takeAway([path], directory),
+      undo: () => this.#wayBack([path], () => this.#takeAway([path], directory)),
       folder,
     });
     await this.tree.refreshDirectory(directory);
@@ -190,7 +190,10 @@ export class Files {
     this.history.record({
       label: move ? 'Move' : 'Paste',
       detail,
-      undo: () => (move ? this.#moveBack(created, origins, directory) : this.#takeAway(created, directory)),
+      undo: () =>
+        this.#wayBack(created, () =>
+          move ? this.#moveBack(created, origins, directory) : this.#takeAway(created, directory),
+        ),
       folder,
     });
   }
@@ -221,7 +224,7 @@ export class Files {
     this.history.record({
       label: 'Rename',
       detail: `${old} → ${name}`,
-      undo: () => this.#rename(target, path, 'Could not rename it back.'),
+      undo: () => this.#wayBack([target], () => this.#rename(target, path, 'Could not rename it back.')),
       folder,
     });
   }
@@ -267,7 +270,7 @@ export class Files {
 
   #deletion(path: string, isDirectory: boolean, canRestore: boolean): Operation {
     const entry = { label: 'Delete', detail: this.folder.relative(path) };
-    if (canRestore) return { ...entry, undo: () => this.#putBack(path) };
+    if (canRestore) return { ...entry, undo: () => this.#wayBack([path], () => this.#putBack(path)) };
     return {
       ...entry,
       irreversible: isDirectory ? 'a folder is restored from the system Trash' : 'it is not a text file',
@@ -275,6 +278,14 @@ export class Files {
   }
 
   // Ways back
+
+  /** Where the files have gone meanwhile, nobody can mend it. */
+  async #wayBack(paths: string[], undo: () => Promise<Outcome>): Promise<WayBack> {
+    const outcome = await undo();
+    if (outcome.ok) return outcome;
+    const stamps = await tarvik.fileStamps(paths).catch(() => []);
+    return stamps.some(({ exists }) => !exists) ? { ...outcome, closed: true } : outcome;
+  }
 
   async #putBack(path: string): Promise<Outcome> {
     const restored = await answered(() => tarvik.files.restore(path));

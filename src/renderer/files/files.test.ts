@@ -123,7 +123,7 @@ test('a file changes its name only with all that was typed into it', async () =>
   await expect.poll(() => app.documents.documentOf(at('d.txt'))).toMatchObject({ content: 'typed on', dirty: true });
   refuses = 'rename';
   await app.history.undo();
-  expect(app.history.top?.label).toBe('Rename');
+  expect(app.history.next?.label).toBe('Rename');
 });
 
 test.each([

@@ -1,9 +1,9 @@
 /** Switching between branches, and making, renaming and deleting them. */
-import type { Outcome } from '../../shared/outcome.ts';
+import type { DeletedBranch } from '../../shared/git.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
-import type { OperationHistory } from '../state/operation-history.svelte.ts';
-import type { GitActions } from './git-actions.svelte.ts';
+import type { OperationHistory, WayBack } from '../state/operation-history.svelte.ts';
+import { closed, type GitActions } from './git-actions.svelte.ts';
 import type { Git } from './git.svelte.ts';
 import type { Reports } from './reports.svelte.ts';
 
@@ -24,14 +24,19 @@ export class Branches {
     const checkout = this.git.here;
     const { git, status, root: folder } = checkout;
     this.reports.clear();
-    const switchTo = (to: string) => git.checkout(to);
     const from = status?.detached ? await git.revParse('HEAD') : (status?.branch ?? null);
-    if (!(await this.gitActions.run('Checkout', () => switchTo(ref)))) return;
+    if (!(await this.gitActions.run('Checkout', () => git.checkout(ref)))) return;
     const landed = shown(checkout.status?.detached ? ref : (checkout.status?.branch ?? ref));
     this.notice.flash(this.folder.said(`Switched to ${landed}`, checkout.requests));
     const entry = { label: 'Checkout', detail: `${shown(from ?? '?')} → ${landed}`, folder };
     if (from === null) this.history.record({ ...entry, irreversible: 'the previous ref is unknown' });
-    else this.history.record({ ...entry, undo: () => this.gitActions.undo(() => switchTo(from)) });
+    else {
+      const undo = async () =>
+        (await git.revParse(from)) === null
+          ? closed(`Checkout cannot be undone: ${shown(from)} is gone.`)
+          : this.gitActions.undo(() => git.checkout(from));
+      this.history.record({ ...entry, undo });
+    }
   }
 
   /** A name that was refused has been mended. */
@@ -47,9 +52,11 @@ export class Branches {
     this.notice.flash(this.folder.said(`Created ${name}`, requests));
     const branch = `refs/heads/${name}`;
     const start = await git.revParse(branch);
-    const undo = async (): Promise<Outcome> => {
+    const undo = async (): Promise<WayBack> => {
+      const tip = await git.revParse(branch);
+      if (tip === null) return closed(`${name} is gone already.`);
       // Commits made there since then, in a terminal perhaps, would be on no branch.
-      if ((await git.revParse(branch)) !== start) return { ok: false, error: `${name} has commits of its own by now.` };
+      if (tip !== start) return closed(`${name} has commits of its own by now.`);
       if (checkout) {
         const left = await this.folder.changing(() => git.checkout('-'));
         if (!left.ok) return { ok: false, error: left.error || 'Could not leave the branch.' };
@@ -64,12 +71,21 @@ export class Branches {
     const { git, requests, root: folder } = this.git.here;
     const instead = (error: string) =>
       force || !/not fully merged/.test(error)
-        ? undefined
-        : { label: 'Force Delete', danger: true, run: () => this.delete(name, true) };
-    if (!(await this.gitActions.run('Delete branch', () => git.deleteBranch(name, force), instead, false)))
-      return false;
+        ? []
+        : [{ label: 'Force Delete', danger: true, run: () => this.delete(name, true) }];
+    let deleted: DeletedBranch | undefined;
+    const remove = async () => {
+      const outcome = await git.deleteBranch(name, force);
+      if (outcome.ok) ({ deleted } = outcome);
+      return outcome;
+    };
+    if (!(await this.gitActions.run('Delete branch', remove, instead, false))) return false;
     this.notice.flash(this.folder.said(`Deleted ${name}`, requests));
-    this.history.record({ label: 'Delete branch', detail: name, irreversible: 'the ref is gone', folder });
+    const undo = async () =>
+      (await git.revParse(`refs/heads/${name}`)) === null
+        ? this.gitActions.undo(() => git.restoreBranch(deleted!))
+        : closed(`There is another branch ${name} by now.`);
+    this.history.record({ label: 'Delete branch', detail: name, undo, folder });
     return true;
   }
 
@@ -79,7 +95,10 @@ export class Branches {
     if (!(await this.gitActions.run('Rename branch', () => git.renameBranch(from, to), undefined, false))) return false;
     this.#settleFailure();
     this.notice.flash(this.folder.said(`Renamed to ${to}`, requests));
-    const undo = () => this.gitActions.undo(() => git.renameBranch(to, from));
+    const undo = async () =>
+      (await git.revParse(`refs/heads/${to}`)) === null
+        ? closed(`${to} is gone.`)
+        : this.gitActions.undo(() => git.renameBranch(to, from));
     this.history.record({ label: 'Rename branch', detail: `${from} → ${to}`, undo, folder });
     return true;
   }

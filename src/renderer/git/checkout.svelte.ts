@@ -30,6 +30,7 @@ export class Checkout {
     private told: (checkout: Checkout, failure: string | null) => void,
   ) {
     this.isPending = root !== null;
+    this.draft = new Draft(root);
   }
 
   get git(): typeof tarvik.git {
@@ -46,11 +47,12 @@ export class Checkout {
   isPending = $state(false);
   /** When the last reading began, or ended. */
   readAt = 0;
+  readingTook = 0;
 
   /** What git does here for the developer. */
   readonly work = new Work(() => this.git.stop());
   /** The commit that is being prepared. */
-  readonly draft = new Draft();
+  readonly draft: Draft;
   /** The operation that git has stopped in. */
   stopped: Stopped | null = null;
   /** Where the branch stood when the message for a squash was made. */
@@ -87,10 +89,8 @@ export class Checkout {
       !this.status.upstream &&
       !this.hasRemoteBranches,
   );
-  /** Both sides have moved: only a forced push sends this branch. */
-  readonly pushNeedsForce = $derived(
-    Boolean(this.status?.upstream) && this.status!.ahead > 0 && this.status!.behind > 0,
-  );
+  /** Both sides have moved, and a forced push would replace nothing but what this branch has taken in. */
+  pushNeedsForce = $state(false);
 
   #foldersAbove(path: string): string[] {
     const { root } = this;
@@ -109,7 +109,7 @@ export class Checkout {
   }
 
   async #read(): Promise<void> {
-    this.readAt = Date.now();
+    const begun = (this.readAt = Date.now());
     let failure: string | null = null;
     try {
       await this.#readAll();
@@ -118,6 +118,7 @@ export class Checkout {
       failure = failureText(error);
     }
     this.readAt = Date.now();
+    this.readingTook = this.readAt - begun;
     const isKnown = failure !== null && failure === this.#failure;
     this.#failure = failure;
     if (!isKnown) this.told(this, failure);
@@ -139,7 +140,7 @@ export class Checkout {
     this.isPending = false;
   }
 
-  async #readUnpushed({ upstream, ahead, detached }: GitStatus): Promise<void> {
+  async #readUnpushed({ branch, upstream, ahead, behind, detached }: GitStatus): Promise<void> {
     const log = (limit: number, range?: string) => this.git.log(limit, range).catch(() => []);
     let unpushed: LogCommit[] = [];
     let hasCommits = true;
@@ -151,6 +152,8 @@ export class Checkout {
     } else if (ahead > 0) {
       unpushed = await log(UNPUSHED_LIMIT, `${upstream}..HEAD`);
     }
+    const bothMoved = upstream !== undefined && ahead > 0 && behind > 0;
+    this.pushNeedsForce = bothMoved && (await this.git.canForce(branch).catch(() => false));
     this.hasCommits = hasCommits;
     this.unpushed = unpushed;
   }

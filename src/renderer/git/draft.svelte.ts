@@ -1,14 +1,53 @@
-/** The commit that is being prepared in one checkout. */
+/** The commit that is being prepared in one checkout. What is written of its message outlives the page. */
 import type { CommitFile } from '../../shared/git.ts';
+import { isRecord, readJson, removeText, writeText } from '../state/storage.ts';
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 export class Draft {
-  message = $state('');
-  /** The commit takes the place of the last one. */
-  amend = $state(false);
-  /** The commit that "amend" was ticked for. */
-  amended: Promise<string | null> | null = null;
-  /** The message that came with it: untouched, it says nothing of another commit. */
+  readonly #key: string;
+  #message = $state('');
+  #amended = $state.raw<Promise<string | null> | null>(null);
+  /** The message that came with "amend": untouched, it says nothing of another commit. */
   lent = '';
+
+  constructor(root: string | null) {
+    this.#key = `tarvik.commit.draft.${root ?? ''}`;
+    const kept = readJson(this.#key);
+    if (!isRecord(kept)) return;
+    this.#message = textOf(kept['message']);
+    this.lent = textOf(kept['lent']);
+    if (kept['amended']) this.#amended = Promise.resolve(textOf(kept['amended']));
+  }
+
+  get message(): string {
+    return this.#message;
+  }
+  set message(text: string) {
+    this.#message = text;
+    void this.#keep();
+  }
+
+  /** The commit that "amend" was ticked for: this one takes its place. */
+  get amended(): Promise<string | null> | null {
+    return this.#amended;
+  }
+  set amended(commit: Promise<string | null> | null) {
+    this.#amended = commit;
+    void this.#keep();
+  }
+
+  /** Whether the message may be replaced: nobody has written it for this commit. */
+  get isFree(): boolean {
+    return this.#message.trim() === '' || this.#message === this.lent;
+  }
+
+  async #keep(): Promise<void> {
+    const amended = this.#amended && (await this.#amended.catch(() => null));
+    const { message, lent } = this;
+    if (message === '' && !amended) removeText(this.#key);
+    else writeText(this.#key, JSON.stringify({ message, lent, amended }));
+  }
 
   /** The button that was pressed for a commit on its way. */
   pressed = $state<'commit' | 'push' | null>(null);

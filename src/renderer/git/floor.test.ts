@@ -17,5 +17,12 @@ test('requests within the interval become one run; a later one runs at once', ()
   vi.advanceTimersByTime(5_000);
   expect(runs).toEqual([10_700, 15_500]);
   expect(floor.pending).toBe(false);
+
+  // In a repository where one run takes two seconds, the machine is not busy with them alone.
+  floor.request(Date.now(), 2_000);
+  vi.advanceTimersByTime(7_000);
+  expect(runs).toHaveLength(2);
+  vi.advanceTimersByTime(1_000);
+  expect(runs).toHaveLength(3);
   vi.useRealTimers();
 });

@@ -11,6 +11,9 @@ const system: Clock = {
   clearTimeout: (timer) => clearTimeout(timer),
 };
 
+/** A job rests this many times as long as it has worked. */
+const REST = 4;
+
 /** Keeps a job that many ask for from running more often than once per interval. */
 export class Floor {
   #timer: Timer | null = null;
@@ -25,9 +28,13 @@ export class Floor {
     return this.#timer !== null;
   }
 
-  /** `last` is when the job ran last, for whatever reason. Requests until the next run are one. */
-  request(last: number): void {
-    const wait = last + this.ms - this.clock.now();
+  /**
+   * Requests until the next run are one.
+   * @param last when the job ran last, for whatever reason
+   * @param took how long it went on then: what takes long runs rarely, and leaves the machine to others
+   */
+  request(last: number, took = 0): void {
+    const wait = last + Math.max(this.ms, REST * took) - this.clock.now();
     if (wait <= 0) {
       this.cancel();
       this.run();

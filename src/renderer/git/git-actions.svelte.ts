@@ -2,7 +2,7 @@
 import type { Outcome } from '../../shared/outcome.ts';
 import { answered } from '../failure.ts';
 import type { Concerned, Folder } from '../state/folder.svelte.ts';
-import type { OperationHistory } from '../state/operation-history.svelte.ts';
+import type { OperationHistory, WayBack } from '../state/operation-history.svelte.ts';
 import type { Checkout } from './checkout.svelte.ts';
 import { switchWarning } from './git-messages.ts';
 import type { Git } from './git.svelte.ts';
@@ -10,11 +10,14 @@ import type { OfferedAction, Reports } from './reports.svelte.ts';
 
 type Action = () => Promise<Outcome<{ warning?: string }>>;
 /** A way on for some failures. */
-export type Instead = (error: string) => OfferedAction | undefined;
+export type Instead = (error: string) => OfferedAction[] | Promise<OfferedAction[]>;
 
 /** Asks behind what the window asks next, for which somebody waits. */
 export const later = <T>(ask: () => Promise<T>): Promise<T> =>
   new Promise<void>((resolve) => setTimeout(resolve)).then(ask);
+
+/** Refuses what nobody can mend, so that it does not bar the way to the entries below. */
+export const closed = (error: string): WayBack => ({ ok: false, error, closed: true });
 
 export class GitActions {
   constructor(
@@ -42,7 +45,7 @@ export class GitActions {
         return true;
       }
       // The way on leads through the folder on screen: elsewhere there is a branch of the same name, too.
-      const wayOn = this.folder.isHere(checkout.requests) ? instead?.(outcome.error) : undefined;
+      const wayOn = this.folder.isHere(checkout.requests) ? await instead?.(outcome.error) : undefined;
       this.reports.fail(label, outcome.error, wayOn, checkout.requests);
       // It may have been done in part.
       void checkout.refresh();
@@ -51,11 +54,11 @@ export class GitActions {
   }
 
   /** The way back of an entry in the undo list. */
-  async undo(action: Action): Promise<Outcome> {
+  async undo(action: () => Promise<WayBack & { warning?: string }>): Promise<WayBack> {
     const checkout = this.git.here;
     const undo = () => answered(() => this.folder.changing(action));
-    const outcome = await checkout.work.announcedLate('Undoing', undo);
-    if (!outcome.ok) return { ok: false, error: outcome.error || 'git refused' };
+    const outcome: WayBack & { warning?: string } = await checkout.work.announcedLate('Undoing', undo);
+    if (!outcome.ok) return { ...outcome, error: outcome.error || 'git refused' };
     await checkout.refresh();
     this.#warn(outcome.warning, checkout);
     return { ok: true };
@@ -69,29 +72,35 @@ export class GitActions {
    * For the way back of something git is about to do here. It is open only while the checkout stands where that left
    * it: an agent may have committed since.
    * @param moves whether it may commit or change the branch
+   * @param tab the document in which it was done
    * @returns call it as soon as it is done: whoever takes back the newest step at once means this one. It takes the way
-   * back, or why there is none, and the commit that was left, where that is known
+   * back, or why there is none, and the commit that was left, where that is known,
+   * and answers how to forget it again
    */
   recorder(
     label: string,
     detail: string,
     moves = true,
-  ): (undo: string | (() => Promise<Outcome>), left?: string | null) => void {
+    tab?: string,
+  ): (undo: string | (() => Promise<WayBack>), left?: string | null) => () => void {
     const checkout = this.git.here;
     const { git, root: folder, head: branch } = checkout;
     return (undo, left) => {
       if (typeof undo === 'string') {
-        this.history.record({ label, detail, irreversible: undo, folder });
-        return;
+        return this.history.record({ label, detail, irreversible: undo, folder });
       }
       const ask = () => git.revParse('HEAD');
       const head = left ?? (moves ? ask() : later(ask));
-      const back = async (): Promise<Outcome> => {
+      const stands = async () => {
+        if ((await git.revParse('HEAD')) !== (await head)) return false;
         await checkout.refresh();
-        if ((await git.revParse('HEAD')) === (await head) && checkout.head === branch) return this.undo(undo);
-        return { ok: false, error: `${label} cannot be undone any more: the branch has moved since.` };
+        return checkout.head === branch;
       };
-      this.history.record({ label, detail, undo: back, folder });
+      const back = async (): Promise<WayBack> => {
+        if (await stands()) return this.undo(undo);
+        return closed(`${label} cannot be undone any more: the branch has moved since.`);
+      };
+      return this.history.record({ label, detail, undo: back, folder, ...(tab !== undefined && { tab }) });
     };
   }
 

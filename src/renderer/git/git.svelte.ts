@@ -3,6 +3,7 @@ import type { Docks } from '../docks/docks.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import { Listeners } from '../state/listeners.ts';
 import { Checkout } from './checkout.svelte.ts';
+import { Draft } from './draft.svelte.ts';
 import { Floor } from './floor.ts';
 import type { Reports } from './reports.svelte.ts';
 
@@ -44,7 +45,11 @@ export class Git {
 
   /** Its folder was removed: another one may take its place. */
   forget(root: string): void {
-    if (root !== this.here.root) this.#checkouts.delete(root);
+    if (root === this.here.root) return;
+    const draft = this.#checkouts.get(root)?.draft ?? new Draft(root);
+    draft.message = '';
+    draft.amended = null;
+    this.#checkouts.delete(root);
   }
 
   readonly #soon = new Floor(REFRESH_FLOOR, () => {
@@ -53,6 +58,6 @@ export class Git {
 
   /** What changes on its own asks here, however often. */
   refreshSoon(): void {
-    if (this.folder.workspace) this.#soon.request(this.here.readAt);
+    if (this.folder.workspace) this.#soon.request(this.here.readAt, this.here.readingTook);
   }
 }

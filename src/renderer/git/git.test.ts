@@ -84,6 +84,7 @@ test.each<[string, Partial<GitStatus>, BranchInfo[], LogCommit[], object]>([
     branches: async () => branches,
     log: async () => log,
     firstPush: async () => [commit('first push')],
+    canForce: async () => true,
   };
   const app = newApp({ git });
   await app.git.here.refresh();
@@ -124,15 +125,19 @@ test('the buttons rest until the last of several actions has ended', async () =>
   expect(app.git.here.work.isBusy).toBe(false);
 });
 
-test('a rejected push offers to force, and reports go when they are read or done', async () => {
+test('a rejected push offers to pull, and to force where that can succeed, and reports go when they are read or done', async () => {
   const pushed: unknown[][] = [];
+  let rewritten = false;
   const git = {
     status: async () => status({ upstream: 'origin/main', ahead: 1, behind: 1 }),
+    canForce: async () => rewritten,
     branches: async () => [],
     log: async () => [],
     push: async (...args: unknown[]) => {
       pushed.push(args);
-      return args[2] ? { ok: true, output: 'forced' } : { ok: false, error: '! [rejected]\nUpdates were rejected' };
+      return args[2]
+        ? { ok: true, output: 'forced' }
+        : { ok: false, error: '! [rejected] main (non-fast-forward)\nUpdates were rejected' };
     },
   };
   const app = newApp({ git });
@@ -147,10 +152,17 @@ test('a rejected push offers to force, and reports go when they are read or done
   expect(app.reports.current).toMatchObject({
     text: 'The remote has work this branch does not. Pull before pushing.',
     failed: true,
-    action: { label: 'Force Push', danger: true },
+    offered: [{ label: 'Pull' }],
   });
+  // Its own commits were rewritten: forced, it replaces nothing of others.
+  rewritten = true;
+  void app.remotes.push();
+  await vi.runAllTimersAsync();
+  const [, force] = app.reports.current!.offered;
+  expect(force).toMatchObject({ label: 'Force Push', danger: true });
+  pushed.length = 1;
 
-  const forced = app.reports.runAction();
+  const forced = app.reports.run(force!);
   expect([app.reports.current, app.git.here.work.announced]).toEqual([null, 'Force pushing']);
   await vi.advanceTimersByTimeAsync(1_000);
   await forced;
@@ -158,12 +170,12 @@ test('a rejected push offers to force, and reports go when they are read or done
     [false, 'main', false],
     [false, 'main', true],
   ]);
-  expect(app.reports.current).toEqual({ text: 'Force pushed', failed: false, detail: 'forced' });
+  expect(app.reports.current).toEqual({ text: 'Force pushed', failed: false, detail: 'forced', offered: [] });
   app.reports.hold();
   await vi.advanceTimersByTimeAsync(10_000);
   expect(app.reports.current).not.toBeNull();
   app.reports.show('Pulled', false, 'Pulled\n');
-  expect(app.reports.current).toEqual({ text: 'Pulled', failed: false });
+  expect(app.reports.current).toEqual({ text: 'Pulled', failed: false, offered: [] });
   await vi.advanceTimersByTimeAsync(2_800);
   expect(app.reports.current).toBeNull();
 });
@@ -191,7 +203,7 @@ test('what git refuses after the window has gone on names its project, and offer
     answer(refusal);
     await vi.advanceTimersByTimeAsync(2_000);
     const report = app.reports.current;
-    expect([report?.text, report?.action?.label]).toEqual([text, action]);
+    expect([report?.text, report?.offered[0]?.label]).toEqual([text, action]);
   }
 });
 

@@ -38,7 +38,7 @@ export class Remotes {
         await checkout.refresh();
         return outcome.output;
       }
-      this.reports.fail(running, outcome.error, instead?.(outcome.error), checkout.requests);
+      this.reports.fail(running, outcome.error, await instead?.(outcome.error), checkout.requests);
       // A pull may have stopped half way.
       void checkout.refresh();
       return null;
@@ -67,12 +67,20 @@ export class Remotes {
       return work.whileBusy(() => this.folder.changing(() => git.pull(branch)));
     };
     const mergeInstead = (error: string) =>
-      upstream && this.folder.isHere(requests) && divergedPull(error) ? this.diverged.tell(upstream)[0] : undefined;
+      upstream && this.folder.isHere(requests) && divergedPull(error) ? this.diverged.tell(upstream) : [];
     const output = await this.#run(checkout, 'Pulling', pull, mergeInstead);
     if (output === null) return;
     const clashes = hasOwnClash(checkout.status);
     const text = clashes ? 'Pulled, but your own changes are in conflict with it.' : pullMessage(output);
     this.reports.show(text, clashes, output, undefined, requests);
+  }
+
+  /** The pull that was offered for a branch: another one may be checked out by now. */
+  async #pullInto(branch: string, checkout: Checkout): Promise<void> {
+    await checkout.refresh();
+    const isSame = checkout === this.git.here && checkout.status?.branch === branch;
+    if (isSame) return this.pull();
+    this.reports.show(`You have left ${branch} since. Nothing was pulled.`, true);
   }
 
   /** @param rejected the branch that a forced push was offered for: another one may be checked out by now */
@@ -81,15 +89,19 @@ export class Remotes {
     const isOther = rejected !== undefined && rejected !== status?.branch;
     const { branch = '', upstream: before, detached } = isOther ? { branch: rejected } : (status ?? {});
     if (detached) return this.reports.show('You are on no branch. Make one to push these commits.', true);
-    const forceInstead = (error: string) =>
-      rejectedPush(error)
-        ? { label: 'Force Push', danger: true, run: () => this.push(true, checkout, branch) }
-        : undefined;
+    const pull = { label: 'Pull', danger: false, run: () => this.#pullInto(branch, checkout) };
+    const forcePush = { label: 'Force Push', danger: true, run: () => this.push(true, checkout, branch) };
+    const instead = async (error: string) => {
+      if (!rejectedPush(error)) return [];
+      // What nobody here has fetched yet would be refused once more.
+      const canForce = !force && /non-fast-forward/.test(error) && (await git.canForce(branch));
+      return canForce ? [pull, forcePush] : [pull];
+    };
     const output = await this.#run(
       checkout,
       force ? 'Force pushing' : 'Pushing',
       () => git.push(!before && !isOther, branch, force),
-      force ? undefined : forceInstead,
+      instead,
     );
     if (output === null) return;
     const upstream = checkout.status?.upstream;

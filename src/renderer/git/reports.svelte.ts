@@ -12,7 +12,7 @@ export type GitReport = {
   failed: boolean;
   /** All that git said, where that is more than the text. */
   detail?: string;
-  action?: OfferedAction;
+  offered: OfferedAction[];
 };
 
 export class Reports {
@@ -27,17 +27,17 @@ export class Reports {
    * A success goes by itself; a failure stays until it is dismissed or replaced.
    * @param about of another folder than the one on screen, it says which
    */
-  show(text: string, failed: boolean, detail = '', action?: OfferedAction, about = this.folder.here): void {
+  show(text: string, failed: boolean, detail = '', offered: OfferedAction[] = [], about = this.folder.here): void {
     this.hold();
     const said = this.folder.said(text, about);
     const more = detail.trim();
-    this.current = { text: said, failed, ...(more && more !== said && { detail: more }), ...(action && { action }) };
+    this.current = { text: said, failed, ...(more && more !== said && { detail: more }), offered };
     if (!failed) this.#timer = setTimeout(() => this.clear(), REPORT_MS);
   }
 
   /** @param label the action as the page names it while it goes on: "Pushing", "Commit" */
-  fail(label: string, error: string, action?: OfferedAction, about?: typeof tarvik): void {
-    this.show(shortGitError(error, label), true, error, action, about);
+  fail(label: string, error: string, offered?: OfferedAction[], about?: typeof tarvik): void {
+    this.show(shortGitError(error, label), true, error, offered, about);
   }
 
   /** Keeps a report up that is being read. */
@@ -50,9 +50,9 @@ export class Reports {
     this.current = null;
   }
 
-  async runAction(): Promise<void> {
-    const action = this.current?.action;
+  /** What is offered takes the place of the report. */
+  async run(action: OfferedAction): Promise<void> {
     this.clear();
-    await action?.run();
+    await action.run();
   }
 }

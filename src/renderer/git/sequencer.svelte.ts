@@ -14,6 +14,7 @@ import type { GitActions } from './git-actions.svelte.ts';
 import type { Git } from './git.svelte.ts';
 import type { Remotes } from './remotes.svelte.ts';
 import type { OfferedAction, Reports } from './reports.svelte.ts';
+import { squashMessage } from './squash-message.ts';
 
 export type RebaseAction = 'pick' | 'squash' | 'fixup' | 'drop';
 export type RebaseStep = { hash: string; subject: string; action: RebaseAction };
@@ -24,6 +25,8 @@ export type RebasePlan = {
   onto: string;
   /** Oldest first. */
   steps: RebaseStep[];
+  /** How many merges lie between them: their commits will stand in a row. */
+  merges: number;
 };
 
 /** An operation that git stopped in: its line in the history is written anew when it ends. */
@@ -91,10 +94,17 @@ export class Sequencer {
     return this.#run('Revert', `${short(hash)} ${subject}`, () => git.revert(hash));
   }
 
-  reset(mode: ResetMode, ref: string): Promise<boolean> {
-    const { git } = this.git.here;
+  async reset(mode: ResetMode, ref: string): Promise<boolean> {
+    const checkout = this.git.here;
+    const { git } = checkout;
     // What leaves the files alone is taken back the same way.
     if (mode !== 'hard') return this.#run(`Reset (${mode})`, `to ${short(ref)}`, () => git.reset(mode, ref), mode);
+    const status = withoutNewFiles(await git.status());
+    const { staged = [], unstaged = [], conflicted = [] } = status ?? {};
+    const changed = [...new Set([...staged, ...unstaged, ...conflicted].map(({ absolutePath }) => absolutePath))];
+    const summary = this.gitActions.pathSummary(changed);
+    if (changed.length > 0 && !(await git.confirmReset(summary, changed.length))) return false;
+    if (checkout !== this.git.here) return false;
     let discarded = '';
     const discard = async () => {
       const outcome = await git.reset(mode, ref);
@@ -123,8 +133,7 @@ export class Sequencer {
     const checkout = this.git.here;
     const { git } = checkout;
     checkout.squashing = await git.revParse('HEAD');
-    const [first = '', ...others] = await git.subjects(`${baseRef}..HEAD`);
-    return others.length === 0 ? first : `${first}\n\n${others.map((subject) => `- ${subject}`).join('\n')}`;
+    return squashMessage(await git.messages(`${baseRef}..HEAD`));
   }
 
   /** Says so when it is not. */
@@ -169,6 +178,10 @@ export class Sequencer {
       const after = checkout.status;
       const wayBack = wayBackTo(git, start.head, start.status, back, discarded?.());
 
+      if (outcome.ok && back === 'keep' && discarded === undefined && end === start.head) {
+        this.#say('Already up to date', checkout);
+        return true;
+      }
       if (outcome.ok) {
         recordEntry(wayBack, end);
         if (hasOwnClash(after)) {
@@ -228,10 +241,10 @@ export class Sequencer {
       return this.notice.refuse('That is the first commit, so there is nothing to replay it onto.');
     }
     if (!(await this.isOnBranch(hash))) return;
-    const commits = await git.rebaseSteps(base);
+    const { steps, merges } = await git.rebaseSteps(base);
     if (checkout !== this.git.here) return;
-    const steps = commits.map((commit): RebaseStep => ({ ...commit, action: 'pick' }));
-    this.rebasePlan = { base, head, onto: checkout.head, steps };
+    const picked = steps.map((commit): RebaseStep => ({ ...commit, action: 'pick' }));
+    this.rebasePlan = { base, head, onto: checkout.head, steps: picked, merges };
   }
 
   async runInteractiveRebase(): Promise<boolean> {
@@ -270,7 +283,14 @@ export class Sequencer {
     }
     this.reports.clear();
     if (!(await this.gitActions.run('Continue', () => checkout.git.continueOperation()))) return;
-    this.#say(checkout.operation ? 'Continued' : `Finished the ${label}`, checkout);
+    this.#say(this.#again(checkout) ?? `Finished the ${label}`, checkout);
+  }
+
+  /** What to say of an operation that has gone on, and stopped at its next commit. */
+  #again({ operation, hasConflicts }: Checkout): string | undefined {
+    if (!operation) return undefined;
+    if (hasConflicts) return `The ${operation} stopped at conflicts again, resolve them to continue`;
+    return `The ${operation} stopped at its next commit. Continue when you are done with it`;
   }
 
   #say(text: string, { requests }: Checkout): void {
@@ -282,7 +302,8 @@ export class Sequencer {
     const instead = this.#anyway('Skip Anyway', force, () => this.skipCommit(true));
     this.reports.clear();
     if (!(await this.gitActions.run('Skip', () => checkout.git.rebaseSkip(force), instead))) return;
-    this.#say(checkout.operation ? 'Skipped that commit' : 'Finished the rebase', checkout);
+    const again = this.#again(checkout);
+    this.#say(again ? `Skipped that commit. ${again}` : 'Finished the rebase', checkout);
   }
 
   async abortOperation(force = false): Promise<void> {
@@ -296,7 +317,7 @@ export class Sequencer {
 
   /** Offered where somebody has written files meanwhile that would go back as well. */
   #anyway(label: string, force: boolean, run: () => unknown) {
-    return (error: string) => (!force && /written meanwhile/.test(error) ? this.#offered(label, true, run) : undefined);
+    return (error: string) => (!force && /written meanwhile/.test(error) ? [this.#offered(label, true, run)] : []);
   }
 
   /** What is offered is meant for the branch as it stands now: somebody may go on in a shell before it is pressed. */

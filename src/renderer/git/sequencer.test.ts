@@ -46,13 +46,12 @@ beforeAll(async () => {
   };
 });
 
-async function open(scratch: Scratch): Promise<AppState> {
+async function open(scratch: Scratch, answers: Record<string, unknown> = {}): Promise<AppState> {
   const { core } = await real(CORE);
   const checkout = await core.gitOpen(scratch.root);
-  const git = new Proxy(
-    {},
-    { get: (_, name: string) => checkout[`git${name[0]!.toUpperCase()}${name.slice(1)}`] as unknown },
-  );
+  const git = new Proxy(answers, {
+    get: (given, name: string) => given[name] ?? (checkout[`git${name[0]!.toUpperCase()}${name.slice(1)}`] as unknown),
+  });
   const app = newApp({ git });
   app.folder.workspace = { rootPath: scratch.root } as AppState['folder']['workspace'];
   await app.git.here.refresh();
@@ -135,7 +134,7 @@ describe('stopped at conflicts', () => {
       expect(app.reports.current).toBeNull();
     }
     expect(app.git.here.operation).toBeUndefined();
-    await expect.poll(() => app.history.canUndo).toBe(true);
+    await expect.poll(() => app.history.next !== undefined).toBe(true);
     expect(entries(app)).toEqual([label, 'Something else']);
     await expect.poll(() => app.history.undoLast()).toEqual({ ok: true, label });
     expect(scratch.everything()).toEqual(before);
@@ -166,12 +165,17 @@ test('on a changed tree there is no way back, and nothing typed is lost', async 
   expect(scratch.read('c')).toBe('mine');
 });
 
-test('a hard reset gives back what no commit held, too', async () => {
+test('a hard reset asks before it throws away what no commit holds, and gives it back', async () => {
   const scratch = makeScratch();
   scratch.write('c', 'mine');
   scratch.write('new', 'mine');
-  const app = await open(scratch);
+  const asked: unknown[] = [];
+  let answer = false;
+  const app = await open(scratch, { confirmReset: async (...about: unknown[]) => (asked.push(about), answer) });
   const before = scratch.everything();
+  expect(await app.sequencer.reset('hard', hashes['base']!)).toBe(false);
+  expect([scratch.everything(), asked]).toEqual([before, [['c', 1]]]);
+  answer = true;
   expect(await app.sequencer.reset('hard', hashes['base']!)).toBe(true);
   expect(scratch.read('c')).toBe('base');
   expect(await app.history.undoLast()).toEqual({ ok: true, label: 'Reset (hard)' });
@@ -225,6 +229,8 @@ test('what git refuses or has no use for is told as that, and leaves nothing ope
   const scratch = makeScratch();
   const app = await open(scratch);
   const before = scratch.everything();
+  expect(await app.sequencer.merge(hashes['one']!)).toBe(true);
+  expect(app.notice.statusMessage).toBe('Already up to date');
   expect(await app.sequencer.cherryPick(hashes['two']!, 'two')).toBe(false);
   expect(app.reports.current?.text).toBe('Cherry-pick: this branch has those changes already.');
   expect([app.git.here.operation, entries(app)]).toEqual([undefined, []]);
@@ -246,7 +252,10 @@ test('a plan holds what git would replay, in its order, and only while the branc
   scratch.git('merge', '--quiet', '--no-edit', 'side');
   const app = await open(scratch);
   await app.sequencer.beginInteractiveRebase(hashes['one']!);
-  expect(app.sequencer.rebasePlan?.steps.map(({ subject }) => subject)).toEqual(['one', 'two', 'other', 'side']);
+  expect(app.sequencer.rebasePlan).toMatchObject({
+    steps: ['one', 'two', 'other', 'side'].map((subject) => ({ subject })),
+    merges: 1,
+  });
   scratch.commit('By an agent');
   expect(await app.sequencer.runInteractiveRebase()).toBe(false);
   expect(app.reports.current?.detail).toMatch(/moved since the plan was made/);

@@ -137,6 +137,7 @@ export class AppState extends Page {
   readonly commit = new Commit(
     this.notice,
     this.folder,
+    this.history,
     this.docks,
     this.reports,
     this.git,

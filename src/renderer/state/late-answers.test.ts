@@ -65,13 +65,13 @@ test.each<[string, (app: AppState) => Promise<unknown>, (app: AppState) => unkno
   [
     'a new file opens in no other project, and is taken back only in its own',
     (app) => app.files.createAt(ONE, 'new', false),
-    (app) => [tabsIn(app, TWO).includes('new'), app.tree.selectedPath, app.history.top?.folder],
+    (app) => [tabsIn(app, TWO).includes('new'), app.tree.selectedPath, app.history.entries[0]?.folder],
     [false, null, ONE],
   ],
   [
     'a new branch is taken back only in its own project',
     (app) => app.branches.create('topic', false),
-    (app) => app.history.top?.folder,
+    (app) => app.history.entries[0]?.folder,
     ONE,
   ],
   [
@@ -114,11 +114,12 @@ test('what a report offers is done to the branch that it was about', async () =>
   const note =
     (what: string) =>
     async (...args: unknown[]) => (done.push(`${what} ${args.join(' ')}`), { ok: true, output: '' });
-  const rejected = { ok: false, error: '! [rejected]\nUpdates were rejected' };
+  const rejected = { ok: false, error: '! [rejected] main -> main (non-fast-forward)' };
   const git = {
     ...checkout(ONE),
     status: async () => ({ ...(await checkout(ONE).status()), branch, upstream: `origin/${branch}` }),
     revParse: async () => branch,
+    canForce: async () => true,
     push: async (_: unknown, name: string, force: boolean) => (force ? note('force')(name) : rejected),
     fetch: note('fetch'),
     pull: async () => ({ ok: false, error: 'fatal: Not possible to fast-forward, aborting.' }),
@@ -133,11 +134,11 @@ test('what a report offers is done to the branch that it was about', async () =>
     branch = 'main';
     await app.git.here.refresh();
     await act();
-    expect(app.reports.current?.action?.label).toBe(label);
+    const offered = app.reports.current!.offered.find((one) => one.label === label)!;
     // Somebody goes on in a shell.
     branch = 'topic';
     await app.git.here.refresh();
-    await app.reports.runAction();
+    await app.reports.run(offered);
   }
   expect(done).toEqual(['force main', 'fetch ']);
 });

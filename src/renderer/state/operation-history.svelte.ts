@@ -4,28 +4,47 @@ import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from './folder.svelte.ts';
 import { Listeners } from './listeners.ts';
 
+/** Closed: not by anything that could be mended, though the way back may open again. */
+export type WayBack = Outcome | { ok: false; error: string; closed: true };
+
 export type Operation = {
   /** A short phrase in sentence case: "Create branch". */
   label: string;
   detail?: string;
-  undo?: () => Promise<Outcome> | Outcome;
+  undo?: () => Promise<WayBack> | WayBack;
   /** Why there is no way back, as a clause: "the ref is gone". */
   irreversible?: string;
   /** Where it was done; here, when absent. */
   folder?: string | null;
+  /** The tab in which it was done, where that has an undo of its own. */
+  tab?: string;
 };
-export type OperationEntry = Operation & { id: number; at: number; folder: string | null };
+export type OperationEntry = Operation & {
+  id: number;
+  at: number;
+  folder: string | null;
+  /** The person was told that it cannot be taken back, and why: it no longer bars the way to those below. */
+  passed?: string;
+};
 
 const LIMIT = 50;
 
-/** What the workspace did outside the code editor, newest first; only the newest can be taken back. */
+/**
+ * What the workspace did outside the code editor, newest first. Undo takes back the newest that was done here; one that
+ * cannot be taken back is named once and then passed over, until its way back is open again.
+ */
 export class OperationHistory {
   entries = $state.raw<OperationEntry[]>([]);
   busy = $state(false);
   #nextId = 1;
 
-  readonly top = $derived(this.entries[0]);
-  readonly canUndo = $derived(!this.busy && this.top?.undo !== undefined);
+  readonly #here = $derived.by(() => {
+    const root = this.folder.workspace?.rootPath ?? null;
+    // Nobody sees what changes in another folder.
+    return this.entries.filter(({ folder }) => folder === null || folder === root);
+  });
+  /** The newest that may be taken back: those above it say themselves why they cannot. */
+  readonly next = $derived(this.#here.find((entry) => entry.undo && entry.passed === undefined));
 
   /** Something is about to be taken back: what goes on now may be what the person means, and is waited for. */
   readonly willUndo = new Listeners<[], Promise<void> | undefined>();
@@ -35,13 +54,10 @@ export class OperationHistory {
     private folder: Folder,
   ) {}
 
-  get #here(): string | null {
-    return this.folder.workspace?.rootPath ?? null;
-  }
-
   /** Answers how to take it off the list again. */
   record(operation: Operation): () => void {
-    const entry = { folder: this.#here, ...operation, id: this.#nextId++, at: Date.now() };
+    const folder = this.folder.workspace?.rootPath ?? null;
+    const entry = { folder, ...operation, id: this.#nextId++, at: Date.now() };
     this.entries = [entry, ...this.entries].slice(0, LIMIT);
     return () => this.#forget(entry);
   }
@@ -60,7 +76,25 @@ export class OperationHistory {
 
   /** Takes back the newest operation outside the editor. */
   async undo(): Promise<void> {
-    const undone = await this.undoLast();
+    this.#tell(await this.undoLast());
+  }
+
+  /** The same for whoever has the list before them: what it says of an entry need not be said again. */
+  async undoNext(): Promise<void> {
+    for (const entry of this.#here) {
+      if (entry === this.next) break;
+      if (!entry.undo) this.#pass(entry, entry.irreversible ?? '');
+    }
+    await this.undo();
+  }
+
+  /** Takes back what was done in this tab, if nothing has been done since. */
+  async undoIn(tab: string): Promise<void> {
+    if (this.busy || this.#here[0]?.tab === tab) await this.undo();
+    else this.notice.refuse('Nothing was staged or unstaged here just now.');
+  }
+
+  #tell(undone: Outcome<{ label: string }>): void {
     if (undone.ok) this.notice.flash(`Undid ${undone.label.toLowerCase()}`);
     else this.notice.refuse(undone.error);
   }
@@ -72,26 +106,38 @@ export class OperationHistory {
     try {
       const work = this.willUndo.tell().filter((answer) => answer !== undefined);
       if (work.length > 0) await Promise.all(work);
-      return await this.#undoTop();
+      return await this.#undoNewest();
     } finally {
       this.busy = false;
     }
   }
 
-  async #undoTop(): Promise<Outcome<{ label: string }>> {
-    const entry = this.top;
-    if (!entry) return { ok: false, error: 'Nothing to undo.' };
-    if (!entry.undo) {
-      const why = entry.irreversible ? `: ${entry.irreversible}` : '';
-      return { ok: false, error: `${entry.label} cannot be undone${why}.` };
+  async #undoNewest(): Promise<Outcome<{ label: string }>> {
+    for (const entry of this.#here) {
+      const isKnown = entry.passed !== undefined;
+      const outcome = await this.#takeBack(entry);
+      if (outcome.ok) {
+        this.#forget(entry);
+        return { ok: true, label: entry.label };
+      }
+      this.#pass(entry, 'closed' in outcome ? outcome.error : undefined);
+      if (!('closed' in outcome)) return outcome;
+      if (isKnown) continue;
+      const next = this.next ? ` The next undo takes back: ${this.next.label}.` : '';
+      return { ok: false, error: outcome.error + next };
     }
-    // Nobody sees what changes in another folder.
-    if (entry.folder !== null && entry.folder !== this.#here) {
-      return { ok: false, error: `${entry.label} was done in ${nameOf(entry.folder)}. Go there to undo it.` };
-    }
-    const outcome = await entry.undo();
-    if (!outcome.ok) return outcome;
-    this.#forget(entry);
-    return { ok: true, label: entry.label };
+    const elsewhere = this.entries.find((entry) => entry.undo && !this.#here.includes(entry));
+    if (!elsewhere) return { ok: false, error: 'Nothing to undo.' };
+    return { ok: false, error: `${elsewhere.label} was done in ${nameOf(elsewhere.folder!)}. Go there to undo it.` };
+  }
+
+  async #takeBack({ label, undo, irreversible }: OperationEntry): Promise<WayBack> {
+    if (undo) return undo();
+    const why = irreversible ? `: ${irreversible}` : '';
+    return { ok: false, error: `${label} cannot be undone${why}.`, closed: true };
+  }
+
+  #pass({ id }: OperationEntry, passed: string | undefined): void {
+    this.entries = this.entries.map((entry) => (entry.id === id ? { ...entry, passed } : entry));
   }
 }

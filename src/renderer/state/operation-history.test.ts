@@ -19,7 +19,7 @@ test('two quick undos take back one step, and what happens meanwhile stays', asy
   history.record(slow('Move'));
   history.record(slow('Rename'));
   const first = history.undoLast();
-  expect(history.canUndo).toBe(false);
+  expect(history.busy).toBe(true);
   expect((await history.undoLast()).ok).toBe(false);
   history.record({ label: 'Stage' });
   finish();
@@ -30,25 +30,51 @@ test('two quick undos take back one step, and what happens meanwhile stays', asy
 test('a refused or broken undo keeps its entry, to be tried again', async () => {
   const { history } = newApp();
   expect(await history.undoLast()).toEqual({ ok: false, error: 'Nothing to undo.' });
-  history.recordIrreversible('Delete branch', 'the ref is gone');
-  expect(await history.undoLast()).toEqual({ ok: false, error: 'Delete branch cannot be undone: the ref is gone.' });
   history.record({ label: 'Checkout', undo: () => ({ ok: false, error: 'A file is in the way.' }) });
-  expect(await history.undoLast()).toEqual({ ok: false, error: 'A file is in the way.' });
+  for (let times = 2; times > 0; times--)
+    expect(await history.undoLast()).toEqual({ ok: false, error: 'A file is in the way.' });
   history.record({ label: 'Paste', undo: () => Promise.reject(new Error('broken')) });
   await expect(history.undoLast()).rejects.toThrow('broken');
-  expect([labels(history), history.canUndo]).toEqual([['Paste', 'Checkout', 'Delete branch'], true]);
+  expect([labels(history), history.next?.label]).toEqual([['Paste', 'Checkout'], 'Paste']);
   for (let at = 0; at < 60; at += 1) history.record({ label: `${at}` });
   expect(labels(history)).toHaveLength(50);
 });
 
-test('what was done in another folder is undone there', async () => {
+test('what cannot be taken back is named once, and bars the way only until its own is open again', async () => {
+  const { history } = newApp();
+  let moved = true;
+  const error = 'The branch has moved since.';
+  history.record({ label: 'Stage', undo: () => ({ ok: true }) });
+  history.record({ label: 'Create file', undo: () => ({ ok: true }) });
+  history.recordIrreversible('Delete', 'it is a folder');
+  history.record({ label: 'Commit', undo: () => (moved ? { ok: false, error, closed: true } : { ok: true }) });
+  const answers = async (times: number) => {
+    const said = [];
+    for (; times > 0; times--) {
+      const undone = await history.undoLast();
+      said.push(undone.ok ? undone.label : undone.error);
+    }
+    return said;
+  };
+  expect(await answers(3)).toEqual([
+    `${error} The next undo takes back: Create file.`,
+    'Delete cannot be undone: it is a folder. The next undo takes back: Create file.',
+    'Create file',
+  ]);
+  moved = false;
+  expect(await answers(3)).toEqual(['Commit', 'Stage', 'Nothing to undo.']);
+  expect(labels(history)).toEqual(['Delete']);
+});
+
+test('what was done in another folder is undone there, and bars nothing here', async () => {
   const { folder, history } = newApp();
   const open = (rootPath: string) =>
     folder.moveTo({ rootPath, name: '', projects: [], detectionMs: 0, taskPrefix: '' });
-  open('/work/a');
+  open('/code/a');
   history.record({ label: 'Checkout', undo: () => ({ ok: true }) });
-  open('/work/b');
+  open('/code/b');
   expect(await history.undoLast()).toEqual({ ok: false, error: 'Checkout was done in a. Go there to undo it.' });
-  open('/work/a');
-  expect([await history.undoLast(), history.entries]).toEqual([{ ok: true, label: 'Checkout' }, []]);
+  history.record({ label: 'Stage', undo: () => ({ ok: true }) });
+  open('/code/a');
+  expect([await history.undoLast(), labels(history)]).toEqual([{ ok: true, label: 'Checkout' }, ['Stage']]);
 });

@@ -3,10 +3,13 @@ import type {
   BlameLine,
   BranchInfo,
   CommitDetail,
-  CommitSubject,
+  DeletedBranch,
   GitStatus,
   IndexEntry,
   LogCommit,
+  Made,
+  Replayed,
+  ReplacedFile,
   ResetMode,
   StashEntry,
 } from '../git.ts';
@@ -24,15 +27,21 @@ export const git = {
   stage: request<(paths: string[]) => Outcome>('git:stage'),
   unstage: request<(paths: string[]) => Outcome>('git:unstage'),
   discard: request<(paths: string[]) => Outcome>('git:discard'),
-  rollback: request<(paths: string[]) => Outcome>('git:rollback'),
+  /** It answers with what it wrote over, for `putBack`. */
+  rollback: request<(paths: string[]) => Outcome<{ replaced: ReplacedFile[] }>>('git:rollback'),
+  /** Refused when one of the files is no longer as it was left. */
+  putBack: request<(replaced: ReplacedFile[]) => Outcome>('git:putBack'),
   confirmRollback: request<(summary: string, count: number) => boolean>('git:confirmRollback'),
+  /** Asks before a reset that throws these changes away. */
+  confirmReset: request<(summary: string, count: number) => boolean>('git:confirmReset'),
   diff: request<(filePath: string, staged: boolean) => DiffDocument | null>('git:diff'),
-  commit: request<(message: string, amend?: boolean) => Told>('git:commit'),
+  commit: request<(message: string, amend?: boolean) => Outcome<{ output: string } & Made>>('git:commit'),
   lastCommitMessage: request<() => string>('git:lastCommitMessage'),
   branches: request<() => BranchInfo[]>('git:branches'),
   checkout: request<(ref: Ref) => Switched>('git:checkout'),
   createBranch: request<(name: string, checkout: boolean, startPoint?: Ref | null) => Switched>('git:createBranch'),
-  deleteBranch: request<(name: string, force: boolean) => Outcome>('git:deleteBranch'),
+  deleteBranch: request<(name: string, force: boolean) => Outcome<{ deleted: DeletedBranch }>>('git:deleteBranch'),
+  restoreBranch: request<(deleted: DeletedBranch) => Outcome>('git:restoreBranch'),
   renameBranch: request<(from: string, to: string) => Outcome>('git:renameBranch'),
   merge: request<(ref: Ref) => Outcome>('git:merge'),
   mergeAbort: request<() => Outcome>('git:mergeAbort'),
@@ -42,8 +51,7 @@ export const git = {
   cherryPick: request<(hash: string) => Outcome>('git:cherryPick'),
   revert: request<(hash: string) => Outcome>('git:revert'),
   rebaseOnto: request<(newBase: Ref, upstream: Ref, branch?: string | null) => Outcome>('git:rebaseOnto'),
-  /** What an interactive rebase onto `base` would replay, oldest first. */
-  rebaseSteps: request<(base: Ref) => CommitSubject[]>('git:rebaseSteps'),
+  rebaseSteps: request<(base: Ref) => Replayed>('git:rebaseSteps'),
   rebaseInteractive: request<(base: Ref, todo: string) => Outcome>('git:rebaseInteractive'),
   rebaseSkip: request<(force?: boolean) => Outcome>('git:rebaseSkip'),
   /** Without force it refuses to throw away what is no part of the operation. */
@@ -55,6 +63,7 @@ export const git = {
   mergeBase: request<(a: Ref, b: Ref) => string | null>('git:mergeBase'),
   revParse: request<(ref: Ref) => string | null>('git:revParse'),
   subjects: request<(range: string) => string[]>('git:subjects'),
+  messages: request<(range: string) => string[]>('git:messages'),
   blame: request<(filePath: string) => BlameLine[]>('git:blame'),
   blameText:
     request<(filePath: string, revision: string | null, contents: string | null) => BlameLine[]>('git:blameText'),
@@ -66,6 +75,8 @@ export const git = {
   /** With the branch for which the remote was just fetched, it only brings in what came. */
   pull: request<(fetched?: string) => Told>('git:pull'),
   push: request<(setUpstream: boolean, branch: string, force?: boolean) => Told>('git:push'),
+  /** Whether a forced push of this branch replaces only what it has taken in, so that it is let through. */
+  canForce: request<(branch: string) => boolean>('git:canForce'),
   /** Ends what keeps the operation in progress waiting: a remote, or a hook. */
   stop: request<() => void>('git:stop'),
   stash: request<(message?: string) => Outcome>('git:stash'),

@@ -14,3 +14,16 @@ export function rollbackQuestion(summary: string, count: number): MessageBox {
     cancel: 1,
   };
 }
+
+/** The first button throws them away. */
+export function resetQuestion(summary: string, count: number): MessageBox {
+  const one = count === 1;
+  return {
+    kind: 'warning',
+    message: one ? `Reset and discard the changes to ${summary}?` : `Reset and discard ${count} changed files?`,
+    detail: `${one ? '' : `${summary}\n\n`}No commit holds ${one ? 'them' : 'these changes'}. Undo brings them back while this window is open.`,
+    buttons: ['Reset', 'Cancel'],
+    standard: 0,
+    cancel: 1,
+  };
+}

@@ -1,0 +1,100 @@
+import { createHash } from 'node:crypto';
+import { chmod, lstat, mkdir, readFile, readlink, rm, symlink, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { ReplacedFile, WorkingFile } from '../../shared/git.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import { BadArgument, pathArgument } from './arguments.ts';
+import type { Repository } from './repository.ts';
+import { bytesOf } from './texts.ts';
+
+const LINK = '120000';
+
+const place = (repository: Repository, name: string) => bytesOf(join(repository.root, name));
+
+/** Files as they lie on disk, byte for byte. git keeps their contents for some weeks, like those of a dropped stash. */
+export async function keepFiles(repository: Repository, names: string[]): Promise<(WorkingFile | null)[]> {
+  const modes = await Promise.all(names.map((name) => modeOf(repository, name)));
+  const plain = names.filter((_, at) => modes[at] !== null && modes[at] !== LINK);
+  const input = bytesOf(plain.map((name) => `${quoted(name)}\n`).join(''));
+  const list = ['hash-object', '-w', '--no-filters', '--stdin-paths'];
+  const hashes = plain.length > 0 ? (await repository.read(list, { input })).split('\n') : [];
+  const blobs = new Map(plain.map((name, at) => [name, hashes[at]!]));
+  return Promise.all(
+    names.map(async (name, at) => {
+      const mode = modes[at];
+      if (mode == null) return null;
+      return { mode, blob: blobs.get(name) ?? (await keepLink(repository, name)) };
+    }),
+  );
+}
+
+/** Null for what is no file, or not there. */
+async function modeOf(repository: Repository, name: string): Promise<string | null> {
+  const found = await lstat(place(repository, name)).catch(() => null);
+  if (found?.isSymbolicLink()) return LINK;
+  return found?.isFile() ? ((found.mode & 0o100) !== 0 ? '100755' : '100644') : null;
+}
+
+async function keepLink(repository: Repository, name: string): Promise<string> {
+  const input = await readlink(place(repository, name), { encoding: 'buffer' });
+  return (await repository.read(['hash-object', '-w', '--stdin'], { input })).trim();
+}
+
+/** One name a line: those that hold a line break are written as git writes them. */
+const quoted = (name: string) => `"${name.replace(/["\\]/g, '\\$&').replaceAll('\n', '\\n')}"`;
+
+/** Writes back what was replaced, provided that every file still is as it was left then. */
+export async function putBackFiles(repository: Repository, replaced: ReplacedFile[]): Promise<Outcome> {
+  const files = replaced.map((file) => ({ ...file, name: pathArgument(repository.root, file.path) }));
+  for (const { name, after } of files)
+    if (!(await isStill(repository, name, after)))
+      return { ok: false, error: `${name} was changed since. Nothing was written.` };
+  const contents = await blobs(
+    repository,
+    files.flatMap(({ before }) => before?.blob ?? []),
+  );
+  for (const { name, before } of files) {
+    const path = place(repository, name);
+    if (!before) {
+      await rm(path, { force: true });
+      continue;
+    }
+    const content = contents.get(before.blob)!;
+    await mkdir(dirname(path.toString()), { recursive: true });
+    if (before.mode === LINK) {
+      await rm(path, { force: true });
+      await symlink(content, path);
+      continue;
+    }
+    if ((await modeOf(repository, name)) === LINK) await rm(path);
+    await writeFile(path, content);
+    await chmod(path, before.mode === '100755' ? 0o755 : 0o644);
+  }
+  return { ok: true };
+}
+
+async function isStill(repository: Repository, name: string, file: WorkingFile | null): Promise<boolean> {
+  const mode = await modeOf(repository, name);
+  if (mode === null || file === null) return mode === null && file === null;
+  const path = place(repository, name);
+  const bytes = mode === LINK ? await readlink(path, { encoding: 'buffer' }) : await readFile(path);
+  const hash = createHash(file.blob.length === 64 ? 'sha256' : 'sha1');
+  return hash.update(`blob ${bytes.length}\0`).update(bytes).digest('hex') === file.blob;
+}
+
+/** What git holds under these names. */
+async function blobs(repository: Repository, hashes: string[]): Promise<Map<string, Buffer>> {
+  if (!hashes.every((hash) => /^[0-9a-f]{40,64}$/.test(hash))) throw new BadArgument('git holds no such file.');
+  const answer = await repository.readBytes(['cat-file', '--batch'], {
+    input: hashes.map((hash) => `${hash}\n`).join(''),
+  });
+  const found = new Map<string, Buffer>();
+  for (let at = 0; at < answer.length;) {
+    const end = answer.indexOf('\n', at);
+    const [hash, type, size] = answer.toString('latin1', at, end).split(' ');
+    if (type !== 'blob') throw new BadArgument('git no longer holds what was there.');
+    found.set(hash!, answer.subarray(end + 1, end + 1 + Number(size)));
+    at = end + 1 + Number(size) + 1;
+  }
+  return found;
+}
