@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
@@ -88,11 +88,13 @@ test('an agent runs the app, reads its log and its screen, and stops it; another
   for (const { text } of views)
     expect(text).toMatch(/^Views on Pixel 9 in dev.harbor, .*\nButton "Go" \[0,0\]\[9,9\]$/);
 
-  rmSync(join(tools.folder, 'process'));
-  const ended = await call('run_status', { wait_seconds: 20 });
-  expect(ended.text).toContain('The app has ended. Its last lines are in the log.');
   expect((await call('stop_run')).text).toMatch(/^Run on Pixel 9: Stopped after \d+s\./);
   expect((await call('stop_run')).text).toBe('Nothing is running.');
+  tools.write('dies', '01-02 03:04:05.678  100  100 F libc: Fatal signal 11 (SIGSEGV)\n');
+  await call('run_app');
+  const status = async () => (await call('run_status')).text;
+  await expect.poll(status, { timeout: 60_000 }).toContain('The app has crashed: Fatal signal 11 (SIGSEGV)\n');
+  await call('stop_run');
   const other = await connect(program.profile, scratchFolder());
   expect(await other.call('run_app')).toMatchObject({
     failed: true,

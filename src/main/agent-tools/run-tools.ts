@@ -17,6 +17,8 @@ export interface RunToolsHost extends DeviceToolsHost {
 }
 
 const STOP_MS = 10_000;
+/** An app that dies at its start does so within this time: to say that it runs would be too early. */
+const FIRST_STEPS_MS = 2_500;
 const FEW_LINES = 10;
 /** Where the reason of a crash is looked for: its traces are long. */
 const CRASH_LINES = 500;
@@ -53,6 +55,7 @@ export function runTools(host: RunToolsHost): Tools<'run_app' | 'run_status' | '
       const started = await questions.startRun(device.id, variantId);
       if (!started.ok) return refuse(started.error || 'The run could not start.');
       await monitor.until(waitOf(args, RUN_WAIT_SECONDS), () => monitor.state.launched || !monitor.isBusy);
+      if (monitor.state.launched) await monitor.until(FIRST_STEPS_MS, () => monitor.state.ended || !monitor.isBusy);
       const using = `Using ${device.name} (${reason})${variant ? `, building ${variant.name}` : ''}.`;
       const failed = monitor.state.phase === 'failed';
       return toolText(`${using}\n${statusText(monitor, caller, DEFAULT_LOG_LINES)}`, failed);

@@ -51,6 +51,9 @@ export function actionItems(query: string): PaletteItem[] {
   const wanted = query.trim();
   const tasks = wanted ? app.tasks.tasks.map(taskItem) : [];
   const found = tasks.filter(({ label, detail }) => hasWords(`${label} ${detail}`, wanted));
+  // A "unit" must not hide behind "unit tests".
+  const isNamed = ({ label }: PaletteItem) => Number(` ${label}`.toLowerCase().endsWith(` ${wanted}`.toLowerCase()));
+  found.sort((a, b) => isNamed(b) - isNamed(a));
   return [...actions, ...found].slice(0, SHOWN);
 }
 
