@@ -26,6 +26,7 @@ function makeProject() {
   mkdirSync(project);
   git(folder, 'init', '--quiet', '--bare', '--initial-branch=main', 'remote.git');
   git(project, 'init', '--quiet', '--initial-branch=main');
+  for (const key of ['name', 'email']) git(project, 'config', `user.${key}`, 'ada');
   commit(project, 'README.md');
   git(project, 'branch', 'feature/login');
   git(project, 'remote', 'add', 'origin', join(folder, 'remote.git'));
@@ -74,9 +75,12 @@ test('the branch button follows the checkout, switches branches and reaches the 
   expect(await remote('Push')).toBe('The remote has work this branch does not. Pull before pushing.');
   await report.getByText('Details').click();
   expect(await report.locator('pre').textContent()).toContain('[rejected]');
-  await report.getByText('Force Push').click();
-  // Nobody here has seen what it would replace.
-  await expect.poll(() => report.locator('.what').textContent()).toContain('Fetch before forcing.');
+  // Nobody here has seen what a forced push would replace: it would be refused as well.
+  expect(await report.getByText('Force Push').count()).toBe(0);
+  await report.getByText('Pull', { exact: true }).click();
+  await report.getByText('Merge', { exact: true }).click();
+  await shows('feature/login ↑2');
+  expect(await remote('Push')).toBe('Pushed');
 });
 
 test('what is typed right before a pull survives it, and so does what a colleague wrote', async () => {
@@ -116,7 +120,6 @@ test('a commit, a push and a message in each of two worktrees go on side by side
   const { project } = makeProject();
   const folders: Record<string, string> = { main: project, topic: join(project, '../topic') };
   git(project, 'worktree', 'add', '--quiet', '-b', 'topic', folders.topic!);
-  for (const key of ['name', 'email']) git(project, 'config', `user.${key}`, 'ada');
   const inGit = (branch: string, file: string) => join(git(folders[branch]!, 'rev-parse', '--absolute-git-dir'), file);
   // Each hook says that it runs, and goes on when it is told to.
   for (const hook of ['pre-commit', 'pre-push']) {
