@@ -48,7 +48,7 @@ function readInline(text: string, depth: number, linked: boolean): string {
     from = at = end;
   };
   const lead = (url: string, end: number) => put(linked ? escapeHtml(url) : link(url, escapeHtml(url)), end);
-  const ticks = new Backticks(text);
+  let ticks: Backticks | undefined;
   const pairs = depth < DEEPEST && text.includes('](') ? new Pairs(text) : null;
 
   while (at < text.length) {
@@ -56,6 +56,7 @@ function readInline(text: string, depth: number, linked: boolean): string {
     if (sign === '\\' && PUNCTUATION.test(text[at + 1] ?? '')) {
       put(escapeHtml(text[at + 1]!), at + 2);
     } else if (sign === '`') {
+      ticks ??= new Backticks(text);
       const { length, close } = ticks.spanAt(at);
       if (close < 0) at += length;
       else put(`<code>${escapeHtml(codeOf(text.slice(at + length, close)))}</code>`, close + length);
