@@ -113,6 +113,14 @@ describe('the notes', () => {
       writeFileSync(file, whole);
       expect(await bodies(notes)).toEqual(['kept']);
     }
+    // What cannot be read fails for everybody, also for an administrator.
+    rmSync(file);
+    mkdirSync(file);
+    await expect(open().list()).rejects.toThrow('could not be read');
+    await expect(open().create('new')).rejects.toThrow('could not be read');
+    rmSync(folder, { recursive: true });
+    writeFileSync(folder, '');
+    await expect(open().create('new')).rejects.toThrow('could not be read');
   });
 
   test('what a full or closed disk did not take is written with the next save, whatever that is', async () => {
@@ -155,7 +163,9 @@ describe('the key', () => {
       void this.secrets.set(service + account, secret)
     );
     delete = async (service: string, account: string) => void this.secrets.delete(service + account);
+    asked = 0;
     #fail() {
+      this.asked += 1;
       if (this.failure) throw this.failure;
     }
   }
@@ -196,7 +206,13 @@ describe('the key', () => {
     }
     keyring.secrets.set(name, secret);
     keyring.failure = new KeyringError('Declined', false);
-    await expect(start().list()).rejects.toThrow(lost);
+    const notes = start();
+    const asked = keyring.asked;
+    const waiting = [notes.list(), notes.read('x'), notes.create('c')];
+    for (const answer of await Promise.allSettled(waiting)) expect(answer.status).toBe('rejected');
+    expect(keyring.asked).toBe(asked + 1);
+    await expect(notes.list()).rejects.toThrow(lost);
+    expect(keyring.asked).toBe(asked + 2);
     keyring.failure = null;
     expect(readdirSync(folder).map((name) => readFileSync(join(folder, name)))).toEqual(before);
     expect(await bodies(start())).toEqual(['a', 'b']);

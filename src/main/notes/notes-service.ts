@@ -32,6 +32,9 @@ export class NotesService {
   readonly file: string;
   #turns = new Turns();
   #key: Promise<Buffer> | null = null;
+  /** When the request was made whose turn it is, and when somebody last declined to open the keyring. */
+  #asked = 0;
+  #declined: { at: number; error: Error } | null = null;
   /** The file as it was read or written last: its notes, and by what one sees that it is still the same. */
   #stored: { stamp: string | null; notes: readonly Note[] } = { stamp: null, notes: [] };
   /** Made here, and not on disk yet: the next write takes them along. */
@@ -49,12 +52,12 @@ export class NotesService {
 
   /** The one that changed last comes first. */
   async list(): Promise<NoteSummary[]> {
-    const notes = await this.#turns.next(() => this.#load());
+    const notes = await this.#next(() => this.#load());
     return [...notes].sort((one, other) => other.updated - one.updated).map(summary);
   }
 
   async read(id: string): Promise<Note | null> {
-    const notes = await this.#turns.next(() => this.#load());
+    const notes = await this.#next(() => this.#load());
     return notes.find((note) => note.id === id) ?? null;
   }
 
@@ -112,9 +115,20 @@ export class NotesService {
     }
   }
 
+  #next<T>(job: () => Promise<T>): Promise<T> {
+    const asked = performance.now();
+    return this.#turns.next(() => {
+      this.#asked = asked;
+      return job();
+    });
+  }
+
+  /** One answer is enough for all that waited for it: several notes may be open when the program starts. */
   #loadKey(): Promise<Buffer> {
+    if (this.#declined && this.#asked < this.#declined.at) return Promise.reject(this.#declined.error);
     this.#key ??= this.keySource(this.#hasAnyNotes).catch((error) => {
       this.#key = null;
+      this.#declined = { at: performance.now(), error };
       throw error;
     });
     return this.#key;
@@ -159,12 +173,12 @@ export class NotesService {
       if (isNew) throw error;
       // Another window may have begun again, with a new key.
       this.#key = null;
-      return unseal(file, await this.#loadKey(), NAME);
+      return await unseal(file, await this.#loadKey(), NAME);
     }
   }
 
   #change(change: Change): Promise<void> {
-    return this.#turns.next(async () => {
+    return this.#next(async () => {
       const notes = await this.#load();
       if (change(notes) === notes && this.#unwritten.length === 0) return;
       this.#unwritten.push(change);

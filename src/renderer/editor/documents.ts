@@ -40,6 +40,9 @@ export type DocumentTab = {
   mediaChange?: MediaChange;
 };
 
+/** Notes and reviews lie in no file: their path is their id. */
+export const liesInFile = ({ kind }: DocumentTab): boolean => kind !== 'note' && kind !== 'review';
+
 /**
  * A place in a file to show, and how much of it to select; lines and columns from 1. Of found text also the line that it
  * stood in, with its place there from 0: by now it may be elsewhere.

@@ -72,9 +72,11 @@ export class Notes implements OtherTexts {
   }
 
   start(): void {
-    // Another window may have written meanwhile, or the keyring been opened.
+    // Another window may have written meanwhile. A keyring that was declined is asked again only when somebody says so:
+    // its question takes the focus, and gives it back.
     addEventListener('focus', () => {
-      if (this.all.length > 0 || this.error !== null || this.#tabs.length > 0) void this.refresh();
+      const isKnown = this.all.length > 0 || this.#tabs.some((tab) => tab.error === undefined);
+      if (this.error === null && isKnown) void this.refresh();
     });
   }
 
@@ -126,7 +128,9 @@ export class Notes implements OtherTexts {
   async open(id: string): Promise<void> {
     this.documents.revealEditor();
     this.panes.placeItem(null, { kind: 'file', id: PREFIX + id });
-    await this.documents.ensureTab(PREFIX + id);
+    const open = this.#tabOf(id);
+    if (open?.error !== undefined) await this.#lookAgain(open);
+    else await this.documents.ensureTab(PREFIX + id);
   }
 
   #list({ id, title, preview, created, updated }: NoteSummary): void {

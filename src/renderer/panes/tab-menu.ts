@@ -1,4 +1,5 @@
 import type { ContextMenuItem } from '../components/ContextMenu.svelte';
+import { liesInFile } from '../editor/documents.ts';
 import { actionShortcut } from '../keymap/keymap.svelte.ts';
 import { app } from '../state/app.ts';
 import { isPinned, itemsBeside, type PaneGroup, type PaneItem } from './layout-tree.ts';
@@ -46,8 +47,9 @@ export function tabMenu(group: PaneGroup, item: PaneItem): ContextMenuItem[] {
     });
     return menu;
   }
-  const path = app.documents.tabs.find((tab) => tab.id === id)?.path;
-  if (path === undefined) return menu;
+  const tab = app.documents.tabs.find((tab) => tab.id === id);
+  if (!tab || !liesInFile(tab)) return menu;
+  const { path } = tab;
   if (app.commit.rollbackable([path]).length > 0) {
     menu.push({
       label: 'Rollback…',
