@@ -6,6 +6,8 @@ import { OpenFolder } from './git/open-folder.ts';
 import { askForPrograms, type ProgramConsent } from './git/repository-programs.ts';
 import type { RunCore } from './runs/contract.ts';
 import { runs } from './runs/runs.ts';
+import type { SetupCore } from './setup/contract.ts';
+import { setup } from './setup/setup.ts';
 import type { TasksCore } from './tasks/contract.ts';
 import { tasks } from './tasks/tasks.ts';
 import type { WorkspaceCore } from './workspace/contract.ts';
@@ -17,7 +19,7 @@ import { worktrees, worktreesOf } from './worktrees/worktrees.ts';
 export interface GitCheckout extends GitOperations, WorktreeOperations {}
 
 /** All that the core does, as one flat list of operations. */
-export interface NativeCore extends FilesCore, WorktreesCore, TasksCore, RunCore, WorkspaceCore {
+export interface NativeCore extends FilesCore, WorktreesCore, TasksCore, RunCore, WorkspaceCore, SetupCore {
   /** Without a folder, an object that finds nothing. */
   gitOpen(folder: string | null): Promise<GitCheckout>;
   /** Who says which programs may run that only a repository's own settings name; until then none may. */
@@ -30,6 +32,7 @@ export const core: NativeCore = {
   ...tasks,
   ...runs,
   ...workspace,
+  ...setup,
   gitAskForPrograms: askForPrograms,
   async gitOpen(folder) {
     const opened = await OpenFolder.open(folder);

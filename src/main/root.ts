@@ -45,6 +45,7 @@ import { RunService } from './runs/run-service.ts';
 import { DaemonService } from './tasks/daemon-service.ts';
 import { createTasks } from './tasks/tasks.ts';
 import { TerminalHost } from './terminals/terminal-host.ts';
+import { PlatformSetup } from './setup/platform-setup.ts';
 import { SharedSettings } from './settings/shared-settings.ts';
 import { Theme } from './theme/theme.ts';
 import { WorkspaceService } from './workspace/workspace-service.ts';
@@ -176,7 +177,21 @@ export function buildRoot(desktop: Desktop) {
   const worktreeNamer = new WorktreeNamer(agentProgram);
   own('the agent that names a worktree', () => worktreeNamer.cancel());
 
+  const confirm = askDeveloper(desktop);
+  const setup = new PlatformSetup({
+    native,
+    devices,
+    confirm,
+    isOpen: (folder) => workspace.rootPath === folder,
+    tools: {
+      ...applePrograms,
+      cli: androidCli,
+      stream: tasks.stream,
+      forgetToolchains: () => native().forgetToolchains(),
+    },
+  });
   const tools = agentTools({
+    setup,
     devices,
     workspace,
     inspector,
@@ -184,7 +199,7 @@ export function buildRoot(desktop: Desktop) {
     runService,
     monitor: tasks.monitor,
     logs: tasks.logs,
-    confirm: askDeveloper(desktop),
+    confirm,
     logConsole: () => folder.taskPrefix() + RUN_SESSION_ID,
     openLedgra() {
       if (desktop.page) push(agents.onLedgraRequest);

@@ -11,6 +11,7 @@ export interface GradleModule {
   script: string;
 }
 
+const CATALOGUE = 'gradle/libs.versions.toml';
 const NAMES = (name: string) => [`${name}.gradle.kts`, `${name}.gradle`];
 
 async function readFirst(folder: string, names: string[]): Promise<string | null> {
@@ -25,7 +26,7 @@ async function readFirst(folder: string, names: string[]): Promise<string | null
 export async function androidModules(root: string): Promise<GradleModule[]> {
   const settings = await readFirst(root, NAMES('settings'));
   if (settings === null) return [];
-  const catalogue = (await readProjectFile(join(root, 'gradle/libs.versions.toml'))) ?? '';
+  const catalogue = (await readProjectFile(join(root, CATALOGUE))) ?? '';
   const aliases = pluginAliases(catalogue);
   const places = new Map([['', ''], ...modulePlaces(withoutComments(settings))]);
   const modules = await Promise.all(
@@ -51,6 +52,14 @@ function modulePlaces(settings: string): [string, string][] {
     ]),
   );
   return included.map((path) => [path, moved.get(path) ?? path.slice(1).replaceAll(':', '/')]);
+}
+
+/** The versions that a catalogue names, as a build script writes their names. */
+export async function catalogueVersions(root: string): Promise<Map<string, string>> {
+  const catalogue = (await readProjectFile(join(root, CATALOGUE))) ?? '';
+  const versions = /^\[versions\]\s*$([\s\S]*?)(?=^\[|$(?![\s\S]))/m.exec(catalogue)?.[1] ?? '';
+  const entries = versions.matchAll(/^[^\S\n]*([\w.-]+)\s*=\s*["']([^"'\n]+)/gm);
+  return new Map([...entries].map(([, alias, version]) => [alias!.replaceAll(/[-_]/g, '.'), version!]));
 }
 
 /** A version catalogue's short names for plugins, written as a build script writes them. */

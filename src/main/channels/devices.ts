@@ -4,8 +4,8 @@ import type {
   devices as declared,
   mirrorWindow,
 } from '../../shared/channels/devices.ts';
-import { createAndroidEmulator } from '../devices/android-cli.ts';
 import type { Root } from '../root.ts';
+import { createAndroidEmulator } from '../setup/setup-steps.ts';
 import { isOn, textOf } from './arguments.ts';
 import { cannotYet, type Handlers, notYet } from './handlers.ts';
 
@@ -16,7 +16,7 @@ export function deviceHandlers({ workspace, devices, androidCli, tasks, folder }
     setEmulatorsInside: (on: unknown) => devices.setEmulatorsInside(isOn(on)),
     emulatorProfiles: () => androidCli.profiles(),
     createEmulator: (profile: unknown) =>
-      createAndroidEmulator({ cli: androidCli, stream: tasks.stream, taskPrefix: folder.taskPrefix() }, profile),
+      createAndroidEmulator({ cli: androidCli, stream: tasks.stream }, folder.taskPrefix(), profile),
     captureDevice: cannotYet('take screenshots of devices'),
     saveCapture: cannotYet('save screenshots'),
     copyCapture: notYet(false),

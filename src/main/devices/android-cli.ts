@@ -4,17 +4,19 @@ import { access } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { EmulatorProfile } from '../../shared/devices.ts';
-import type { Outcome } from '../../shared/outcome.ts';
-import type { TaskStream } from '../tasks/task-stream.ts';
 
 const LIST_LIMIT = 30_000;
 
-/** The command-line tool that makes emulators, and the kinds it can make. It is looked for once. */
+/** The command-line tool that makes emulators, and the kinds it can make. One that was found is not looked for again. */
 export class AndroidCli {
   #found: Promise<{ cli: string; profiles: string[] } | null> | null = null;
 
   available(): Promise<{ cli: string; profiles: string[] } | null> {
-    return (this.#found ??= find());
+    return (this.#found ??= find().then((found) => {
+      // Whoever installs it now should not have to start Tarvik anew.
+      if (!found) this.#found = null;
+      return found;
+    }));
   }
 
   async profiles(): Promise<EmulatorProfile[]> {
@@ -54,26 +56,4 @@ function listProfiles(cli: string): Promise<string[]> {
       resolve(lines.filter((line) => /^[a-z][a-z0-9_]*$/.test(line)));
     });
   });
-}
-
-/** Makes an emulator; what the tool says meanwhile stands in the checkout's console. */
-export async function createAndroidEmulator(
-  { cli, stream, taskPrefix }: { cli: AndroidCli; stream: TaskStream; taskPrefix: string },
-  profile: unknown,
-): Promise<Outcome> {
-  const found = await cli.available();
-  if (!found) return { ok: false, error: 'The android command line tool is not installed.' };
-  if (!found.profiles.some((known) => known === profile)) {
-    return { ok: false, error: 'The android tool does not know that kind of device.' };
-  }
-  const id = `${taskPrefix}android:emulator:create`;
-  const args = ['emulator', 'create', `--profile=${profile}`];
-  stream.log(id, `android ${args.join(' ')}\n`);
-  try {
-    const { code } = await stream.run(id, found.cli, args, { cwd: homedir(), matchers: [] });
-    if (code === 0) return { ok: true };
-    return { ok: false, error: 'The emulator could not be made. What the android tool said is in the Run console.' };
-  } catch (error) {
-    return { ok: false, error: (error as Error).message || 'The android tool could not be started.' };
-  }
 }

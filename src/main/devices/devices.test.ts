@@ -4,7 +4,8 @@ import { core, type NativeCore } from '../../core/core.ts';
 import { FakeTools } from '../../core/workspace/fake-tools.ts';
 import { scratchProject } from '../../core/workspace/scratch-project.ts';
 import { createTasks } from '../tasks/tasks.ts';
-import { AndroidCli, createAndroidEmulator } from './android-cli.ts';
+import { createAndroidEmulator } from '../setup/setup-steps.ts';
+import { AndroidCli } from './android-cli.ts';
 import { DeviceTargets } from './device-targets.ts';
 import { Devices, NOT_LISTED } from './devices.ts';
 
@@ -132,16 +133,16 @@ test('a device is reached for its screen, its recordings and its traffic, or the
 test('an emulator is made by the tool that knows its kinds', async () => {
   const { stream } = createTasks(() => core, { push: () => {} });
   stream.pump();
-  const maker = { cli: new AndroidCli(), stream, taskPrefix: '' };
+  const maker = { cli: new AndroidCli(), stream };
   expect(await maker.cli.profiles()).toEqual([
     { id: 'medium_phone', label: 'Medium phone' },
     { id: 'pixel_tablet', label: 'Pixel tablet' },
   ]);
-  expect(await createAndroidEmulator(maker, 'phone')).toMatchObject({ ok: false });
-  expect(await createAndroidEmulator(maker, 'medium_phone')).toEqual({ ok: true });
+  expect(await createAndroidEmulator(maker, '', 'phone')).toMatchObject({ ok: false });
+  expect(await createAndroidEmulator(maker, '', 'medium_phone')).toEqual({ ok: true });
   expect(tools.calls()).toContain('android emulator create --profile=medium_phone');
   tools.fail('android', 'no room');
-  expect(await createAndroidEmulator(maker, 'medium_phone')).toMatchObject({
+  expect(await createAndroidEmulator(maker, '', 'medium_phone')).toMatchObject({
     error: 'The emulator could not be made. What the android tool said is in the Run console.',
   });
   await stream.stop();

@@ -378,6 +378,7 @@ export const INSTRUCTIONS = [
   'Remove the rules you add with remove_rule.',
   "Suggest Tarvik's Proxy when the developer wants to inspect, mock or hold requests themselves.",
   'After a run call screenshot, and on Android ui_tree, before you say that a change works.',
+  'Before the first run of an Android, iOS or Flutter project, or when a build fails for a missing SDK, SDK platform, sdk.dir, Xcode or Simulator runtime, call check_setup and then fix_setup rather than running sdkmanager, xcodebuild -downloadPlatform or editing local.properties: Tarvik asks the developer before it downloads anything.',
   "Tarvik holds the project's git worktrees, each with its own agents; list_worktrees lists them and what their agents do.",
   'Suggest open_worktree, which can hand the agent there a message, when a request clearly belongs to work that already goes on in another worktree, and new_worktree for a separate piece of work.',
   'When the developer asks for a new worktree, as in "make a worktree for the login bug with opus on high", call new_worktree, not git worktree, with the model and effort they named.',
