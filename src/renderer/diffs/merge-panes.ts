@@ -60,10 +60,7 @@ export class MergePanes {
     this.#marks = new Map(this.#all.map((code) => [code, code.createDecorationsCollection()]));
     this.result.onDidScrollChange(({ scrollTopChanged }) => scrollTopChanged && this.align());
     for (const code of this.#all) code.onDidLayoutChange(() => this.#fit());
-    for (const side of SIDES) {
-      const scroll = ({ deltaY }: WheelEvent) => this.result.setScrollTop(this.result.getScrollTop() + deltaY);
-      hosts[side].addEventListener('wheel', scroll, { passive: true });
-    }
+    for (const side of SIDES) hosts[side].addEventListener('wheel', (event) => scrollBy(this.result, event));
   }
 
   get #all(): Code[] {
@@ -166,6 +163,12 @@ export class MergePanes {
     this.align();
   }
 }
+
+/** As far as the editor itself would for the same turn of the wheel. Its own types do not tell of it. */
+const scrollBy = (code: Code, event: WheelEvent) =>
+  (code as Code & { delegateScrollFromMouseWheelEvent(event: WheelEvent): void }).delegateScrollFromMouseWheelEvent(
+    event,
+  );
 
 const linesOf = ({ startLine, endLine }: ConflictRegion): Lines => ({ start: startLine, end: endLine + 1 });
 

@@ -1,3 +1,5 @@
+import type { GitOperation } from '../../shared/git.ts';
+
 /** What the two sides of a conflict are to the person, and what the buttons say that take one whole. */
 const MERGING = {
   ours: { title: 'Yours', note: 'local', take: 'Keep Yours' },
@@ -10,4 +12,12 @@ const REBASING: typeof MERGING = {
   theirs: { title: 'Yours', note: 'your commit', take: 'Keep Yours' },
 };
 
-export const sideNames = (operation: string | undefined) => (operation === 'rebase' ? REBASING : MERGING);
+/** So are changes that were put aside. */
+const RESTORING: typeof MERGING = {
+  ours: { title: 'Branch', note: 'committed', take: 'Take Branch' },
+  theirs: { title: 'Yours', note: 'put aside', take: 'Keep Yours' },
+};
+
+/** Git is in no operation when changes that were put aside no longer fit. */
+export const sideNames = (operation: GitOperation | undefined) =>
+  operation === undefined ? RESTORING : operation === 'rebase' ? REBASING : MERGING;
