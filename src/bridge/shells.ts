@@ -9,12 +9,13 @@ import {
 } from '../shared/terminals.ts';
 import type { Line, Wire } from '../shared/wire.ts';
 
-/** A page that waits longer for a screen would rather draw none. */
-const SCREEN_LIMIT_MS = 2_000;
+/** A page that waits longer for an answer would rather go on without. */
+const ANSWER_LIMIT_MS = 2_000;
 
 type Shells = Pick<
   TarvikBridge['terminal'],
   | 'write'
+  | 'writeToReader'
   | 'resize'
   | 'parsed'
   | 'clear'
@@ -38,7 +39,8 @@ export function shellsOver(wire: Wire): Shells {
   const snapshots = new Listeners<Parameters<Parameters<Shells['onSnapshot']>[0]>>();
   const exits = new Listeners<[id: string, code: number]>();
   const waiting: ToTerminalHost[] = [];
-  const screens = new Map<number, (screen: TerminalScreen) => void>();
+  /** By token; without an answer a question has the one that says nothing. */
+  const asked = new Map<number, (answer?: TerminalScreen | boolean) => void>();
   let line: Line | null = null;
   let tokens = 0;
   /** Every new host is to know them. */
@@ -48,10 +50,20 @@ export function shellsOver(wire: Wire): Shells {
     if (line) line.post(message);
     else waiting.push(message);
   };
-  const answer = (token: number, screen: TerminalScreen) => {
-    screens.get(token)?.(screen);
-    screens.delete(token);
+  const answer = (token: number, given?: TerminalScreen | boolean) => {
+    asked.get(token)?.(given);
+    asked.delete(token);
   };
+  const ask = <T extends TerminalScreen | boolean>(question: (token: number) => ToTerminalHost, silence: T) =>
+    new Promise<T>((resolve) => {
+      const token = ++tokens;
+      const timer = setTimeout(() => answer(token), ANSWER_LIMIT_MS);
+      asked.set(token, (given) => {
+        clearTimeout(timer);
+        resolve((given as T | undefined) ?? silence);
+      });
+      post(question(token));
+    });
   const receive = (message: FromTerminalHost) => {
     switch (message.kind) {
       case 'data':
@@ -62,6 +74,8 @@ export function shellsOver(wire: Wire): Shells {
         return snapshots.tell(message.id, message.snapshot);
       case 'screen':
         return answer(message.token, message.screen);
+      case 'reader':
+        return answer(message.token, message.isShell);
       case 'exit':
         return exits.tell(message.id, message.code);
     }
@@ -71,8 +85,8 @@ export function shellsOver(wire: Wire): Shells {
     line?.close();
     next.receive = (message) => receive(message as FromTerminalHost);
     // Their answers would have come from the host behind the old line. Questions that still wait for a line go on.
-    const unasked = new Set(waiting.map((message) => (message.kind === 'screen' ? message.token : null)));
-    for (const token of [...screens.keys()]) if (!unasked.has(token)) answer(token, noScreen());
+    const unasked = new Set(waiting.map((message) => ('token' in message ? message.token : null)));
+    for (const token of [...asked.keys()]) if (!unasked.has(token)) answer(token);
     // A host that starts anew gets what is said until then: the first shell in it is shown before its line is there.
     next.closed = () => {
       if (line === next) line = null;
@@ -89,6 +103,8 @@ export function shellsOver(wire: Wire): Shells {
 
   return {
     write: (id, text) => post({ kind: 'write', id, data: text }),
+    writeToReader: (id, shell, program) =>
+      ask((token) => ({ kind: 'writeToReader', id, shell, program, token }), false),
     resize: (id, cols, rows) => post({ kind: 'resize', id, cols, rows }),
     parsed: (id, characters, reading) => post({ kind: 'parsed', id, characters, reading }),
     clear: (id) => post({ kind: 'clear', id }),
@@ -98,16 +114,7 @@ export function shellsOver(wire: Wire): Shells {
     },
     attach: (id) => post({ kind: 'attach', id }),
     detach: (id) => post({ kind: 'detach', id }),
-    screen: (id) =>
-      new Promise((resolve) => {
-        const token = ++tokens;
-        const timer = setTimeout(() => answer(token, noScreen()), SCREEN_LIMIT_MS);
-        screens.set(token, (screen) => {
-          clearTimeout(timer);
-          resolve(screen);
-        });
-        post({ kind: 'screen', id, token });
-      }),
+    screen: (id) => ask((token) => ({ kind: 'screen', id, token }), noScreen()),
     onData: (listener) => data.add(listener),
     onExit: (listener) => exits.add(listener),
     onSnapshot: (listener) => snapshots.add(listener),

@@ -22,11 +22,19 @@ export type TerminalSnapshot = { cols: number; rows: number; data: string };
 /** What the page draws with, as `#rrggbb`: programs may ask for it, also in a shell that no page shows. */
 export type TerminalColors = { foreground: string; background: string; cursor: string; ansi: string[] };
 
+const SHELLS = new Set('zsh bash fish sh dash ksh tcsh csh nu pwsh xonsh elvish'.split(' '));
+
+/** Whether a process in the foreground is a shell at its prompt. */
+export const isShell = (foreground: string): boolean =>
+  SHELLS.has(foreground.replace(/^-/, '').split('/').at(-1) ?? '');
+
 export const noScreen = (): TerminalScreen => ({ cols: 0, lines: [] });
 
 /** What the page says to the terminal host on their direct line. */
 export type ToTerminalHost =
   | { kind: 'write'; id: string; data: string }
+  /** The one text for a shell at its prompt, the other for a program that runs in it. */
+  | { kind: 'writeToReader'; id: string; shell: string; program: string; token: number }
   | { kind: 'resize'; id: string; cols: number; rows: number }
   /** The page's terminal has parsed so many characters; `reading`: somebody looks at more than the newest lines. */
   | { kind: 'parsed'; id: string; characters: number; reading: boolean }
@@ -42,4 +50,5 @@ export type FromTerminalHost =
   | { kind: 'data'; batch: { id: string; data: string }[]; quiet: [id: string, characters: number][] }
   | { kind: 'snapshot'; id: string; snapshot: TerminalSnapshot }
   | { kind: 'screen'; token: number; screen: TerminalScreen }
+  | { kind: 'reader'; token: number; isShell: boolean }
   | { kind: 'exit'; id: string; code: number };

@@ -161,6 +161,20 @@ test('a shell keeps its lines and its selection when its tab moves, and a pasted
   await shows(page, 'echo h$((1))arm\nless');
 });
 
+test('keys that edit a line and saved commands are for the prompt, not for a program that has just begun', async () => {
+  const { page } = await withShell();
+  await page.keyboard.type('cho from-$((1))');
+  await page.keyboard.press('Home');
+  await run(page, 'e', 'from-1');
+  const saved = page.getByRole('button', { name: 'echo from-$((1))' });
+  await saved.waitFor();
+  await run(page, `awk 'BEGIN { print "re" "ady"; fflush() } { print "got " $0 }'`, 'ready');
+  await saved.click({ force: true });
+  await page.getByText('is running in this shell: the command was not typed.').waitFor();
+  for (const key of ['Home', 'Shift+ArrowLeft', 'Control+Shift+End']) await page.keyboard.press(key);
+  await shows(page, 'ready\n^[[H^[[1;2D^[[1;6F');
+});
+
 test('what is typed is for the shell one is in, while it is being started and after a reload', async () => {
   const { page, program } = await withShell();
   const host = hostOf(program.pid!);

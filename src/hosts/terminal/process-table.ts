@@ -67,8 +67,8 @@ export function isRunning(pid: number): boolean {
  * names the foreground by that first one, and the terminal library then says that the shell is at its prompt.
  */
 export function restOfPipeline(rows: readonly ProcessRow[], shell: number): string | undefined {
+  if (!isPipelineGoingOn(shell)) return undefined;
   const { foreground } = groupsOf(shell);
-  if (!foreground || read(`/proc/${foreground}/cmdline`)) return undefined;
   return processesUnder(rows, shell)
     .find(({ pid }) => groupsOf(pid).group === foreground)
     ?.command.split(' ')[0];
@@ -82,6 +82,12 @@ export function folderOf(pid: number): string | null {
   } catch {
     return null;
   }
+}
+
+/** Whether the program by which the system names the foreground has ended, and others of its line go on. */
+export function isPipelineGoingOn(shell: number): boolean {
+  const { foreground } = groupsOf(shell);
+  return Boolean(foreground) && !read(`/proc/${foreground}/cmdline`);
 }
 
 /** Whether a process has its terminal's keyboard; taken for granted where the system does not tell. */

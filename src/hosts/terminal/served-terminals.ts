@@ -156,6 +156,12 @@ export class ServedTerminals {
       case 'write':
         this.#service.write(id, message.data);
         break;
+      case 'writeToReader': {
+        const isShell = this.#service.isAtPrompt(id);
+        this.#service.write(id, isShell ? message.shell : message.program);
+        this.#tellWindow({ kind: 'reader', token: message.token, isShell });
+        break;
+      }
       case 'resize':
         this.#service.resize(id, message.cols, message.rows);
         this.#shells.get(id)?.mirror.resize(message.cols, message.rows);

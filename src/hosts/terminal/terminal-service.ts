@@ -1,8 +1,16 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { agentInCommand } from '../../shared/agents.ts';
 import type { Outcome } from '../../shared/outcome.ts';
-import type { TerminalActivity, TerminalSession } from '../../shared/terminals.ts';
-import { folderOf, isInFront, isRunning, processesUnder, processTree, restOfPipeline } from './process-table.ts';
+import { isShell, type TerminalActivity, type TerminalSession } from '../../shared/terminals.ts';
+import {
+  folderOf,
+  isInFront,
+  isPipelineGoingOn,
+  isRunning,
+  processesUnder,
+  processTree,
+  restOfPipeline,
+} from './process-table.ts';
 import { startPseudoTerminal, type PseudoTerminal } from './pseudo-terminal.ts';
 
 export type Output = { id: string; data: string };
@@ -71,7 +79,7 @@ export class TerminalService {
 
   write(id: string, data: string): void {
     const shell = this.#shells.get(id);
-    if (!shell) return;
+    if (!shell || !data) return;
     this.#typed.add(id);
     shell.write(data);
   }
@@ -112,6 +120,14 @@ export class TerminalService {
   disposeAll(): void {
     for (const id of [...this.#shells.keys()]) this.kill(id);
     this.#take();
+  }
+
+  /** Whether the shell itself would read what is written now; taken for granted where nobody can tell. */
+  isAtPrompt(id: string): boolean {
+    const shell = this.#shells.get(id);
+    if (!shell || isPipelineGoingOn(shell.pid)) return false;
+    const foreground = quietly(() => shell.foreground()) ?? '';
+    return foreground === '' || isShell(foreground);
   }
 
   /** What runs in every shell, from one reading of the processes below them. */

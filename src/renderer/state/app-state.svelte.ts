@@ -108,7 +108,7 @@ export class AppState extends Page {
     this.documents,
   );
   readonly mentions = new Mentions(this.folder, this.documents, this.terminals);
-  readonly commands = new Commands(this.worktrees, this.terminals);
+  readonly commands = new Commands(this.notice, this.worktrees, this.terminals);
   readonly agents = new Agents(this.notice, this.sections, this.panes, this.worktrees, this.terminals);
   readonly conversations = new Conversations(this.sections, this.worktrees, this.terminals, this.agents);
   readonly agentScreens = new AgentScreens(this.docks, this.terminals);

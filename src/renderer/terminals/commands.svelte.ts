@@ -1,4 +1,6 @@
 /** The commands that are run at shell prompts, remembered by project and offered again under the shell. */
+import { isShell } from '../../shared/terminals.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
 import { readText, writeText } from '../state/storage.ts';
 import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
 import { inside } from '../../shared/paths.ts';
@@ -14,14 +16,14 @@ import {
   type RememberedCommand,
   topCommands,
 } from './command-book.ts';
-import { setSessionHooks, typeIntoTerminal } from './sessions.ts';
+import { setSessionHooks, typeAtPrompt } from './sessions.ts';
 import type { Terminals } from './terminals.svelte.ts';
-import { isShell } from './typed-lines.ts';
 
 export class Commands {
   #book = $state.raw<CommandBook>(parseBook(readText(COMMANDS_KEY)));
 
   constructor(
+    private notice: Notice,
     private worktrees: Worktrees,
     private terminals: Terminals,
   ) {}
@@ -70,9 +72,13 @@ export class Commands {
     return project === null ? [] : topCommands(this.#book.get(project) ?? [], Date.now());
   }
 
-  /** Types a command at the prompt, or with `run` has it run at once. */
-  useTerminalCommand(id: string, text: string, run: boolean): void {
-    typeIntoTerminal(id, text, run);
+  /** Types a command at the prompt, or with `run` has it run at once. A program that runs there gets none of it. */
+  async useTerminalCommand(id: string, text: string, run: boolean): Promise<void> {
+    if (!(await typeAtPrompt(id, text, run))) {
+      await this.terminals.look();
+      const program = this.terminals.shell(id)?.foreground || 'A program';
+      return this.notice.refuse(`${program} is running in this shell: the command was not typed.`);
+    }
     const project = this.commandProject(id);
     if (run && project !== null) this.#change(rememberCommand(this.#book, project, text, Date.now()));
   }

@@ -9,12 +9,11 @@ shell.onData((text) => (shown += text));
 afterEach(() => shell.kill());
 
 test('a saved command takes the place of a line that is being typed, wherever its cursor is', async () => {
-  const app = newApp({ terminal: { write: (_: string, text: string) => shell.write(text) } }, [
-    { id: 't', cwd: '/p', title: 'sh' },
-  ]);
+  const writeToReader = async (_: string, text: string) => (shell.write(text), true);
+  const app = newApp({ terminal: { writeToReader } }, [{ id: 't', cwd: '/p', title: 'sh' }]);
   await expect.poll(() => shown).toContain('$ ');
   shell.write('left over\x1b[D\x1b[D');
   await expect.poll(() => shown).toContain('left over\b\b');
-  app.commands.useTerminalCommand('t', 'echo one-$((1 + 1))', true);
+  await app.commands.useTerminalCommand('t', 'echo one-$((1 + 1))', true);
   await expect.poll(() => shown).toMatch(/\rone-2\r\n/);
 });

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { keyAction, leftToWindow } from './keyboard.ts';
+import { keyAction, leftToWindow, programKey } from './keyboard.ts';
 import { moved, type Move } from './keyboard-selection.ts';
 
 /** "ctrl+shift+c"; a part in brackets is the physical key of a letter that is not Latin. */
@@ -20,6 +20,7 @@ function press(chord: string) {
 }
 
 const send = (text: string) => ({ do: 'send', text });
+const edit = (text: string) => ({ do: 'edit', text });
 const select = (move: Move) => ({ do: 'select', move });
 
 test.each<[string, object | null, object | null]>([
@@ -42,14 +43,14 @@ test.each<[string, object | null, object | null]>([
   ['composing+shift+Enter', null, null],
   ['alt+ArrowLeft', send('\x1bb'), null],
   ['alt+ArrowUp', null, null],
-  ['ctrl+ArrowRight', null, send('\x1bf')],
-  ['ctrl+Backspace', null, send('\x17')],
+  ['ctrl+ArrowRight', null, edit('\x1bf')],
+  ['ctrl+Backspace', null, edit('\x17')],
   ['ctrl+/', send('\x1f'), send('\x1f')],
   ['ctrl+shift+^', send('\x1e'), send('\x1e')],
   ['ctrl+2', send('\0'), send('\0')],
   ['ctrl+alt+2', null, null],
   ['meta+Backspace', send('\x15'), null],
-  ['Home', send('\x01'), send('\x01')],
+  ['Home', edit('\x01'), edit('\x01')],
   ['shift+ArrowLeft', select('cellLeft'), select('cellLeft')],
   ['shift+alt+ArrowLeft', select('wordLeft'), select('cellLeft')],
   ['shift+ctrl+ArrowLeft', select('cellLeft'), select('wordLeft')],
@@ -58,7 +59,7 @@ test.each<[string, object | null, object | null]>([
   ['shift+End', select('lineEnd'), select('lineEnd')],
   ['a', null, null],
 ])('%s', (chord, mac, other) => {
-  expect([keyAction(press(chord), 'mac', false), keyAction(press(chord), 'other', false)]).toEqual([mac, other]);
+  expect([keyAction(press(chord), 'mac'), keyAction(press(chord), 'other')]).toEqual([mac, other]);
 });
 
 test.each([
@@ -78,9 +79,14 @@ test.each([
   expect([leftToWindow(press(chord), false), leftToWindow(press(chord), true)]).toEqual([prompt, fullScreen]);
 });
 
-test('a full-screen program gets the keys it knows, and text fields keep theirs', () => {
-  for (const chord of ['Home', 'End', 'ctrl+ArrowLeft', 'ctrl+Backspace'])
-    expect(keyAction(press(chord), 'other', true)).toBeNull();
+test('a program is told of cursor keys as by every terminal', () => {
+  const told = (chord: string, application = false) => programKey(press(chord), application);
+  expect([told('Home'), told('End', true), told('shift+ArrowLeft'), told('ctrl+shift+End', true)]).toEqual([
+    '\x1b[H',
+    '\x1bOF',
+    '\x1b[1;2D',
+    '\x1b[1;6F',
+  ]);
 });
 
 test.each<[Move, number, number, number, number]>([

@@ -9,6 +9,8 @@ export type KeyHooks = {
   paste(): void;
   /** Straight to the program. */
   send(text: string): void;
+  /** The one text to a shell at its prompt, the other to a program in it; answers whether it was the shell. */
+  sendToReader?(shell: string, program: string): Promise<boolean>;
   /** Opens the find bar. */
   find?(): void;
   /** There is no program: the keys that the terminal itself does not take are the window's. */
@@ -20,6 +22,8 @@ type KeyAction =
   /** Neither the terminal nor this keyboard: the window's own. */
   | { do: 'leaveToWindow' }
   | { do: 'send'; text: string }
+  /** Only at a prompt: a program gets the key itself. */
+  | { do: 'edit'; text: string }
   | { do: 'select'; move: Move };
 
 type Key = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey' | 'isComposing'>;
@@ -43,7 +47,7 @@ function chordLetter({ key, code }: Key): string {
 }
 
 /** What a pressed key asks of the terminal itself; null leaves it to the program. */
-export function keyAction(event: Key, platform: Platform, fullScreen: boolean): KeyAction | null {
+export function keyAction(event: Key, platform: Platform): KeyAction | null {
   const { key, ctrlKey, altKey, shiftKey, metaKey } = event;
   const mac = platform === 'mac';
   if (key === 'Tab' && ctrlKey && !altKey && !metaKey) return { do: 'leaveToWindow' };
@@ -67,10 +71,7 @@ export function keyAction(event: Key, platform: Platform, fullScreen: boolean): 
   }
   const control = ctrlKey && !altKey && !metaKey ? CONTROL_SIGNS[key] : undefined;
   if (control !== undefined) return { do: 'send', text: control };
-  if (!shiftKey) {
-    const text = lineEditing(event, mac, fullScreen);
-    return text ? { do: 'send', text } : null;
-  }
+  if (!shiftKey) return lineEditing(event, mac);
   const move = selectionMove(event, mac);
   return move ? { do: 'select', move } : null;
 }
@@ -87,16 +88,39 @@ export function leftToWindow({ key, ctrlKey, altKey, shiftKey, metaKey }: Key, f
 }
 
 /** The chords of text fields, in the bytes that shells know them by. */
-function lineEditing({ key, ctrlKey, altKey, metaKey }: Key, mac: boolean, fullScreen: boolean): string | undefined {
+function lineEditing({ key, ctrlKey, altKey, metaKey }: Key, mac: boolean): KeyAction | null {
   const held = [ctrlKey && 'ctrl', altKey && 'alt', metaKey && 'meta'].filter(Boolean).join('+');
-  const byWord = mac ? 'alt' : 'ctrl';
-  if (held === byWord && key === 'Backspace' && (mac || !fullScreen)) return ERASE_WORD;
-  if (mac && held === 'alt') return { ArrowLeft: WORD_LEFT, ArrowRight: WORD_RIGHT }[key];
-  if (mac && held === 'meta') return { ArrowLeft: LINE_START, ArrowRight: LINE_END, Backspace: ERASE_LINE }[key];
-  // A full-screen program knows these keys by the terminal's own sequences.
-  if (fullScreen) return undefined;
-  if (held === 'ctrl' && !mac) return { ArrowLeft: WORD_LEFT, ArrowRight: WORD_RIGHT }[key];
-  return held === '' ? { Home: LINE_START, End: LINE_END }[key] : undefined;
+  // No other program knows a Mac's chords by sequences of their own.
+  const always = mac && MAC_EDITING[held]?.[key];
+  if (always) return { do: 'send', text: always };
+  const atPrompt = (mac && held !== '' ? undefined : EDITING[held])?.[key];
+  return atPrompt ? { do: 'edit', text: atPrompt } : null;
+}
+
+const MAC_EDITING: Record<string, Record<string, string>> = {
+  alt: { ArrowLeft: WORD_LEFT, ArrowRight: WORD_RIGHT, Backspace: ERASE_WORD },
+  meta: { ArrowLeft: LINE_START, ArrowRight: LINE_END, Backspace: ERASE_LINE },
+};
+const EDITING: Record<string, Record<string, string>> = {
+  '': { Home: LINE_START, End: LINE_END },
+  ctrl: { ArrowLeft: WORD_LEFT, ArrowRight: WORD_RIGHT, Backspace: ERASE_WORD },
+};
+
+const CURSOR_KEYS: Record<string, string> = {
+  ArrowUp: 'A',
+  ArrowDown: 'B',
+  ArrowRight: 'C',
+  ArrowLeft: 'D',
+  Home: 'H',
+  End: 'F',
+};
+
+/** A key as every terminal tells it to a program; `application`: the program has asked for the other form. */
+export function programKey({ key, ctrlKey, altKey, shiftKey, metaKey }: Key, application: boolean): string {
+  if (key === 'Backspace') return '\b';
+  const modifiers = 1 + Number(shiftKey) + 2 * Number(altKey) + 4 * Number(ctrlKey) + 8 * Number(metaKey);
+  if (modifiers > 1) return `\x1b[1;${modifiers}${CURSOR_KEYS[key]}`;
+  return `\x1b${application ? 'O' : '['}${CURSOR_KEYS[key]}`;
 }
 
 function selectionMove({ key, ctrlKey, altKey, metaKey }: Key, mac: boolean): Move | undefined {
@@ -129,8 +153,9 @@ export function attachKeyboard(terminal: Terminal, hooks: KeyHooks): () => void 
   const selection = new KeyboardSelection(terminal);
 
   const take = (event: KeyboardEvent): boolean => {
-    const fullScreen = terminal.buffer.active.type === 'alternate';
-    const action = keyAction(event, platform, fullScreen);
+    const action = keyAction(event, platform);
+    const toReader = async (text: string) =>
+      (await hooks.sendToReader?.(text, programKey(event, terminal.modes.applicationCursorKeysMode))) ?? true;
     switch (action?.do) {
       case 'copy': {
         const text = terminal.getSelection();
@@ -151,8 +176,12 @@ export function attachKeyboard(terminal: Terminal, hooks: KeyHooks): () => void 
         selection.clear();
         hooks.send(action.text);
         return true;
+      case 'edit':
+        selection.clear();
+        void toReader(action.text);
+        return true;
       case 'select':
-        selection.move(action.move);
+        void toReader('').then((isShell) => isShell && selection.move(action.move));
         return true;
     }
     if (!selection.exists) return false;
@@ -165,7 +194,7 @@ export function attachKeyboard(terminal: Terminal, hooks: KeyHooks): () => void 
     if (event.type !== 'keydown') return true;
     const fullScreen = terminal.buffer.active.type === 'alternate';
     if (leftToWindow(event, fullScreen) && keymap.actionFor(event)) return false;
-    const wanted = keyAction(event, platform, fullScreen)?.do;
+    const wanted = keyAction(event, platform)?.do;
     if (wanted === 'leaveToWindow' || (wanted === 'paste' && inForeignBrowser)) return false;
     if (!take(event)) return !hooks.readOnly;
     event.preventDefault();

@@ -123,15 +123,18 @@ const LOOK_MS = 100;
 /** From the end of the line: some shells erase only what stands before the cursor. */
 const ERASE_LINE = '\x05\x15';
 
-/** Types a text at a shell's prompt; with `run` it takes the place of what stands there and is run. */
-export function typeIntoTerminal(id: string, text: string, run: boolean): void {
+/**
+ * Types a text at a shell's prompt; with `run` it takes the place of what stands there and is run. False: a program
+ * runs in the shell, and got nothing.
+ */
+export async function typeAtPrompt(id: string, text: string, run: boolean): Promise<boolean> {
+  const isAtPrompt = await tarvik.terminal.writeToReader(id, run ? `${ERASE_LINE}${text}\r` : '', '');
   const session = sessions.get(id);
-  if (run) {
-    session?.typed.reset();
-    tarvik.terminal.write(id, `${ERASE_LINE}${text}\r`);
-  } else if (session) session.type(text);
-  else tarvik.terminal.write(id, text);
+  if (isAtPrompt && run) session?.typed.reset();
+  else if (isAtPrompt && session) session.type(text);
+  else if (isAtPrompt) tarvik.terminal.write(id, text);
   focusTerminal(id);
+  return isAtPrompt;
 }
 
 /** By shell that waits for a command: what somebody has typed there meanwhile, for the program that it starts. */

@@ -104,6 +104,7 @@ export class ShellTerminal {
       copy: (text) => tarvik.clipboard.writeText(text),
       paste: () => this.paste(),
       send,
+      sendToReader: (shell, program) => tarvik.terminal.writeToReader(id, shell, program),
       find: () => hooks.find(id),
     });
     // The browser's own ways to paste, such as the middle button, end up here too.

@@ -1,16 +1,11 @@
 /** The lines that a person runs in a shell, read from the screen: so they are whole, however they were typed. */
 import type { IBuffer, IBufferCell, IDisposable, IMarker, Terminal } from '@xterm/xterm';
 
-const SHELLS = new Set('zsh bash fish sh dash ksh tcsh csh nu pwsh xonsh elvish'.split(' '));
 /** The palette's grey, in which shells suggest how a line may go on. */
 const GREY = 8;
 
 /** What the terminal itself tells a program that asked: where the cursor is, what it can do, who has the keyboard. */
 export const REPORT = /^\x1b(?:\[[?>=]?[\d;]*[cnRy]|\[[IO]|[\]P])/;
-
-/** Whether a process in the foreground is a shell at its prompt. */
-export const isShell = (foreground: string): boolean =>
-  SHELLS.has(foreground.replace(/^-/, '').split('/').at(-1) ?? '');
 
 type Start = { marker: IMarker; column: number; prompt: string };
 

@@ -20,6 +20,11 @@ export const terminal = {
   onQuitting: event<() => void>('app:quitting'),
 
   write: direct<(id: string, data: string) => void>(),
+  /**
+   * Writes the one text to a shell at its prompt, the other to a program that runs in it; answers whether it was the
+   * shell. Who reads is looked up at that moment, and what is written before and after keeps its order.
+   */
+  writeToReader: direct<(id: string, shell: string, program: string) => Promise<boolean>>(),
   resize: direct<(id: string, cols: number, rows: number) => void>(),
   /**
    * Tells how many characters of a shell's output the page has dealt with. One that falls far behind gets pictures
