@@ -4,7 +4,8 @@ import type { Shortcut } from '../shared/wire.ts';
 const ROLES = {
   undo: [],
   redo: [],
-  reload: ['CmdOrCtrl+R'],
+  // Its usual key belongs to shells and editors: a hand that slips must not take the page away.
+  reload: [],
   toggleDevTools: ['CmdOrCtrl+Shift+I'],
   resetZoom: ['CmdOrCtrl+0'],
   zoomIn: ['CmdOrCtrl+=', 'CmdOrCtrl++'],

@@ -78,7 +78,6 @@ beforeAll(async () => {
     policy: () => ({ 'default-src': "'self'", 'style-src': "'unsafe-inline'" }),
   });
   desktop.folders.profile = join(root, 'profile');
-  desktop.menus = [{ label: 'View', items: [{ role: 'reload' }] }];
   desktop.channels.listen('terminal:connect', () => {});
   desktop.channels.handle('files:save', (_page, _path, content) => {
     saved.push((content as string).length);
@@ -107,7 +106,7 @@ afterAll(async () => {
 test('a browser keeps its habits to itself', async () => {
   await page.run('addEventListener("keydown", (event) => event.key === "h" && event.stopPropagation())');
   const keys =
-    'ctrl+w F5 ctrl+F5 ctrl+s ctrl+p ctrl+f ctrl+g ctrl+o ctrl+n ctrl+t ctrl+j ctrl+h ctrl+u ctrl+d ctrl+l ctrl+F4';
+    'ctrl+w ctrl+r F5 ctrl+F5 ctrl+s ctrl+p ctrl+f ctrl+g ctrl+o ctrl+n ctrl+t ctrl+j ctrl+h ctrl+u ctrl+d ctrl+l ctrl+F4';
   press(
     ...keys.split(' '),
     ...'ctrl+shift+n ctrl+shift+w F1 F3 F6 F7 F10 F12 alt+Left alt+Home ctrl+plus ctrl+minus ctrl+0'.split(' '),
@@ -178,7 +177,7 @@ test('a page brings its work to safety before it is reloaded, and before its win
     await until(async () => expect(await page.run('field.value')).toMatch(/a/));
   };
   await type();
-  press('ctrl+r');
+  await page.run('void setTimeout(() => location.reload())');
   await until(async () => expect(await page.run('document.readyState + typeof mark')).toBe('completeundefined'));
   expect(saved).toEqual([8e6]);
 

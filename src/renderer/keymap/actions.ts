@@ -430,7 +430,7 @@ export const PALETTE_ACTIONS = [
   ...inCategory('Version Control', [{ id: 'vcs.fetch', title: 'Fetch' }]),
   // The menus of a program, which no menu bar shows here. Their keys are the browser's.
   ...inCategory('Window', [
-    { id: 'menu.reload', title: 'Reload Window', mac: ['meta+r'] },
+    { id: 'menu.reload', title: 'Reload Window' },
     { id: 'menu.fullScreen', title: 'Toggle Full Screen', win: ['f11'] },
     { id: 'menu.zoomIn', title: 'Zoom In', mac: ['meta+equals'], win: ['ctrl+equals'] },
     { id: 'menu.zoomOut', title: 'Zoom Out', mac: ['meta+minus'], win: ['ctrl+minus'] },

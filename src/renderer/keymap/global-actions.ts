@@ -7,6 +7,7 @@ import type { ToolView } from '../docks/tool-windows.ts';
 import { PROJECT_PAGE } from '../../shared/project-page.ts';
 import { inForeignBrowser } from '../foreign-browser.ts';
 import { platform } from '../platform.ts';
+import { reloadWindow } from '../frame/reload-window.ts';
 import { toolViews } from '../views.ts';
 import { shortcutLabel } from './chords.ts';
 import {
@@ -110,7 +111,7 @@ const paletteHandlers: Record<PaletteActionId, Run> = {
   'terminal.splitRight': () => app.terminals.splitTerminal('right'),
   'terminal.splitDown': () => app.terminals.splitTerminal('bottom'),
   'vcs.fetch': () => app.remotes.fetch(),
-  'menu.reload': () => location.reload(),
+  'menu.reload': reloadWindow,
   'menu.fullScreen': toggleFullScreen,
   'menu.zoomIn': leftToBrowser('menu.zoomIn'),
   'menu.zoomOut': leftToBrowser('menu.zoomOut'),
