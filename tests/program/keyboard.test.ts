@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
 import { GLOBAL_ACTIONS, PALETTE_ACTIONS } from '../../src/renderer/keymap/actions.ts';
 import { startProgram } from './harness.ts';
@@ -207,17 +207,38 @@ test('a checkout, a change and a commit are reached by arrows, and Tab leaves ea
   await page.locator('.changes').focus();
   await press('ArrowDown', 'End');
   expect(await focused()).toBe('c.txt');
-  // The branch has no place to go to yet.
+  // Past "Push", which the branch offers there, to the message and on to "Commit".
+  const message = page.getByRole('textbox', { name: 'Commit message' });
+  const isIn = (field: Locator) =>
+    expect.poll(() => field.evaluate((node) => node === document.activeElement)).toBe(true);
   await press('Tab');
-  expect(await focused()).toBe('Push');
+  await isIn(message);
+  await page.keyboard.type('Write the first two');
+  const box = (name: string) => page.getByRole('checkbox', { name });
+  await box('a.txt, add to git').focus();
+  await press('Space');
+  await isIn(box('b.txt, add to git'));
+  await press('Space');
+  await isIn(box('c.txt, add to git'));
+  await press('Tab', 'Tab', 'Tab', 'Tab');
+  expect(await focused()).toBe('Commit');
+
+  // A hand that slips reloads nothing, and whoever means it is asked first.
+  await message.click();
+  await press('Control+R', 'Control+Shift+A');
+  await page.getByRole('dialog', { name: 'Find action' }).waitFor();
+  await page.keyboard.type('Reload Window');
+  await press('Enter');
+  await page.getByRole('alertdialog', { name: 'Reload the window?' }).waitFor();
+  await press('Escape');
+  expect(await message.inputValue()).toBe('Write the first two');
 
   // Whoever looks at the branches while they write a message goes on with it.
-  const message = page.getByRole('textbox', { name: 'Commit message' });
   await message.click();
   await page.locator('.branch-widget .widget').click();
   await page.locator('.branch-popup').waitFor();
   await press('Escape');
-  await expect.poll(() => message.evaluate((field) => field === document.activeElement)).toBe(true);
+  await isIn(message);
 });
 
 test('no action of the palette leaves the keyboard nowhere', async () => {
