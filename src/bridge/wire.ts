@@ -7,6 +7,9 @@ import { CLOSED_BY_ANOTHER, LINE_PATH, SOCKET_PATH, type Shortcut, type Wire } f
 
 type Listener = (...values: any[]) => void;
 
+/** How long to wait before each attempt to reach the main process again. */
+const RETRIES_MS = [100, 200, 400, 800, 1_500, 3_000, 6_000];
+
 /**
  * Listeners by channel. One that leaves or joins during a push does not disturb it. What comes before a channel has
  * ever had a listener waits for the first: the connection stands before the page's own scripts run.
@@ -49,7 +52,6 @@ export function connect(): Wire {
   const waiting = new Map<number, { channel: string; resolve(value: unknown): void; reject(error: Error): void }>();
   const pushes = new Listeners();
   const lines = new Listeners();
-  const unpacker = new Unpacker();
   const early: unknown[][] = [];
   let lastId = 0;
   let shortcuts: Shortcut[] = [];
@@ -57,8 +59,8 @@ export function connect(): Wire {
   // The key has done its work: it should stand neither in the address bar nor in the history.
   if (location.search.includes('key=')) history.replaceState(null, '', location.pathname);
 
-  const socket = new WebSocket(address(SOCKET_PATH, { page: location.pathname }));
-  socket.binaryType = 'arraybuffer';
+  const { platform, window: kind } = document.documentElement.dataset;
+  let socket: WebSocket;
 
   const post = (message: unknown[]) => {
     if (socket.readyState === WebSocket.CONNECTING) early.push(message);
@@ -87,24 +89,51 @@ export function connect(): Wire {
     }
   };
 
-  socket.onopen = () => {
-    for (const message of early.splice(0)) post(message);
-  };
-  socket.onmessage = ({ data }) => {
-    const message = unpacker.take(typeof data === 'string' ? data : new Uint8Array(data));
-    if (message) receive(message);
-  };
-  socket.onclose = ({ code }) => {
-    for (const { channel, reject } of waiting.values()) {
-      reject(new Error(`Error invoking remote method '${channel}': Error: The connection has ended.`));
-    }
-    waiting.clear();
-    // Dialogs lie over the page, and nobody answers them now.
-    void perform('hideDialogs', []);
-    sayThatItEnded(code === CLOSED_BY_ANOTHER);
-  };
+  /** Answers whether the main process let the page in. */
+  const open = () =>
+    new Promise<boolean>((resolve) => {
+      socket = new WebSocket(address(SOCKET_PATH, { page: location.pathname }));
+      socket.binaryType = 'arraybuffer';
+      const unpacker = new Unpacker();
+      let isIn = false;
+      socket.onopen = () => {
+        isIn = true;
+        for (const message of early.splice(0)) post(message);
+        resolve(true);
+      };
+      socket.onmessage = ({ data }) => {
+        const message = unpacker.take(typeof data === 'string' ? data : new Uint8Array(data));
+        if (message) receive(message);
+      };
+      socket.onclose = ({ code }) => {
+        for (const { channel, reject } of waiting.values()) {
+          reject(new Error(`Error invoking remote method '${channel}': Error: The connection has ended.`));
+        }
+        waiting.clear();
+        if (!isIn) return resolve(false);
+        // Dialogs lie over the page, and nobody answers them now.
+        void perform('hideDialogs', []);
+        // A browser of the person's own may show a page of an earlier start, which must not come between.
+        if (code === CLOSED_BY_ANOTHER || kind !== 'own') sayThatItEnded(code === CLOSED_BY_ANOTHER);
+        else void comeBack();
+      };
+    });
 
-  const { platform, window: kind } = document.documentElement.dataset;
+  /**
+   * The main process may well be there: a browser that loses its network process drops every connection. What stands
+   * in the page is saved over a new one, and the page begins anew, for much that it was told of is lost.
+   */
+  const comeBack = async () => {
+    for (const pause of RETRIES_MS) {
+      await new Promise((resolve) => setTimeout(resolve, pause));
+      if (!(await open())) continue;
+      if ((await perform('leave', [])) !== false) location.reload();
+      return;
+    }
+    sayThatItEnded(false);
+  };
+  void open().then((isIn) => isIn || sayThatItEnded(false));
+
   tameBrowser({
     mac: platform === 'darwin',
     shortcuts: () => shortcuts,

@@ -61,6 +61,8 @@ export class Browser {
       '--password-store=basic',
       // After a key the browser would hold back all messages until the next frame, and what was typed would show late.
       '--disable-features=DeferRendererTasksAfterInput,Translate',
+      // What pages store is written down within a second or two, not a minute: a crash takes what is not.
+      '--enable-aggressive-domstorage-flushing',
       // Whoever lost power is asked nothing: the page finds its way back by itself.
       '--hide-crash-restore-bubble',
       // Output of tasks and terminals keeps arriving while nobody looks.

@@ -3,6 +3,7 @@ import { EventEmitter } from 'node:events';
 import { closeSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { isatty } from 'node:tty';
 import type { ThemeMode } from '../shared/theme.ts';
 import { Browser } from './browser.ts';
@@ -61,6 +62,8 @@ const SAME_SIGNAL = 500;
 const INSISTS = 60_000;
 /** A browser that is lost twice within this time (ms) would be so for ever. */
 const CRASH_PAUSE = 10_000;
+/** How long a page tries to come back (see bridge/wire.ts). */
+const RETURN_LIMIT = 12_000;
 /** What a link may open outside the program. */
 const OPENABLE = ['http:', 'https:', 'mailto:'];
 
@@ -123,7 +126,10 @@ export class Desktop extends EventEmitter<Events> {
         );
         this.emit('opened', page);
       },
-      gone: (page) => this.emit('gone', page),
+      gone: (page) => {
+        void this.#letBackIn();
+        this.emit('gone', page);
+      },
       chosen: (index) => this.#shortcuts[index]?.click?.(),
       link: (address) => this.openLink(address),
       dark: (dark) => this.#change(() => (this.#ground.systemIsDark = dark)),
@@ -273,6 +279,16 @@ export class Desktop extends EventEmitter<Events> {
     if (!(await window.hasFrame(browser.pid))) {
       this.#root['data-frame'] = 'none';
       await this.#sockets.main?.ask('frame', 'none');
+    }
+  }
+
+  /**
+   * A browser that lost its network process has dropped the page's connection, and with it what lets the page in.
+   * What it is told before there is a new one it never answers.
+   */
+  async #letBackIn(): Promise<void> {
+    for (const until = Date.now() + RETURN_LIMIT; !this.page && this.window && Date.now() < until; await sleep(100)) {
+      void this.window.admit(this.#server.pass);
     }
   }
 

@@ -106,9 +106,14 @@ export class BrowserWindow {
     await this.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => {});
   }
 
-  /** Shows the program's page: with `pass`, a cookie, it is let in. Nothing leads back to the page before. */
+  /** With `pass`, a cookie, the window's page is let in. */
+  async admit(pass: Record<string, unknown>): Promise<void> {
+    await this.send('Network.setCookie', pass).catch(() => {});
+  }
+
+  /** Shows the program's page. Nothing leads back to the page before. */
   async enter(address: string, pass: Record<string, unknown>): Promise<void> {
-    await this.send('Network.setCookie', pass);
+    await this.admit(pass);
     const there = new Promise<void>((resolve) =>
       this.on('Page.frameNavigated', ({ frame }) => frame.url === address && resolve()),
     );

@@ -170,6 +170,22 @@ test('links leave the page where it is', async () => {
   expect(windows()).toHaveLength(1);
 });
 
+test('a page that lost its connections comes back by itself, with its work in safety', async () => {
+  click(200, 20);
+  press('a');
+  await until(async () => expect(await page.run('field.value')).toMatch(/a/));
+  await page.run('globalThis.mark = 1');
+  saved.length = 0;
+  const network = run('ps', '-axo', 'pid=,command=')
+    .split('\n')
+    .find((line) => line.includes(join(root, 'profile')) && line.includes('network.mojom.NetworkService'));
+  process.kill(parseInt(network!), 'SIGKILL');
+  await until(async () => expect(await page.run('document.readyState + typeof mark')).toBe('completeundefined'));
+  expect(saved).toEqual([8e6]);
+  expect(await page.run('document.querySelector("#ended")')).toBeNull();
+  saved.length = 0;
+});
+
 test('a page brings its work to safety before it is reloaded, and before its window closes', async () => {
   const type = async () => {
     click(200, 20);
@@ -177,7 +193,7 @@ test('a page brings its work to safety before it is reloaded, and before its win
     await until(async () => expect(await page.run('field.value')).toMatch(/a/));
   };
   await type();
-  await page.run('void setTimeout(() => location.reload())');
+  await page.run('globalThis.mark = 1, void setTimeout(() => location.reload())');
   await until(async () => expect(await page.run('document.readyState + typeof mark')).toBe('completeundefined'));
   expect(saved).toEqual([8e6]);
 
