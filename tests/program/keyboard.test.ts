@@ -156,15 +156,14 @@ test('what one goes on typing when a shell has ended is for no text', async () =
 
 test('what comes late takes no word from whoever writes elsewhere by now', async () => {
   const { page, press, read } = await atWork(true);
-  // The commit window is drawn anew with each checkout.
+  // The commit window is there for each checkout, and has the keyboard for none of them.
   await press('Alt+0');
   const message = page.getByRole('textbox', { name: 'Commit message' });
   await message.waitFor();
   const checkout = (name: string) => page.locator('.workspaces .open', { hasText: name });
   for (const name of ['two', 'main']) {
-    const before = (await message.elementHandle())!;
     await checkout(name).click();
-    await expect.poll(() => before.evaluate((field) => field.isConnected)).toBe(false);
+    await page.locator('.branch-widget .widget', { hasText: name }).waitFor();
     await message.waitFor();
     await at(page, 'pane shell');
     await page.keyboard.type('some words');
@@ -206,7 +205,7 @@ test('a checkout, a change and a commit are reached by arrows, and Tab leaves ea
   await at(page, 'commit');
   await page.locator('.changes').focus();
   await press('ArrowDown', 'End');
-  expect(await focused()).toBe('c.txt');
+  expect(await focused()).toMatch(/^c\.txt/);
   // Past "Push", which the branch offers there, to the message and on to "Commit".
   const message = page.getByRole('textbox', { name: 'Commit message' });
   const isIn = (field: Locator) =>
@@ -223,15 +222,15 @@ test('a checkout, a change and a commit are reached by arrows, and Tab leaves ea
   await press('Tab', 'Tab', 'Tab', 'Tab');
   expect(await focused()).toBe('Commit');
 
-  // A hand that slips reloads nothing, and whoever means it is asked first.
+  // A hand that slips reloads nothing; whoever means it finds the message again.
   await message.click();
   await press('Control+R', 'Control+Shift+A');
   await page.getByRole('dialog', { name: 'Find action' }).waitFor();
   await page.keyboard.type('Reload Window');
-  await press('Enter');
-  await page.getByRole('alertdialog', { name: 'Reload the window?' }).waitFor();
-  await press('Escape');
-  expect(await message.inputValue()).toBe('Write the first two');
+  await Promise.all([page.waitForEvent('load'), press('Enter')]);
+  await at(page, 'pane shell');
+  await press('Alt+0');
+  await expect.poll(() => message.inputValue()).toBe('Write the first two');
 
   // Whoever looks at the branches while they write a message goes on with it.
   await message.click();

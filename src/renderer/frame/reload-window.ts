@@ -1,11 +1,10 @@
 import { app } from '../state/app.ts';
 
-/** Those of editors and terminals, which come back as they are. */
-const KEPT = '.monaco-editor *, .xterm *, [data-ahead]';
+/** Texts that are there again afterwards: those of editors and terminals, and the message of a commit. */
+const KEPT = '.monaco-editor *, .xterm *, [data-ahead], [aria-label="Commit message"]';
 
-/** A message or comment that is being written stands in its field alone. */
+/** A comment that is being written stands in its field alone. */
 const isWriting = () =>
-  app.git.hasDraft ||
   [...document.querySelectorAll('textarea')].some((field) => field.value.trim() !== '' && !field.matches(KEPT));
 
 export function reloadWindow(): void {
@@ -13,7 +12,7 @@ export function reloadWindow(): void {
   app.notice.ask({
     question: {
       message: 'Reload the window?',
-      detail: 'What is written in a message or comment and not sent yet would be lost. Files and shells stay.',
+      detail: 'A comment that is not added yet would be lost. Files, messages and shells stay.',
       confirm: 'Reload',
     },
     agents: [],

@@ -30,11 +30,6 @@ export class Git {
   here = $state.raw(this.#new(null, tarvik));
   readonly #checkouts = new Map<string | null, Checkout>([[null, this.here]]);
 
-  /** Somebody has begun a commit message, here or in another checkout. */
-  get hasDraft(): boolean {
-    return [...this.#checkouts.values()].some(({ draft }) => draft.message.trim() !== '');
-  }
-
   #at(root: string | null): Checkout {
     const checkout = this.#checkouts.get(root) ?? this.#new(root, this.folder.here);
     this.#checkouts.set(root, checkout);

@@ -7,7 +7,7 @@ import type { Subagents } from '../agents/subagents.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { Tasks } from '../tasks/tasks.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
-import { isShell } from '../terminals/typed-lines.ts';
+import { isShell } from '../../shared/terminals.ts';
 import type { Arrangement } from './arrangement.svelte.ts';
 import { shellsKeptAwake } from './kept-awake.ts';
 import type { NewWorktrees } from './new-worktrees.svelte.ts';
