@@ -6,68 +6,14 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync,
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 
-/** Every tool begins like this. */
-const HEAD = `#!/bin/sh
-state='STATE'
-printf '%s\\n' "$(basename "$0") $*" >> "$state/calls"
-[ -e "$state/$(basename "$0").hangs" ] && exec sleep 600
-if [ -e "$state/$(basename "$0").fails" ]; then cat "$state/$(basename "$0").fails" >&2; exit 1; fi
-`;
+/** Beside this file: what is too long for a line here, and what the self-test brings along too. */
+const FILES = join(import.meta.dirname, 'fake-tools');
+
+/** What a phone's screen does; "still" answers input only. The others are told in fake-tools/screen.js. */
+type ScreenWord = 'still' | 'moving' | 'torn' | 'frozen' | 'refuses';
 
 const TOOLS = {
-  // One file a device, named by its serial: its state, whether it has booted, its model, and its AVD's name.
-  'sdk/platform-tools/adb': `
-if [ "$1" = devices ]; then
-  printf 'List of devices attached\\n'
-  for file in "$state"/devices/*; do
-    [ -e "$file" ] || continue
-    read -r state booted model avd < "$file"
-    printf '%-22s %s product:x model:%s device:x transport_id:1\\n' "$(basename "$file")" "$state" "$model"
-  done
-  printf '\\n'
-  exit 0
-fi
-[ "$1" = -s ] || { echo "adb: unknown command $1" >&2; exit 1; }
-file="$state/devices/$2"
-[ -e "$file" ] || { echo "adb: device '$2' not found" >&2; exit 1; }
-read -r connected booted model avd < "$file"
-shift 2
-case "$*" in
-  'emu avd name') printf '%s\\r\\nOK\\r\\n' "$avd" ;;
-  'emu kill') rm "$file"; echo 'OK: killing emulator, bye bye' ;;
-  'shell getprop sys.boot_completed') echo "$booted" ;;
-  'shell getprop ro.product.cpu.abilist') echo arm64-v8a,armeabi-v7a ;;
-  # The app's process is a number in a file of its own.
-  'shell pidof -s '*) cat "$state/process" 2> /dev/null || exit 1 ;;
-  'shell cmd package resolve-activity --brief -c android.intent.category.LAUNCHER '*)
-    [ -e "$state/no-activity" ] && { echo 'No activity found'; exit 0; }
-    [ -e "$state/activities" ] && { echo 'android/com.android.internal.app.ResolverActivity'; exit 0; }
-    printf 'priority=0 preferredOrder=0 match=0x108000 specificIndex=-1 isDefault=true\\n%s/.Main\\n' "$8" ;;
-  'shell cmd package query-activities --brief -c android.intent.category.LAUNCHER '*)
-    cat "$state/activities" 2> /dev/null || echo 'No activities found' ;;
-  'shell am start -n '*)
-    [ -e "$state/no-start" ] && { echo 'Error: Activity class does not exist.'; exit 0; }
-    echo "Starting: Intent { cmp=$5 }"
-    echo "$(date '+%m-%d %H:%M:%S.%3N')  1  1 I am_proc_start: [0,100,10217,\${5%%/*},next-top-activity,{$5}]" >> "$state/starts"
-    # A file "dies" is what the app says before it ends at once.
-    if [ -e "$state/dies" ]; then mv "$state/dies" "$state/log-100"; rm -f "$state/process"; else echo 100 > "$state/process"; fi ;;
-  'exec-out screencap -p') cat "$state/screen.png" ;;
-  'shell uiautomator dump '*)
-    [ -e "$state/views.xml" ] || { echo 'ERROR: could not get idle state.'; exit 1; }
-    cp "$state/views.xml" "$state/dump.xml" ;;
-  'exec-out cat '*) cat "$state/dump.xml" ;;
-  'shell rm -f '*) rm -f "$state/dump.xml" ;;
-  'logcat -d -b events -s am_proc_start') cat "$state/starts" 2> /dev/null ;;
-  'logcat -d --pid '*) cat "$state/log-$4" 2> /dev/null ;;
-  'logcat '*)
-    [ -e "$state/old-logcat" ] && [ "$2" = --pid ] && { echo 'logcat: unrecognized option --pid'; exit 1; }
-    # Without "-T" it begins with the first line.
-    [ "$2 $4" = '--pid ' ] && cat "$state/log-$3" 2> /dev/null
-    echo "01-02 03:04:05.678  1  1 I App: said by \${3}"
-    echo $$ > "$state/reader"
-    exec sleep 600 ;;
-  *) echo "adb: unknown command $*" >&2; exit 1 ;;
-esac`,
+  'sdk/platform-tools/adb': '. "$tools/adb.sh"',
   // Runs until it is killed through adb.
   'sdk/emulator/emulator': `
 [ "$1" = -avd ] || { echo "unknown option: $1" >&2; exit 1; }
@@ -131,8 +77,9 @@ export class FakeTools {
   };
 
   constructor() {
+    const places = `state='${this.folder}' tools='${FILES}' node='${process.execPath}'`;
     for (const [place, script] of Object.entries(TOOLS)) {
-      this.write(place, HEAD.replace('STATE', this.folder) + script, 0o755);
+      this.write(place, `#!/bin/sh\n${places}\n. "$tools/head.sh"\n${script}`, 0o755);
     }
     mkdirSync(join(this.folder, 'devices'));
     this.write('simulators.json', '{"devices":{}}');
@@ -153,6 +100,17 @@ export class FakeTools {
 
   disconnect(serial: string): void {
     rmSync(join(this.folder, 'devices', serial));
+  }
+
+  /** From now on, also while it is watched. */
+  screen(word: ScreenWord, serial?: string): void {
+    this.write(serial === undefined ? 'screen' : `screen-${serial}`, word);
+  }
+
+  /** What arrived on the screens, as "SERIAL <tap> <10> <20>", each word as the device's shell understood it. */
+  typed(): string[] {
+    const file = join(this.folder, 'typed');
+    return existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : [];
   }
 
   defineEmulator(name: string, config = ''): void {

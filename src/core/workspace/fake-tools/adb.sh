@@ -1,0 +1,77 @@
+# Phones and emulators: one file a device, named by its serial: its state, whether it has booted, its model, its AVD.
+if [ "$1" = devices ]; then
+  printf 'List of devices attached\n'
+  for file in "$state"/devices/*; do
+    [ -e "$file" ] || continue
+    read -r state booted model avd < "$file"
+    printf '%-22s %s product:x model:%s device:x transport_id:1\n' "$(basename "$file")" "$state" "$model"
+  done
+  printf '\n'
+  exit 0
+fi
+[ "$1" = -s ] || { echo "adb: unknown command $1" >&2; exit 1; }
+file="$state/devices/$2"
+[ -e "$file" ] || { echo "adb: device '$2' not found" >&2; exit 1; }
+read -r connected booted model avd < "$file"
+serial=$2
+shift 2
+case "$*" in
+  'emu avd name') printf '%s\r\nOK\r\n' "$avd" ;;
+  'emu kill') rm "$file"; echo 'OK: killing emulator, bye bye' ;;
+  'shell getprop sys.boot_completed') echo "$booted" ;;
+  'shell getprop ro.product.cpu.abilist') echo arm64-v8a,armeabi-v7a ;;
+  # The app's process is a number in a file of its own.
+  'shell pidof -s '*) cat "$state/process" 2> /dev/null || exit 1 ;;
+  'shell cmd package resolve-activity --brief -c android.intent.category.LAUNCHER '*)
+    [ -e "$state/no-activity" ] && { echo 'No activity found'; exit 0; }
+    [ -e "$state/activities" ] && { echo 'android/com.android.internal.app.ResolverActivity'; exit 0; }
+    printf 'priority=0 preferredOrder=0 match=0x108000 specificIndex=-1 isDefault=true\n%s/.Main\n' "$8" ;;
+  'shell cmd package query-activities --brief -c android.intent.category.LAUNCHER '*)
+    cat "$state/activities" 2> /dev/null || echo 'No activities found' ;;
+  'shell am start -n '*)
+    [ -e "$state/no-start" ] && { echo 'Error: Activity class does not exist.'; exit 0; }
+    echo "Starting: Intent { cmp=$5 }"
+    echo "$(date '+%m-%d %H:%M:%S.%3N')  1  1 I am_proc_start: [0,100,10217,${5%%/*},next-top-activity,{$5}]" >> "$state/starts"
+    # A file "dies" is what the app says before it ends at once.
+    if [ -e "$state/dies" ]; then mv "$state/dies" "$state/log-100"; rm -f "$state/process"; else echo 100 > "$state/process"; fi ;;
+  'exec-out screencap -p') cat "$state/screen.png" ;;
+  'shell uiautomator dump '*)
+    [ -e "$state/views.xml" ] || { echo 'ERROR: could not get idle state.'; exit 1; }
+    cp "$state/views.xml" "$state/dump.xml" ;;
+  'exec-out cat '*) cat "$state/dump.xml" ;;
+  'shell rm -f /data/local/tmp/tarvik-ui.xml') rm -f "$state/dump.xml" ;;
+  'logcat -d -b events -s am_proc_start') cat "$state/starts" 2> /dev/null ;;
+  'logcat -d --pid '*) cat "$state/log-$4" 2> /dev/null ;;
+  'logcat '*)
+    [ -e "$state/old-logcat" ] && [ "$2" = --pid ] && { echo 'logcat: unrecognized option --pid'; exit 1; }
+    # Without "-T" it begins with the first line.
+    [ "$2 $4" = '--pid ' ] && cat "$state/log-$3" 2> /dev/null
+    echo "01-02 03:04:05.678  1  1 I App: said by ${3}"
+    echo $$ > "$state/reader"
+    exec sleep 600 ;;
+  get-state) echo "$connected" ;;
+  'shell screenrecord --help')
+    echo 'Options:'
+    echo '--time-limit TIME'
+    echo '    Set the maximum recording time, in seconds. Default is 180.'
+    if [ -e "$state/endless" ]; then echo '    Set to 0 to remove the time limit.'; fi ;;
+  'exec-out screenrecord '*) exec "$node" "$tools/screen.js" stream "$state" "$serial" "$5" ;;
+  # What is written to it runs as on the device: a shell takes the quotes off, and the screen answers.
+  shell)
+    input() {
+      line="$serial"
+      for word; do line="$line <$word>"; done
+      printf '%s\n' "$line" >> "$state/typed"
+    }
+    while read -r line; do eval "$line"; done ;;
+  # Its own disk is a folder. "exec" keeps the process id that the line has written down.
+  'shell '*/sdcard/* | 'shell '*/data/local/tmp/*)
+    disk="$state/disk-$serial"
+    mkdir -p "$disk/sdcard" "$disk/data/local/tmp"
+    eval "$(echo "$2" | sed "s#/sdcard/#$disk/sdcard/#g; s#/data/local/#$disk/data/local/#g
+      s#screenrecord#'$node' '$tools/screen.js' record '$state' '$serial'#")" ;;
+  'pull /sdcard/'*)
+    [ -e "$state/disk-$serial$2" ] || { echo "adb: error: failed to stat remote object '$2'" >&2; exit 1; }
+    cp "$state/disk-$serial$2" "$3" && echo "$2: 1 file pulled" ;;
+  *) echo "adb: unknown command $*" >&2; exit 1 ;;
+esac
