@@ -34,6 +34,21 @@ export async function openProgram({ folder, shell = '/bin/sh', preload } = {}) {
   const args = ['--no-sandbox', '--disable-features=DeferRendererTasksAfterInput'];
   const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args });
   const context = await browser.newContext({ viewport: { width: 1280, height: 820 } });
+  // The tour of the window would lie over what is measured.
+  const seen = [
+    'projects',
+    'worktrees',
+    'new-worktree',
+    'search',
+    'branch',
+    'commit',
+    'git',
+    'devices',
+    'run',
+    'ledgra',
+    'agents',
+  ];
+  await context.addInitScript((seen) => (localStorage['tarvik.tour.seen'] = JSON.stringify(seen)), seen);
   const page = await context.newPage();
   await page.goto(address);
   await page.waitForFunction(() => globalThis.tarvik !== undefined);

@@ -4,12 +4,16 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
+import { packSeen, TOUR_STEPS } from '../../src/renderer/tour/tour-steps.ts';
 
+const TOUR_SEEN = packSeen(TOUR_STEPS.map(({ id }) => id));
 const MAIN = resolve(import.meta.dirname, '../../out/main/main.js');
 
 export interface ProgramOptions {
   /** Opened at start, as if given to `./start`. */
   folder?: string;
+  /** Somebody new, who has not seen the tour of the window. */
+  newcomer?: boolean;
   env?: Record<string, string>;
   /** Runs before the program does: put files into its profile or its home here. */
   prepare?(places: { profile: string; home: string }): void;
@@ -77,6 +81,8 @@ export class TestProgram {
     });
     this.context ??= await this.#browser.newContext({ viewport: { width: 1280, height: 820 } });
     this.context.setDefaultTimeout(60_000);
+    // It would lie over whatever a test looks at.
+    if (!this.options.newcomer) await this.context.addInitScript(`localStorage['tarvik.tour.seen'] = '${TOUR_SEEN}'`);
     const page = await this.context.newPage();
     // Refused by the page's policy, or thrown where nobody catches it: a view that looks right may hide either.
     page.on('pageerror', (error) => console.error(`The page threw ${error.stack ?? error}`));

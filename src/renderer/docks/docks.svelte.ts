@@ -104,6 +104,11 @@ export class Docks {
   /** @param asked when; whoever writes elsewhere by now goes on there */
   show(view: ToolView, asked = performance.now()): void {
     if (!this.keyboard.hasGoneOn(asked)) this.keyboard.give(view);
+    this.reveal(view);
+  }
+
+  /** Shows it and leaves the keyboard where it is. */
+  reveal(view: ToolView): void {
     if (isBottom(view)) return this.#openBottom(view);
     const side = dockOf(view);
     this.lastToolArea = side;

@@ -101,7 +101,7 @@ const paletteHandlers: Record<PaletteActionId, Run> = {
     app.notice.flash('Workspace rescanned');
   },
   'workspace.detect': () => app.devices.refreshToolchains(),
-  'help.tour': null,
+  'help.tour': () => app.tour.startTour(),
   'workspace.showTasks': () => app.docks.show('tasks'),
   'pane.grid': () => app.panes.applyGrid(2, 2),
   'file.toggleAutoSave': () => app.saving.toggleAutoSave(),

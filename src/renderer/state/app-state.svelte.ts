@@ -43,6 +43,7 @@ import { Commands } from '../terminals/commands.svelte.ts';
 import { Mentions } from '../terminals/mentions.svelte.ts';
 import { Terminals } from '../terminals/terminals.svelte.ts';
 import { Tree } from '../tree/tree.svelte.ts';
+import { Tour } from '../tour/tour.svelte.ts';
 import { Usage } from '../usage/usage.svelte.ts';
 import { Arrangement } from '../workspaces/arrangement.svelte.ts';
 import { Moves } from '../workspaces/moves.svelte.ts';
@@ -73,6 +74,7 @@ export class AppState extends Page {
   readonly docks = new Docks(this.sections, this.keyboard, this.panes);
   readonly tabs = new Tabs(this.notice, this.sections, this.panes);
   readonly reports = new Reports(this.folder);
+  readonly tour = new Tour(this.folder, this.panes, this.docks);
   readonly git = new Git(this.folder, this.reports, this.docks);
   readonly gitActions = new GitActions(this.folder, this.history, this.reports, this.git);
   readonly remotes = new Remotes(this.folder, this.reports, this.git);

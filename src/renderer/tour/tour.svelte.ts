@@ -1,0 +1,80 @@
+/** The tour of the window: offered to whoever opens a project and has not seen all of it. */
+import type { Docks } from '../docks/docks.svelte.ts';
+import type { Panes } from '../panes/panes.svelte.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+import { readText, writeText } from '../state/storage.ts';
+import { packSeen, parseSeen, TOUR_STEPS, type TourStep } from './tour-steps.ts';
+
+const SEEN_KEY = 'tarvik.tour.seen';
+const SHOWN_KEY = 'tarvik.tour.shown';
+const OFFER_AFTER_MS = 900;
+/** Whoever types at their first prompt must not answer a card that they have not read. */
+const REST_MS = 2_000;
+
+export class Tour {
+  /** Those of the tour that is open. */
+  steps = $state.raw<readonly TourStep[] | null>(null);
+  readonly #offered = new Set<string>();
+  #lastAct = -Infinity;
+
+  constructor(
+    private folder: Folder,
+    private panes: Panes,
+    private docks: Docks,
+  ) {}
+
+  start(): void {
+    const onAct = ({ timeStamp }: Event) => (this.#lastAct = timeStamp);
+    for (const event of ['keydown', 'pointerdown']) addEventListener(event, onAct, { capture: true, passive: true });
+    $effect.root(() => {
+      $effect(() => {
+        const root = this.folder.workspace?.rootPath;
+        if (root === undefined || this.folder.target || this.steps || this.#offered.has(root)) return;
+        let timer = setTimeout(
+          function offer(this: Tour) {
+            if (this.#isQuiet()) void this.offerTour();
+            else timer = setTimeout(offer.bind(this), OFFER_AFTER_MS);
+          }.bind(this),
+          OFFER_AFTER_MS,
+        );
+        return () => clearTimeout(timer);
+      });
+    });
+  }
+
+  #isQuiet(): boolean {
+    const isFree =
+      document.querySelector('dialog:modal, [role="menu"]:popover-open, [role="listbox"]:popover-open') === null;
+    return isFree && performance.now() - this.#lastAct > REST_MS;
+  }
+
+  /** The steps that nobody has seen here, once for each project until the page is loaded anew. */
+  async offerTour(): Promise<void> {
+    const root = this.folder.workspace?.rootPath;
+    if (root === undefined || this.steps || this.#offered.has(root)) return;
+    this.#offered.add(root);
+    const seen = this.#seen;
+    const unseen = TOUR_STEPS.filter(({ id }) => !seen.has(id));
+    if (unseen.length === 0 || !(await tarvik.tourAllowed().catch(() => false))) return;
+    if (root === this.folder.workspace?.rootPath && !this.steps) this.startTour(unseen);
+  }
+
+  startTour(steps: readonly TourStep[] = TOUR_STEPS): void {
+    if (!this.folder.workspace || steps.length === 0) return;
+    if (steps.some(({ inProject }) => inProject)) {
+      this.panes.leaveChat();
+      this.docks.reveal('worktrees');
+    }
+    this.steps = steps;
+  }
+
+  /** @param shown what had to be shown: whoever skips the rest has seen it, too */
+  closeTour(shown: readonly string[] = []): void {
+    this.steps = null;
+    if (shown.length > 0) writeText(SEEN_KEY, packSeen([...this.#seen, ...shown]));
+  }
+
+  get #seen(): Set<string> {
+    return parseSeen(readText(SEEN_KEY), Boolean(readText(SHOWN_KEY)));
+  }
+}

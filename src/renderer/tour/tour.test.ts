@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest';
+import { placeCard, sameRect, unionRect } from './card-place.ts';
+import { keycaps, packSeen, parseSeen } from './tour-steps.ts';
+
+const view = { width: 1000, height: 600 };
+const card = { width: 300, height: 150 };
+const rect = (left: number, top: number, width = 40, height = 40) => ({ left, top, width, height });
+
+test.each([
+  ['where it has room', rect(0, 100), 'right', { side: 'right', left: 54, top: 100 }],
+  ['on another side at the edge', rect(950, 100), 'right', { side: 'bottom', left: 688, top: 154 }],
+  ['above what stands at the bottom', rect(950, 560), 'bottom', { side: 'left', left: 636, top: 438 }],
+  ['where least is missing', rect(100, 60, 800, 480), 'right', { side: 'bottom', left: 100, top: 438 }],
+] as const)('the card stands %s', (_, target, side, expected) => {
+  expect(placeCard(target, card, view, side)).toEqual(expected);
+});
+
+test('what is lit is all that shows', () => {
+  expect(unionRect([rect(10, 10), rect(0, 0, 0, 0), rect(100, 30)])).toEqual(rect(10, 10, 130, 60));
+  expect(unionRect([rect(0, 0, 0, 9)])).toBeNull();
+  expect([sameRect(rect(1, 1), rect(1.4, 0.8)), sameRect(null, null), sameRect(null, rect(1, 1))]).toEqual([
+    true,
+    true,
+    false,
+  ]);
+});
+
+test.each([
+  ['Ctrl+Shift+F', ['Ctrl', 'Shift', 'F']],
+  ['⇧⌘F / ⌘G', ['⇧', '⌘', 'F']],
+  ['⌘', ['⌘']],
+  ['F5', ['F5']],
+  ['', []],
+])('%j is pressed with %j', (shortcut, caps) => expect(keycaps(shortcut)).toEqual(caps));
+
+test('what was seen is kept, and what cannot be read is nothing', () => {
+  expect(packSeen(['run', 'git', 'run'])).toBe('["git","run"]');
+  expect([...parseSeen('["git",3]', false)]).toEqual(['git']);
+  expect([...parseSeen('{', true)]).toHaveLength(5);
+});

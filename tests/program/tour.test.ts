@@ -1,0 +1,49 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startProgram } from './harness.ts';
+
+test('somebody new is shown the window once, and nothing that they type answers it', async () => {
+  const { page } = await startProgram({
+    newcomer: true,
+    env: { SHELL: '/bin/bash' },
+    prepare: ({ home, profile }) => {
+      const projects = ['shop', 'notes'].map((name) => join(home, name));
+      for (const project of projects) mkdirSync(project);
+      execFileSync('git', ['init', '-q', projects[0]!]);
+      writeFileSync(join(profile, 'recent-folders.json'), JSON.stringify(projects));
+    },
+  });
+  await page.locator('.project-row').first().click();
+  const shell = page.locator('.xterm-rows').first();
+  await page.locator('[data-session]').click();
+  const card = page.locator('.tour [role="dialog"]');
+  const words = 'echo somebody is still typing and types on';
+  await page.keyboard.type(words, { delay: 90 });
+  await expect.poll(() => shell.innerText()).toContain(words);
+  expect(await card.count()).toBe(0);
+
+  await card.getByText('Projects', { exact: true }).waitFor();
+  await page.keyboard.press('Enter');
+  await card.getByText('Worktrees', { exact: true }).waitFor();
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('ArrowLeft');
+  await card.getByRole('button', { name: 'Next' }).click();
+  await page.keyboard.press('ArrowRight');
+  await card.getByText('Inside files').waitFor();
+  await page.keyboard.press('Escape');
+  await card.waitFor({ state: 'detached' });
+  // Back where one was.
+  await page.keyboard.type('!');
+  await expect.poll(() => shell.innerText()).toContain(`${words}!`);
+
+  await page.keyboard.press('Control+Shift+A');
+  await page.keyboard.type('show tour');
+  await page.keyboard.press('Enter');
+  await card.getByText('Projects', { exact: true }).waitFor();
+  await card.getByRole('button', { name: 'Skip' }).click();
+  await page.reload();
+  await page.locator('.statusbar').waitFor();
+  expect(await page.evaluate(() => localStorage['tarvik.tour.seen'])).toContain('worktrees');
+});
