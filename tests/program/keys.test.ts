@@ -1,6 +1,6 @@
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { TestProgram } from './harness.ts';
 
@@ -168,4 +168,46 @@ test('a path that an agent prints opens at its line; one that may mean several f
   await page.mouse.up();
   await expect.poll(frontTab).toBe('apple.txt');
   await expect.poll(() => page.locator('.active-line-number:visible').innerText()).toBe('2');
+});
+
+test('an editor action has the key that was pressed for it, also on a German keyboard, and none once that is cleared', async () => {
+  const keyboard = await page.context().newCDPSession(page);
+  /** Control and "ü": to the browser it has the number that others give to another key. */
+  const press = async () => {
+    const key = { code: 'BracketLeft', key: 'ü', modifiers: 2, windowsVirtualKeyCode: 186 };
+    for (const type of ['rawKeyDown', 'keyUp'] as const) await keyboard.send('Input.dispatchKeyEvent', { type, ...key });
+  };
+  const inKeymap = async (act: (row: Locator) => Promise<unknown>) => {
+    await page.keyboard.press('Control+Alt+S');
+    await dialog().getByRole('button', { name: 'Keymap' }).click();
+    await dialog().getByPlaceholder('Filter').fill('Duplicate Line');
+    await act(dialog().locator('.row', { hasText: 'Duplicate Line' }));
+    await page.keyboard.press('Escape');
+    await dialog().waitFor({ state: 'detached' });
+  };
+  await page.keyboard.press('Control+Shift+N');
+  await page.keyboard.type('plum');
+  await page.getByRole('option', { name: 'plum.txt' }).waitFor();
+  await page.keyboard.press('Enter');
+  const lines = page.locator('.view-line', { hasText: 'plums' });
+  await expect.poll(() => lines.count()).toBe(1);
+
+  await inKeymap(async (row) => {
+    await row.locator('button.keys').click();
+    await press();
+    await row.getByText('Ctrl+[').waitFor();
+  });
+  await page.locator('.monaco-editor .view-line').first().click();
+  await press();
+  await expect.poll(() => lines.count()).toBe(2);
+  await page.keyboard.press('Control+D');
+
+  await inKeymap((row) => row.getByRole('button', { name: 'Clear' }).click());
+  await page.locator('.monaco-editor .view-line').first().click();
+  await press();
+  await page.keyboard.press('Control+D');
+  await page.keyboard.press('End');
+  await page.keyboard.type('!');
+  await expect.poll(() => lines.first().innerText()).toMatch(/!$/);
+  expect(await lines.count()).toBe(2);
 });

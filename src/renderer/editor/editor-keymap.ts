@@ -47,7 +47,45 @@ const NAMED_KEY_CODES: Record<string, number> = {
   equals: KeyCode.Equal,
   semicolon: KeyCode.Semicolon,
   quote: KeyCode.Quote,
+  // Beside the left Shift of many keyboards.
+  '<': KeyCode.IntlBackslash,
+  '>': KeyCode.IntlBackslash,
+  '+': KeyCode.NumpadAdd,
+  '-': KeyCode.NumpadSubtract,
+  '*': KeyCode.NumpadMultiply,
+  '/': KeyCode.NumpadDivide,
 };
+
+/** By their place on the keyboard, the numbers by which an editor tells keys apart; as they are on a US layout. */
+const KEY_NUMBERS: Record<string, number> = {
+  Backquote: 192,
+  Minus: 189,
+  Equal: 187,
+  BracketLeft: 219,
+  BracketRight: 221,
+  Backslash: 220,
+  IntlBackslash: 226,
+  Semicolon: 186,
+  Quote: 222,
+  Comma: 188,
+  Period: 190,
+  Slash: 191,
+};
+
+/**
+ * An editor numbers the keys of signs by what they print, the keymap by where they are: before an editor sees a chord,
+ * it gets the number of its place.
+ */
+addEventListener(
+  'keydown',
+  (event) => {
+    const number = /^[a-z]$/i.test(event.key) ? undefined : KEY_NUMBERS[event.code];
+    const isChord = event.ctrlKey || event.altKey || event.metaKey;
+    if (number === undefined || !isChord || !(event.target as Element).closest?.('.monaco-editor')) return;
+    Object.defineProperty(event, 'keyCode', { value: number });
+  },
+  true,
+);
 
 /** Tried in this order by an editor of its own accord; the window has its own popups, and no symbols to go to yet. */
 const REMOVED = [
@@ -155,8 +193,8 @@ monaco.editor.addCommand({
 });
 
 export function keybindingRules(keymap: KeymapState): editor.IKeybindingRule[] {
-  const bind = (action: ActionDefinition, command: string | null = commandId(action.id)) =>
-    keymap.chords(action).flatMap((chord) => {
+  const bind = (action: ActionDefinition, command: string | null = commandId(action.id), chords = keymap.chords(action)) =>
+    chords.flatMap((chord) => {
       const keybinding = chordToKeybinding(chord, keymap.platform);
       return keybinding === undefined ? [] : [{ keybinding, command }];
     });
@@ -166,7 +204,13 @@ export function keybindingRules(keymap: KeymapState): editor.IKeybindingRule[] {
     EDITOR_ACTIONS.filter(
       (action) => !PAUSED_EDITOR_ACTIONS.has(action.id) && keymap.rebound(action) === isRebound,
     ).flatMap((action) => bind(action, action.id in IN_SOME_LANGUAGES ? undefined : action.editorCommand));
+  // Taken off an action, a key does not go on by the editor's own bindings: neither with that action nor another.
+  const changed = EDITOR_ACTIONS.filter((action) => keymap.rebound(action));
   return [
+    ...changed.flatMap(({ editorCommand }) =>
+      editorCommand ? [{ keybinding: 0, command: `-${editorCommand}` }] : [],
+    ),
+    ...changed.flatMap((action) => bind(action, null, keymap.defaults(action))),
     // The last rule for a key wins: what the person chose comes after what was there.
     ...leftToWindow.flatMap((action) => bind(action, null)),
     ...editorRules(false),

@@ -52,6 +52,11 @@ export class KeymapState {
     return chordsFor(action, this.platform, this.overrides);
   }
 
+  /** Those that it has while nobody changes them. */
+  defaults(action: ActionDefinition): readonly string[] {
+    return chordsFor(action, this.platform, {});
+  }
+
   label(action: ActionDefinition): string {
     return shortcutLabel(action, this.platform, this.overrides);
   }

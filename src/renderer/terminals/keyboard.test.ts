@@ -48,6 +48,8 @@ test.each<[string, object | null, object | null]>([
   ['ctrl+/', send('\x1f'), send('\x1f')],
   ['ctrl+shift+^', send('\x1e'), send('\x1e')],
   ['ctrl+2', send('\0'), send('\0')],
+  ['ctrl+@[KeyQ]', send('\0'), send('\0')],
+  ['ctrl+\\[Minus]', send('\x1c'), send('\x1c')],
   ['ctrl+alt+2', null, null],
   ['meta+Backspace', send('\x15'), null],
   ['Home', edit('\x01'), edit('\x01')],

@@ -37,8 +37,21 @@ const LINE_START = '\x01';
 const LINE_END = '\x05';
 const ERASE_WORD = '\x17';
 const ERASE_LINE = '\x15';
-/** What the component leaves out of the control characters that lie on no letter. */
-const CONTROL_SIGNS: Record<string, string> = { '/': '\x1f', '^': '\x1e', '2': '\0' };
+/**
+ * Control characters that lie on no letter, by the sign that the key prints: on many keyboards that is reached with
+ * AltGr, and the component would go by the letter on the same key.
+ */
+const CONTROL_SIGNS: Record<string, string> = {
+  '2': '\0',
+  '@': '\0',
+  '[': '\x1b',
+  '\\': '\x1c',
+  ']': '\x1d',
+  '^': '\x1e',
+  '/': '\x1f',
+  _: '\x1f',
+  '?': '\x7f',
+};
 
 /** On keyboards without Latin letters a chord goes by the key's place. */
 function chordLetter({ key, code }: Key): string {
