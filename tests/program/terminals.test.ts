@@ -175,6 +175,28 @@ test('keys that edit a line and saved commands are for the prompt, not for a pro
   await shows(page, 'ready\n^[[H^[[1;2D^[[1;6F');
 });
 
+test('find begins with what one sees, and finds text in a line of megabytes', async () => {
+  const { page } = await withShell();
+  await run(page, 'seq 1000', '\n1000\n');
+  // It takes a row from the shell.
+  await page.getByRole('button', { name: 'seq 1000' }).waitFor();
+  for (let turn = 0; turn < 5; turn++) await page.keyboard.press('Shift+PageUp');
+  // It glides there, five times its height but for a row, from where the 1002nd row was the last.
+  await expect.poll(async () => Number((await rows(page))[0]) + 6 * (await rows(page)).length).toBe(1007);
+  const seen = await rows(page);
+  await page.keyboard.press('Control+Alt+F');
+  const find = page.getByRole('search');
+  await page.keyboard.type(seen[10]!);
+  await find.getByText(/^\d+ of \d+$/).waitFor();
+  expect(await rows(page)).toEqual(seen);
+  await page.keyboard.press('Escape');
+
+  await run(page, "head -c 10000000 /dev/zero | tr '\\0' x; echo needle", 'xneedle');
+  await page.keyboard.press('Control+Alt+F');
+  await page.keyboard.type('xneedle');
+  await find.getByText('1 of 1', { exact: true }).waitFor();
+});
+
 test('what is typed is for the shell one is in, while it is being started and after a reload', async () => {
   const { page, program } = await withShell();
   const host = hostOf(program.pid!);

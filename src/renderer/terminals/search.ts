@@ -1,5 +1,5 @@
 import { SearchAddon } from '@xterm/addon-search';
-import type { IDisposable, Terminal } from '@xterm/xterm';
+import type { IBuffer, IDisposable, Terminal } from '@xterm/xterm';
 import type { SearchDirection } from '../components/FindFields.svelte';
 import type { SearchOptions } from '../components/MatchToggles.svelte';
 import { searchDecorations } from './theme.ts';
@@ -12,7 +12,47 @@ export const NO_MATCHES: SearchResult = { index: -1, count: 0 };
 /** No more are counted and marked: each mark is an element of its own. */
 const MOST_MATCHES = 500;
 
-export const newSearch = () => new SearchAddon({ highlightLimit: MOST_MATCHES });
+/** A line that fills more rows than this is searched in pieces. */
+const LONGEST_LINE = 40;
+
+/**
+ * The component looks for the beginning of a wrapped line from each of its rows: with one line of megabytes, whose
+ * beginning the terminal has let go, it would neither end nor find anything.
+ */
+class Search extends SearchAddon {
+  override activate(terminal: Terminal): void {
+    super.activate(seenThrough(terminal, { buffer: (buffer) => seenThrough(buffer, { active: inPieces }) }));
+  }
+}
+
+export const newSearch = () => new Search({ highlightLimit: MOST_MATCHES });
+
+function inPieces(buffer: IBuffer): IBuffer {
+  const isWrapped = (row: number) => buffer.getLine(row)?.isWrapped === true;
+  const begins = (row: number) => {
+    if (row % LONGEST_LINE !== 0 || !isWrapped(row)) return false;
+    for (let above = row - 1; above > row - LONGEST_LINE && above >= 0; above--) if (!isWrapped(above)) return false;
+    return true;
+  };
+  return seenThrough(buffer, {
+    getLine: () => (row: number) => {
+      const line = buffer.getLine(row);
+      return line && begins(row) ? seenThrough(line, { isWrapped: () => false }) : line;
+    },
+  });
+}
+
+/** The same object but for some of its members. */
+function seenThrough<T extends object>(object: T, changed: { [Key in keyof T]?: (value: T[Key]) => T[Key] }): T {
+  return new Proxy(object, {
+    get(_, key) {
+      const value = object[key as keyof T];
+      const change = changed[key as keyof T];
+      if (change) return change(value);
+      return typeof value === 'function' ? value.bind(object) : value;
+    },
+  });
+}
 
 export interface Searchable {
   terminal: Terminal;
@@ -49,8 +89,23 @@ function holdPlace(terminal: Terminal): void {
   });
 }
 
+/** What was last looked for in each. */
+const queries = new WeakMap<Terminal, string>();
+
+/**
+ * What is typed anew is looked for upwards from the last line one sees. Whoever searches for what they have marked
+ * begins with that.
+ */
+function beginInView(terminal: Terminal, query: string): boolean {
+  if (queries.get(terminal) === query || terminal.getSelection() === query) return false;
+  const { viewportY } = terminal.buffer.active;
+  terminal.select(0, viewportY + terminal.rows - 1, terminal.cols);
+  return true;
+}
+
 export function clearSearch({ terminal, search }: Searchable): void {
   letGo(terminal);
+  queries.delete(terminal);
   search.clearDecorations();
   terminal.element?.classList.remove(SEARCHED);
 }
@@ -72,6 +127,8 @@ export function searchIn(
   let found = NO_MATCHES;
   const stopListening = onFound(searched, (result) => (found = result));
   try {
+    if (beginInView(terminal, query)) direction = 'previous';
+    queries.set(terminal, query);
     if (direction === 'next') search.findNext(query, { ...options, decorations });
     else search.findPrevious(query, { ...options, decorations });
   } catch {
