@@ -1,5 +1,6 @@
 import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import { CLIPBOARD_REFUSED } from '../shared/wire.ts';
+import { loadSharp } from './load-sharp.ts';
 
 /** Formats are named as the system names them: "text/plain", "image/png", "text/uri-list" on Linux. */
 export interface Clipboard {
@@ -37,7 +38,7 @@ export class XClipboard implements Clipboard {
     );
     const picture = format === undefined ? null : await this.#output(format);
     if (!picture || format === 'image/png') return picture;
-    const { default: sharp } = await import('sharp');
+    const sharp = await loadSharp();
     return sharp(picture).autoOrient().png().toBuffer();
   }
 

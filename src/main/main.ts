@@ -1,5 +1,6 @@
 import { CannotStart } from '../desktop/cannot-start.ts';
 import { Desktop } from '../desktop/desktop.ts';
+import { nameProcess } from '../hosts/process-name.ts';
 import packageFacts from '../../package.json' with { type: 'json' };
 import { BRIDGE_SCRIPT, PAGES } from './places.ts';
 import { adoptProfile } from './profile/adopt-profile.ts';
@@ -8,6 +9,7 @@ import { attachQuit } from './quit.ts';
 import { buildRoot } from './root.ts';
 import { start } from './start.ts';
 
+nameProcess('tarvik');
 const desktop = new Desktop({
   name: 'Tarvik',
   version: packageFacts.version,

@@ -91,6 +91,9 @@ test('quitting leaves no process, and the next start finds what the page stored'
   });
   const started = descendantsOf(program.process.pid!);
   expect(started.length).toBeGreaterThan(0);
+  // Whoever ends all of their "node" keeps their window and shells.
+  const pids = [program.process.pid!, ...started.map(({ pid }) => pid)].join();
+  expect(execFileSync('ps', ['-o', 'comm=', '-p', pids], { encoding: 'utf8' })).not.toMatch(/^node/m);
   const old = /http:\S+/.exec(program.output)![0];
   expect(await program.quit()).toBe(0);
   // A shell hears of it when its terminal has gone.

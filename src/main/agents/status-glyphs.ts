@@ -1,8 +1,6 @@
 /** The small pictures of the agents' menu: a glyph for each state, and the program's own icon. */
+import { loadSharp } from '../../desktop/load-sharp.ts';
 import type { AgentActivity } from '../../shared/agent-worktrees.ts';
-
-/** It is large: the window need not wait for it. */
-const loadSharp = async () => (await import('sharp')).default;
 
 const SIDE = 32;
 /** Readable on light menus and on dark ones; nobody tells us which it is. */

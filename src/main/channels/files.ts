@@ -1,3 +1,4 @@
+import { loadSharp } from '../../desktop/load-sharp.ts';
 import { type clipboard, documents, type files, type images } from '../../shared/channels/files.ts';
 import { nothingFound } from '../../shared/files.ts';
 import { copiedFiles } from '../clipboard/copied-files.ts';
@@ -93,7 +94,7 @@ export function imageHandlers({ desktop, linkedPictures, media }: Root): Handler
     async copy(path) {
       if (!allowed(path)) return false;
       // Other programs read pictures from the clipboard as PNG alone.
-      const { default: sharp } = await import('sharp');
+      const sharp = await loadSharp();
       const png = await sharp(path)
         // A camera notes how it was held instead of turning the picture.
         .autoOrient()

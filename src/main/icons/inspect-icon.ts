@@ -1,4 +1,5 @@
 /** Makes a small square of a project's picture, and tells whether it brings a ground of its own. */
+import { loadSharp } from '../../desktop/load-sharp.ts';
 
 const ICON_PIXELS = 64;
 const WORKING_PIXELS = 256;
@@ -11,7 +12,7 @@ export type InspectedIcon = { png: Buffer; background: boolean };
 /** Null: no picture, or nothing in it can be seen. */
 export async function inspectIcon(bytes: Buffer): Promise<InspectedIcon | null> {
   // Loaded with the first picture: it is large.
-  const { default: sharp } = await import('sharp');
+  const sharp = await loadSharp();
   const source = await decodable(bytes);
   if (source === null) return null;
   const { width: fullWidth } = await sharp(source.data, source.raw && { raw: source.raw }).metadata();
