@@ -42,6 +42,10 @@ test('a reload and a restart bring back the window as it was left, a reload with
   await page.getByTitle('Split Right').first().click();
   await page.getByTitle('New Terminal').last().click();
   await until(async () => expect(await page.locator('.xterm-rows').count()).toBe(2));
+  await page.locator('.xterm-helper-textarea').last().focus();
+  await page.keyboard.type('mkdir deep; cd deep\n');
+  const stands = (page: Page) => until(async () => expect(JSON.stringify(await activity(page))).toContain('/deep"'));
+  await stands(page);
   await drag(page, '.canvas > .splitter.x', 60);
   await drag(page, '.editor-slot .splitter.x', -90);
   const left = await arrangement(page);
@@ -58,4 +62,5 @@ test('a reload and a restart bring back the window as it was left, a reload with
   const next = await program.open(await program.start());
   await until(async () => expect(await arrangement(next)).toEqual(left));
   await until(async () => expect(await shells(next)).toHaveLength(2));
+  await stands(next);
 });

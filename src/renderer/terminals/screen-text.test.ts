@@ -107,5 +107,16 @@ test('a line that was given up, pasted with its end, or typed into a full-screen
   await new Promise<void>((resolve) => terminal.write('\x1b[?1049hvim', resolve));
   typed.typed('a');
   typed.typed('\r');
+  // Behind what a program has begun to print: the prompt comes into the line.
+  const busy = await terminalWith('Loading... ');
+  const ahead = new TypedLines(
+    busy,
+    (text) => lines.push(text),
+    async () => false,
+  );
+  ahead.typed('m');
+  await new Promise<void>((resolve) => busy.write('make$ make', resolve));
+  ahead.typed('\r');
+  await new Promise<void>((resolve) => busy.write('\r\n', resolve));
   expect(lines).toEqual([]);
 });

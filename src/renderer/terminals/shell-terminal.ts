@@ -113,7 +113,10 @@ export class ShellTerminal {
     this.typed = new TypedLines(
       terminal,
       (line) => hooks.onCommand(id, line),
-      () => hooks.onTyping(),
+      () => {
+        hooks.onTyping();
+        return tarvik.terminal.writeToReader(id, '', '');
+      },
     );
     terminal.onData((data) => {
       if (hooks.keepEarly(id, data)) return;

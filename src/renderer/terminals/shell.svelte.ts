@@ -1,4 +1,5 @@
 import type { TerminalActivity, TerminalSession } from '../../shared/terminals.ts';
+import { inside } from '../../shared/paths.ts';
 import type { StoredShell } from './stored-shells.ts';
 
 /** A shell that lives, and what runs in it as it was last read: `Terminals.look` reads that anew. */
@@ -29,7 +30,7 @@ export class Shell {
   constructor({ id, title, cwd }: TerminalSession, stored: StoredShell | null = null) {
     this.id = id;
     this.title = title;
-    this.cwd = cwd;
+    this.cwd = stored?.cwd ?? cwd;
     // Until the first look: a layout stored before it must not forget which agents run.
     this.agent = stored?.agent ?? null;
     this.conversation = stored?.session ?? null;
@@ -56,9 +57,11 @@ export class Shell {
 
   /** What it takes to start it again in the next launch. */
   get stored(): StoredShell {
-    const { cwd, title, agent, conversation } = this;
+    const { cwd, title, agent, conversation, place } = this;
+    // An agent that has gone on in another worktree still tells the folder that it came from.
+    const folder = place !== cwd && (agent === null || inside(place, cwd)) ? { folder: place } : {};
     // Whoever quits before its agent is back finds it the next time.
-    return this.resuming ?? { cwd, title, agent, session: agent === 'claude' ? conversation : null };
+    return this.resuming ?? { cwd, ...folder, title, agent, session: agent === 'claude' ? conversation : null };
   }
 }
 

@@ -7,6 +7,8 @@ const SESSION = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
 export type StoredShell = {
   cwd: string;
+  /** Where it stood last, if that is another folder than the one of its tab. */
+  folder?: string;
   title: string;
   /** The coding agent that ran in it. */
   agent: string | null;
@@ -33,6 +35,7 @@ export function readStoredShells(text: string | null): Map<string, StoredShell> 
     if (!id || !isRecord(shell) || typeof shell.cwd !== 'string' || !shell.cwd.startsWith('/')) continue;
     shells.set(id, {
       cwd: shell.cwd,
+      ...(typeof shell.folder === 'string' && shell.folder.startsWith('/') && { folder: shell.folder }),
       title: textOr(shell.title, 'Terminal'),
       agent: textOr(shell.agent, null),
       session: isSessionId(shell.session) ? shell.session : null,

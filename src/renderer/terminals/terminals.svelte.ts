@@ -417,13 +417,16 @@ export class Terminals {
   }
 
   async #restoreShell(root: string, tab: string, shell: StoredShell): Promise<void> {
-    const created = await tarvik.terminal.create(shell.cwd, shell.title);
+    const start = (folder: string) => tarvik.terminal.create(folder, shell.title);
+    let created = await start(shell.folder ?? shell.cwd);
+    // It stood in one that has gone since.
+    if (!created.ok && shell.folder) created = await start(shell.cwd);
     // The tab may have been closed, or its section dropped, while the shell started.
     const section = this.sections.byRoot.get(root);
     const wanted = section !== undefined && this.pendingShells.has(tab) && hasItem(section.tree, tab);
     if (created.ok && wanted) {
       const { id } = created.session;
-      this.#add(created.session, shell.agent ? shell : null);
+      this.#add({ ...created.session, cwd: shell.cwd }, shell.agent ? shell : null);
       this.sections.amend(root, { tree: renameItem(section.tree, tab, id) });
       this.#handEarly(id, tab, shell.agent === 'claude');
       this.restored.tell(id, shell);
@@ -478,7 +481,11 @@ export class Terminals {
     const rows = await tarvik.terminal.activity().catch(() => null);
     if (!rows) return null;
     const found = new Map(rows.map((row) => [row.id, row]));
-    return asked.map((shell) => shell.read(found.get(shell.id))).includes(true);
+    const places = () => asked.map(({ place }) => place).join('\n');
+    const before = places();
+    const changed = asked.map((shell) => shell.read(found.get(shell.id))).includes(true);
+    if (places() !== before) this.sections.persistLayout();
+    return changed;
   }
 
   #tell(changed: boolean): void {

@@ -7,7 +7,13 @@ const GREY = 8;
 /** What the terminal itself tells a program that asked: where the cursor is, what it can do, who has the keyboard. */
 export const REPORT = /^\x1b(?:\[[?>=]?[\d;]*[cnRy]|\[[IO]|[\]P])/;
 
-type Start = { marker: IMarker; column: number; prompt: string };
+type Start = {
+  marker: IMarker;
+  column: number;
+  prompt: string;
+  /** Else a program ran, whose unfinished output stands before the line, and the prompt came into it. */
+  isCommand: Promise<boolean>;
+};
 
 /** Where a line began that is being typed, until it is run or given up. */
 export class TypedLines {
@@ -20,8 +26,8 @@ export class TypedLines {
   constructor(
     private terminal: Terminal,
     private onLine: (line: string) => void,
-    /** Somebody begins to type a line. */
-    private onStart: () => void = () => {},
+    /** Somebody begins to type a line: answers whether the shell reads it. */
+    private onStart: () => Promise<boolean> = async () => true,
   ) {}
 
   /** To be told whatever is typed or pasted, before the shell gets it. */
@@ -40,8 +46,8 @@ export class TypedLines {
       this.#ahead = active.cursorX === 0 || this.#ending !== null;
       const marker = this.#ahead ? undefined : this.terminal.registerMarker();
       const column = active.cursorX;
-      if (marker) this.#start = { marker, column, prompt: promptOf(active, marker.line, column) };
-      this.onStart();
+      const isCommand = this.onStart();
+      if (marker) this.#start = { marker, column, prompt: promptOf(active, marker.line, column), isCommand };
     }
   }
 
@@ -57,7 +63,7 @@ export class TypedLines {
    * On a busy machine the last letters are not on screen yet, and who searches the history sees another line than the
    * one that is run. When the shell ends the line it is whole.
    */
-  #enter({ marker, column, prompt }: Start): void {
+  #enter({ marker, column, prompt, isCommand }: Start): void {
     const { terminal } = this;
     const buffer = terminal.buffer.active;
     const caret = { rows: buffer.baseY + buffer.cursorY - marker.line, x: buffer.cursorX };
@@ -70,7 +76,7 @@ export class TypedLines {
       // Some shells shorten the prompt of a line that is run.
       const text = promptOf(buffer, marker.line, column) === prompt ? read() : now;
       marker.dispose();
-      if (text.trim()) this.onLine(text);
+      if (text.trim()) void isCommand.then((yes) => yes && this.onLine(text));
     });
   }
 
