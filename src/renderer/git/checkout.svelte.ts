@@ -2,7 +2,7 @@
  * One checkout as git sees it, and what goes on there. It is kept when the window moves on: a late answer lands where it
  * belongs, and whoever comes back finds what was known.
  */
-import type { BranchInfo, GitStatus, LogCommit } from '../../shared/git.ts';
+import type { BranchInfo, GitChange, GitStatus, LogCommit } from '../../shared/git.ts';
 import { Readings } from '../../shared/turns.ts';
 import { failureText } from '../failure.ts';
 import { Draft } from './draft.svelte.ts';
@@ -11,8 +11,11 @@ import { Work } from './work.svelte.ts';
 
 const UNPUSHED_LIMIT = 50;
 
-export const hasNoChanges = (status: GitStatus | null): boolean =>
-  status !== null && status.staged.length + status.unstaged.length + status.conflicted.length === 0;
+/** The files that git follows and that are not as they were committed. New ones it leaves alone, and never writes over. */
+export const changedFiles = ({ staged, unstaged, conflicted }: GitStatus): GitChange[] =>
+  [...staged, ...unstaged, ...conflicted].filter(({ status }) => status !== 'untracked');
+
+export const hasNoChanges = (status: GitStatus | null): boolean => status !== null && changedFiles(status).length === 0;
 
 /** Git puts aside what is not committed, where it is told to, and calls it a success when that no longer fits. */
 export const hasOwnClash = (status: GitStatus | null): boolean =>

@@ -9,7 +9,7 @@ import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { Operation, OperationHistory } from '../state/operation-history.svelte.ts';
-import { type Checkout, hasNoChanges, hasOwnClash } from './checkout.svelte.ts';
+import { changedFiles, type Checkout, hasNoChanges, hasOwnClash } from './checkout.svelte.ts';
 import type { GitActions } from './git-actions.svelte.ts';
 import type { Git } from './git.svelte.ts';
 import type { Remotes } from './remotes.svelte.ts';
@@ -99,9 +99,8 @@ export class Sequencer {
     const { git } = checkout;
     // What leaves the files alone is taken back the same way.
     if (mode !== 'hard') return this.#run(`Reset (${mode})`, `to ${short(ref)}`, () => git.reset(mode, ref), mode);
-    const status = withoutNewFiles(await git.status());
-    const { staged = [], unstaged = [], conflicted = [] } = status ?? {};
-    const changed = [...new Set([...staged, ...unstaged, ...conflicted].map(({ absolutePath }) => absolutePath))];
+    const status = await git.status();
+    const changed = [...new Set(status && changedFiles(status).map(({ absolutePath }) => absolutePath))];
     const summary = this.gitActions.pathSummary(changed);
     if (changed.length > 0 && !(await git.confirmReset(summary, changed.length))) return false;
     if (checkout !== this.git.here) return false;
@@ -165,6 +164,11 @@ export class Sequencer {
       // Only now is on disk what was typed.
       [start.head, start.status] = await Promise.all([git.revParse('HEAD'), git.status()]);
       const outcome = await action();
+      if (outcome.ok && checkout.stopped && start.status?.operation) {
+        // A reset has taken the half-done operation along: there is nothing of it to take back.
+        checkout.stopped.forget();
+        checkout.stopped = null;
+      }
       // An agent may commit while the window still looks around.
       end = await git.revParse('HEAD');
       return outcome;
@@ -356,7 +360,7 @@ function wayBackTo(
   if (head === null) return 'there was no commit to go back to';
   if (discarded !== undefined) {
     return async () => {
-      if (!hasNoChanges(withoutNewFiles(await git.status()))) return refuse(UNCLEAN);
+      if (!hasNoChanges(await git.status())) return refuse(UNCLEAN);
       const outcome = await git.reset('keep', head);
       return outcome.ok && discarded ? git.stashApply(discarded) : outcome;
     };
@@ -367,10 +371,6 @@ function wayBackTo(
     return git.reset(back, head);
   };
 }
-
-/** A hard reset has left the files alone that git does not know. */
-const withoutNewFiles = (status: GitStatus | null): GitStatus | null =>
-  status && { ...status, unstaged: status.unstaged.filter((change) => change.status !== 'untracked') };
 
 /** What the history says of an operation while it is open. */
 function halfWay(git: GitRequests, wayBack: WayBack): Pick<Operation, 'undo' | 'irreversible'> {

@@ -182,8 +182,26 @@ test('a hard reset asks before it throws away what no commit holds, and gives it
   expect(scratch.everything()).toEqual(before);
 });
 
+test('a hard reset in the middle of a merge takes it along, and its undo brings back what was written', async () => {
+  const scratch = makeScratch();
+  scratch.write('c', 'mine');
+  const app = await open(scratch, { confirmReset: async () => true });
+  expect(await app.sequencer.merge('topic')).toBe(false);
+  scratch.write('a', 'half settled');
+  expect(await app.sequencer.reset('hard', hashes['one']!)).toBe(true);
+  expect(entries(app)).toEqual(['Reset (hard)']);
+  expect(await app.history.undoLast()).toEqual({ ok: true, label: 'Reset (hard)' });
+  expect([scratch.read('a'), scratch.read('c'), scratch.git('log', '-1', '--format=%s')]).toEqual([
+    'half settled',
+    'mine',
+    'other',
+  ]);
+});
+
 test('an undo in the middle of an operation means that one, and no other', async () => {
   const scratch = makeScratch();
+  // A file that git does not follow is in nobody's way.
+  scratch.write('new', 'mine');
   const app = await open(scratch);
   await app.sequencer.merge('side');
   const merged = scratch.everything();

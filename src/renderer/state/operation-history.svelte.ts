@@ -44,7 +44,10 @@ export class OperationHistory {
     return this.entries.filter(({ folder }) => folder === null || folder === root);
   });
   /** The newest that may be taken back: those above it say themselves why they cannot. */
-  readonly next = $derived(this.#here.find((entry) => entry.undo && entry.passed === undefined));
+  readonly next = $derived.by(() => {
+    const undoable = this.#here.filter(({ undo }) => undo);
+    return undoable.find(({ passed }) => passed === undefined) ?? undoable[0];
+  });
 
   /** Something is about to be taken back: what goes on now may be what the person means, and is waited for. */
   readonly willUndo = new Listeners<[], Promise<void> | undefined>();
@@ -113,6 +116,7 @@ export class OperationHistory {
   }
 
   async #undoNewest(): Promise<Outcome<{ label: string }>> {
+    let closed: string | undefined;
     for (const entry of this.#here) {
       const isKnown = entry.passed !== undefined;
       const outcome = await this.#takeBack(entry);
@@ -122,10 +126,14 @@ export class OperationHistory {
       }
       this.#pass(entry, 'closed' in outcome ? outcome.error : undefined);
       if (!('closed' in outcome)) return outcome;
-      if (isKnown) continue;
-      const next = this.next ? ` The next undo takes back: ${this.next.label}.` : '';
-      return { ok: false, error: outcome.error + next };
+      if (isKnown) {
+        if (entry.undo) closed ??= outcome.error;
+        continue;
+      }
+      const below = this.#here.find(({ passed }) => passed === undefined);
+      return { ok: false, error: outcome.error + (below ? ` Undo again for what was before it: ${below.label}.` : '') };
     }
+    if (closed !== undefined) return { ok: false, error: closed };
     const elsewhere = this.entries.find((entry) => entry.undo && !this.#here.includes(entry));
     if (!elsewhere) return { ok: false, error: 'Nothing to undo.' };
     return { ok: false, error: `${elsewhere.label} was done in ${nameOf(elsewhere.folder!)}. Go there to undo it.` };

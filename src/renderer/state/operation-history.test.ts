@@ -57,8 +57,8 @@ test('what cannot be taken back is named once, and bars the way only until its o
     return said;
   };
   expect(await answers(3)).toEqual([
-    `${error} The next undo takes back: Create file.`,
-    'Delete cannot be undone: it is a folder. The next undo takes back: Create file.',
+    `${error} Undo again for what was before it: Delete.`,
+    'Delete cannot be undone: it is a folder. Undo again for what was before it: Create file.',
     'Create file',
   ]);
   moved = false;
