@@ -1,5 +1,9 @@
 /** Code that stands outside an editor, in the editor's colours. The editor itself is loaded for it. */
 
+let editor: typeof import('./monaco.ts') | undefined;
+/** Once it is there, nobody waits for the next frame to get colours: a text that is typed into would flicker. */
+const loaded = async () => (editor ??= await import('./monaco.ts')).monaco;
+
 /** Some text and the class that gives it its colour. */
 export type Piece = [text: string, colour: string];
 
@@ -9,7 +13,7 @@ export async function colouredLine(text: string, language: string): Promise<Piec
 }
 
 export async function colouredLines(text: string, language: string): Promise<Piece[][]> {
-  const { monaco } = await import('./monaco.ts');
+  const monaco = await loaded();
   const drawn = document.createElement('template');
   // A tab would become several blanks, and every place behind it another.
   drawn.innerHTML = await monaco.editor.colorize(text.replaceAll('\t', ' '), language, {});
@@ -26,7 +30,7 @@ export async function colouredLines(text: string, language: string): Promise<Pie
 
 /** The editor's language that people call by this name, or by the ending of its files: "sh", "kt", "C++". */
 export async function languageCalled(name: string): Promise<string | null> {
-  const { monaco } = await import('./monaco.ts');
+  const monaco = await loaded();
   const wanted = name.toLowerCase();
   const called = monaco.languages
     .getLanguages()

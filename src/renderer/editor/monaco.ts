@@ -66,6 +66,16 @@ for (const language of ['typescript', 'javascript']) {
   });
 }
 
+/** In these one writes sentences: a word that comes up by itself would take the Enter at the end of a line. */
+const PROSE = ['markdown', 'plaintext', 'restructuredtext'];
+const OF_CODE = { other: true, comments: false, strings: false };
+monaco.editor.onDidCreateEditor((code) => {
+  const follow = () =>
+    code.updateOptions({ quickSuggestions: !PROSE.includes(code.getModel()?.getLanguageId() ?? '') && OF_CODE });
+  code.onDidChangeModel(follow);
+  code.onDidChangeModelLanguage(follow);
+});
+
 setEditorTheme('dark');
 
 export { monaco };

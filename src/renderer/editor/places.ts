@@ -24,7 +24,21 @@ export function leavePlace(pane: string, path: string, place: Place): void {
   }
 }
 
-export function storePlaces(): void {
+/** For an editor that says `leave` of what it shows: also before the page goes. Answers how to end it, which stores too. */
+export function keepPlaces(leave: () => void): () => void {
+  const store = () => {
+    leave();
+    storePlaces();
+  };
+  const ends = ['leave', 'pagehide'];
+  for (const end of ends) addEventListener(end, store);
+  return () => {
+    for (const end of ends) removeEventListener(end, store);
+    store();
+  };
+}
+
+function storePlaces(): void {
   writeText(KEY, JSON.stringify(Object.fromEntries([...stored()].slice(-2 * KEPT))));
 }
 
