@@ -10,6 +10,7 @@ import { joinChanges } from '../editor/joined-changes.ts';
 import type { OtherTexts, Saving } from '../editor/saving.svelte.ts';
 import { failureText } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
+import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { noteTexts } from './note-texts.ts';
@@ -52,12 +53,15 @@ export class Notes implements OtherTexts {
   all = $state.raw<NoteSummary[]>([]);
   /** Why they could not be listed. */
   error = $state<string | null>(null);
+  /** A note that is on its way, and what is typed for it meanwhile. */
+  coming = $state<{ typed: string } | null>(null);
   readonly #listings = new Readings(() => tarvik.notes.list());
   readonly #open = new Map<string, OpenNote>();
 
   constructor(
     private notice: Notice,
     private sections: Sections,
+    private keyboard: Keyboard,
     private panes: Panes,
     private documents: Documents,
     saving: Saving,
@@ -112,17 +116,33 @@ export class Notes implements OtherTexts {
 
   async create(): Promise<void> {
     const asked = performance.now();
+    this.coming ??= { typed: '' };
     let note: Note;
     try {
       note = await tarvik.notes.create(NEW_NOTE);
     } catch (error) {
+      this.coming = null;
       this.notice.refuse(failureText(error));
       return;
     }
     this.#list(note);
+    const item = { kind: 'file' as const, id: PREFIX + note.id };
     // A keyring may have asked for its password first.
-    if (!this.panes.placeAside(asked, null, { kind: 'file', id: PREFIX + note.id })) await this.open(note.id);
-    else await this.documents.ensureTab(PREFIX + note.id);
+    if (this.panes.placeAside(asked, null, item)) this.coming = null;
+    else {
+      this.documents.revealEditor();
+      this.panes.showItem(null, item);
+    }
+    await this.documents.ensureTab(item.id);
+    if (this.#tabOf(note.id)?.error !== undefined) this.coming = null;
+  }
+
+  /** The editor of a new note is there: what was typed since somebody asked for it, and from now on its keyboard. */
+  takeTyped(): string {
+    const { typed = '' } = this.coming ?? {};
+    if (this.coming) this.keyboard.givePane();
+    this.coming = null;
+    return typed;
   }
 
   async open(id: string): Promise<void> {

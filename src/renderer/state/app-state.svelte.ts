@@ -95,7 +95,7 @@ export class AppState extends Page {
   readonly documents = new Documents(this.folder, this.sections, this.panes, this.docks);
   readonly saving = new Saving(this.notice, this.folder, this.sections, this.git, this.worktrees, this.documents);
   readonly blame = new Blame(this.notice, this.folder, this.git, this.documents, this.saving);
-  readonly notes = new Notes(this.notice, this.sections, this.panes, this.documents, this.saving);
+  readonly notes = new Notes(this.notice, this.sections, this.keyboard, this.panes, this.documents, this.saving);
   readonly diffs = new Diffs(this.notice, this.folder, this.sections, this.panes, this.tabs, this.git, this.documents);
   readonly search = new Search(this.folder, this.docks, this.documents);
   readonly terminals = new Terminals(
