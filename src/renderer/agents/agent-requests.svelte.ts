@@ -71,7 +71,7 @@ export class AgentRequests {
       changed: summary?.changed ?? null,
       ahead: summary?.ahead ?? 0,
       behind: summary?.behind ?? 0,
-      agents: this.terminals.agentsOn(row).map(({ id, agent }) => agentState(agent, this.screens.screens.get(id))),
+      agents: this.terminals.agentsOn(row).map(({ agent, screen }) => agentState(agent, screen ?? undefined)),
     };
   }
 

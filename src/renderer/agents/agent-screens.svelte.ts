@@ -1,7 +1,8 @@
-/** What the agents in shells show on their screens, read while something here tells of it. */
+/** Reads what the agents in shells show on their screens: tabs, the rail and the panel tell who waits for an answer. */
 import { type AgentScreen, readAgentScreen } from '../../shared/agent-screen.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import { outOfSight } from '../state/background-pace.ts';
+import type { Shell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import { agentList, viewedPlace, type ViewedPlace } from './agent-list.ts';
 
@@ -12,9 +13,10 @@ const STATUS_READ_MS = 5_000;
 /** Which subagent's work a terminal shows, and when that was read. */
 export type AgentView = ViewedPlace & { at: number };
 
+/** How much a shell had printed when its screen was last read, what that said, and whether the read before found as much. */
+type Reading = { printed: number; said: string; isCertain: boolean };
+
 export class AgentScreens {
-  /** By shell; a shell whose agent's screen was not read yet has none. */
-  screens = $state.raw<ReadonlyMap<string, AgentScreen>>(new Map());
   /** By shell; one that shows its main agent has none. */
   views = $state.raw<ReadonlyMap<string, AgentView>>(new Map());
   /** The desktop shows an icon that tells of agents, whatever the window shows. */
@@ -23,7 +25,7 @@ export class AgentScreens {
   #watch: ReturnType<typeof setInterval> | null = null;
   #reading: Promise<void> | null = null;
   #readAt = 0;
-  #lastScreens = '';
+  readonly #readings = new WeakMap<Shell, Reading>();
   #lastViews = '';
 
   constructor(
@@ -37,16 +39,13 @@ export class AgentScreens {
 
   /** The screen that speaks for a worktree: of an agent that asks, else of the first one. */
   agentScreenIn(row: { path: string }): { terminalId: string; screen: AgentScreen } | null {
-    const here = this.terminals.agentsOn(row).flatMap(({ id }) => {
-      const screen = this.screens.get(id);
-      return screen ? [{ terminalId: id, screen }] : [];
-    });
+    const here = this.terminals.agentsOn(row).flatMap(({ id, screen }) => (screen ? [{ terminalId: id, screen }] : []));
     return here.find(({ screen }) => screen.question) ?? here[0] ?? null;
   }
 
   #begin(): void {
     if (this.#watch !== null) return;
-    if (this.seen || this.told) void this.read();
+    void this.read();
     this.#watch = setInterval(() => this.#tick(), READ_MS);
   }
 
@@ -59,19 +58,18 @@ export class AgentScreens {
     if (!this.terminals.withAgents.length) {
       clearInterval(this.#watch!);
       this.#watch = null;
-      this.#publish(new Map(), new Map());
-    } else if (this.told && Date.now() - this.#readAt >= STATUS_READ_MS) {
-      void this.read();
-    } else if (this.seen && !outOfSight('agentScreens')) {
-      void this.read();
+      this.#publishViews(new Map());
+    } else if (
+      (this.told && Date.now() - this.#readAt >= STATUS_READ_MS) ||
+      (document.visibilityState === 'visible' && !outOfSight('agentScreens'))
+    ) {
+      void this.#readOnce((shell) => this.#hasNews(shell));
     }
   }
 
   /** Reads every agent's screen; whoever asks while that goes on gets the same answer. */
   read(): Promise<void> {
-    this.#readAt = Date.now();
-    this.#reading ??= this.#readAll().finally(() => (this.#reading = null));
-    return this.#reading;
+    return this.#readOnce(() => true);
   }
 
   /** For after a key: what it did is drawn by then. */
@@ -79,27 +77,41 @@ export class AgentScreens {
     setTimeout(() => void this.read(), ms);
   }
 
-  async #readAll(): Promise<void> {
-    const shells = this.terminals.withAgents;
-    const found = await Promise.all(shells.map(async ({ id }) => ({ id, ...(await tarvik.terminal.screen(id)) })));
-    const screens = new Map<string, AgentScreen>();
-    const views = new Map<string, ViewedPlace>();
-    for (const { id, cols, lines } of found) {
-      if (!lines.length) continue;
-      screens.set(id, readAgentScreen(cols, lines));
-      const view = viewedPlace(agentList(lines));
-      if (view) views.set(id, view);
-    }
-    this.#publish(screens, views);
+  #readOnce(wanted: (shell: Shell) => boolean): Promise<void> {
+    this.#readAt = Date.now();
+    this.#reading ??= this.#readAll(this.terminals.withAgents.filter(wanted)).finally(() => (this.#reading = null));
+    return this.#reading;
   }
 
-  /** Views watch both: what looks as before is not given to them again. */
-  #publish(screens: ReadonlyMap<string, AgentScreen>, views: ReadonlyMap<string, ViewedPlace>): void {
-    const read = JSON.stringify([...screens]);
-    if (read !== this.#lastScreens) {
-      this.#lastScreens = read;
-      this.screens = screens;
-    }
+  /** Output is counted before it is drawn: once nothing more comes, one more look is owed. */
+  #hasNews(shell: Shell): boolean {
+    const known = this.#readings.get(shell);
+    return !known?.isCertain || known.printed !== shell.printed;
+  }
+
+  async #readAll(shells: readonly Shell[]): Promise<void> {
+    const views = new Map<string, ViewedPlace>(this.views);
+    const look = async (shell: Shell) => {
+      const { printed, id } = shell;
+      const { cols, lines } = await tarvik.terminal.screen(id);
+      const list = agentList(lines);
+      const view = viewedPlace(list);
+      if (view) views.set(id, view);
+      else views.delete(id);
+      const screen = lines.length ? readAgentScreen(cols, lines) : null;
+      const rests = screen !== null && !screen.working && !screen.question && list === null;
+      const said = JSON.stringify([screen, rests]);
+      const known = this.#readings.get(shell);
+      this.#readings.set(shell, { printed, said, isCertain: known?.printed === printed });
+      // Views watch it: what says the same as before is not given to them again.
+      if (said !== known?.said || !shell.screen) shell.shows(screen, rests);
+    };
+    await Promise.all(shells.map(look));
+    const living = new Set(this.terminals.withAgents.map(({ id }) => id));
+    this.#publishViews(new Map([...views].filter(([id]) => living.has(id))));
+  }
+
+  #publishViews(views: ReadonlyMap<string, ViewedPlace>): void {
     const look = ({ type, name, depth }: ViewedPlace['row']) => [type, name, depth];
     const shown = JSON.stringify(
       [...views].map(([id, { row, over, sameName, sameClock }]) => [

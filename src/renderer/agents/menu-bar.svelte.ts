@@ -1,5 +1,4 @@
 /** What the program's status icon knows of the agents, and what is chosen in its menu. */
-import type { AgentScreen } from '../../shared/agent-screen.ts';
 import { agentState } from '../../shared/agent-screen.ts';
 import type { MenuBarAgent, MenuBarSnapshot } from '../../shared/menu-bar.ts';
 import { inside } from '../../shared/paths.ts';
@@ -51,7 +50,7 @@ export class MenuBar {
   }
 
   get #snapshot(): MenuBarSnapshot {
-    return agentSnapshot(this.worktrees.projectRows, this.terminals.withAgents, this.screens.screens);
+    return agentSnapshot(this.worktrees.projectRows, this.terminals.withAgents);
   }
 
   /** @param always also when nothing is new: the menu waits for it */
@@ -66,18 +65,16 @@ export class MenuBar {
 /** The agents as the panel lists their worktrees; last those that stand in none. */
 export function agentSnapshot(
   groups: readonly OpenProject[],
-  shells: readonly Pick<AgentShell, 'id' | 'cwd' | 'agent'>[],
-  screens: ReadonlyMap<string, AgentScreen>,
+  shells: readonly Pick<AgentShell, 'id' | 'cwd' | 'agent' | 'screen'>[],
 ): MenuBarSnapshot {
   const rows = groups.flatMap(({ name, rows }) => rows.map((row) => ({ project: name, row })));
-  const listed = shells.map(({ id, cwd, agent }): { place: number; agent: MenuBarAgent } => {
+  const listed = shells.map(({ id, cwd, agent, screen }): { place: number; agent: MenuBarAgent } => {
     const holding = rows.filter(({ row }) => inside(cwd, row.path));
     const deepest = Math.max(...holding.map(({ row }) => row.path.length));
     const held = holding.find(({ row }) => row.path.length === deepest);
     const project = held?.project ?? folderName(cwd);
     const worktree = held ? worktreeTitle(held.row) : folderName(cwd);
-    const screen = screens.get(id);
-    const { state } = agentState(agent, screen);
+    const { state } = agentState(agent, screen ?? undefined);
     return { place: held ? rows.indexOf(held) : Infinity, agent: { id, agent, project, worktree, state, ...screen } };
   });
   // Agents of one worktree keep the order of their shells.

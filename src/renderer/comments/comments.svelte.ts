@@ -88,7 +88,7 @@ export class Comments {
   });
 
   #hint(shell: string): string {
-    const screen = this.screens.screens.get(shell);
+    const screen = this.terminals.shell(shell)?.screen;
     if (screen?.question) return 'asks you';
     return screen?.working ? 'working' : screen?.latest || 'idle';
   }

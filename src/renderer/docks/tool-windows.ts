@@ -13,10 +13,12 @@ interface ToolWindow {
   beta?: true;
   /** A small dot on its button: something there wants to be seen. */
   dot?: (app: AppState) => Tone | null;
+  /** What the dot means, when it is more than news. */
+  says?: (app: AppState) => string | null;
 }
 
 const rows = {
-  worktrees: { side: 'left', title: 'Workspaces', icon: 'worktrees', dot: agentsAtWork },
+  worktrees: { side: 'left', title: 'Workspaces', icon: 'worktrees', dot: agentsAtWork, says: whoAsks },
   tasks: { side: 'left', title: 'Tasks' },
   pulls: { side: 'left', title: 'Pull Requests' },
 
@@ -32,7 +34,12 @@ const rows = {
 } as const satisfies Record<string, ToolWindow>;
 
 function agentsAtWork({ overview }: AppState): Tone | null {
+  if (overview.asks) return 'warn';
   return overview.busy ? 'accent' : null;
+}
+
+function whoAsks({ overview }: AppState): string | null {
+  return overview.asks ? 'an agent asks you' : null;
 }
 
 function changes({ git }: AppState): Tone | null {

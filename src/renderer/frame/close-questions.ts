@@ -11,13 +11,24 @@ function nameOf(agents: string[]): string | null {
 
 const confirmFor = (agents: string[]) => (agents.length === 1 ? 'Close and Stop Agent' : 'Close and Stop Agents');
 
-/** `agents` holds one id for each tab. */
-export function agentCloseQuestion(agents: string[], place: 'worktree' | 'chat' = 'worktree'): Question {
+/**
+ * @param agents one id for each tab
+ * @param resting none of them has anything under way
+ */
+export function agentCloseQuestion(
+  agents: string[],
+  place: 'worktree' | 'chat' = 'worktree',
+  resting = false,
+): Question {
   const one = agents.length === 1;
   const name = nameOf(agents);
-  const working = one
-    ? `${name ?? 'An agent'} is still working in it. Closing the tab stops the agent and anything it is in the middle of.`
-    : `${name ? `${name} is` : 'Agents are'} still working in them. Closing the tabs stops them and anything they are in the middle of.`;
+  const working = resting
+    ? one
+      ? `${name ?? 'An agent'} rests in it. Closing the tab ends it.`
+      : `${name ? `${name} rests` : 'Agents rest'} in them. Closing the tabs ends them.`
+    : one
+      ? `${name ?? 'An agent'} is still working in it. Closing the tab stops the agent and anything it is in the middle of.`
+      : `${name ? `${name} is` : 'Agents are'} still working in them. Closing the tabs stops them and anything they are in the middle of.`;
   let after = '';
   if (place === 'chat') after = `You can pick ${one ? 'it' : 'them'} up again from the Workspaces panel.`;
   else if (agents.every((agent) => agent === 'claude')) {
@@ -32,10 +43,12 @@ export function agentCloseQuestion(agents: string[], place: 'worktree' | 'chat' 
   };
 }
 
-export function projectCloseQuestion(project: string, agents: string[]): Question {
+export function projectCloseQuestion(project: string, agents: string[], resting = false): Question {
   const name = nameOf(agents);
-  const detail =
-    agents.length === 1
+  const one = agents.length === 1;
+  const detail = resting
+    ? `${one ? `${name ?? 'An agent'} rests` : `${agents.length} ${name ? `${name} agents` : 'agents'} rest`} in it. Closing the project ends ${one ? 'it' : 'them'}.`
+    : one
       ? `${name ?? 'An agent'} is still working in it. Closing the project stops the agent and anything it is in the middle of.`
       : `${agents.length} ${name ? `${name} agents` : 'agents'} are still working in it. Closing the project stops them and anything they are in the middle of.`;
   return { message: `Close ${project}?`, detail, confirm: confirmFor(agents) };

@@ -1,6 +1,10 @@
+import type { AgentScreen } from '../../shared/agent-screen.ts';
 import type { TerminalActivity, TerminalSession } from '../../shared/terminals.ts';
 import { inside } from '../../shared/paths.ts';
 import type { StoredShell } from './stored-shells.ts';
+
+const FIRST_REST_MS = 2_000;
+const LONGEST_BEGINNING_MS = 15_000;
 
 /** A shell that lives, and what runs in it as it was last read: `Terminals.look` reads that anew. */
 export class Shell {
@@ -22,10 +26,19 @@ export class Shell {
   conversation: string | null = null;
   /** What it was in the last launch, until its agent has taken up its conversation. */
   resuming = $state.raw<StoredShell | null>(null);
+  /** What its agent shows; null until that was read. */
+  screen = $state.raw<AgentScreen | null>(null);
+  /** Its agent is there, but has nothing under way and asks nothing. */
+  isResting = $state(false);
+  /** How much it has printed, in characters. */
+  printed = 0;
   /** How much it printed while it was off screen, in characters. Views watch `Terminals.unreadTick` instead. */
   unread = 0;
   /** When this page had it started, on its own clock; one that was there before it has always been. */
   startedAt = -Infinity;
+  /** Since when it, or the agent in it, has been drawing its first screen. */
+  #begunAt: number | null = null;
+  #printedAt = 0;
 
   constructor({ id, title, cwd }: TerminalSession, stored: StoredShell | null = null) {
     this.id = id;
@@ -42,12 +55,35 @@ export class Shell {
     const agentPid = found?.agentPid ?? null;
     const isOther = agent !== this.agent;
     if (isOther || (this.agentPid !== null && agentPid !== this.agentPid)) this.conversation = null;
+    if (isOther) this.shows(null);
+    if (isOther && agent !== null) this.begin();
     this.agent = agent;
     this.agentPid = agentPid;
     this.agentReads = found?.agentReads ?? false;
     this.foreground = found?.command ?? '';
     this.#folder = found?.folder ?? null;
     return isOther;
+  }
+
+  shows(screen: AgentScreen | null, isResting = false): void {
+    this.screen = screen;
+    this.isResting = isResting;
+  }
+
+  begin(): void {
+    this.#begunAt = this.#printedAt = performance.now();
+  }
+
+  /** Counts what it prints; answers whether that is news. Its first screen is none: that ends when it first rests. */
+  prints(characters: number): boolean {
+    const now = performance.now();
+    const rested = now - this.#printedAt > FIRST_REST_MS;
+    this.printed += characters;
+    this.#printedAt = now;
+    if (this.#begunAt === null || this.resuming) return !this.resuming;
+    if (!rested && now - this.#begunAt < LONGEST_BEGINNING_MS) return false;
+    this.#begunAt = null;
+    return true;
   }
 
   /** Where its work was at the last look, which need not be where its tab stands. */

@@ -125,7 +125,14 @@ export class Terminals {
     if (working.length === 0) return null;
     const agents = working.map(({ agent }) => agent);
     const place = working.every(({ id }) => this.isChatTerminal(id)) ? 'chat' : 'worktree';
-    return { question: agentCloseQuestion(agents, place), agents };
+    return {
+      question: agentCloseQuestion(
+        agents,
+        place,
+        working.every(({ isResting }) => isResting),
+      ),
+      agents,
+    };
   }
 
   shell(id: string | null): Shell | undefined {
@@ -155,8 +162,8 @@ export class Terminals {
   /** Runs for every chunk that any shell prints. */
   noteOutput(terminalId: string, characters: number): void {
     this.#quietSurveys = 0;
-    const shell = this.visibleTerminals.has(terminalId) ? undefined : this.shell(terminalId);
-    if (!shell) return;
+    const shell = this.shell(terminalId);
+    if (!shell?.prints(characters) || this.visibleTerminals.has(terminalId)) return;
     shell.unread += characters;
     this.unreadTimer ??= setTimeout(() => {
       this.unreadTimer = null;
@@ -347,6 +354,7 @@ export class Terminals {
     this.terminalError = null;
     const shell = new Shell(session);
     shell.startedAt = performance.now();
+    shell.begin();
     shell.resuming = resuming;
     this.shells = [...this.shells, shell];
     this.watchTerminals();

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { allGroups, makeGroup, makeSplit } from '../panes/layout-tree.ts';
 import { LAYOUT_KEY } from '../panes/stored-layout.ts';
+import { Shell } from './shell.svelte.ts';
 import { SHELLS_KEY } from './stored-shells.ts';
 import { newApp } from '../state/testing.ts';
 
@@ -47,14 +48,6 @@ test('the shells of the last launch start again once, those in front first', asy
   expect(started.slice(2).sort()).toEqual(['/a', '/c']);
   expect(tabs().flat().sort()).toEqual(['term-1', 'term-2', 'term-3', 'term-4']);
   expect([app.terminals.pendingShells.size, app.terminals.terminalError, tabs().length]).toEqual([0, null, 2]);
-
-  // What one prints until its agent is where it was is no news.
-  const shell = app.terminals.shell('term-1')!;
-  shell.resuming = { cwd: '/a', title: '', agent: 'claude', session: null };
-  app.terminals.noteOutput('term-1', 5);
-  expect(shell.unread).toBe(5);
-  app.terminals.resumed('term-1');
-  expect(shell.unread).toBe(0);
 });
 
 test('what is typed while a shell of the last launch is on its way reaches that shell', async () => {
@@ -110,4 +103,25 @@ test('a shell that ends before any was shown loses its tab', () => {
   app.start();
   end('term-1', 0);
   expect(app.terminals.shells).toEqual([]);
+});
+
+test('the first screen of a shell, and of an agent that begins in it, is no news', () => {
+  vi.useFakeTimers();
+  const shell = new Shell({ id: 't', title: 'sh', cwd: ROOT });
+  const isNews = (after: number) => (vi.advanceTimersByTime(after), shell.prints(10));
+  const runs = (agent: string) =>
+    shell.read({ id: 't', command: '', agent, agentPid: 1, agentReads: true, folder: null });
+  shell.begin();
+  expect([isNews(100), isNews(1_500), isNews(3_000), isNews(100)]).toEqual([false, false, true, true]);
+  runs('claude');
+  expect([isNews(100), isNews(1_500), isNews(3_000)]).toEqual([false, false, true]);
+  // It goes on with its conversation after a restart, however long that takes.
+  shell.resuming = { cwd: ROOT, title: 'sh', agent: 'claude', session: null };
+  runs('');
+  expect([isNews(5_000), isNews(20_000)]).toEqual([false, false]);
+  // One that works from its first moment on has something to say.
+  shell.resuming = null;
+  runs('claude');
+  expect(Array.from({ length: 20 }, () => isNews(1_000)).lastIndexOf(false)).toBe(13);
+  vi.useRealTimers();
 });

@@ -21,6 +21,9 @@ export class Overview {
   /** Something happens, or has been said unseen, in a checkout of any open project. */
   readonly busy = $derived.by(() => this.worktrees.projectRows.some(({ rows }) => this.isBusy(rows)));
 
+  /** An agent in any open project waits for an answer. */
+  readonly asks = $derived.by(() => this.worktrees.projectRows.some(({ rows }) => this.isAsking(rows)));
+
   constructor(
     private folder: Folder,
     private arrangement: Arrangement,
@@ -80,6 +83,10 @@ export class Overview {
   readonly chosen = $derived.by(
     () => this.folder.target?.row ?? this.newWorktrees.chosen ?? this.worktrees.activeWorktree?.path ?? null,
   );
+
+  isAsking(rows: WorktreeRow[]): boolean {
+    return rows.some((row) => this.terminals.agentsOn(row).some(({ screen }) => screen?.question));
+  }
 
   isBusy(rows: WorktreeRow[]): boolean {
     return rows.some((row) => {

@@ -53,7 +53,8 @@ export class Projects {
     const working = this.#shellsOf(path).filter(hasAgent);
     if (working.every(({ id }) => named.has(id))) return this.putAwayProject(path);
     const agents = working.map(({ agent }) => agent);
-    const question = projectCloseQuestion(this.worktrees.projectName(path), agents);
+    const resting = working.every(({ isResting }) => isResting);
+    const question = projectCloseQuestion(this.worktrees.projectName(path), agents, resting);
     const close = () => this.closeProject(path, new Set(working.map(({ id }) => id)));
     this.notice.ask({ question, agents, close });
   }

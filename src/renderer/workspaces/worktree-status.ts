@@ -7,8 +7,6 @@ export type WorktreeStatus = {
   id: string;
   label: string;
   tone: StatusTone;
-  /** Those that work there, only while one of them is what the row speaks of. */
-  agents?: string[];
 };
 
 export type WorkOnRow = {
@@ -25,12 +23,15 @@ const counted = (count: number, one: string, more: string) => (count === 1 ? one
 
 export function worktreeStatus(row: WorktreeRow, work: WorkOnRow): WorktreeStatus {
   const { summary } = row;
+  const agent = work.agents.length > 0 ? agentStatus(work) : null;
+  // Whoever waits for an answer is the only one that a person can help.
+  if (agent && work.screen?.question) return { id: 'agent', ...agent };
   if (row.prunable) return { id: 'missing', label: 'directory gone', tone: 'danger' };
   if (row.setupFailed) return { id: 'failed', label: 'setup failed', tone: 'danger' };
   if (row.settingUp) return { id: 'setup', label: 'setting up', tone: 'busy' };
   if (summary?.conflicted) return { id: 'conflict', label: 'conflicts', tone: 'danger' };
   if (summary?.operation) return { id: 'operation', label: `${summary.operation} in progress`, tone: 'warn' };
-  if (work.agents.length > 0) return { id: 'agent', ...agentStatus(work), agents: work.agents };
+  if (agent?.tone === 'busy') return { id: 'agent', ...agent };
   if (work.tasks > 0) return { id: 'running', label: counted(work.tasks, 'running', 'running'), tone: 'busy' };
   if (!summary) return { id: 'unknown', label: row.reading ? 'reading' : 'unreadable', tone: 'quiet' };
   if (summary.changed > 0) {
@@ -38,6 +39,7 @@ export function worktreeStatus(row: WorktreeRow, work: WorkOnRow): WorktreeStatu
   }
   if (work.movedTo !== null) return { id: 'moved', label: `agent moved to ${work.movedTo}`, tone: 'ready' };
   if (summary.ahead > 0) return { id: 'ahead', label: `${summary.ahead} to push`, tone: 'ready' };
+  if (agent) return { id: 'agent', ...agent };
   return { id: 'idle', label: 'clean', tone: 'quiet' };
 }
 
