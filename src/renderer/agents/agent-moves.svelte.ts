@@ -1,5 +1,6 @@
 /** Agents that carry their work on in another worktree: their shell goes with them, and the developer is asked. */
 import type { Notice } from '../frame/notice.svelte.ts';
+import { isRecord, readJson, writeText } from '../state/storage.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import {
@@ -28,9 +29,13 @@ type Path = {
   origin?: { cwd: string; pid: number | null };
 };
 
+/** What a reload does not forget, by shell. */
+const MOVES_KEY = 'tarvik.agents.moves';
+
 export class AgentMoves {
   moves = $state.raw<Moves>(new Map());
   readonly #paths = new WeakMap<Shell, Path>();
+  #stored = '{}';
 
   /** The move that the panel asks about: one at a time, on a row that can be seen. */
   readonly asked: { shell: string; move: AgentMove } | null = $derived.by(() => {
@@ -46,6 +51,30 @@ export class AgentMoves {
     conversations: Conversations,
   ) {
     conversations.located.add((folders) => this.#follow(folders));
+    this.#restore();
+  }
+
+  /** Their shells stand where they had gone: nobody is asked again about a move that was answered. */
+  #restore(): void {
+    const stored = readJson(MOVES_KEY);
+    for (const shell of this.terminals.shells) {
+      const known = isRecord(stored) ? stored[shell.id] : undefined;
+      if (!isRecord(known) || !isRecord(known.origin)) continue;
+      this.#paths.set(shell, { origin: { cwd: String(known.origin.cwd), pid: Number(known.origin.pid) } });
+      if (!isRecord(known.move)) continue;
+      const { from, to, stayed } = known.move;
+      const move = { from: String(from), to: String(to), stayed: stayed === true };
+      this.moves = new Map(this.moves).set(shell.id, move);
+    }
+  }
+
+  #store(): void {
+    const moved = this.terminals.shells.flatMap((shell) => {
+      const origin = this.#paths.get(shell)?.origin;
+      return origin ? [[shell.id, { origin, move: this.moves.get(shell.id) }]] : [];
+    });
+    const text = JSON.stringify(Object.fromEntries(moved));
+    if (text !== this.#stored && writeText(MOVES_KEY, text)) this.#stored = text;
   }
 
   /** The name of the worktree to which an agent of this one has gone. */
@@ -61,6 +90,7 @@ export class AgentMoves {
 
   async followAgent(shell: string): Promise<void> {
     this.moves = withoutMove(this.moves, shell);
+    this.#store();
     await this.agents.revealAgentShell(shell);
   }
 
@@ -68,6 +98,7 @@ export class AgentMoves {
   stayWithAgent(shell: string): void {
     const move = this.moves.get(shell);
     if (move) this.moves = new Map(this.moves).set(shell, { ...move, stayed: true });
+    this.#store();
   }
 
   /** @param folders where the agents say that they work */
@@ -107,6 +138,7 @@ export class AgentMoves {
     }
 
     this.moves = moves;
+    this.#store();
     if (!hasNews) return;
     void this.worktrees.refreshWorktrees();
     void this.worktrees.refreshOtherProjects();

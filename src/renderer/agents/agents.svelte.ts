@@ -92,16 +92,19 @@ export class Agents {
   }
 
   /** Goes on with an earlier conversation of a worktree; one that runs is not begun twice, for it would split. */
-  async resumeClaudeSession(worktree: WorktreeRow, { id, title, live }: ClaudeSession): Promise<void> {
+  async resumeClaudeSession(worktree: WorktreeRow, { id, title }: ClaudeSession): Promise<void> {
     if (!isSessionId(id)) return;
-    // What was listed a moment ago may have been picked already.
-    if (live || !this.claims.claim(id)) {
+    // What was listed a moment ago may have ended, or been picked already.
+    const [live] = await Promise.all([tarvik.agents.liveSessions().catch((): string[] => []), this.terminals.look()]);
+    if (live.includes(id) || !this.claims.claim(id)) {
       this.notice.flash(`"${title}" is still running.`);
-      await this.#visit(worktree.path);
-      return;
+      const holder = this.terminals.withAgents.find(({ conversation }) => conversation === id);
+      const shell = holder?.id ?? this.claims.shellOf(id);
+      return shell === null ? this.#visit(worktree.path) : this.revealAgentShell(shell);
     }
     const shell = await this.typeIntoNewShell(worktree, resumeLine(id), RESUMABLE_AGENT);
-    if (shell === null) return this.claims.release(id);
+    this.claims.hand(id, shell);
+    if (shell === null) return;
     await this.revealAgentShell(shell);
     this.notice.flash(`Resumed "${title}" in ${worktreeTitle(worktree)}`);
     void this.worktrees.refreshWorktrees();
@@ -132,7 +135,9 @@ export class Agents {
     if (!agent || this.agentsIn(row).length || !find()) return false;
     if (opening.session !== null) this.claims.claim(opening.session);
     const line = opening.session === null ? agent.command : resumeLine(opening.session);
-    return (await this.typeIntoNewShell(row, line, agent.id, true)) !== null;
+    const shell = await this.typeIntoNewShell(row, line, agent.id, true);
+    if (opening.session !== null) this.claims.hand(opening.session, shell);
+    return shell !== null;
   }
 
   // Shells in front

@@ -157,7 +157,7 @@ export class Conversations {
     }
     const session = sessionToResume(shell, running, newestFree(sessions, new Set([...running, ...claims.all])));
     if (session === null) return this.#stay(id);
-    claims.claim(session);
+    claims.hand(session, id);
     setTimeout(() => this.terminals.resumed(id), RESUME_VEIL_MS);
     const isBegun = await tarvik.agents.hasConversation(session).catch(() => true);
     await prompt;
@@ -193,6 +193,8 @@ export class Conversations {
     if (!newest || newest.live || !isSessionId(newest.id) || claims.all.has(newest.id)) return false;
     if (this.agents.agentsIn(row).length) return false;
     claims.claim(newest.id);
-    return (await this.agents.typeIntoNewShell(row, resumeLine(newest.id), RESUMABLE_AGENT)) !== null;
+    const shell = await this.agents.typeIntoNewShell(row, resumeLine(newest.id), RESUMABLE_AGENT);
+    claims.hand(newest.id, shell);
+    return shell !== null;
   }
 }

@@ -106,6 +106,38 @@ test('a conversation picked twice in the history goes on once', async () => {
   expect(typed).toEqual([`claude --resume ${OTHER}`]);
 });
 
+test('a conversation that runs comes to the front when it is picked, and goes on once its agent has quit', async () => {
+  const { app, typed, live } = startAgain();
+  const [, login] = app.worktrees.rows;
+  const pick = () => app.agents.resumeClaudeSession(login!, { id: OTHER, title: 'Login' } as never);
+  const shown = () => app.panes.activeTerminalId;
+  let running = true;
+  Object.assign(tarvik.terminal, {
+    activity: async () => [{ id: 'new-1', agent: running ? 'claude' : '', agentPid: running ? 7 : null }],
+  });
+  await pick();
+  await vi.advanceTimersByTimeAsync(3_000);
+  // Another tab is in front, and its record is not written yet.
+  await app.terminals.newTerminal({ root: app.sections.activeRoot || LOGIN });
+  await pick();
+  expect([shown(), typed.length]).toEqual(['new-1', 1]);
+  live.push(OTHER);
+  await app.terminals.look();
+  running = false;
+  live.length = 0;
+  await pick();
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(typed).toEqual([`claude --resume ${OTHER}`, `claude --resume ${OTHER}`]);
+});
+
+test('a project that wants no agent gets none, not even to go on with an earlier conversation', async () => {
+  const { app, typed } = startAgain();
+  Object.assign(tarvik.worktrees, { config: async () => ({ agent: '' }) });
+  expect(await app.agents.openWorktreeAgent(MAIN)).toBe(false);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(typed).toEqual([]);
+});
+
 test('an agent goes on also in a worktree that is listed while the one before is resumed', async () => {
   localStorage.setItem(RESUME_KEY, JSON.stringify([MAIN, LOGIN]));
   const { app, typed } = startAgain();
@@ -141,4 +173,17 @@ test('an agent that makes a worktree and works there is followed while nobody se
   await vi.advanceTimersByTimeAsync(60_000);
   expect(app.terminals.shells[0]!.cwd).toBe(LOGIN);
   expect(app.agentMoves.moves.get('term-1')).toMatchObject({ from: MAIN, to: LOGIN });
+
+  // Whoever stays is not asked again after a reload; when the agent quits, its shell is where it was.
+  app.sections.placeInSection(MAIN, { kind: 'terminal', id: 'term-1' });
+  app.agentMoves.stayWithAgent('term-1');
+  app.sections.persistLayout();
+  const next = newApp(bridge, [shell]);
+  next.terminals.watchTerminals();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(next.terminals.shells[0]!.cwd).toBe(LOGIN);
+  expect(next.agentMoves.moves.get('term-1')).toEqual({ from: MAIN, to: LOGIN, stayed: true });
+  Object.assign(running, { agent: '', agentPid: null });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([next.terminals.shells[0]!.cwd, next.agentMoves.moves.size]).toEqual([MAIN, 0]);
 });

@@ -56,13 +56,13 @@ export function nextAgentShells(
 
 type Opening = { agent: string; session: string | null };
 
-/** What a worktree opens with; null when its conversation goes on elsewhere, or nothing is installed. */
+/** What a worktree opens with; null when no agent is wanted, its conversation goes on elsewhere, or nothing is installed. */
 export function worktreeOpening(
   newest: { id: string; live: boolean } | undefined,
   installed: readonly string[],
   chosen: string,
 ): Opening | null {
-  if (newest?.live) return null;
+  if (chosen === '' || newest?.live) return null;
   if (newest && isSessionId(newest.id) && installed.includes(RESUMABLE_AGENT)) {
     return { agent: RESUMABLE_AGENT, session: newest.id };
   }

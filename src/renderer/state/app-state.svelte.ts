@@ -194,6 +194,7 @@ export class AppState extends Page {
     this.saving,
     this.terminals,
     this.conversations,
+    this.tasks,
     this.moves,
   );
   readonly projectIcons = new ProjectIcons();

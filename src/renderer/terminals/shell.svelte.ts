@@ -43,6 +43,7 @@ export class Shell {
   constructor({ id, title, cwd }: TerminalSession, stored: StoredShell | null = null) {
     this.id = id;
     this.title = title;
+    // After a reload it stands where its agent had gone.
     this.cwd = stored?.cwd ?? cwd;
     // Until the first look: a layout stored before it must not forget which agents run.
     this.agent = stored?.agent ?? null;

@@ -16,7 +16,6 @@ test('a stored list keeps what is sound in it', () => {
   expect(list.parseProjects(stored)).toEqual([
     { path: '/a', repository: null, collapsed: false, offerRepositories: true },
   ]);
-  expect(paths(list.parseProjects(many.map((path) => ({ path }))))).toEqual(many.slice(4));
 });
 
 describe('one repository is one project', () => {
@@ -41,7 +40,7 @@ describe('one repository is one project', () => {
     const replaced = list.replaceWithRepositories(open('/x', '/f', '/f/b'), '/f', ['/f/a', '/f/b', '/f/c', '/f/a']);
     expect(paths(replaced)).toEqual(['/x', '/f/a', '/f/c', '/f/b']);
     const full = list.replaceWithRepositories(open(...many.slice(0, 16)), '/3', ['/3/a', '/3/b']);
-    expect([paths(full)[3], full.length, paths(full).at(-1)]).toEqual(['/3/a', 16, '/14']);
+    expect([paths(full)[3], full.length, paths(full).at(-1)]).toEqual(['/3/a', 16, '/15']);
   });
 });
 

@@ -4,7 +4,8 @@ import type { WorktreeRow } from '../../shared/worktrees.ts';
 import { isRecord } from '../state/storage.ts';
 
 export const PROJECTS_KEY = 'tarvik.workspaces';
-const MAX_OPEN_PROJECTS = 16;
+/** So many are kept open; more only while something runs in all of them. */
+export const MOST_OPEN_PROJECTS = 16;
 
 export type ProjectEntry = {
   /** The folder as it was opened. */
@@ -71,7 +72,7 @@ export function addProject(list: ProjectEntry[], path: string, repository: strin
     (entry) => entry.path === path || (repository !== null && entry.repository === repository),
   );
   if (index >= 0) return learnRepository(list, index, repository);
-  return [...list, newEntry(path, repository)].slice(-MAX_OPEN_PROJECTS);
+  return [...list, newEntry(path, repository)];
 }
 
 /** Puts the repositories found inside a folder in its place; those already open stay where they are. */
@@ -81,8 +82,9 @@ export function replaceWithRepositories(list: ProjectEntry[], path: string, repo
   const others = list.filter((entry) => entry.path !== path);
   const known = new Set(others.flatMap((entry) => [entry.path, entry.repository]));
   const found = [...new Set(repositories)].filter((repository) => !known.has(repository));
-  const entries = found.map((repository) => newEntry(repository, repository));
-  return others.toSpliced(place, 0, ...entries).slice(0, MAX_OPEN_PROJECTS);
+  const room = Math.max(0, MOST_OPEN_PROJECTS - others.length);
+  const entries = found.slice(0, room).map((repository) => newEntry(repository, repository));
+  return others.toSpliced(place, 0, ...entries);
 }
 
 /** Two entries of one repository become one, at the earlier place. */

@@ -9,10 +9,12 @@ import { allGroups, type PaneItem, hasItem, pruneItems } from '../panes/layout-t
 import type { Sections } from '../panes/sections.svelte.ts';
 import { NO_ROOT } from '../panes/stored-layout.ts';
 import type { Folder } from '../state/folder.svelte.ts';
+import { isShell } from '../terminals/typed-lines.ts';
 import { hasAgent, type Shell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
+import type { Tasks } from '../tasks/tasks.svelte.ts';
 import type { Moves } from './moves.svelte.ts';
-import { closeTargets, removeProject, replaceWithRepositories } from './project-list.ts';
+import { closeTargets, MOST_OPEN_PROJECTS, removeProject, replaceWithRepositories } from './project-list.ts';
 import type { Worktrees } from './worktrees.svelte.ts';
 
 export class Projects {
@@ -25,8 +27,32 @@ export class Projects {
     private saving: Saving,
     private terminals: Terminals,
     private conversations: Conversations,
+    private tasks: Tasks,
     private moves: Moves,
-  ) {}
+  ) {
+    worktrees.added.add(() => void this.#makeRoom());
+  }
+
+  /** Of too many projects the oldest goes in which nothing runs; where all are busy, none does. */
+  async #makeRoom(): Promise<void> {
+    if (this.worktrees.openProjects.length <= MOST_OPEN_PROJECTS) return;
+    await this.terminals.look();
+    const idle = this.worktrees.openProjects.find(
+      ({ path }) => path !== this.worktrees.activeProject && !this.#isWorkedIn(path),
+    );
+    if (idle) await this.putAwayProject(idle.path);
+  }
+
+  #isWorkedIn(path: string): boolean {
+    const held = this.worktrees.heldByProject(path);
+    const owed = [...this.terminals.pendingShells.values()].some(({ cwd, agent }) => agent !== null && held(cwd));
+    const isBusy = ({ agent, resuming, foreground }: Shell) =>
+      agent !== null || resuming !== null || (foreground !== '' && !isShell(foreground));
+    const prefixes = this.worktrees.rowsFor(path).map(({ taskPrefix }) => taskPrefix);
+    const runs = (id: string) =>
+      prefixes.some((prefix) => (prefix === '' ? !/^(worktree|project):/.test(id) : id.startsWith(prefix)));
+    return owed || this.#shellsOf(path).some(isBusy) || this.tasks.runningTaskIds.some(runs);
+  }
 
   /** Has the repositories found in a folder in its place. */
   async openRepositoriesIn(path: string): Promise<void> {

@@ -187,6 +187,22 @@ describe('several projects', () => {
     expect(app.folder.workspace?.rootPath).toBe('/code/b');
   });
 
+  test('of too many projects the oldest goes in which nothing runs, and none while all are busy', async () => {
+    const folders = Array.from({ length: 18 }, (_, at) => `/code/${at}`);
+    const shells = folders.map((cwd) => ({ id: cwd, cwd, title: 'sh' }));
+    const idle = new Set(['/code/3', '/code/5']);
+    const activity = async () =>
+      folders.map((id) => ({ id, command: idle.has(id) ? 'bash' : 'node', agent: '', folder: id }));
+    const app = newApp({ openFolder, terminal: { activity } }, shells);
+    const open = () => app.worktrees.openProjects.map(({ path }) => path);
+    for (const folder of folders.slice(0, 17)) await app.moves.openFolder(folder);
+    await expect.poll(open).toEqual(folders.slice(0, 17).filter((path) => path !== '/code/3'));
+    idle.clear();
+    await app.moves.openFolder('/code/17');
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    expect(open()).toHaveLength(17);
+  });
+
   test('of two folders opened quickly the last one asked for wins', async () => {
     const app = newApp({ openFolder });
     let saved = () => {};

@@ -50,6 +50,8 @@ export type RowPull = BranchPull & { repo: GitHubRepo };
 const WATCH_MS = 3_000;
 /** The other projects are read with every third look at the one on screen. */
 const OTHERS_EVERY = 3;
+/** The main process reads no more at once. */
+const MOST_LISTED = 16;
 const NO_CONFIG: WorktreeConfig = { root: '', setup: '', agent: '' };
 
 export class Worktrees {
@@ -90,6 +92,8 @@ export class Worktrees {
   busy = $state(false);
   /** When the window was last come back to. */
   focusedAt = 0;
+  /** A project was opened that was not in the list. */
+  readonly added = new Listeners();
   /** The folder on screen is in no checkout that git knows: it may have gone. */
   readonly missed = new Listeners();
   #readingOthers = false;
@@ -180,6 +184,7 @@ export class Worktrees {
     }
     if (this.#ownerOf(root, repository) < 0) {
       this.setOpenProjects(addProject(this.openProjects, root, repository));
+      this.added.tell();
     }
     if (!this.#isCurrent(root, repository)) {
       const cached = [...this.otherRows.values()].find((rows) => checkoutOf(rows, root, repository)) ?? [];
@@ -299,7 +304,11 @@ export class Worktrees {
     if (this.#readingOthers || wanted.length === 0) return;
     this.#readingOthers = true;
     try {
-      const answers = await tarvik.worktrees.listFor(wanted.map((entry) => entry.path));
+      const paths = wanted.map((entry) => entry.path);
+      const parts = Array.from({ length: Math.ceil(paths.length / MOST_LISTED) }, (_, at) =>
+        tarvik.worktrees.listFor(paths.slice(at * MOST_LISTED, (at + 1) * MOST_LISTED)),
+      );
+      const answers = (await Promise.all(parts)).flat();
       const gone = await foldersGone(wanted.filter(({ repository }, at) => repository && answers[at]?.length === 0));
       const known = new Map(this.otherRows);
       let list = gone.reduce(withoutCheckout, this.openProjects);
