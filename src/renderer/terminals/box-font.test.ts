@@ -54,7 +54,7 @@ test('rounded corners stay in their cell and shades fill it evenly', () => {
 
 test('the font is whole: its length, its own checksum and that of each table', () => {
   const font = buildBoxFont();
-  expect(font.length).toBe(14_620);
+  expect(font.length).toBe(15_172);
   expect(checksum(font)).toBe(0xb1b0afba);
   const view = new DataView(font.buffer);
   for (let record = 12; record < 12 + 16 * 10; record += 16) {

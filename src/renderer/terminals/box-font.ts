@@ -1,5 +1,5 @@
 /** Makes a TrueType font of the box-drawing glyphs, in memory, and gives it to the page. */
-import { ADVANCE, ASCENT, BOX_RANGE, boxGlyph, clockwise, DESCENT, rowGeometry, UNITS } from './box-glyphs.ts';
+import { ADVANCE, ASCENT, BOX_RANGES, boxGlyph, clockwise, DESCENT, rowGeometry, UNITS } from './box-glyphs.ts';
 import type { Contour, RowGeometry } from './box-glyphs.ts';
 import { BOX_FONT_FAMILY } from './text.ts';
 
@@ -59,8 +59,8 @@ export function checksum(bytes: Uint8Array): number {
 }
 
 export function buildBoxFont(row: RowGeometry = rowGeometry()): Uint8Array<ArrayBuffer> {
-  const [first, last] = BOX_RANGE;
-  const drawn = Array.from({ length: last - first + 1 }, (_, at) => boxGlyph(first + at, row).map(clockwise));
+  const codes = BOX_RANGES.flatMap(([first, last]) => Array.from({ length: last - first + 1 }, (_, at) => first + at));
+  const drawn = codes.map((code) => boxGlyph(code, row).map(clockwise));
   // The first glyph stands for whatever the font lacks and is empty.
   const glyphs: Contour[][] = [[], ...drawn];
   const bounds = boundsOf(drawn.flat(2));
@@ -143,17 +143,28 @@ function head({ xMin, yMin, xMax, yMax }: Bounds): Writer {
     .u16(xMin, yMin, xMax, yMax, 0, 8, 2, 1, 0);
 }
 
-/** One run of characters onto the glyphs from 1 on, and the closing one that every such table has. */
+/** Each run of characters onto the next glyphs, from 1 on, and the closing one that every such table has. */
 function cmap(): Writer {
-  const [first, last] = BOX_RANGE;
+  const runs = [...BOX_RANGES, [0xffff, 0xffff] as const];
+  let glyph = 1;
+  const steps = BOX_RANGES.map(([first, last]) => {
+    const step = glyph - first;
+    glyph += last - first + 1;
+    return step;
+  });
+  const size = 2 * runs.length;
+  const depth = Math.floor(Math.log2(runs.length));
+  const search = 2 * 2 ** depth;
   return new Writer()
     .u16(0, 1, 3, 1)
     .u32(12)
-    .u16(4, 32, 0, 4, 4, 1, 0, last, 0xffff, 0, first, 0xffff, 1 - first, 1, 0, 0);
+    .u16(4, 16 + 4 * size, 0, size, search, depth, size - search)
+    .u16(...runs.map(([, last]) => last), 0, ...runs.map(([first]) => first))
+    .u16(...steps, 1, ...runs.map(() => 0));
 }
 
 function os2({ yMin, yMax }: Bounds): Writer {
-  const [first, last] = BOX_RANGE;
+  const [first, last] = [BOX_RANGES[0][0], BOX_RANGES.at(-1)![1]];
   return new Writer()
     .u16(4, ADVANCE, 400, 5, 0, 650, 700, 0, 140, 650, 700, 0, 480, 50, 250, 0)
     .u8(2, 0, 5, 9, 0, 0, 0, 0, 0, 0)
@@ -184,8 +195,9 @@ function names(): Writer {
 /** Never fails: without the font, lines are drawn by the next fonts of the terminal's list. */
 export async function installBoxFont(fonts: FontFaceSet = document.fonts): Promise<void> {
   try {
-    const range = BOX_RANGE.map((code) => code.toString(16).toUpperCase()).join('-');
-    const face = new FontFace(BOX_FONT_FAMILY, buildBoxFont(), { unicodeRange: `U+${range}` });
+    const hex = (code: number) => code.toString(16).toUpperCase();
+    const unicodeRange = BOX_RANGES.map(([first, last]) => `U+${hex(first)}-${hex(last)}`).join(', ');
+    const face = new FontFace(BOX_FONT_FAMILY, buildBoxFont(), { unicodeRange });
     fonts.add(await face.load());
   } catch (error) {
     console.error('Box drawing font', error);

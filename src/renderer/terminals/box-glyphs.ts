@@ -2,6 +2,7 @@
  * The outlines of box-drawing characters and block elements. They fill the terminal's whole row and reach a
  * little beyond it, so that lines of neighbouring cells and rows join, which those of text fonts do not.
  */
+import { SIGNS } from './sign-glyphs.ts';
 import { TERMINAL_FONT_SIZE, TERMINAL_LINE_HEIGHT } from './text.ts';
 
 export type Point = readonly [x: number, y: number];
@@ -10,7 +11,13 @@ export type Contour = Point[];
 /** The row's edges, pushed out by the overlap, and its centre line. */
 export type RowGeometry = { bottom: number; top: number; middle: number };
 
-export const BOX_RANGE = [0x2500, 0x259f] as const;
+/** The runs of characters that the font has, in their order. */
+export const BOX_RANGES = [
+  [0x23bf, 0x23bf],
+  [0x23f4, 0x23fa],
+  [0x2500, 0x259f],
+  [0x276f, 0x276f],
+] as const;
 export const UNITS = 1000;
 export const ASCENT = 1020;
 export const DESCENT = 300;
@@ -158,6 +165,8 @@ const SHADES = new Map<number, (column: number, row: number) => boolean>([
 ]);
 
 export function boxGlyph(code: number, row: RowGeometry = rowGeometry()): Contour[] {
+  const sign = SIGNS.get(code);
+  if (sign) return sign;
   const arms = ARMS.get(code);
   if (arms) return lines(arms, row);
   const double = DOUBLE[code - FIRST_DOUBLE];
