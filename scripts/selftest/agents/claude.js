@@ -3,7 +3,8 @@
  *
  * `makePrograms(folder, home)` (../fixture.js) puts it on the PATH. A test drives it as a person does, by typing:
  *
- *     ask Run this command? Yes / No     a numbered question, answered with the arrow keys and Enter
+ *     ask Run this command? Yes / No     a numbered question, answered with the arrow keys and Enter; lines that stand
+ *                                        over it end in " | ", as in "ask Bash command | rm -r out | Go on? Yes / No"
  *     pick Which one? First / Second     one without numbers
  *     work 5                             is busy for five seconds
  *     delegate reviewer: Check the file  starts a subagent; `delegate reviewer > helper: …` one below it
@@ -31,4 +32,12 @@ const files = new ClaudeFiles(args);
 files.hear({ args, cwd: process.cwd() });
 const role = args.find((arg) => arg in roles);
 if (role) await roles[role](args, files);
-else play(files, { spinner: '✻', bullet: '⏺', pointer: '❯' });
+else
+  play(files, {
+    head: [' ▐▛███▜▌   Claude Code', '▝▜█████▛▘  Opus 4.6'],
+    bullet: '⏺',
+    pointer: '❯',
+    working: (seconds) => `✻ Working… (${seconds}s · ↓ 1.2k tokens · esc to interrupt)`,
+    footer: '  ⏵⏵ accept edits on (shift+tab to cycle)',
+    way: ' Esc to cancel · Tab to amend',
+  });

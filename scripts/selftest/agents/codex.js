@@ -28,4 +28,12 @@ const files = {
 const args = process.argv.slice(2);
 files.hear({ args, cwd: process.cwd() });
 if (args[0] === 'mcp') manageCodexServers(args, home);
-else play(files, { spinner: '•', bullet: '•', pointer: '›' });
+else
+  play(files, {
+    head: ['>_ Codex', 'model: gpt-5-codex'],
+    bullet: '•',
+    pointer: '›',
+    working: (seconds) => `• Working (${seconds}s • esc to interrupt)`,
+    footer: '  ? for shortcuts   98% context left',
+    way: '  Press enter to confirm or esc to cancel',
+  });

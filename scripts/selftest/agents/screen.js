@@ -3,9 +3,9 @@ import { randomBytes } from 'node:crypto';
 
 const KEYS = /\x1b\[200~([^]*?)\x1b\[201~|\x1b[[O]([AB])|\x1b(?!\[2)|[\r\x03\x7f]|[^\x1b\r\x03\x7f]+/g;
 const PASTE_BEGINS = '\x1b[200~';
-const RULE = '─'.repeat(40);
+const rule = () => '─'.repeat(process.stdout.columns || 80);
 
-/** @param files what it reads and writes, as ClaudeFiles; `look` holds the characters by which it is known */
+/** @param files what it reads and writes, as ClaudeFiles; `look` holds the signs and lines by which it is known */
 export function play(files, look) {
   const { faults } = files;
   const said = [];
@@ -32,17 +32,18 @@ export function play(files, look) {
   ];
 
   function draw() {
-    const rows = [`Session in ${files.cwd ?? process.cwd()}`, ''];
+    const rows = [...look.head, `  ${files.cwd ?? process.cwd()}`, ''];
     const shown = subagents.find(({ id }) => id === viewed);
     if (shown) rows.push(`${look.bullet} Working on: ${shown.description}`, '');
-    else for (const text of said.slice(-6)) rows.push(`${look.bullet} ${text}`, '');
+    else for (const row of said.slice(-8)) rows.push(row, '');
     if (busy) {
       const seconds = Math.round((Date.now() - busy) / 1000);
-      rows.push(`${look.spinner} Working… (${seconds}s · esc to interrupt)`, '');
+      rows.push(look.working(seconds), '');
     }
-    if (question) rows.push(...drawQuestion(question, look.pointer));
+    if (question) rows.push(...drawQuestion(question, look));
     else {
-      rows.push(RULE, `${look.pointer} ${input.replaceAll('\n', '\n  ')}`, RULE, '  ? for shortcuts');
+      const footer = busy || said.length ? look.footer : '  ? for shortcuts';
+      rows.push(rule(), `${look.pointer} ${input.replaceAll('\n', '\n  ')}`, rule(), footer);
       if (subagents.some(({ finished }) => !finished)) rows.push('', ...entries().map(drawEntry));
     }
     const height = process.stdout.rows || 24;
@@ -63,12 +64,19 @@ export function play(files, look) {
     question = { text, choices, numbered, then, selected: 0 };
   };
 
+  let answer = 'I am on it.';
+  const say = (text) => {
+    answer = text;
+    said.push(`${look.bullet} ${text}`);
+  };
+
   function take(text) {
     files.hear({ took: text });
+    said.push(`${look.pointer} ${text.replaceAll('\n', '\n  ')}`);
     const [, verb, rest = ''] = /^(\w+) ?([^]*)$/.exec(text) ?? [];
     const asked = /^(.*?\?) (.+)$/.exec(rest);
     if ((verb === 'ask' || verb === 'pick') && asked) {
-      ask(asked[1], asked[2].split(' / '), verb === 'ask', (choice) => said.push(`You chose ${choice}`));
+      ask(asked[1], asked[2].split(' / '), verb === 'ask', (choice) => say(`You chose ${choice}`));
     } else if (verb === 'work') {
       busy = Date.now();
       const ticks = setInterval(draw, 500);
@@ -76,7 +84,7 @@ export function play(files, look) {
         () => {
           clearInterval(ticks);
           busy = null;
-          said.push('Done');
+          say('Done');
           draw();
         },
         Number(rest) * 1000,
@@ -93,9 +101,9 @@ export function play(files, look) {
       for (const subagent of subagents) files.noteSubagent(Object.assign(subagent, { finished: true }));
       pointed = viewed = null;
     } else {
-      said.push(`You said: ${text.replaceAll('\n', ' ')}`);
+      say(`You said: ${text.replaceAll('\n', ' ')}`);
     }
-    files.note(text, said.at(-1) ?? 'I am on it.');
+    files.note(text, answer);
   }
 
   function press(key, pasted) {
@@ -172,10 +180,13 @@ export function play(files, look) {
   }, faults.slow ?? 0);
 }
 
-function drawQuestion({ text, choices, numbered, selected }, pointer) {
+/** What it is about stands over the question, a line for each part between bars. */
+function drawQuestion({ text, choices, numbered, selected }, { pointer, way }) {
   const rows = choices.map((choice, index) => {
     const label = numbered ? `${index + 1}. ${choice}` : choice;
     return ` ${index === selected ? pointer : ' '} ${label}`;
   });
-  return [RULE, ` ${text}`, '', ...rows, '', ' Esc to cancel'];
+  const lines = text.split(' | ');
+  const about = lines.slice(0, -1).map((line, at) => (at === 0 ? ` ${line}` : `   ${line}`));
+  return [rule(), ...about, ...(about.length ? [''] : []), ` ${lines.at(-1)}`, ...rows, '', way];
 }

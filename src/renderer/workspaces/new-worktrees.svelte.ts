@@ -98,7 +98,8 @@ export class NewWorktrees {
     private typing: AgentTyping,
     private moves: Moves,
   ) {
-    folder.moved.add(({ sameRepository }) => {
+    folder.moved.add(({ root, sameRepository }) => {
+      if (root === this.offered) this.offered = null;
       if (!sameRepository) this.formOpen = false;
     });
   }

@@ -94,6 +94,8 @@ test('whoever writes elsewhere when it is ready stays there, and the card offers
   answer(done);
   await made;
   expect([app.folder.workspace?.rootPath, app.newWorktrees.offered]).toEqual(['/code/a', '/code/a-worktrees/new']);
+  await app.moves.goTo('/code/a-worktrees/new');
+  expect(app.newWorktrees.offered).toBeNull();
 });
 
 test('an agent gets its first task when the set-up has ended', async () => {

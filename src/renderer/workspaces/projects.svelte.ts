@@ -9,7 +9,7 @@ import { allGroups, type PaneItem, hasItem, pruneItems } from '../panes/layout-t
 import type { Sections } from '../panes/sections.svelte.ts';
 import { NO_ROOT } from '../panes/stored-layout.ts';
 import type { Folder } from '../state/folder.svelte.ts';
-import { isShell } from '../terminals/typed-lines.ts';
+import { isShell } from '../../shared/terminals.ts';
 import { hasAgent, type Shell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Tasks } from '../tasks/tasks.svelte.ts';
