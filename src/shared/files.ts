@@ -3,6 +3,8 @@ import type { Outcome } from './outcome.ts';
 export type MediaKind = 'image' | 'video' | 'audio';
 /** Which text a file held at one moment. */
 export type TextStamp = { len: number; modifiedMs: number; hash: string };
+/** What others wrote behind a text, and the stamp of both together. */
+export type Added = { text: string; stamp: TextStamp };
 export type FileContent = {
   path: string;
   content: string;

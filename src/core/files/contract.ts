@@ -1,4 +1,5 @@
 import type {
+  Added,
   DirectoryEntry,
   DiskChanges,
   FileContent,
@@ -7,6 +8,7 @@ import type {
   MediaKind,
   Saved,
   TextSearchOptions,
+  TextStamp,
 } from '../../shared/files.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 
@@ -18,6 +20,8 @@ export interface FilesCore {
   languageFor(path: string): string; // sync
 
   readFile(path: string, asText?: boolean): Promise<FileContent>;
+  /** What stands behind the text that was read before; null when the file is to be read whole. */
+  readAdded(path: string, before: TextStamp): Promise<Added | null>;
   saveFile(path: string, content: string, over?: string): Promise<Saved>;
   fileStamps(paths: string[]): Promise<FileStamp[]>;
   listDirectory(folder: string): Promise<DirectoryEntry[]>;

@@ -1,4 +1,5 @@
 /** Files as the editor sees them: read whole, written whole, and never over what somebody else has just written. */
+import { isAscii } from 'node:buffer';
 import { execFile } from 'node:child_process';
 import { randomBytes, webcrypto } from 'node:crypto';
 import { type BigIntStats, constants, renameSync, statSync } from 'node:fs';
@@ -6,7 +7,7 @@ import { access, type FileHandle, mkdir, open, rm, stat } from 'node:fs/promises
 import { basename, dirname, isAbsolute, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import type { FileContent, FileStamp, Saved, TextStamp } from '../../shared/files.ts';
+import type { Added, FileContent, FileStamp, Saved, TextStamp } from '../../shared/files.ts';
 import { Turns } from '../../shared/turns.ts';
 import { decode, encode, encodingOf } from './encodings.ts';
 import { failure, NO_PATH } from './failure.ts';
@@ -51,6 +52,33 @@ export async function readFile(path: string, asText?: boolean): Promise<FileCont
   } catch (error) {
     return { ...answer, error: failure(path, 'read', error) };
   }
+}
+
+/**
+ * What others wrote behind the text that was read before, as they do in a log: whoever shows a long text takes in just
+ * that. Null when anything else has changed, and the file is to be read whole.
+ */
+export async function readAdded(path: string, before: TextStamp): Promise<Added | null> {
+  const { bytes, stats } = await using(await open(path), async (file) => {
+    const stats = await file.stat({ bigint: true });
+    const isLonger = stats.isFile() && stats.size >= before.len && stats.size <= MAX_TEXT;
+    return { stats, bytes: isLonger ? wholeLetters(await wholeOf(file, Number(stats.size))) : Buffer.alloc(0) };
+  });
+  if (bytes.length < before.len) return null;
+  const [known, stamp] = await Promise.all([hashOf(bytes.subarray(0, before.len)), stampOf(bytes, stats)]);
+  const added = bytes.subarray(before.len);
+  const isText = isAscii(added) ? !added.includes(0) : encodingOf(bytes) === 'UTF-8';
+  return known === before.hash && isText ? { text: added.toString('utf8'), stamp } : null;
+}
+
+/** Without the beginning of a letter whose rest is still to be written. */
+function wholeLetters(bytes: Buffer): Buffer {
+  for (let back = 1; back <= Math.min(3, bytes.length); back++) {
+    const byte = bytes[bytes.length - back]!;
+    const length = byte >= 0xf0 ? 4 : byte >= 0xe0 ? 3 : byte >= 0xc0 ? 2 : 0;
+    if (length > 0 || byte < 0x80) return length > back ? bytes.subarray(0, -back) : bytes;
+  }
+  return bytes;
 }
 
 /**
@@ -239,10 +267,12 @@ const isSame = (one: BigIntStats, other: BigIntStats): boolean =>
   one.ino === other.ino && one.dev === other.dev && one.size === other.size && one.mtimeNs === other.mtimeNs;
 
 async function stampOf(bytes: Buffer, stats: BigIntStats): Promise<TextStamp> {
-  // Beside the main thread: a large file takes a while.
-  const hash = Buffer.from(await webcrypto.subtle.digest('SHA-1', bytes)).toString('base64');
-  return { len: bytes.length, modifiedMs: modifiedAt(stats), hash };
+  return { len: bytes.length, modifiedMs: modifiedAt(stats), hash: await hashOf(bytes) };
 }
+
+/** Beside the main thread: a large file takes a while. */
+const hashOf = async (bytes: Buffer): Promise<string> =>
+  Buffer.from(await webcrypto.subtle.digest('SHA-1', bytes)).toString('base64');
 
 /** As exact as a number can tell it. */
 const modifiedAt = ({ mtimeNs }: BigIntStats): number => Number(mtimeNs) / 1e6;

@@ -1,5 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process';
 import {
+  appendFileSync,
   chmodSync,
   existsSync,
   linkSync,
@@ -178,6 +179,35 @@ test('nothing that another program writes at the same time is lost', async () =>
   const lines = new Set((read('shared.txt') + late).split('\n'));
   expect(Array.from({ length: 100 }, (_, n) => `line ${n}`).filter((line) => !lines.has(line))).toEqual([]);
   expect(saves).toBeGreaterThan(0);
+});
+
+test('of a file that others only add to, the new part is read alone, in whole letters', async () => {
+  const log = at('log.txt');
+  writeFileSync(log, 'Grüße\n');
+  let { stamp } = await files.readFile(log);
+  const added = async (bytes: Buffer | string) => {
+    appendFileSync(log, bytes);
+    const more = await files.readAdded(log, stamp!);
+    if (more) ({ stamp } = more);
+    return more?.text ?? null;
+  };
+  const letter = Buffer.from('€');
+  expect(await added('one\n')).toBe('one\n');
+  expect(await added(letter.subarray(0, 2))).toBe('');
+  expect(await added(letter.subarray(2))).toBe('€');
+  // The stamp is that of the whole, and a save goes by it.
+  expect((await files.readFile(log)).stamp).toEqual(stamp);
+  expect(await files.saveFile(log, 'mine', stamp!.hash)).toMatchObject({ ok: true });
+
+  // Whatever else happened to it, it is to be read whole.
+  ({ stamp } = await files.readFile(log));
+  const changes = [() => writeFileSync(log, 'MINE and more'), () => writeFileSync(log, 'm'), () => rmSync(log)];
+  for (const change of changes) {
+    change();
+    expect(await files.readAdded(log, stamp!)).toBe(null);
+  }
+  writeFileSync(log, 'mine');
+  expect(await added(Buffer.from([0xff, 0]))).toBe(null);
 });
 
 test('whoever reads a file hears of its changes, wherever it lies', async () => {

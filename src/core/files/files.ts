@@ -5,7 +5,7 @@ import { inside } from '../../shared/paths.ts';
 import { createDirectory, createFile, paste, rename } from './changes.ts';
 import type { FilesCore } from './contract.ts';
 import { keepDeleted, restoreDeleted } from './deleted.ts';
-import { fileStamps, readFile, saveFile } from './documents.ts';
+import { fileStamps, readAdded, readFile, saveFile } from './documents.ts';
 import { OUTSIDE } from './failure.ts';
 import { languageFor, mediaFor } from './kinds.ts';
 import { listDirectory } from './listing.ts';
@@ -53,6 +53,10 @@ export const files: FilesCore = {
     // Whoever reads a file wants to see it change, from this moment on.
     if (typeof path === 'string' && isAbsolute(path)) followFile(path);
     return readFile(path, asText);
+  },
+  async readAdded(path, before) {
+    const isAsked = typeof path === 'string' && isAbsolute(path) && typeof before?.hash === 'string' && before.len >= 0;
+    return isAsked ? readAdded(path, before).catch(() => null) : null;
   },
   saveFile,
   fileStamps,

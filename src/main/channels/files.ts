@@ -32,6 +32,7 @@ export function documentHandlers({ native, workspace, media }: Root): Handlers<t
       const found = await native().readFile(filePath, isOn(asText));
       return found.media ? { ...found, media: { ...found.media, path: found.path, url: media.of(found.path) } } : found;
     },
+    readAdded: (filePath, before) => native().readAdded(filePath, before),
     fileStamps: (paths) => native().fileStamps(paths),
     saveFile: (filePath, content, over: unknown) => native().saveFile(filePath, content, textOf(over) ?? undefined),
   };

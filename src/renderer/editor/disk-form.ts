@@ -24,6 +24,11 @@ export class DiskForm {
     this.#ends = ends.every((end) => end === ends[0]) ? ends[0]! : ends;
   }
 
+  /** Every line ends with a line feed alone. */
+  get isPlain(): boolean {
+    return this.#ends === '\n';
+  }
+
   /** Keeps the line ends beside their lines. Changes come as the editor reports them, each on the text after the last. */
   follow(changes: readonly LineChange[]): void {
     let ends = this.#ends;

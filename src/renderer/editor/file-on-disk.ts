@@ -10,6 +10,10 @@ import { originOf } from './origin.ts';
 const READ_TO_WRITE = 15_000;
 /** Of a large file fewer earlier texts are kept: so many letters in all. */
 const REMEMBERED = 16_000_000;
+/** From so many bytes on only what was added to a file is read, where that is all that happened to it. */
+const LARGE = 100_000;
+/** After that it is left alone for so many times as long as it took: a log is written many times a second. */
+const RESTS = 5;
 /** So often in a row somebody else may be quicker. */
 const MAX_TRIES = 20;
 
@@ -19,6 +23,8 @@ export interface EditedText {
   flush(): void;
   /** Puts another text there, in one step that can be undone. */
   show(text: string): void;
+  /** Adds to its end what others added there; false when only the whole can be shown. */
+  append(text: string): boolean;
 }
 
 /**
@@ -31,6 +37,7 @@ export interface EditedText {
 export class FileOnDisk {
   #turns = new Turns();
   #nextLook: Promise<boolean> | null = null;
+  #restsUntil = 0;
   /** Which text of theirs stands against ours, as the person was told. */
   #told: string | null = null;
   /** The file as it was when there was no text in it to be had: it is read again only once it is another. */
@@ -51,14 +58,20 @@ export class FileOnDisk {
    */
   async look(now: FileStamp): Promise<boolean> {
     if (!this.#isStale(now)) return false;
-    this.#nextLook ??= this.#turns.next(async () => {
+    this.#nextLook ??= this.#lookInTurn(now);
+    return this.#nextLook;
+  }
+
+  async #lookInTurn(now: FileStamp): Promise<boolean> {
+    const rest = this.#restsUntil - performance.now();
+    if (rest > 0) await new Promise((resolve) => setTimeout(resolve, rest));
+    return this.#turns.next(async () => {
       this.#nextLook = null;
       const told = this.#told;
       // A look or a save before this one may have seen it.
-      if (this.#isStale(now)) await this.#look();
+      if (this.#isStale(now) && !(await this.#takeAdded(now))) await this.#look();
       return this.#told !== null && this.#told !== told;
     });
-    return this.#nextLook;
   }
 
   #isStale(now: FileStamp): boolean {
@@ -96,6 +109,23 @@ export class FileOnDisk {
     this.#past = [{ text, until: savedMs + READ_TO_WRITE }, ...this.#past].filter(
       (past) => past.until > savedMs && (room -= past.text.length) > 0,
     );
+  }
+
+  /** A log that grows is not read, compared and shown anew with each line, however long it is. */
+  async #takeAdded(now: FileStamp): Promise<boolean> {
+    const { tab } = this;
+    const { stamp } = tab;
+    const isClean = () => !tab.dirty && !tab.standing && tab.error === undefined;
+    if (!stamp || !isClean() || now.len < LARGE) return false;
+    const started = performance.now();
+    const added = await tarvik.readAdded(tab.path, { ...stamp }).catch(() => null);
+    this.#restsUntil = performance.now() + RESTS * (performance.now() - started);
+    // Somebody may have begun to type there.
+    if (!added || !isClean() || !this.text.append(added.text)) return false;
+    tab.content += added.text;
+    tab.baseline = tab.content;
+    tab.stamp = added.stamp;
+    return true;
   }
 
   async #look(insists = false): Promise<void> {

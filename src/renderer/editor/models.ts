@@ -45,9 +45,11 @@ export function fileText(model: Model): string {
   return forms.get(model)?.textFor(plain) ?? plain;
 }
 
+const editorsOf = (model: Model) => monaco.editor.getEditors().filter((code) => code.getModel() === model);
+
 /** Puts in what others wrote; nobody who writes or reads there loses the place. */
 export function replaceText(model: Model, content: string): void {
-  const shown = monaco.editor.getEditors().filter((code) => code.getModel() === model);
+  const shown = editorsOf(model);
   const carets = shown.flatMap((code) => code.getSelections() ?? []).filter((selection) => selection.isEmpty());
   const lines = model.getLinesContent();
   const changes = changedLines(lines, plainText(content).split('\n'));
@@ -56,14 +58,24 @@ export function replaceText(model: Model, content: string): void {
     lines,
     carets.map((caret) => caret.getPosition()),
   );
-  if (edits.length > 0) {
-    const letGo = shown.map(holdInSight);
-    const held = shown.map((code) => holdCarets(code, model, edits));
-    editByOthers(model, edits);
-    held.forEach((restore) => restore());
-    letGo.forEach((release) => release());
-  }
+  if (edits.length > 0) takeIn(model, edits, shown);
   forms.set(model, new DiskForm(content));
+}
+
+/** Whoever reads or types there stays where they are. */
+function takeIn(model: Model, edits: editor.IIdentifiedSingleEditOperation[], shown: readonly editor.ICodeEditor[]) {
+  const letGo = shown.map(holdInSight);
+  const held = shown.map((code) => holdCarets(code, model, edits));
+  editByOthers(model, edits);
+  held.forEach((restore) => restore());
+  letGo.forEach((release) => release());
+}
+
+function appendText(model: Model, text: string): boolean {
+  if (!forms.get(model)!.isPlain || text.includes('\r')) return false;
+  const range = monaco.Range.fromPositions(model.getFullModelRange().getEndPosition());
+  takeIn(model, [{ range, text }], editorsOf(model));
+  return true;
 }
 
 /** By itself an editor takes the caret along behind whatever comes in where it stands: the next letter would go there. */
@@ -113,6 +125,7 @@ export function modelFor({ path, content, language }: Pick<DocumentTab, 'path' |
   const text: OpenText = {
     read: () => fileText(model),
     replace: (text) => replaceText(model, text),
+    append: (text) => appendText(model, text),
     moveTo(path, language) {
       for (const list of [models, openTexts]) list.delete(place);
       place = path;

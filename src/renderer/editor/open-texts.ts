@@ -7,6 +7,8 @@ export interface OpenText {
   read(): string;
   /** Puts another text in its place, in one step that can be undone. */
   replace(text: string): void;
+  /** Adds to its end what others added there. False: its lines do not all end alike, and the whole is to be replaced. */
+  append(text: string): boolean;
   /** The file has another path now; the text and its undo stay. */
   moveTo(path: string, language: string): void;
   close(): void;

@@ -20,7 +20,7 @@ import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
 import type { Documents } from './documents.svelte.ts';
 import type { DocumentTab } from './documents.ts';
 import { FileOnDisk, isUnsaved, standingText } from './file-on-disk.ts';
-import { openTexts } from './open-texts.ts';
+import { type OpenText, openTexts } from './open-texts.ts';
 
 /** How long typing pauses before its text is copied out of the editor, and before the file is written. */
 const MIRROR_DELAY = 300;
@@ -148,16 +148,22 @@ export class Saving {
   #fileOf(tab: DocumentTab): FileOnDisk {
     const file =
       this.#files.get(tab) ??
-      new FileOnDisk(tab, { flush: () => this.flushBuffer(tab.id), show: (text) => this.#show(tab, text) });
+      new FileOnDisk(tab, {
+        flush: () => this.flushBuffer(tab.id),
+        show: (text) => this.#showIn(tab, (open) => open.replace(text)),
+        append: (text) => this.#showIn(tab, (open) => open.append(text)) ?? true,
+      });
     this.#files.set(tab, file);
     return file;
   }
 
-  #show(tab: DocumentTab, text: string): void {
-    if (this.documents.documentOf(tab.id) !== tab) return;
+  /** Changes what the editor has of a document, if it has it. */
+  #showIn<T>(tab: DocumentTab, change: (text: OpenText) => T): T | undefined {
+    const text = this.documents.documentOf(tab.id) === tab ? openTexts.get(tab.id) : undefined;
+    if (!text) return undefined;
     this.#showing = true;
     try {
-      openTexts.get(tab.id)?.replace(text);
+      return change(text);
     } finally {
       this.#showing = false;
     }
@@ -338,6 +344,7 @@ export class Saving {
   async preview(path: string): Promise<DocumentTab | null> {
     this.#previewed.push(path);
     await this.documents.ensureTab(path);
+    void this.reloadOpenFiles(new Set([path]));
     return this.documents.documentOf(path);
   }
 
@@ -455,6 +462,13 @@ export class Saving {
     if (media && tab.media && media.version !== tab.media.version) tab.media = media;
   }
 
+  /** What nobody sees and nobody has typed into is read once it is shown, however often it changes until then. */
+  #canWait(tab: DocumentTab): boolean {
+    if (tab.dirty || tab.standing || tab.error !== undefined || this.#previewed.includes(tab.id)) return false;
+    const fronts = this.sections.paneGroups.map(({ activeId }) => activeId);
+    return !fronts.some((front) => front === tab.id || this.documents.documentOf(front)?.file === tab.id);
+  }
+
   /** Compares open files with the disk, all of them for null, and takes in what others wrote. */
   async reloadOpenFiles(ids: Set<string> | null): Promise<void> {
     const concerned = this.documents.tabs.filter((tab) => ids === null || ids.has(tab.id));
@@ -463,8 +477,9 @@ export class Saving {
     if (open.length === 0) return;
     const stamps = await tarvik.fileStamps(open.map((tab) => tab.path)).catch(() => []);
     const isOpen = (tab: DocumentTab) => this.documents.documentOf(tab.id) === tab;
+    const isDue = (tab: DocumentTab, isThere: boolean) => isOpen(tab) && !(isThere && this.#canWait(tab));
     const conflicts = await Promise.all(
-      stamps.map((stamp, at) => isOpen(open[at]!) && this.#fileOf(open[at]!).look(stamp)),
+      stamps.map((stamp, at) => isDue(open[at]!, stamp.exists) && this.#fileOf(open[at]!).look(stamp)),
     );
     // What both wrote stands together only here.
     for (const tab of open) if (isOpen(tab) && isUnsaved(tab) && !this.#saveTimers.has(tab.id)) this.#saveSoon(tab.id);

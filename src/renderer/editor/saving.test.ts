@@ -32,6 +32,10 @@ const bridge = {
     const answer = { path, content: file?.text ?? '', languageId: 'plaintext' };
     return file ? { ...answer, stamp: stampOf(file) } : { ...answer, error: 'It is gone.' };
   },
+  async readAdded(path: string, { hash }: { hash: string }) {
+    const file = disk.files.get(path)!;
+    return file.text.startsWith(hash) ? { text: file.text.slice(hash.length), stamp: stampOf(file) } : null;
+  },
   async saveFile(path: string, text: string, over?: string) {
     await after(disk.writeTakes.shift());
     if (disk.refuses === path) return { ok: false, error: 'The disk is full.' };
@@ -62,6 +66,7 @@ function edit(path: string) {
       text = next;
       app.saving.noteEdit(path);
     },
+    append: (added) => (text += added) !== '',
     moveTo: () => {},
     close: () => openTexts.delete(path),
   });
@@ -554,6 +559,26 @@ test('a file shown twice is closed once without a question', async () => {
   app.panes.splitPane('right');
   app.tabs.closeTab('/a');
   expect([app.notice.closeQuestion, tabs(), dirty()]).toEqual([null, ['/a'], ['/a']]);
+});
+
+test('of a long log that grows only the new lines are read, and none while nobody sees it', async () => {
+  const [log] = await open('/log', '/b');
+  const long = Array.from({ length: 20_000 }, (_, at) => `line ${at}\n`).join('');
+  disk.reads = [];
+  writeOutside('/log', long);
+  await later(10);
+  expect([disk.reads, log!.text()]).toEqual([[], 'text']);
+  void app.documents.openFile('/log');
+  void app.saving.reloadOpenFiles(null);
+  await later(10);
+  expect([disk.reads, log!.text() === long]).toEqual([['/log'], true]);
+  writeOutside('/log', `${long}more\n`);
+  await later(10);
+  expect([disk.reads.length, log!.text().slice(-11), dirty()]).toEqual([1, '19999\nmore\n', []]);
+  log!.type('mine');
+  writeOutside('/log', `${long}more\nand more\n`);
+  await later(2_000);
+  expect(disk.files.get('/log')!.text).toContain('\nmore\nmine\nand more\n');
 });
 
 test('a file that is not there yet is shown once it is', async () => {

@@ -70,6 +70,7 @@ function type(name: string, text: string) {
   const open = {
     read: () => text,
     replace: () => {},
+    append: () => false,
     moveTo(path: string) {
       openTexts.delete(place);
       openTexts.set((place = path), open);

@@ -1,4 +1,5 @@
 import type {
+  Added,
   DirectoryEntry,
   DiskChanges,
   FileContent,
@@ -6,6 +7,7 @@ import type {
   FileStamp,
   Saved,
   TextSearchOptions,
+  TextStamp,
 } from '../files.ts';
 import type { LinkedPicture, PasteContents } from '../folder.ts';
 import type { Outcome } from '../outcome.ts';
@@ -24,6 +26,7 @@ export const documents = {
     filePath,
     asText === true,
   ]),
+  readAdded: request<(filePath: string, before: TextStamp) => Added | null>('files:added'),
   fileStamps: request<(paths: string[]) => FileStamp[]>('files:stamps'),
   saveFile: request<(filePath: string, content: string, over?: string) => Saved>('files:save'),
   onFilesChanged: event<(changes: DiskChanges) => void>('fs:changed'),
