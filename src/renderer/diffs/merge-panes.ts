@@ -25,6 +25,12 @@ const SIDE_OPTIONS: editor.IStandaloneEditorConstructionOptions = {
   scrollbar: { ...EDITOR_OPTIONS.scrollbar, vertical: 'hidden', handleMouseWheel: false },
 };
 
+const ARIA_LABELS: Record<SideName | 'result', string> = {
+  ours: 'Left side',
+  theirs: 'Right side',
+  result: 'Result of the merge',
+};
+
 /** Shown of a side around its half of the conflict: one above it, two below. */
 const CONTEXT_LINES = 3;
 
@@ -51,6 +57,9 @@ export class MergePanes {
         stickyScroll: { enabled: false },
         // The edge of a conflict is no part of the number.
         lineNumbersMinChars: Math.max(3, String(model.getLineCount()).length + 1),
+        // Tab leads on to what settles the conflict.
+        tabFocusMode: true,
+        ariaLabel: ARIA_LABELS[name],
         ...options,
         model,
       });

@@ -48,7 +48,7 @@ const REMOVED_LINE: Pair = ['#902d2926', '#c9444414'];
 const COLORS: Record<string, Pair> = {
   'editor.background': SURFACE,
   'editor.foreground': TEXT,
-  'editorLineNumber.foreground': ['#555960', '#b4b9c1'],
+  'editorLineNumber.foreground': ['#6e737b', '#858b95'],
   'editorLineNumber.activeForeground': ['#a8adb5', '#525760'],
   'editorCursor.foreground': TEXT,
   'editor.selectionBackground': ['#ffffff1f', `${ACCENT[1]}38`],

@@ -37,7 +37,7 @@ export class Tasks {
     tarvik.onTaskBatch((batch) => this.applyTaskBatch(batch));
   }
 
-  readonly ended = new Listeners<[taskId: string]>();
+  readonly ended = new Listeners<[taskId: string, end: TaskEnd]>();
 
   tasks = $state.raw<TaskRow[]>([]);
   /** What the page believes to run, in the order it was started; an id that was started twice stands twice. */
@@ -179,7 +179,7 @@ export class Tasks {
     }
     // Builds and hooks change files.
     this.git.refreshSoon();
-    this.ended.tell(taskId);
+    this.ended.tell(taskId, end);
   }
 
   /** Tarvik itself speaks, into the console of the task's checkout. */

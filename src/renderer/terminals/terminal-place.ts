@@ -1,5 +1,6 @@
 import { FitAddon } from '@xterm/addon-fit';
 import type { Terminal } from '@xterm/xterm';
+import { readAloud } from './read-aloud.ts';
 
 const SMALLEST = 2;
 /** While a seam moves, a terminal takes its new size this often: every time it and its shell draw all they show. */
@@ -20,6 +21,7 @@ export class TerminalPlace {
   ) {
     this.host.className = 'terminal-host';
     terminal.loadAddon(this.#fit);
+    readAloud(terminal, this.host);
   }
 
   get seen(): boolean {

@@ -106,7 +106,7 @@ test('an agent gets its first task when the set-up has ended', async () => {
   const taken = () => typed.filter((text) => text !== 'claude\r');
   for (const taskId of ['worktree:other:setup', 'worktree:new:setup']) {
     expect(taken()).toEqual([]);
-    app.tasks.ended.tell(taskId);
+    app.tasks.ended.tell(taskId, { taskId, code: 0, cancelled: false });
     await vi.advanceTimersByTimeAsync(10_000);
   }
   expect(taken()).toEqual([DRAFT.task, '\r']);
