@@ -37,7 +37,14 @@ export async function rollback(
   const written = await writeFromIndex(repository, held);
   if (!written.ok) return written;
   const after = await keepFiles(repository, files);
-  const replaced = files.map((path, at) => ({ path, before: before[at]!, after: after[at]! }));
+  // Somebody may have written right behind git: that is nothing of ours, and no undo writes over it.
+  const overtaken = new Set(await repository.readNames(['diff-files', '--name-only', '-z']));
+  const others = { mode: '100644', blob: repository.noObject };
+  const replaced = files.map((path, at) => ({
+    path,
+    before: before[at]!,
+    after: overtaken.has(path) ? others : after[at]!,
+  }));
   return { ok: true, replaced };
 }
 
