@@ -37,10 +37,11 @@ export class AgentScreens {
     });
   }
 
-  /** The screen that speaks for a worktree: of an agent that asks, else of the first one. */
+  /** The screen that speaks for a worktree: of an agent that asks, else of one at work, else of the first. */
   agentScreenIn(row: { path: string }): { terminalId: string; screen: AgentScreen } | null {
     const here = this.terminals.agentsOn(row).flatMap(({ id, screen }) => (screen ? [{ terminalId: id, screen }] : []));
-    return here.find(({ screen }) => screen.question) ?? here[0] ?? null;
+    const speaks = (what: 'question' | 'working') => here.find(({ screen }) => screen[what]);
+    return speaks('question') ?? speaks('working') ?? here[0] ?? null;
   }
 
   #begin(): void {

@@ -1,4 +1,5 @@
 /** The checkouts that the window has stood in, and the one on screen. */
+import { SvelteMap } from 'svelte/reactivity';
 import type { Docks } from '../docks/docks.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import { Listeners } from '../state/listeners.ts';
@@ -6,6 +7,7 @@ import { Checkout } from './checkout.svelte.ts';
 import { Draft } from './draft.svelte.ts';
 import { Floor } from './floor.ts';
 import type { Reports } from './reports.svelte.ts';
+import type { Work } from './work.svelte.ts';
 
 /** The least time between reads that nobody asked for. */
 const REFRESH_FLOOR = 1_000;
@@ -28,7 +30,7 @@ export class Git {
 
   /** The one on screen. Whoever begins something takes it first: the window may move on meanwhile. */
   here = $state.raw(this.#new(null, tarvik));
-  readonly #checkouts = new Map<string | null, Checkout>([[null, this.here]]);
+  readonly #checkouts = new SvelteMap<string | null, Checkout>([[null, this.here]]);
 
   #at(root: string | null): Checkout {
     const checkout = this.#checkouts.get(root) ?? this.#new(root, this.folder.here);
@@ -41,6 +43,12 @@ export class Git {
       if (failure === null) this.refreshed.tell(checkout);
       else this.reports.fail('Read status', failure, undefined, requests);
     });
+  }
+
+  /** What git does in a checkout that the window has left; null for the one on screen, which says so itself. */
+  elsewhere(root: string): Work | null {
+    const checkout = this.#checkouts.get(root);
+    return checkout && checkout !== this.here ? checkout.work : null;
   }
 
   /** Its folder was removed: another one may take its place. */

@@ -249,7 +249,9 @@ export class NewWorktrees {
 
   /** After its set-up: the agent's first tests would fail, and it would install the same things beside it. */
   async #giveTask(worktree: WorktreeRow, shell: string, owed: FirstTask): Promise<void> {
-    await this.setupOf(worktree);
+    const setup = this.setupOf(worktree);
+    if (setup) this.notice.flash(`${worktreeTitle(worktree)} gets its task once it is set up`);
+    await setup;
     const settled = (outcome: string) => void this.#settle(owed, outcome === 'sent');
     const outcome = await this.typing.handToAgent(shell, owed.task, TASK_PATIENCE, { lasting: true, settled });
     const title = worktreeTitle(worktree);
