@@ -7,6 +7,7 @@ import { folderOf, nameOf } from '../files/paths.ts';
 import { allActions } from '../keymap/global-actions.ts';
 import { keymap } from '../keymap/keymap.svelte.ts';
 import { app } from '../state/app.ts';
+import { pastedPlace } from './pasted-place.ts';
 import { hasWords } from './has-words.ts';
 
 export type PaletteItem = {
@@ -74,10 +75,10 @@ export function recentItems(query: string): PaletteItem[] {
     .map((path) => fileItem(path));
 }
 
-/** A line behind the name, as compilers and agents write it, is where the file opens. */
+/** A line that was pasted with the name is where the file opens. */
 export function foundItems(matches: readonly FileMatch[], query: string): PaletteItem[] {
-  const [, line, column] = /:(\d+)(?::(\d+))?:?$/.exec(query.trim()) ?? [];
-  const place = line === undefined ? undefined : { line: Number(line), ...(column && { column: Number(column) }) };
+  const { line, column } = pastedPlace(query);
+  const place = line === undefined ? undefined : { line, ...(column !== undefined && { column }) };
   return matches.slice(0, SHOWN).map(({ path, relative }) => fileItem(path, relative, place));
 }
 

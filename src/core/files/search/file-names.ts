@@ -1,4 +1,6 @@
 import { existsSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { basename, relative, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { FileMatch } from '../../../shared/files.ts';
 import { inside } from '../../../shared/paths.ts';
@@ -35,7 +37,9 @@ export class FileNames {
     const lists = await Promise.all(this.#only(roots).map((root) => this.#namesOf(root)));
     const found = await Promise.all(lists.map((names) => names.search(query, limit)));
     const best = found.length === 1 ? found[0]! : found.flat().sort((a, b) => b.worth - a.worth);
-    return best.slice(0, limit).map(({ match }) => match);
+    const matches = best.map(({ match }) => match);
+    const named = await fileAt(roots, query.trim());
+    return (named ? [named, ...matches.filter(({ path }) => path !== named.path)] : matches).slice(0, limit);
   }
 
   async named(roots: string[], names: string[], perName: number): Promise<FileMatch[][]> {
@@ -66,6 +70,16 @@ export class FileNames {
     if (!list.next) return list.names!;
     return list.names ? Promise.race([list.next, delay(PATIENCE, list.names)]) : list.next;
   }
+}
+
+/** A whole path means its file, also one that git ignores. */
+async function fileAt(roots: string[], query: string): Promise<FileMatch | null> {
+  for (const root of roots) {
+    const path = resolve(root, query);
+    const isFile = inside(path, root) && (await stat(path).catch(() => null))?.isFile();
+    if (isFile) return { path, relative: relative(root, path), name: basename(path) };
+  }
+  return null;
 }
 
 /** Whether a path is as the list has it: there or not there. What is ignored changes with its rules. */

@@ -10,10 +10,21 @@ export function masksFor(fileMask: string): { args: string[]; rules?: string } {
   const excluded = masks.filter((mask) => mask.startsWith('!'));
   const included = masks.filter((mask) => !mask.startsWith('!'));
   const args = excluded.map((mask) => `--glob=${mask}`);
-  if (!included.some((mask) => mask.includes('/'))) {
+  if (!included.some((mask) => mask.includes('/') || isWhole(mask))) {
     if (included.length > 0) args.push(...included.map((mask) => `--type-add=mask:${mask}`), '--type=mask');
     return { args };
   }
-  const rules = included.map((mask) => `!${mask.replace(/^\.\//, '/').replace(/\/$/, '/**')}`);
-  return { args: [...args, '--ignore-file=/dev/stdin'], rules: ['*', '!*/', ...rules, ''].join('\n') };
+  return {
+    args: [...args, '--ignore-file=/dev/stdin'],
+    rules: ['*', '!*/', ...included.flatMap(rulesOf), ''].join('\n'),
+  };
+}
+
+/** Without anything that stands for other letters: a file's name, or that of a folder with all in it. */
+const isWhole = (mask: string): boolean => !/[*?[{]/.test(mask);
+
+function rulesOf(mask: string): string[] {
+  const path = mask.replace(/^\.\//, '/').replace(/\/$/, '');
+  if (!isWhole(mask)) return [`!${mask.endsWith('/') ? `${path}/**` : path}`];
+  return [`!${path}`, `!${path.includes('/') ? '' : '**/'}${path}/**`];
 }

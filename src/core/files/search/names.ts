@@ -57,10 +57,12 @@ export class Names {
     return { path: `${this.root}/${relative}`, relative, name: relative.slice(this.#names[at]) };
   }
 
-  /** Paths are pasted as others write them: whole, from a folder on, with a line behind them. */
+  /** Paths are pasted as others write them: whole, from a folder on, or as a diff names its two sides. */
   #plain(typed: string): string {
-    const text = typed.trim().replace(/(?::\d+){1,2}:?$/, '');
-    return text.startsWith(`${this.root}/`) ? text.slice(this.root.length + 1) : text.replace(/^(?:\.\/)+/, '');
+    const text = typed.trim();
+    if (text.startsWith(`${this.root}/`)) return text.slice(this.root.length + 1);
+    const path = text.replace(/^(?:\.{1,2}\/)+/, '');
+    return /^[ab]\/./.test(path) && !this.has(path[0]!) ? path.slice('a/'.length) : path;
   }
 
   /** The best answers to a query, with what each is worth. */

@@ -56,6 +56,9 @@ describe('text', () => {
       [{ query: 'greet', fileMask: '*.{json,yml}, *.log' }, everywhere.slice(0, 2)],
       [{ query: 'greet', fileMask: '*.ts,!deep.*' }, everywhere.slice(2, 5)],
       [{ query: 'greet', fileMask: 'src/**, dist/**' }, everywhere.slice(2)],
+      [{ query: 'greet', fileMask: 'a, dist' }, everywhere.slice(5)],
+      [{ query: 'greet', fileMask: 'src/a/' }, everywhere.slice(5)],
+      [{ query: 'greet', fileMask: 'b.ts' }, everywhere.slice(2, 5)],
       [{ query: '' }, []],
     ];
     for (const [options, expected] of cases)
@@ -74,6 +77,22 @@ describe('text', () => {
         expect(text.length).toBeLessThanOrEqual(500);
         expect(Buffer.from(text).toString()).toBe(text);
       }
+  });
+
+  test('a letter is found whether it was written as one byte or as several', async () => {
+    write('new.txt', 'in München, 鐀\n');
+    write('old.txt', Buffer.from('in M\xfcnchen, caf\xe9, (\xdcber)', 'latin1'));
+    const cases: [Partial<TextSearchOptions>, string[]][] = [
+      [{ query: 'München' }, ['new.txt:1:4', 'old.txt:1:4']],
+      [{ query: 'MÜNCHEN' }, ['new.txt:1:4', 'old.txt:1:4']],
+      [{ query: 'MÜNCHEN', caseSensitive: true }, []],
+      [{ query: 'mün\\w+', regex: true }, ['new.txt:1:4', 'old.txt:1:4']],
+      [{ query: 'é' }, ['old.txt:1:16']],
+      [{ query: '(über)' }, ['old.txt:1:19']],
+    ];
+    for (const [options, expected] of cases)
+      expect([options, places(await find(options))]).toEqual([options, expected]);
+    expect((await find({ query: 'über' })).results[0]!.matches[0]!.text).toBe('in München, café, (Über)');
   });
 
   test('a broken question, too many answers, and a question that came too late', async () => {
@@ -107,6 +126,11 @@ test('names', async () => {
   expect((await search('mact'))[0]).toBe('app/MainActivity.kt');
   expect((await search('main/act'))[0]).toBe('app/main/Activity.kt');
   expect(await search('zzz')).toEqual([]);
+  write('.gitignore', '.env.local\n');
+  write('.env.local');
+  for (const typed of ['.env.local', `${root}/.env.local`, './.env.local'])
+    expect(await search(typed)).toEqual(['.env.local']);
+  expect((await search('b/app/main/Activity.kt'))[0]).toBe('app/main/Activity.kt');
 
   const id = await files.watchStart(root);
   write('new/main.ts');

@@ -1,6 +1,8 @@
+import { isUtf8 } from 'node:buffer';
 import type { ChildProcess } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import type { TextSearchOptions, TextSearchResult } from '../../../shared/files.ts';
+import { decode as decodeBytes, encode } from '../encodings.ts';
 import { languageFor } from '../kinds.ts';
 import { byPlace } from '../order.ts';
 import { masksFor } from './masks.ts';
@@ -67,16 +69,48 @@ export class TextSearch {
 }
 
 function argumentsFor({ query, caseSensitive, wholeWord, regex }: TextSearchOptions): string[] {
-  const overLines = regex ? withAnyLineEnd(query) : query;
+  const inBytes = withOldLetters(query, regex, caseSensitive);
+  const overLines = regex ? withAnyLineEnd(inBytes ?? query) : (inBytes ?? query);
   return [
     '--json',
     '--crlf',
-    regex ? '--engine=auto' : '--fixed-strings',
+    regex ? '--engine=auto' : inBytes ? '--engine=default' : '--fixed-strings',
     caseSensitive ? '--case-sensitive' : '--ignore-case',
     ...(wholeWord ? ['--word-regexp'] : []),
     ...(overLines !== query ? ['--multiline'] : []),
     `--regexp=${overLines}`,
   ];
+}
+
+/** What only the slower kind of expression knows; bytes it does not. */
+const LOOKS_AROUND = /\(\?<?[=!]|\\[1-9k]/;
+
+/**
+ * Files from before Unicode hold a letter like "ü" as one byte. An expression that finds both; null where there is
+ * nothing to add.
+ */
+function withOldLetters(query: string, regex: boolean, caseSensitive: boolean): string | null {
+  if (!/[^\0-\x7f]/.test(query) || (regex && LOOKS_AROUND.test(query))) return null;
+  const expression = regex
+    ? query
+    : query.replace(/[\\^$.*+?()[\]{}|#&~\s-]/g, (sign) => (sign === ' ' ? sign : `\\${sign}`));
+  return expression.replace(/\\.|\[(?:\\.|[^\]])*\]|[^\0-\x7f]/gu, (part) => {
+    if (part.startsWith('\\') || part.startsWith('[')) return part;
+    const letters = caseSensitive ? [part] : [...new Set([part, part.toLowerCase(), part.toUpperCase()])];
+    const bytes = letters.flatMap((letter) => oldByteOf(letter) ?? []);
+    return bytes.length === 0
+      ? part
+      : `(?:${[part, ...bytes.map((byte) => `(?-u:\\x${byte.toString(16)})`)].join('|')})`;
+  });
+}
+
+function oldByteOf(letter: string): number | null {
+  try {
+    const bytes = encode(letter, 'Windows-1252');
+    return bytes.length === 1 ? bytes[0]! : null;
+  } catch {
+    return null;
+  }
 }
 
 /** In the editor every line ends with the same sign; on disk it may be two. */
@@ -137,7 +171,8 @@ class Findings {
     const relative = decode(report.data.path).slice('./'.length);
     const path = `${root}/${relative}`;
     // An expression that fits nothing at all fits everywhere: one such hit stands for the line.
-    const hits = submatches.filter((hit) => hit.end > hit.start);
+    const hits = submatches.filter((hit) => hit.end > hit.start && !isPartOfLetter(lines, hit));
+    if (hits.length === 0 && submatches.some((hit) => hit.end > hit.start)) return;
     const kept = (hits.length > 0 ? hits : submatches.slice(0, 1)).slice(0, MAX_MATCHES - this.#matches);
     this.#matches += Math.max(hits.length, 1);
     if (kept.length === 0) return;
@@ -166,13 +201,19 @@ class Findings {
 }
 
 const decode = (part: Encoded): string =>
-  'text' in part ? part.text : Buffer.from(part.bytes, 'base64').toString('utf8');
+  'text' in part ? part.text : decodeBytes(Buffer.from(part.bytes, 'base64'), 'Windows-1252');
+
+/** One byte of an old letter may also begin a newer one. */
+function isPartOfLetter(lines: Encoded, { start, end }: { start: number; end: number }): boolean {
+  if (!('text' in lines) || Buffer.byteLength(lines.text) === lines.text.length) return false;
+  return !isUtf8(Buffer.from(lines.text).subarray(start, end));
+}
 
 /** ripgrep counts bytes, the editor UTF-16 units. */
 function matchesIn(lines: Encoded, line: number, hits: { start: number; end: number }[]): Match[] {
   const whole = decode(lines);
   const isAscii = 'text' in lines && Buffer.byteLength(whole) === whole.length;
-  const bytes = isAscii ? null : 'text' in lines ? Buffer.from(whole) : Buffer.from(lines.bytes, 'base64');
+  const bytes = isAscii || 'bytes' in lines ? null : Buffer.from(whole);
   const units = (from: number, to: number) => (bytes ? bytes.toString('utf8', from, to).length : to - from);
   let at = 0;
   let before = 0;
