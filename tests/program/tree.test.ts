@@ -86,6 +86,10 @@ test('files come, change their names and places, go and come back by keyboard al
   await page.keyboard.type('let a = 1;');
   await press('Control+S');
   await expect.poll(() => read('fresh.ts')).toBe('let a = 1;');
+  // What was written there since is no part of having made it.
+  await press('Alt+1', 'Control+Z');
+  await says('fresh.ts has been written to since it was made, so it stays.');
+  expect(read('fresh.ts')).toBe('let a = 1;');
 });
 
 test('a click leaves the keys to the tree; Enter, F4 and a double click go into the text', async () => {

@@ -1,6 +1,6 @@
 /** New files and folders, new names, copies and moves. Nothing that exists is ever overwritten. */
-import { constants, lstatSync, renameSync } from 'node:fs';
-import { chmod, cp, lstat, mkdir, open, rm } from 'node:fs/promises';
+import { constants, lstatSync, renameSync, type Stats } from 'node:fs';
+import { chmod, cp, lstat, mkdir, open, readdir, rm } from 'node:fs/promises';
 import { basename, dirname, extname, isAbsolute, join, resolve } from 'node:path';
 import type { Outcome } from '../../shared/outcome.ts';
 import { inside } from '../../shared/paths.ts';
@@ -34,11 +34,44 @@ function refusal(roots: Roots, path: string): string | null {
   return roots.holds(path) ? null : OUTSIDE;
 }
 
+/** When what was made here was done, for as many as can still be taken back. */
+const made = new Map<string, number>();
+const MADE = 500;
+
+function noteMade(path: string): void {
+  made.delete(path);
+  // The disk's own clock goes in steps, and is never ahead of this.
+  made.set(path, Date.now() + 1);
+  for (const oldest of made.keys()) if (made.size > MADE) made.delete(oldest);
+}
+
+/** Why something that was made here may not simply go again: somebody has written there since. Null when nobody has. */
+export async function usedSince(paths: string[]): Promise<string | null> {
+  for (const path of paths) {
+    const found = await look(path);
+    if (!found) return `${basename(path)} is no longer there.`;
+    if (await isWritten(path, found, made.get(path) ?? 0))
+      return `${basename(path)} has been written to since it was made, so it stays.`;
+  }
+  return null;
+}
+
+/** Whether an entry, or any in it, holds something that came later. */
+async function isWritten(path: string, found: Stats, since: number): Promise<boolean> {
+  if (!found.isDirectory()) return found.size > 0 && found.ctimeMs > since;
+  for (const name of await readdir(path)) {
+    const entry = await look(join(path, name));
+    if (entry && (await isWritten(join(path, name), entry, since))) return true;
+  }
+  return false;
+}
+
 export async function createFile(roots: Roots, path: string): Promise<Outcome> {
   const refused = refusal(roots, path);
   if (refused) return { ok: false, error: refused };
   try {
     await (await open(path, 'wx')).close();
+    noteMade(path);
     return { ok: true };
   } catch (error) {
     return { ok: false, error: failure(path, 'created', error) };
@@ -50,6 +83,7 @@ export async function createDirectory(roots: Roots, path: string): Promise<Outco
   if (refused) return { ok: false, error: refused };
   try {
     await mkdir(path);
+    noteMade(path);
     return { ok: true };
   } catch (error) {
     return { ok: false, error: failure(path, 'created', error) };
@@ -107,6 +141,7 @@ async function pasteOne(source: string, folder: string, moving: boolean, created
     const target = await freeName(folder, basename(source), isFolder);
     try {
       await (moving ? moveTo(source, target) : copyTo(source, target));
+      if (!moving) noteMade(target);
       created.push(target);
       return null;
     } catch (error) {

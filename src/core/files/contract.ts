@@ -30,6 +30,8 @@ export interface FilesCore {
   rename(from: string, to: string): Promise<Outcome>;
   paste(sources: string[], destination: string, move: boolean): Promise<Outcome & { created: string[] }>;
 
+  /** Why entries that were made here are no longer as they were made; null when they are. */
+  usedSince(paths: string[]): Promise<string | null>;
   /** Before an entry goes to the trash: whether `restoreDeleted` can bring it back, as it can texts and links. */
   keepDeleted(path: string): Promise<boolean>;
   restoreDeleted(path: string): Promise<Outcome>;

@@ -325,6 +325,20 @@ test('new files, folders and names never take the place of others', async () => 
   expect([read('taken.txt'), read('notes.txt'), existsSync(at('folder'))]).toEqual(['taken', 'notes', true]);
 });
 
+test('what was made here tells whether anybody has written there since', async () => {
+  await files.createDirectory(at('new'));
+  await files.createFile(at('new/a.txt'));
+  expect(await files.usedSince([at('new'), at('new/a.txt')])).toBe(null);
+  const { created } = await files.paste([at('notes.txt')], root, false);
+  expect(await files.usedSince(created)).toBe(null);
+  // The disk's clock goes in steps.
+  const write = () => (writeFileSync(at('new/a.txt'), 'used'), files.usedSince([at('new')]));
+  await expect.poll(write).toBe('new has been written to since it was made, so it stays.');
+  expect(await files.usedSince(created)).toBe(null);
+  rmSync(created[0]!);
+  expect(await files.usedSince(created)).toBe('notes copy.txt is no longer there.');
+});
+
 test('a deleted text file comes back as it was, and over nothing else', async () => {
   const latin = Buffer.from('caf\xe9', 'latin1');
   writeFileSync(at('run.sh'), latin);

@@ -2,7 +2,7 @@ import { dirname, isAbsolute } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { TextSearchOptions } from '../../shared/files.ts';
 import { inside } from '../../shared/paths.ts';
-import { createDirectory, createFile, paste, rename } from './changes.ts';
+import { createDirectory, createFile, paste, rename, usedSince } from './changes.ts';
 import type { FilesCore } from './contract.ts';
 import { keepDeleted, restoreDeleted } from './deleted.ts';
 import { fileStamps, readAdded, readFile, saveFile } from './documents.ts';
@@ -68,6 +68,7 @@ export const files: FilesCore = {
   createDirectory: (path) => createDirectory(roots, path),
   rename: (from, to) => rename(roots, from, to),
   paste: (sources, destination, move) => paste(roots, sources, destination, move),
+  usedSince: (paths) => usedSince(texts(paths)),
   keepDeleted,
   restoreDeleted: async (path) => (roots.holds(path) ? restoreDeleted(path) : { ok: false, error: OUTSIDE }),
 

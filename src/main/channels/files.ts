@@ -64,6 +64,7 @@ export function fileHandlers({ native, desktop }: Root): Handlers<typeof files> 
       }
       return { ok: true, canRestore };
     },
+    usedSince: (paths) => native().usedSince(paths),
     restore: (target) => native().restoreDeleted(target),
     async confirmDelete(name, isFolder: unknown) {
       const answer = await desktop.dialogs.message({

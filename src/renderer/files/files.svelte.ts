@@ -7,7 +7,7 @@ import { inside } from '../../shared/paths.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { Documents } from '../editor/documents.svelte.ts';
 import type { Saving } from '../editor/saving.svelte.ts';
-import { answered } from '../failure.ts';
+import { answered, failureText } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Git } from '../git/git.svelte.ts';
 import { findGroup } from '../panes/layout-tree.ts';
@@ -295,11 +295,13 @@ export class Files {
     return restored;
   }
 
-  async #takeAway(paths: string[], directory: string): Promise<Outcome> {
-    return this.#oneByOne(paths, [directory], 'Could not remove it.', async (path) => {
-      const saved = await this.#saveAllOf([path]);
-      return saved.ok ? this.#moveToTrash(path) : saved;
-    });
+  /** What was made goes again, unless somebody has written there since: that is no part of the making. */
+  async #takeAway(paths: string[], directory: string): Promise<WayBack> {
+    const saved = await this.#saveAllOf(paths);
+    if (!saved.ok) return saved;
+    const used = await tarvik.files.usedSince([...paths]).catch(failureText);
+    if (used !== null) return { ok: false, error: used, closed: true };
+    return this.#oneByOne(paths, [directory], 'Could not remove it.', (path) => this.#moveToTrash(path));
   }
 
   async #moveBack(paths: string[], origins: string[], directory: string): Promise<Outcome> {

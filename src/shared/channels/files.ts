@@ -40,6 +40,7 @@ export const files = {
     request<(sources: string[], destination: string, move: boolean) => Outcome & { created: string[] }>('files:paste'),
   trash: request<(target: string) => Outcome<{ canRestore: boolean }>>('files:trash'),
   /** Puts a deleted text file back, as it was. */
+  usedSince: request<(paths: string[]) => string | null>('files:usedSince'),
   restore: request<(target: string) => Outcome>('files:restore'),
   confirmDelete: request<(name: string, isDirectory: boolean) => boolean>('files:confirmDelete'),
   reveal: message<(target: string) => void>('files:reveal'),
