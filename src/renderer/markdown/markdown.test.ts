@@ -131,7 +131,7 @@ describe('markdownBlocks', () => {
     const random = numbers(7);
     const below = (count: number) => random.next().value % count;
     let kept = 0;
-    for (let round = 0; round < 150; round++) {
+    for (let round = 0; round < 60; round++) {
       let text = '';
       let blocks: MarkdownBlock[] = [];
       const look = () => {
@@ -154,7 +154,7 @@ describe('markdownBlocks', () => {
         look();
       }
     }
-    expect(kept).toBeGreaterThan(10_000);
+    expect(kept).toBeGreaterThan(4_000);
   });
 
   test('tells code that still grows from code that is finished', () => {

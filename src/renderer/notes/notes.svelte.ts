@@ -68,6 +68,7 @@ export class Notes implements OtherTexts {
   ) {
     documents.kinds.push({
       prefix: PREFIX,
+      label: () => 'Note',
       read: (id) => this.#read(id),
       save: (tab) => this.#saveForKey(tab),
       closed: (tab) => this.#follow(tab),
