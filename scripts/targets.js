@@ -5,6 +5,13 @@ import { resolve } from 'node:path';
 /** Loaded only when something is stale: a start that builds nothing should not wait for the builder. */
 const build = async (config) => (await import('vite')).build(config);
 
+/** A packaged build gets updates, knows itself and says that it is in use; one from the sources does none of it. */
+const settings = {
+  feed: process.env.TARVIK_BUILD_FEED ?? '',
+  build: process.env.TARVIK_BUILD_ID ?? '',
+  telemetry: process.env.TARVIK_BUILD_TELEMETRY ?? '',
+};
+
 const quiet = { configFile: false, logLevel: 'warn', publicDir: false };
 
 /** Programs for Node.js: packages stay outside, so that their binaries are found. */
@@ -12,6 +19,7 @@ export function node(outDir, format, entries) {
   const input = Object.fromEntries(Object.entries(entries).filter(([, file]) => existsSync(file)));
   return build({
     ...quiet,
+    define: { BUILD_SETTINGS: JSON.stringify(settings) },
     // The terminal component exports its names only in its module form, which Node.js does not find by itself.
     ssr: { noExternal: [/^@xterm\//] },
     resolve: { alias: { '@xterm/headless': '@xterm/headless/lib-headless/xterm-headless.mjs' } },

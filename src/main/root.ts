@@ -5,6 +5,7 @@ import { Keychain } from '../desktop/keychain.ts';
 import type { Keyring } from '../desktop/keyring.ts';
 import { SecretService } from '../desktop/secret-service.ts';
 import { agents } from '../shared/channels/agents.ts';
+import { update } from '../shared/channels/app.ts';
 import { documents } from '../shared/channels/files.ts';
 import { daemons as buildDaemons, runs } from '../shared/channels/runs.ts';
 import { AwakeShells } from './agents/awake-shells.ts';
@@ -47,6 +48,9 @@ import { createTasks } from './tasks/tasks.ts';
 import { TerminalHost } from './terminals/terminal-host.ts';
 import { PlatformSetup } from './setup/platform-setup.ts';
 import { SharedSettings } from './settings/shared-settings.ts';
+import { buildSettings, updateFeed } from './updates/build-settings.ts';
+import { thisMac } from './updates/mac.ts';
+import { UpdateService } from './updates/update-service.ts';
 import { Theme } from './theme/theme.ts';
 import { WorkspaceService } from './workspace/workspace-service.ts';
 import { WorkspaceTasks } from './workspace/workspace-tasks.ts';
@@ -215,8 +219,22 @@ export function buildRoot(desktop: Desktop) {
   own("the agents' socket", () => mcpBridge.stop());
   const agentLaunch = { command: process.execPath, args: [RELAY_SCRIPT, '--socket', socketPath] };
 
+  const updates = new UpdateService({
+    mac: thisMac,
+    feed: updateFeed(),
+    isForced: process.env['TARVIK_UPDATE_URL'] !== undefined,
+    version: desktop.version,
+    build: buildSettings.build,
+    profile: desktop.folders.profile,
+    logs: join(desktop.folders.home, 'Library/Logs/Tarvik'),
+    publish: (state) => push(update.onState, state),
+    quit: () => desktop.quit(),
+  });
+  own('the update', () => updates.stop());
+
   return {
     desktop,
+    updates,
     native,
     push,
     endings,

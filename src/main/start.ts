@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { edit } from '../shared/channels/app.ts';
 import { runs } from '../shared/channels/runs.ts';
 import { BUILD_OWNER } from '../shared/tasks.ts';
@@ -8,6 +9,10 @@ import { serveMedia } from './media/media-server.ts';
 import { applicationMenu } from './menu/application-menu.ts';
 import { proveItself } from './proof.ts';
 import type { Root } from './root.ts';
+import { offerApplicationsFolder } from './updates/applications-folder.ts';
+import { buildSettings } from './updates/build-settings.ts';
+import { runningBundle, thisMac } from './updates/mac.ts';
+import { UsageTelemetry } from './updates/usage-telemetry.ts';
 import { applyGradlePolicy } from './tasks/gradle-policy.ts';
 
 /**
@@ -46,10 +51,27 @@ export async function start(root: Root, folder?: string): Promise<void> {
   await environment;
   // Whoever quits this early has had everything stopped, and nothing would stop it again.
   if (desktop.quitting) return;
+  if (await offerApplicationsFolder({ mac: thisMac, desktop })) return;
+  root.updates.start();
+  startTelemetry(root);
   tasks.stream.pump();
   void serveAgents(root);
   void root.menuBar.start().catch((error) => console.warn('The agents have no status icon:', error));
   void proveItself(root);
+}
+
+/** Also the login shell may say that nothing is to be sent. */
+function startTelemetry({ desktop, endings }: Root): void {
+  const telemetry = new UsageTelemetry({
+    appID: buildSettings.telemetry,
+    packaged: runningBundle(thisMac) !== null,
+    smoke: process.env['TARVIK_SMOKE'] === '1' || process.env['TARVIK_SHOT'] !== undefined,
+    file: join(desktop.folders.profile, 'telemetry-installation-id'),
+    version: desktop.version,
+    disabled: process.env['TARVIK_TELEMETRY_DISABLED'] === '1',
+  });
+  endings.own('the daily signal', () => telemetry.stop());
+  telemetry.start();
 }
 
 /** A run that proves something stands in the folder it was given, and knows no other. */

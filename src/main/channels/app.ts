@@ -2,9 +2,11 @@ import type { app, edit, EditCommand, menuBar, settings, update, window } from '
 import { isThemeMode } from '../../shared/theme.ts';
 import type { Root } from '../root.ts';
 import { textOf } from './arguments.ts';
+import { offerApplicationsFolder } from '../updates/applications-folder.ts';
+import { thisMac } from '../updates/mac.ts';
 import type { Handlers } from './handlers.ts';
 
-export function appHandlers({ desktop, theme }: Root): Handlers<typeof app> {
+export function appHandlers({ desktop, theme, updates }: Root): Handlers<typeof app> {
   return {
     openLink: (url: unknown) => desktop.openLink(textOf(url) ?? ''),
     about: () => ({
@@ -12,7 +14,7 @@ export function appHandlers({ desktop, theme }: Root): Handlers<typeof app> {
       shell: desktop.version,
       browser: desktop.browser,
       runtime: process.versions.node,
-      updates: false,
+      updates: updates.enabled,
     }),
     tourAllowed: () => process.env['TARVIK_SMOKE'] !== '1' && process.env['TARVIK_SHOT'] === undefined,
     // The theme holds for this run also when it cannot be written down.
@@ -24,13 +26,14 @@ export function settingsHandlers({ settings: shared }: Root): Handlers<typeof se
   return { changed: (changes: unknown) => void shared.change(changes).catch(console.error) };
 }
 
-/** Whoever runs Tarvik from its sources updates the sources. */
-export function updateHandlers(): Handlers<typeof update> {
+export function updateHandlers({ desktop, updates }: Root): Handlers<typeof update> {
   return {
-    state: () => ({ kind: 'idle' }),
-    check: () => ({ kind: 'unavailable' }),
-    install: () => {},
-    restart: () => {},
+    state: () => updates.current,
+    check: () => updates.check(),
+    async install() {
+      if (!(await offerApplicationsFolder({ mac: thisMac, desktop }))) await updates.install();
+    },
+    restart: () => void updates.restart(),
   };
 }
 

@@ -33,7 +33,7 @@ export function handlersOver(root: Root): Handlers<typeof everything> {
     mirrorWindow: mirrorWindowHandlers(),
     files: fileHandlers(root),
     images: imageHandlers(root),
-    update: updateHandlers(),
+    update: updateHandlers(root),
     language: languageHandlers(),
     daemons: daemonHandlers(root),
     clipboard: clipboardHandlers(root),

@@ -193,7 +193,11 @@ monaco.editor.addCommand({
 });
 
 export function keybindingRules(keymap: KeymapState): editor.IKeybindingRule[] {
-  const bind = (action: ActionDefinition, command: string | null = commandId(action.id), chords = keymap.chords(action)) =>
+  const bind = (
+    action: ActionDefinition,
+    command: string | null = commandId(action.id),
+    chords = keymap.chords(action),
+  ) =>
     chords.flatMap((chord) => {
       const keybinding = chordToKeybinding(chord, keymap.platform);
       return keybinding === undefined ? [] : [{ keybinding, command }];
@@ -207,9 +211,7 @@ export function keybindingRules(keymap: KeymapState): editor.IKeybindingRule[] {
   // Taken off an action, a key does not go on by the editor's own bindings: neither with that action nor another.
   const changed = EDITOR_ACTIONS.filter((action) => keymap.rebound(action));
   return [
-    ...changed.flatMap(({ editorCommand }) =>
-      editorCommand ? [{ keybinding: 0, command: `-${editorCommand}` }] : [],
-    ),
+    ...changed.flatMap(({ editorCommand }) => (editorCommand ? [{ keybinding: 0, command: `-${editorCommand}` }] : [])),
     ...changed.flatMap((action) => bind(action, null, keymap.defaults(action))),
     // The last rule for a key wins: what the person chose comes after what was there.
     ...leftToWindow.flatMap((action) => bind(action, null)),

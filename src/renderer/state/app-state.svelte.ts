@@ -44,6 +44,7 @@ import { Mentions } from '../terminals/mentions.svelte.ts';
 import { Terminals } from '../terminals/terminals.svelte.ts';
 import { Tree } from '../tree/tree.svelte.ts';
 import { Tour } from '../tour/tour.svelte.ts';
+import { Updates } from '../updates/updates.svelte.ts';
 import { Usage } from '../usage/usage.svelte.ts';
 import { Arrangement } from '../workspaces/arrangement.svelte.ts';
 import { Moves } from '../workspaces/moves.svelte.ts';
@@ -94,6 +95,7 @@ export class AppState extends Page {
   readonly worktrees = new Worktrees(this.notice, this.folder, this.sections, this.docks, this.arrangement);
   readonly documents = new Documents(this.folder, this.sections, this.panes, this.docks);
   readonly saving = new Saving(this.notice, this.folder, this.sections, this.git, this.worktrees, this.documents);
+  readonly updates = new Updates(this.notice, this.saving);
   readonly blame = new Blame(this.notice, this.folder, this.git, this.documents, this.saving);
   readonly notes = new Notes(this.notice, this.sections, this.keyboard, this.panes, this.documents, this.saving);
   readonly diffs = new Diffs(this.notice, this.folder, this.sections, this.panes, this.tabs, this.git, this.documents);
