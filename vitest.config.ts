@@ -7,6 +7,8 @@ const patient = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { 
 export default defineConfig({
   test: {
     globalSetup: './tests/own-ground.ts',
+    // On a busy machine a worker that has done its work may be slow to end: that is no failure.
+    teardownTimeout: 120_000,
     projects: [
       {
         test: {
