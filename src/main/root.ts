@@ -226,7 +226,7 @@ export function buildRoot(desktop: Desktop) {
     version: desktop.version,
     build: buildSettings.build,
     profile: desktop.folders.profile,
-    logs: join(desktop.folders.home, 'Library/Logs/Tarvik'),
+    home: desktop.folders.home,
     publish: (state) => push(update.onState, state),
     quit: () => desktop.quit(),
   });

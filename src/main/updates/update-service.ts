@@ -25,8 +25,7 @@ export interface UpdateOptions {
   version: string;
   build: string;
   profile: string;
-  /** Where the program writes down what went on after its end. */
-  logs: string;
+  home: string;
   publish(state: UpdateState): void;
   quit(): Promise<void>;
 }
@@ -214,7 +213,8 @@ export class UpdateService {
     clearTimeout(this.#timer);
     if (!this.#staged || this.#isHandedOver) return;
     this.#isHandedOver = true;
-    const { logs } = this.options;
+    // After the end of the program this is all that tells what went on.
+    const logs = join(this.options.home, 'Library/Logs/Tarvik');
     mkdirSync(logs, { recursive: true });
     const log = openSync(join(logs, 'update.log'), 'a');
     const { script, bundle, next, work } = this.#staged;

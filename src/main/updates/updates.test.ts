@@ -94,7 +94,7 @@ const offer = (archive: string, more: object = {}) => {
 function open() {
   const states: UpdateState[] = [];
   const service = new UpdateService({
-    ...{ mac: mac(), isForced: false, version: '1.0.0', build: 'b1', profile: root, logs: join(root, 'logs') },
+    ...{ mac: mac(), isForced: false, version: '1.0.0', build: 'b1', profile: root, home: root },
     feed: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     publish: (state) => states.push(state),
     quit: async () => {},
