@@ -1,6 +1,6 @@
 /** A large tree and a long history, beside git alone. */
 import { execFileSync, spawn } from 'node:child_process';
-import { appendFileSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -32,14 +32,19 @@ async function makeRepository(name, write) {
 const text = (content) => `data ${Buffer.byteLength(content)}\n${content}\n`;
 const person = (at) => `committer Ada <ada@example.test> ${1_600_000_000 + at * 60} +0000\n`;
 
+async function makeTree(name, files) {
+  const tree = await makeRepository(name, function* () {
+    yield `commit refs/heads/main\n${person(0)}${text('All files')}`;
+    for (let at = 0; at < files; at++) {
+      yield `M 100644 inline module${at % 50}/part${at % 1000}/file${at}.ts\n${text(`export const value = ${at};\n`)}`;
+    }
+  });
+  git(tree, 'reset', '-q', '--hard');
+  return tree;
+}
+
 const FILES = 20_000;
-const tree = await makeRepository('tree', function* () {
-  yield `commit refs/heads/main\n${person(0)}${text('All files')}`;
-  for (let at = 0; at < FILES; at++) {
-    yield `M 100644 inline module${at % 50}/part${at % 1000}/file${at}.ts\n${text(`export const value = ${at};\n`)}`;
-  }
-});
-git(tree, 'reset', '-q', '--hard');
+const tree = await makeTree('tree', FILES);
 
 const { page, end } = await openProgram();
 // Files as young as the index are read whole each time, until any git command has looked again.
@@ -78,6 +83,30 @@ const beside = async (what, ours, ...plain) =>
 
 const large = await core.gitOpen(tree);
 await beside('status there', () => large.gitStatus(), '-C', tree, 'status', '--porcelain');
+
+const MANY = 300_000;
+const WRITING_MS = 20_000;
+const huge = await makeTree('huge', MANY);
+git(huge, 'status');
+const busy = await openProgram({ folder: huge });
+await busy.page.locator('.branch-widget .widget').waitFor();
+await loadedAll(busy.page);
+/** What the processes that the program has started, and that have ended, have worked: hundredths of a second. */
+const worked = () => {
+  const fields = readFileSync(`/proc/${busy.pid}/stat`, 'utf8').split(') ')[1].split(' ');
+  return Number(fields[13]) + Number(fields[14]);
+};
+if (existsSync('/proc/self/stat')) {
+  const before = worked();
+  const until = Date.now() + WRITING_MS;
+  for (let at = 0; Date.now() < until; at++) {
+    appendFileSync(join(huge, `module${at % 50}/part${at % 1000}/file${at % 1000}.ts`), 'x');
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
+  const share = ((worked() - before) * 10 * 100) / WRITING_MS;
+  report(`of a core for git while an agent writes, among ${MANY.toLocaleString('en')} files`, share, '%');
+}
+await busy.end();
 
 const COMMITS = 100_000;
 const BRANCHES = 2_000;
