@@ -294,7 +294,8 @@ export class Commit {
   async commit(andPush: boolean): Promise<void> {
     const checkout = this.git.here;
     const { draft } = checkout;
-    if (draft.pressed) return;
+    // The next one need not wait for the push of the last.
+    if (draft.ended) return;
     draft.pressed = andPush ? 'push' : 'commit';
     try {
       const committed = this.#commit(checkout);

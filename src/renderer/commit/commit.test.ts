@@ -39,6 +39,22 @@ async function open(done: string[], operation?: 'merge'): Promise<AppState> {
 
 const goTo = (app: AppState, rootPath: string) => app.folder.moveTo({ rootPath } as AppState['folder']['workspace']);
 
+test('the next commit need not wait for the push of the last', async () => {
+  const done: string[] = [];
+  const app = await open(done);
+  let arrive = () => {};
+  Object.assign(tarvik.git, {
+    push: () => new Promise((resolve) => (arrive = () => resolve({ ok: true, output: '' }))),
+  });
+  const first = app.commit.commit(true);
+  await expect.poll(() => app.git.here.work.announced).toBe('Pushing');
+  app.commit.draft.message = 'Next';
+  await app.commit.commit(false);
+  expect(done).toEqual(['commit in /one', 'commit in /one']);
+  arrive();
+  await first;
+});
+
 test('a commit and its push stay where they were asked for, and a second press is none', async () => {
   const done: string[] = [];
   const app = await open(done);
