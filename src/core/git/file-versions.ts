@@ -42,10 +42,13 @@ export async function storedFile(
   absolutePath: string,
   revision: string,
 ): Promise<Uint8Array | null> {
-  const result = await repository.run(['cat-file', 'blob', nameAt(repository, absolutePath, revision)], {
-    kind: 'read',
-  });
-  return result.code === 0 ? result.stdout : null;
+  const blob = nameAt(repository, absolutePath, revision);
+  const result = await repository.run(['cat-file', 'blob', blob], { kind: 'read' });
+  if (result.code !== 0) return null;
+  // Of a large picture git may hold a pointer only.
+  const name = pathArgument(repository.root, absolutePath);
+  const isFiltered = (await filterOf(repository, name)) === 'runs';
+  return (isFiltered && (await asOnDisk(repository, name, blob))) || result.stdout;
 }
 
 /** By what git knows the same bytes; null when there are none. */

@@ -301,6 +301,8 @@ test('what passes through a filter is compared as it lies on disk, and one chang
   scratch.write('secret', 'password hunter2\nONE\nTWO\n');
   const before = { text: 'password hunter2\none\ntwo\n' };
   expect([await git.gitShowFile('secret', ''), await git.gitShowFile('secret', 'HEAD')]).toEqual([before, before]);
+  const bytes = await git.gitStoredFile(join(scratch.root, 'secret'), 'HEAD');
+  expect(Buffer.from(bytes!).toString()).toBe(before.text);
   expect(await git.gitStageContent('secret', 'password hunter2\nONE\ntwo\n', before.text)).toMatchObject({ ok: true });
   expect(held()).toBe('password MASKED\nONE\ntwo');
 
