@@ -29,6 +29,7 @@ export interface GitOperations {
   gitCommitVariables(): Promise<Outcome<{ env: Record<string, string> }>>; // for whoever runs `git commit` itself
   gitBranches(): Promise<BranchInfo[]>;
   gitMadeCommit(said: string, amended: boolean): Promise<Made | null>; // by what `git commit` has printed
+  gitLeftAt(before: string): Promise<string | null>; // by the operation just ended, whatever was committed since
   gitLastCommitMessage(): Promise<string>; // HEAD's whole message, "" without commits
   gitRevParse(ref: string): Promise<string | null>; // full hash; null: unborn HEAD, "<root>~1", unknown
   gitMergeBase(a: string, b: string): Promise<string | null>;

@@ -13,7 +13,7 @@ import { indexEntries, restoreEntries } from './index-entries.ts';
 import { initRepository } from './init.ts';
 import { logGraph } from './log-graph.ts';
 import { firstPush, log } from './log.ts';
-import { madeCommit } from './made-commit.ts';
+import { leftAt, madeCommit } from './made-commit.ts';
 import { merge } from './merge.ts';
 import type { OpenFolder } from './open-folder.ts';
 import { cherryPick, revert } from './pick.ts';
@@ -96,6 +96,7 @@ export function gitIn(opened: OpenFolder): GitOperations {
     gitCommitVariables: acts(commitVariables),
     gitBranches: reads([], listBranches),
     gitMadeCommit: reads(null, madeCommit),
+    gitLeftAt: reads(null, leftAt),
     gitLastCommitMessage: reads('', lastCommitMessage),
     gitRevParse: reads(null, revParse),
     gitMergeBase: reads(null, mergeBase),

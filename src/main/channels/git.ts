@@ -73,6 +73,7 @@ export function gitHandlers({ desktop, folders, native, tasks, media, programs }
     squash: pass('gitSquash'),
     mergeBase: pass('gitMergeBase'),
     revParse: pass('gitRevParse'),
+    leftAt: pass('gitLeftAt'),
     subjects: pass('gitSubjects'),
     messages: pass('gitMessages'),
     blame: pass('gitBlame'),

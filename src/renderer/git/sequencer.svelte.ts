@@ -169,8 +169,7 @@ export class Sequencer {
         checkout.stopped.forget();
         checkout.stopped = null;
       }
-      // An agent may commit while the window still looks around.
-      end = await git.revParse('HEAD');
+      end = start.head === null ? await git.revParse('HEAD') : await git.leftAt(start.head);
       return outcome;
     };
 

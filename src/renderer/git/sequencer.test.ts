@@ -241,6 +241,18 @@ test('the way back is shut once somebody has written or committed since', async 
   });
   expect(await app.sequencer.revertCommit(hashes['two']!, 'two')).toBe(true);
   expect(await app.history.undoLast()).toMatchObject({ ok: false, error: expect.stringMatching(/has moved since/) });
+
+  // And in the very instant after.
+  const { writeFileSync, mkdirSync } = await real('node:fs');
+  mkdirSync(`${scratch.root}/.git/hooks`, { recursive: true });
+  const script = '#!/bin/sh\nunset GIT_REFLOG_ACTION\ngit commit --quiet --allow-empty --message "In the hook"\n';
+  writeFileSync(`${scratch.root}/.git/hooks/post-merge`, script, { mode: 0o755 });
+  scratch.git('branch', 'more', 'HEAD~1');
+  scratch.git('switch', '--quiet', 'more');
+  await app.git.here.refresh();
+  expect(await app.sequencer.merge('main')).toBe(true);
+  expect(await app.history.undoLast()).toMatchObject({ ok: false, error: expect.stringMatching(/has moved since/) });
+  expect(scratch.git('log', '-1', '--format=%s')).toBe('In the hook');
 });
 
 test('what git refuses or has no use for is told as that, and leaves nothing open', async () => {

@@ -62,6 +62,8 @@ export const git = {
   squash: request<(baseRef: Ref, message: string) => Outcome>('git:squash'),
   mergeBase: request<(a: Ref, b: Ref) => string | null>('git:mergeBase'),
   revParse: request<(ref: Ref) => string | null>('git:revParse'),
+  /** Where the operation that has just ended left the branch, whatever was committed in the instant after. */
+  leftAt: request<(before: string) => string | null>('git:leftAt'),
   subjects: request<(range: string) => string[]>('git:subjects'),
   messages: request<(range: string) => string[]>('git:messages'),
   blame: request<(filePath: string) => BlameLine[]>('git:blame'),
