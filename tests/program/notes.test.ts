@@ -85,18 +85,18 @@ test('a program that is killed while it writes leaves every note whole', async (
     return (await tarvik.notes.create('first')).id;
   });
   for (let round = 1; round <= 4; round++) {
-    // Answers the last text that was written for certain.
+    // Answers the last text that was written for certain, in the middle of the next ones.
     const last = await page.evaluate(
       async ([id, round]) => {
-        let done = '';
+        let done = 0;
         const loop = async () => {
-          for (let at = 0; ; at++) {
+          for (let at = 1; ; at++) {
             await tarvik.notes.save(id!, `${round} ${at}`);
-            done = `${round} ${at}`;
+            done = at;
           }
         };
         void loop().catch(() => {});
-        await new Promise((resolve) => setTimeout(resolve, 150 + Math.random() * 100));
+        while (done < Number(round)) await new Promise((resolve) => setTimeout(resolve, Math.random() * 20));
         return done;
       },
       [id, String(round)],
@@ -110,7 +110,7 @@ test('a program that is killed while it writes leaves every note whole', async (
     }, id);
     expect(bodies[0]).toBe(41);
     const [kept, at] = bodies[1].split(' ').map(Number);
-    expect([kept, at! >= Number(last.split(' ')[1])]).toEqual([round, true]);
+    expect([kept, at! >= last]).toEqual([round, true]);
   }
 });
 
