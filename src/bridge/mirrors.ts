@@ -59,7 +59,7 @@ export function mirrorsOver(wire: Wire, channels: TarvikBridge['deviceMirror']):
     line.closed = () => {
       if (streams.get(mirrorId) !== stream) return;
       streams.delete(mirrorId);
-      tell({ kind: 'waiting', mirrorId });
+      tell({ kind: 'waiting', mirrorId, lost: true });
     };
   });
 

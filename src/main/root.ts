@@ -6,6 +6,7 @@ import type { Keyring } from '../desktop/keyring.ts';
 import { SecretService } from '../desktop/secret-service.ts';
 import { agents } from '../shared/channels/agents.ts';
 import { update } from '../shared/channels/app.ts';
+import { deviceRecording } from '../shared/channels/devices.ts';
 import { documents } from '../shared/channels/files.ts';
 import { daemons as buildDaemons, runs } from '../shared/channels/runs.ts';
 import { AwakeShells } from './agents/awake-shells.ts';
@@ -46,6 +47,10 @@ import { RunService } from './runs/run-service.ts';
 import { DaemonService } from './tasks/daemon-service.ts';
 import { createTasks } from './tasks/tasks.ts';
 import { TerminalHost } from './terminals/terminal-host.ts';
+import { CaptureFolder } from './screens/capture-folder.ts';
+import { DeviceRecordings } from './screens/recordings.ts';
+import { Screens } from './screens/screens.ts';
+import { Screenshots } from './screens/screenshots.ts';
 import { PlatformSetup } from './setup/platform-setup.ts';
 import { SharedSettings } from './settings/shared-settings.ts';
 import { buildSettings, updateFeed } from './updates/build-settings.ts';
@@ -117,10 +122,22 @@ export function buildRoot(desktop: Desktop) {
     xcodeSelect: '/usr/bin/xcode-select',
     xcodebuild: '/usr/bin/xcodebuild',
   };
+  const captures = new CaptureFolder(join(desktop.folders.home, 'Desktop'));
+  const recordings = new DeviceRecordings(captures, applePrograms.xcrun, (end) => push(deviceRecording.onEnded, end));
+  // A video still lies on its device, which must run until it has been fetched.
+  const recordingsEnding = own('the recordings of devices', () => recordings.stopAll(), 15_000);
   const devices = new Devices(native, applePrograms);
-  own('the emulators', () => devices.stopInsideEmulators(), 3_000);
+  own('the emulators', () => devices.stopInsideEmulators(), 3_000, [recordingsEnding]);
   const deviceTargets = new DeviceTargets(devices, applePrograms);
   const inspector = new DeviceInspector((deviceId) => deviceTargets.inspectTarget(deviceId), applePrograms.xcrun);
+  const screenshots = new Screenshots(captures, () => desktop.clipboard, deviceTargets, inspector);
+  const screens = new Screens(deviceTargets);
+  own("the devices' screens", () => screens.stopAll());
+  desktop.on('gone', (page) => {
+    screens.release(page);
+    // The next page does not know what is being recorded: nobody could stop it.
+    if (page.path === '/') void recordings.stopAll();
+  });
   const androidCli = new AndroidCli();
   const workspace = new WorkspaceService(native, devices);
 
@@ -254,6 +271,10 @@ export function buildRoot(desktop: Desktop) {
     devices,
     deviceTargets,
     inspector,
+    captures,
+    screenshots,
+    recordings,
+    screens,
     androidCli,
     workspace,
     linkedPictures,

@@ -47,7 +47,7 @@ export type MirrorEvent = { mirrorId: string } & (
   | { kind: 'image'; bytes: Uint8Array }
   | { kind: 'frame'; width: number; height: number; takenAt: number; bytes: Uint8Array }
   | { kind: 'reset'; transport: 'video' | 'images' }
-  | { kind: 'waiting' }
+  | { kind: 'waiting'; lost?: true } // lost: nobody brings it back but the page
   | { kind: 'ended'; error?: string }
 );
 

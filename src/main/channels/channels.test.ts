@@ -8,7 +8,11 @@ import { handlersOver, registerChannels } from './channels.ts';
 import { isUnfinished } from './handlers.ts';
 import { memoryPair } from './memory-pair.ts';
 
-const root = buildRoot({ page: null, on() {}, folders: { profile: '/nowhere' } } as unknown as Desktop);
+const root = buildRoot({
+  page: null,
+  on() {},
+  folders: { profile: '/nowhere', home: '/nowhere' },
+} as unknown as Desktop);
 
 test('every channel is there once, and the object reaches them all', () => {
   const { channels: registry, wire, handlers, receivers } = memoryPair();

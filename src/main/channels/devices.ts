@@ -7,9 +7,10 @@ import type {
 import type { Root } from '../root.ts';
 import { createAndroidEmulator } from '../setup/setup-steps.ts';
 import { isOn, textOf } from './arguments.ts';
-import { cannotYet, type Handlers, notYet } from './handlers.ts';
+import { type Handlers, notYet } from './handlers.ts';
 
-export function deviceHandlers({ workspace, devices, androidCli, tasks, folder }: Root): Handlers<typeof declared> {
+export function deviceHandlers(root: Root): Handlers<typeof declared> {
+  const { desktop, workspace, devices, androidCli, tasks, folder, screenshots, captures } = root;
   return {
     startDevice: (deviceId, cold: unknown) => devices.startDevice(deviceId, isOn(cold)),
     stopDevice: (deviceId) => devices.stopDevice(deviceId),
@@ -17,33 +18,44 @@ export function deviceHandlers({ workspace, devices, androidCli, tasks, folder }
     emulatorProfiles: () => androidCli.profiles(),
     createEmulator: (profile: unknown) =>
       createAndroidEmulator({ cli: androidCli, stream: tasks.stream }, folder.taskPrefix(), profile),
-    captureDevice: cannotYet('take screenshots of devices'),
-    saveCapture: cannotYet('save screenshots'),
-    copyCapture: notYet(false),
-    revealCapture: notYet(undefined),
+    captureDevice: (deviceId) => screenshots.capture(deviceId),
+    saveCapture: (png: unknown) => screenshots.saveFrame(png),
+    copyCapture: (target: unknown) => screenshots.copy(target),
+    async revealCapture(target: unknown) {
+      const own = await captures.own(target);
+      if (own) desktop.reveal(own);
+    },
     selectDevice: (deviceId: unknown) => devices.setSelectedDevice(textOf(deviceId)),
     selectVariant: (variantId: unknown) => workspace.setSelectedVariant(textOf(variantId)),
   };
 }
 
-export function deviceRecordingHandlers(): Handlers<typeof deviceRecording> {
+export function deviceRecordingHandlers({ deviceTargets, recordings }: Root): Handlers<typeof deviceRecording> {
   return {
-    start: cannotYet('record a device'),
-    stop: (deviceId) => ({ deviceId, ok: false, error: 'That device is not being recorded.' }),
+    async start(deviceId) {
+      const found = await deviceTargets.recordingTarget(deviceId);
+      return found.ok ? recordings.start(deviceId, found.target) : found;
+    },
+    stop: (deviceId) => recordings.stop(deviceId),
   };
 }
 
-export function deviceMirrorHandlers(): Handlers<typeof deviceMirror> {
+/** A mirror's id is known to its page alone; one that no road holds is passed over. */
+export function deviceMirrorHandlers({ screens }: Root): Handlers<typeof deviceMirror> {
+  const { android } = screens;
   return {
-    start: cannotYet('show the screen of a device'),
-    stop: notYet(undefined),
-    refresh: notYet(undefined),
+    start(deviceId) {
+      return screens.start(deviceId, this.page);
+    },
+    stop: (id) => android.stop(id),
+    refresh: (id) => android.refresh(id),
     touch: notYet(undefined),
     scroll: notYet(undefined),
-    tap: notYet(undefined),
-    swipe: notYet(undefined),
-    key: notYet(undefined),
-    text: notYet(undefined),
+    tap: (id, x, y) => android.input(id, { kind: 'tap', x, y }),
+    swipe: (id, x1, y1, x2, y2, milliseconds) =>
+      android.input(id, { kind: 'swipe', from: [x1, y1], to: [x2, y2], milliseconds }),
+    key: (id, key) => android.input(id, { kind: 'key', key }),
+    text: (id, text) => android.input(id, { kind: 'text', text }),
   };
 }
 

@@ -30,13 +30,9 @@ export class DeviceInspector {
     const found = await this.resolve(deviceId);
     if (!found.ok) return { ok: false, error: found.error };
     const { value: device } = found;
-    const sent =
-      device.kind === 'android'
-        ? (await run(device.adb, ['-s', device.serial, 'exec-out', 'screencap', '-p'])).stdout
-        : await this.#simulatorScreen(device.udid);
-    // A phone with two displays writes a warning before the picture.
-    const png = sent.subarray(Math.max(0, sent.indexOf(PNG_SIGNATURE)));
-    return pngSize(png) ? { ok: true, value: png } : { ok: false, error: `Could not capture ${device.name}.` };
+    const sent = device.kind === 'android' ? await androidScreen(device) : await this.#simulatorScreen(device.udid);
+    const png = pictureIn(sent);
+    return png ? { ok: true, value: png } : { ok: false, error: `Could not capture ${device.name}.` };
   }
 
   /** Its tool writes to a file only. */
@@ -64,6 +60,12 @@ export class DeviceInspector {
   }
 }
 
+/** Empty when adb failed: what it sent until then may be half a picture. */
+async function androidScreen({ adb, serial }: AndroidTarget): Promise<Buffer> {
+  const { ok, stdout } = await run(adb, ['-s', serial, 'exec-out', 'screencap', '-p']);
+  return ok ? stdout : Buffer.alloc(0);
+}
+
 async function readViews(device: AndroidTarget): Promise<Outcome<{ value: ViewDump }>> {
   const { name, serial, cli } = device;
   const deadline = performance.now() + LIMIT_MS;
@@ -89,7 +91,8 @@ async function readViews(device: AndroidTarget): Promise<Outcome<{ value: ViewDu
   };
 }
 
-function toolEnvironment({ serial, sdk }: AndroidTarget): NodeJS.ProcessEnv {
+/** For the Android tool, which has no option that names a device. */
+export function toolEnvironment({ serial, sdk }: AndroidTarget): NodeJS.ProcessEnv {
   const home = process.env['ANDROID_HOME'] ?? sdk;
   return { ...process.env, ANDROID_SERIAL: serial, ...(home && { ANDROID_HOME: home }) };
 }
@@ -107,6 +110,12 @@ function run(
       resolve({ ok: !error, stdout: stdout ?? Buffer.alloc(0), stderr: String(stderr ?? '') }),
     );
   });
+}
+
+/** The PNG in what a device sent: one with two displays writes a warning before it. Null when there is none. */
+export function pictureIn(sent: Buffer): Buffer | null {
+  const png = sent.subarray(Math.max(0, sent.indexOf(PNG_SIGNATURE)));
+  return pngSize(png) ? png : null;
 }
 
 /** Null when these bytes are no PNG. */

@@ -1,22 +1,29 @@
 import { createSubscriber } from 'svelte/reactivity';
 
-const TICK = 30_000;
 const read = () => Date.now() / 1000;
-let now = 0;
-let isFollowed = false;
-const follow = createSubscriber((update) => {
-  isFollowed = true;
-  now = read();
-  const timer = setInterval(() => ((now = read()), update()), TICK);
+
+/** A time that all who read it share, as old as one tick (ms) at most; without readers it stands still. */
+function clock(tick: number): () => number {
+  let now = 0;
+  let isFollowed = false;
+  const follow = createSubscriber((update) => {
+    isFollowed = true;
+    now = read();
+    const timer = setInterval(() => ((now = read()), update()), tick);
+    return () => {
+      isFollowed = false;
+      clearInterval(timer);
+    };
+  });
   return () => {
-    isFollowed = false;
-    clearInterval(timer);
+    follow();
+    if (!isFollowed) now = read();
+    return now;
   };
-});
+}
 
 /** In seconds since 1970. All that shows an age reads the same time, half a minute old at most: so it shows the same. */
-export function secondsNow(): number {
-  follow();
-  if (!isFollowed) now = read();
-  return now;
-}
+export const secondsNow = clock(30_000);
+
+/** The same for what is counted aloud while it goes on. */
+export const secondsRunning = clock(1_000);

@@ -56,3 +56,64 @@ export function menuGroups(devices: readonly DeviceInfo[], stateOf: (device: Dev
     .map((title) => ({ title, devices: devices.filter((device) => groupOf(device) === title) }))
     .filter((group) => group.devices.length > 0);
 }
+
+/** How long (ms) a shown device may be missing: adb, when it starts anew, forgets all of them for a moment. */
+const SCREEN_GONE_MS = 10_000;
+
+/** Whether its screen can be shown, apart from whether it runs. */
+const hasScreen = (device: DeviceInfo) =>
+  device.providerId === 'android' ||
+  (device.providerId === 'apple' && (!device.physical || /^i(?:Pad)?OS/.test(device.description ?? '')));
+
+export const mirrorable = (device: DeviceInfo) => device.state === 'online' && hasScreen(device);
+
+/** Running devices without a window of their own whose screen nobody sees, the chosen one first. */
+export function hiddenScreens(
+  listed: readonly DeviceInfo[],
+  shown: ReadonlySet<string>,
+  selected: string | null,
+): DeviceInfo[] {
+  const hidden = listed.filter(
+    (device) => device.inside && !device.physical && device.state === 'online' && !shown.has(device.id),
+  );
+  return hidden.sort((a, b) => Number(b.id === selected) - Number(a.id === selected));
+}
+
+/** What can be shown and is not, in the order to offer it: what cannot be seen otherwise, then the chosen one. */
+export function devicesToShow(
+  devices: readonly DeviceInfo[],
+  shown: ReadonlySet<string>,
+  selected: string | null,
+): DeviceInfo[] {
+  const rank = (device: DeviceInfo) => (device.inside && !device.physical ? 0 : 2) + (device.id === selected ? 0 : 1);
+  return devices.filter((device) => mirrorable(device) && !shown.has(device.id)).sort((a, b) => rank(a) - rank(b));
+}
+
+/** Everything that runs and has a screen, also what is shown already. */
+export function pickerEntries(
+  devices: readonly DeviceInfo[],
+  stateOf: (device: DeviceInfo) => DeviceInfo['state'],
+  shown: ReadonlySet<string>,
+): { device: DeviceInfo; isShown: boolean }[] {
+  return devices
+    .filter((device) => stateOf(device) === 'online' && hasScreen(device))
+    .map((device) => ({ device, isShown: shown.has(device.id) }));
+}
+
+/**
+ * After a reading of what runs: the screens to take away, because their devices have been gone for long enough, and
+ * since when the others have been missing.
+ */
+export function stoppedScreens(
+  screens: readonly string[],
+  running: ReadonlySet<string>,
+  missingSince: ReadonlyMap<string, number>,
+  now: number,
+): { stopped: string[]; missing: ReadonlyMap<string, number> } {
+  const missing = new Map(
+    screens.filter((id) => !running.has(id)).map((id) => [id, missingSince.get(id) ?? now] as const),
+  );
+  const stopped = [...missing].filter(([, since]) => now - since >= SCREEN_GONE_MS).map(([id]) => id);
+  for (const id of stopped) missing.delete(id);
+  return { stopped, missing };
+}

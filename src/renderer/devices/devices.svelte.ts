@@ -26,15 +26,20 @@ const DEVICE_WATCH_TICKS = 80;
 
 const EMULATORS_OUTSIDE = 'tarvik.emulatorsOutside';
 
-/** Nothing in this window draws a device's screen yet: an emulator without a window of its own could not be seen. */
-const SHOWS_SCREENS = false;
-
 const GRADLE_BUILD_FILE =
   /(?:^|[/\\])(?:(?:build|settings)\.gradle(?:\.kts)?|(?:gradle|local|gradle-wrapper)\.properties|[^/\\]*\.versions\.toml)$/;
 
 export class Devices {
   /** Somebody chose another device or variant. */
   readonly chosen = new Listeners();
+  /** Does anybody look at what runs, on any platform? Only then it is read again and again. */
+  readonly lookedAt = new Listeners<[], boolean>();
+  /** What runs was read. */
+  readonly running = new Listeners<[running: ReadonlySet<DeviceId>]>();
+  /** It was not running when the list was read before. */
+  readonly cameUp = new Listeners<[device: DeviceInfo]>();
+  /** Somebody switched it off from here. */
+  readonly stopped = new Listeners<[deviceId: DeviceId]>();
 
   toolchains = $state.raw<Toolchain[]>([]);
 
@@ -51,7 +56,7 @@ export class Devices {
   emulatorProfiles = $state.raw<EmulatorProfile[]>([]);
   #profiles: Promise<void> | null = null;
   /** Whether an emulator that Tarvik starts is shown in this window. */
-  emulatorsInside = $state(SHOWS_SCREENS && !readFlag(EMULATORS_OUTSIDE));
+  emulatorsInside = $state(!readFlag(EMULATORS_OUTSIDE));
   deviceWatch: ReturnType<typeof setInterval> | null = null;
   #readingRunning: Promise<Set<DeviceId> | null> | null = null;
 
@@ -82,9 +87,6 @@ export class Devices {
   readonly canRunProject = $derived(this.variants.some((variant) => variant.runnable) && this.devices.length > 0);
   readonly canBuildProject = $derived(this.variants.length > 0);
 
-  /** The device column, at the right of the panes. */
-  readonly deviceSectionShown = false;
-
   constructor(
     private notice: Notice,
     private folder: Folder,
@@ -106,8 +108,9 @@ export class Devices {
   start(): void {
     let reading = false;
     const refresh = async () => {
-      const looking = this.deviceSectionShown || (this.sections.panelVisible && this.sections.bottomView === 'proxy');
-      if (looking && document.visibilityState === 'visible') void this.refreshRunningDevices();
+      const isProxyOpen = this.sections.panelVisible && this.sections.bottomView === 'proxy';
+      const isLookedAt = isProxyOpen || this.lookedAt.tell().includes(true);
+      if (isLookedAt && document.visibilityState === 'visible') void this.refreshRunningDevices();
       if (reading || !this.folder.workspace || document.visibilityState !== 'visible' || outOfSight('devices')) return;
       reading = true;
       await this.refreshDevices(true).catch(() => {});
@@ -172,8 +175,12 @@ export class Devices {
     try {
       const devices = await tarvik.getDevices();
       if (asked !== this.folder.workspaceSeq) return;
+      const before = this.knownDevices;
       this.devices = devices;
-      this.knownDevices = mergeKnown(this.knownDevices, devices);
+      this.knownDevices = mergeKnown(before, devices);
+      for (const device of devices) {
+        if (device.state === 'online' && before.get(device.id)?.state !== 'online') this.cameUp.tell(device);
+      }
       const first = defaultDevice(devices);
       if (this.selectedDeviceId === null && first) this.selectDevice(first.id);
     } finally {
@@ -207,8 +214,10 @@ export class Devices {
     this.clearDeviceError(deviceId);
     const stopped = await answered(() => tarvik.stopDevice(deviceId));
     this.forgetStarting(deviceId);
-    if (stopped.ok) this.watchDevices();
-    else this.#keepError(deviceId, stopped.error || 'The device could not be stopped.');
+    if (stopped.ok) {
+      this.stopped.tell(deviceId);
+      this.watchDevices();
+    } else this.#keepError(deviceId, stopped.error || 'The device could not be stopped.');
   }
 
   /** Asked once; again when that failed. */
@@ -249,7 +258,9 @@ export class Devices {
       const running = await tarvik.getRunningDevices();
       this.knownDevices = mergeRunning(this.knownDevices, running);
       this.devices = listedWithRunning(this.devices, running);
-      return new Set(running.map((device) => device.id));
+      const ids = new Set(running.map((device) => device.id));
+      this.running.tell(ids);
+      return ids;
     } catch {
       return null;
     }

@@ -106,7 +106,7 @@ const paletteHandlers: Record<PaletteActionId, Run> = {
   'pane.grid': () => app.panes.applyGrid(2, 2),
   'file.toggleAutoSave': () => app.saving.toggleAutoSave(),
   'file.paste': () => app.files.pasteFiles(),
-  'device.mirror': null,
+  'device.mirror': () => app.screens.openSelected(),
   'terminal.new': () => app.terminals.newTerminalInPane(),
   'terminal.splitRight': () => app.terminals.splitTerminal('right'),
   'terminal.splitDown': () => app.terminals.splitTerminal('bottom'),

@@ -34,6 +34,8 @@ import { Notes } from '../notes/notes.svelte.ts';
 import { Panes } from '../panes/panes.svelte.ts';
 import { Sections } from '../panes/sections.svelte.ts';
 import { Tabs } from '../panes/tabs.svelte.ts';
+import { Captures } from '../screens/captures.svelte.ts';
+import { Screens } from '../screens/screens.svelte.ts';
 import { Search } from '../search/search.svelte.ts';
 import { Settings } from '../settings/settings.svelte.ts';
 import { AppLog } from '../tasks/app-log.svelte.ts';
@@ -135,9 +137,11 @@ export class AppState extends Page {
   );
   readonly tasks = new Tasks(this.notice, this.folder, this.sections, this.git, this.saving);
   readonly devices = new Devices(this.notice, this.folder, this.sections, this.tasks);
+  readonly screens = new Screens(this.notice, this.sections, this.devices);
+  readonly captures = new Captures(this.notice);
   readonly daemons = new Daemons(this.notice);
   readonly appLog = new AppLog(this.folder, this.docks, this.git, this.tasks, this.devices);
-  readonly runs = new Runs(this.notice, this.folder, this.tasks, this.devices, this.appLog);
+  readonly runs = new Runs(this.notice, this.folder, this.tasks, this.devices, this.screens, this.appLog);
   readonly commit = new Commit(
     this.notice,
     this.folder,

@@ -3,6 +3,7 @@ import { isRunSession } from '../../shared/consoles.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { Devices } from '../devices/devices.svelte.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
+import type { Screens } from '../screens/screens.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { AppLog } from './app-log.svelte.ts';
 import type { Tasks } from './tasks.svelte.ts';
@@ -41,6 +42,7 @@ export class Runs {
     private folder: Folder,
     private tasks: Tasks,
     private devices: Devices,
+    private screens: Screens,
     private appLog: AppLog,
   ) {
     // Whether it came up or not: from here on its own state tells.
@@ -152,7 +154,10 @@ export class Runs {
   #followRunDevice(): void {
     const device = this.devices.selectedDevice;
     if (device) this.lastRun = { deviceId: device.id, at: Date.now() };
-    if (device && !device.physical && device.state !== 'online') this.devices.noteStarting(device.id);
+    if (device && !device.physical) {
+      if (device.state !== 'online') this.devices.noteStarting(device.id);
+      else if (this.devices.emulatorsInside) this.screens.open(device.id);
+    }
     this.devices.watchDevices();
   }
 }

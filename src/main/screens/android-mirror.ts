@@ -1,0 +1,311 @@
+import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import type { MirrorEvent } from '../../shared/devices.ts';
+import type { AndroidTarget } from '../devices/device-targets.ts';
+import { pictureIn } from '../devices/device-inspector.ts';
+import { inputLine } from './android-input.ts';
+import { RecorderRun } from './recorder-run.ts';
+
+/** What a mirror tells whoever looks at it. */
+export type Told<Event = MirrorEvent> = Event extends MirrorEvent ? Omit<Event, 'mirrorId'> : never;
+export type Tell = (event: Told) => void;
+
+/** A recording's time limit (s) on a device that has one. */
+export const TIME_LIMIT = 180;
+/** The longest that video waits to be sent (ms), and how much of it goes at once. */
+const FLUSH_MS = 8;
+const FLUSH_BYTES = 256 * 1024;
+/** After this silence (ms) a picture is whole. */
+const QUIET_MS = 4;
+const RESTART_MS = 120;
+/** Recordings that a device may refuse before it is asked for stills instead. */
+const FIRST_TRIES = 2;
+const QUIET_FAILURES = 2;
+const HEARTBEAT_MISSES = 2;
+const HEARTBEAT_LIMIT = 2_500;
+const REFRESH_FLOOR = 1_500;
+const STILL_MS = 220;
+const STILL_LIMIT = 30_000;
+const EMPTY_STILLS = 10;
+
+type Timer = 'restart' | 'flush' | 'quiet' | 'handover' | 'heartbeat';
+
+/** In ms; a test is in a hurry. */
+export interface MirrorTimes {
+  /** The first pause after a recording that sent nothing, and the longest. */
+  retry: number;
+  retryCap: number;
+  heartbeat: number;
+  /** How long before the limit the next recording begins. */
+  overlap: number;
+}
+
+/**
+ * The live screen of one Android device: recordings that follow each other without a gap, for as long as somebody
+ * looks, whatever happens to the cable; stills where a device cannot record; and the way back for fingers and keys.
+ */
+export class AndroidMirror {
+  ended = false;
+  #limit = TIME_LIMIT;
+  #current: RecorderRun | null = null;
+  /** Started early, to take over before the current one reaches its limit. */
+  #next: RecorderRun | null = null;
+  #shell: ChildProcess | null = null;
+  #still: ChildProcess | null = null;
+  #timers: Partial<Record<Timer, NodeJS.Timeout>> = {};
+  #pending: Buffer[] = [];
+  #pendingBytes = 0;
+  /** Counts what arrived, to tell whether anything did. */
+  #received = 0;
+  #streamed = false;
+  #failures = 0;
+  /** The page has been told that the device is away. */
+  #away = false;
+  #misses = 0;
+  #asking = false;
+  #refreshedAt = -Infinity;
+  #stillsOnly = false;
+  #stillShown = false;
+  #emptyStills = 0;
+
+  constructor(
+    private target: AndroidTarget,
+    /** Null while nobody looks. */
+    private tell: Tell | null,
+    private times: MirrorTimes,
+    limit: Promise<number>,
+  ) {
+    void limit.then((seconds) => {
+      this.#limit = seconds;
+      this.#record();
+    });
+    this.#timers.heartbeat = setInterval(() => this.#listen(), times.heartbeat);
+  }
+
+  /** Nobody looks for now; it goes on, so that the next page finds it running. */
+  mute(): void {
+    this.tell = null;
+  }
+
+  showTo(tell: Tell): void {
+    this.tell = tell;
+    if (this.#away) tell({ kind: 'waiting' });
+    if (this.#stillsOnly) tell({ kind: 'reset', transport: 'images' });
+    // The new page can begin with a whole picture only, and a recording begins with one.
+    else this.refresh(true);
+  }
+
+  /** Starts the recording anew, for the whole picture at its beginning. */
+  refresh(force = false): void {
+    if (this.ended || this.#stillsOnly || !this.#current || this.#current.mode === 'deciding') return;
+    const now = performance.now();
+    if (!force && now - this.#refreshedAt < REFRESH_FLOOR) return;
+    this.#refreshedAt = now;
+    this.#endRecordings();
+  }
+
+  input(...given: Parameters<typeof inputLine>): void {
+    const line = inputLine(...given);
+    if (this.ended || line === null) return;
+    this.#openShell().stdin!.write(`${line}\n`);
+  }
+
+  stop(): void {
+    if (this.ended) return;
+    this.ended = true;
+    for (const timer of Object.values(this.#timers)) clearTimeout(timer);
+    this.#pending = [];
+    this.#endRecordings();
+    this.#still?.kill('SIGKILL');
+    this.#shell?.stdin!.end();
+    this.#shell?.kill();
+  }
+
+  // Recordings
+
+  #record(): void {
+    if (this.ended || this.#stillsOnly) return;
+    this.#current = this.#startRecording();
+    this.#planHandover(this.#current);
+  }
+
+  #startRecording(): RecorderRun {
+    return new RecorderRun(this.target, this.#limit, {
+      video: (run, bytes) => this.#receive(run, bytes),
+      end: (run) => this.#finish(run),
+    });
+  }
+
+  #endRecordings(): void {
+    this.#next?.kill();
+    this.#current?.kill();
+  }
+
+  #planHandover(run: RecorderRun): void {
+    clearTimeout(this.#timers.handover);
+    if (this.#limit === 0) return;
+    const due = run.startedAt + this.#limit * 1000 - this.times.overlap - Date.now();
+    this.#after('handover', due, () => {
+      if (this.#current === run) this.#next ??= this.#startRecording();
+    });
+  }
+
+  #receive(run: RecorderRun, bytes: Buffer): void {
+    if (this.ended) return;
+    if (run === this.#next) this.#takeOver(run);
+    if (run !== this.#current) return;
+    this.#streamed = true;
+    this.#failures = 0;
+    this.#away = false;
+    this.#received++;
+    this.#pending.push(bytes);
+    this.#pendingBytes += bytes.length;
+    this.#waitForQuiet();
+    if (this.#pendingBytes >= FLUSH_BYTES) this.#flush();
+    else if (!this.#timers.flush) this.#after('flush', FLUSH_MS, () => this.#flush());
+  }
+
+  /** A timer that is due runs before what has arrived is read: after a busy moment there may be more of the picture. */
+  #waitForQuiet(): void {
+    clearTimeout(this.#timers.quiet);
+    this.#after('quiet', QUIET_MS, () => {
+      const before = this.#received;
+      setImmediate(() => {
+        if (!this.ended && this.#received === before) this.#flush(true);
+      });
+    });
+  }
+
+  /** The page keeps the last picture until the new stream has brought its first: nothing shows of the change. */
+  #takeOver(run: RecorderRun): void {
+    const old = this.#current;
+    this.#flush();
+    this.tell?.({ kind: 'reset', transport: 'video' });
+    this.#current = run;
+    this.#next = null;
+    old?.kill();
+    this.#planHandover(run);
+  }
+
+  #finish(run: RecorderRun): void {
+    if (run === this.#next) this.#next = null;
+    if (run !== this.#current) return;
+    this.#current = null;
+    clearTimeout(this.#timers.handover);
+    if (this.ended) return;
+    this.#flush();
+    if (run.mode !== 'video') return this.#fail();
+    this.tell?.({ kind: 'reset', transport: 'video' });
+    this.#after('restart', RESTART_MS, () => this.#record());
+  }
+
+  /** A recording ended before it sent anything. */
+  #fail(): void {
+    const { retry, retryCap } = this.times;
+    const again = (pause: number) => this.#after('restart', pause, () => this.#record());
+    if (!this.#streamed && this.#limit === 0) {
+      // It said that it can do without a limit, and perhaps cannot.
+      this.#limit = TIME_LIMIT;
+      return again(RESTART_MS);
+    }
+    this.#failures++;
+    if (!this.#streamed) return this.#failures < FIRST_TRIES ? again(retry) : this.#fallBackToStills();
+    if (this.#failures >= QUIET_FAILURES) this.#goAway();
+    again(Math.min(retry * 2 ** (this.#failures - 1), retryCap));
+  }
+
+  #goAway(): void {
+    if (this.#away) return;
+    this.#away = true;
+    this.tell?.({ kind: 'waiting' });
+  }
+
+  /** A pulled cable does not always end the recording: whether the device is there has to be asked. */
+  #listen(): void {
+    if (this.#asking || !this.#streamed) return;
+    this.#asking = true;
+    const { adb, serial } = this.target;
+    const options = { timeout: HEARTBEAT_LIMIT, killSignal: 'SIGKILL' } as const;
+    execFile(adb, ['-s', serial, 'get-state'], options, (error, answer) => {
+      this.#asking = false;
+      if (this.ended) return;
+      this.#misses = !error && answer.trim() === 'device' ? 0 : this.#misses + 1;
+      if (this.#misses !== HEARTBEAT_MISSES) return;
+      this.#goAway();
+      this.#endRecordings();
+    });
+  }
+
+  // Stills
+
+  #fallBackToStills(): void {
+    this.#stillsOnly = true;
+    this.tell?.({ kind: 'reset', transport: 'images' });
+    this.#grab();
+  }
+
+  #grab(): void {
+    const { adb, serial, name } = this.target;
+    const parts: Buffer[] = [];
+    const still = spawn(adb, ['-s', serial, 'exec-out', 'screencap', '-p'], {
+      stdio: ['ignore', 'pipe', 'ignore'],
+      windowsHide: true,
+      timeout: STILL_LIMIT,
+      killSignal: 'SIGKILL',
+    });
+    this.#still = still;
+    still.stdout.on('data', (part: Buffer) => parts.push(part));
+    const end = () => {
+      if (this.#still !== still || this.ended) return;
+      this.#still = null;
+      const picture = pictureIn(Buffer.concat(parts));
+      if (picture) {
+        this.#emptyStills = 0;
+        this.#stillShown = true;
+        this.#away = false;
+        this.tell?.({ kind: 'image', bytes: picture });
+      } else if (++this.#emptyStills >= EMPTY_STILLS) {
+        if (!this.#stillShown) {
+          this.tell?.({ kind: 'ended', error: `${name} is not sending its screen.` });
+          return this.stop();
+        }
+        this.#goAway();
+      }
+      this.#after('restart', this.#away ? 1_000 : STILL_MS, () => this.#grab());
+    };
+    still.on('error', end).on('close', end);
+  }
+
+  // What goes out
+
+  /** @param settled the last bytes end a picture */
+  #flush(settled = false): void {
+    clearTimeout(this.#timers.flush);
+    delete this.#timers.flush;
+    if (this.#pendingBytes === 0 && !settled) return;
+    const bytes = Buffer.concat(this.#pending);
+    this.#pending = [];
+    this.#pendingBytes = 0;
+    this.tell?.({ kind: 'video', bytes, ...(settled && { settled }) });
+  }
+
+  /** One shell for all that is typed and touched: a program for each would come too late. */
+  #openShell(): ChildProcess {
+    if (this.#shell && this.#shell.exitCode === null && this.#shell.signalCode === null) return this.#shell;
+    const { adb, serial } = this.target;
+    const shell = spawn(adb, ['-s', serial, 'shell'], { stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true });
+    shell.on('error', () => {
+      if (this.#shell === shell) this.#shell = null;
+    });
+    // Nobody is told: the view says by itself that the device is away.
+    shell.stdin.on('error', () => {});
+    return (this.#shell = shell);
+  }
+
+  #after(name: Timer, pause: number, run: () => void): void {
+    clearTimeout(this.#timers[name]);
+    this.#timers[name] = setTimeout(() => {
+      delete this.#timers[name];
+      if (!this.ended) run();
+    }, pause);
+  }
+}

@@ -1,0 +1,90 @@
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { expect, onTestFinished, test } from 'vitest';
+import { FakeTools } from '../../core/workspace/fake-tools.ts';
+import type { Told } from './android-mirror.ts';
+import { AndroidMirrors } from './android-mirrors.ts';
+
+const HURRY = { retry: 20, retryCap: 50, heartbeat: 60, overlap: 400, rest: 5_000 };
+
+function phone(options: ConstructorParameters<typeof AndroidMirrors>[0] = {}) {
+  const tools = new FakeTools();
+  tools.connect('R5');
+  const mirrors = new AndroidMirrors({ ...HURRY, ...options });
+  onTestFinished(() => {
+    mirrors.stopAll();
+    tools.remove();
+  });
+  const target = { adb: join(tools.folder, 'sdk/platform-tools/adb'), serial: 'R5', name: 'Fold' };
+  const watch = (owner = 1) => {
+    const heard: Told[] = [];
+    const id = mirrors.start(target, owner, () => (event) => heard.push(event));
+    const hears = (kind: Told['kind'], times = 1) =>
+      expect
+        .poll(() => heard.filter((event) => event.kind === kind).length, { timeout: 30_000 })
+        .toBeGreaterThanOrEqual(times);
+    return { id, heard, hears };
+  };
+  return { tools, mirrors, watch };
+}
+
+test('a still screen is told whole, and goes on through the limit, a pulled cable and another page', async () => {
+  const { tools, mirrors, watch } = phone({ limit: 1 });
+  const first = watch();
+  await first.hears('video');
+  const settled = () => first.heard.filter((event) => event.kind === 'video' && event.settled).length;
+  await expect.poll(settled).toBeGreaterThan(0);
+  // The next recording has taken over, and nobody was told of an absence.
+  await first.hears('reset', 2);
+  expect(first.heard.map(({ kind }) => kind)).not.toContain('waiting');
+
+  tools.disconnect('R5');
+  await first.hears('waiting');
+  expect(first.heard.at(-1)).toEqual({ kind: 'waiting' });
+  tools.connect('R5');
+  await expect.poll(() => first.heard.at(-1)?.kind, { timeout: 10_000 }).toBe('video');
+  expect(first.heard.filter(({ kind }) => kind === 'waiting')).toHaveLength(1);
+
+  mirrors.releaseOwnedBy(1);
+  const shells = tools.calls().filter((call) => call.endsWith('--help'));
+  expect(shells).toEqual([]);
+  const second = watch(2);
+  await second.hears('video');
+  expect(second.heard[0]).toEqual({ kind: 'reset', transport: 'video' });
+});
+
+test('a device without an encoder shows stills, also one that speaks before each', async () => {
+  const { tools, watch } = phone();
+  tools.screen('refuses');
+  const png = await sharp({ create: { width: 9, height: 9, channels: 3, background: 'navy' } })
+    .png()
+    .toBuffer();
+  tools.write('screen.png', Buffer.concat([Buffer.from('[Warning] Multiple displays were found.\n'), png]));
+  const { heard, hears } = watch();
+  await hears('image', 2);
+  expect(heard.slice(0, 2)).toEqual([
+    { kind: 'reset', transport: 'images' },
+    { kind: 'image', bytes: png },
+  ]);
+});
+
+test('what is typed and touched reaches the screen as it was meant', async () => {
+  const { tools, mirrors, watch } = phone();
+  const { id } = watch();
+  const broken = `x' "$(touch ${tools.folder}/broken)`;
+  mirrors.input(id, { kind: 'text', text: broken });
+  mirrors.input(id, { kind: 'text', text: 'a'.repeat(1_500) });
+  mirrors.input(id, { kind: 'tap', x: 10.5, y: 20.2 });
+  mirrors.input(id, { kind: 'tap', x: '1; reboot' as never, y: 2 });
+  mirrors.input(id, { kind: 'swipe', from: [1, 2], to: [3, 4], milliseconds: 9_000 });
+  mirrors.input(id, { kind: 'key', key: 'constructor' });
+  mirrors.input(id, { kind: 'key', key: 'back' });
+  const typed = [
+    `R5 <text> <${broken}>`,
+    `R5 <text> <${'a'.repeat(1_000)}>`,
+    'R5 <tap> <11> <20>',
+    'R5 <swipe> <1> <2> <3> <4> <5000>',
+    'R5 <keyevent> <4>',
+  ];
+  await expect.poll(() => tools.typed(), { timeout: 10_000 }).toEqual(typed);
+});

@@ -1,0 +1,106 @@
+import { execFile } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import type { AndroidTarget } from '../devices/device-targets.ts';
+import type { AndroidInput } from './android-input.ts';
+import { AndroidMirror, type MirrorTimes, type Tell, TIME_LIMIT } from './android-mirror.ts';
+
+const TIMES = {
+  retry: 250,
+  retryCap: 2_000,
+  heartbeat: 3_000,
+  overlap: 5_000,
+  /** How long a mirror goes on that its page let go: after a reload the page asks for it again. */
+  rest: 10_000,
+};
+const HELP_LIMIT = 5_000;
+
+const keyOf = ({ adb, serial }: AndroidTarget) => `${adb}\n${serial}`;
+
+/** The screens of Android devices that pages look at, each over adb. */
+export class AndroidMirrors {
+  #mirrors = new Map<string, { key: string; owner: number; mirror: AndroidMirror }>();
+  /** By device: let go a moment ago. */
+  #resting = new Map<string, { mirror: AndroidMirror; timer: NodeJS.Timeout }>();
+  /** By device: how long its recorder may run at most (s), 0 for as long as one wants. */
+  #limits = new Map<string, Promise<number>>();
+  #times: MirrorTimes & { rest: number };
+
+  /** @param options.limit for all devices, which are then not asked */
+  constructor(private options: Partial<MirrorTimes> & { rest?: number; limit?: number } = {}) {
+    this.#times = { ...TIMES, ...options };
+  }
+
+  start(target: AndroidTarget, owner: number, tell: (mirrorId: string) => Tell): string {
+    const id = randomUUID();
+    const key = keyOf(target);
+    const rested = this.#wake(key);
+    rested?.showTo(tell(id));
+    const mirror = rested ?? new AndroidMirror(target, tell(id), this.#times, this.limitFor(target));
+    this.#mirrors.set(id, { key, owner, mirror });
+    return id;
+  }
+
+  has(id: string): boolean {
+    return this.#mirrors.has(id);
+  }
+
+  input(id: string, input: AndroidInput): void {
+    this.#mirrors.get(id)?.mirror.input(input);
+  }
+
+  refresh(id: string): void {
+    this.#mirrors.get(id)?.mirror.refresh();
+  }
+
+  /** Lets a mirror go. It rests a moment, then it ends. */
+  stop(id: string): void {
+    const found = this.#mirrors.get(id);
+    this.#mirrors.delete(id);
+    if (!found || found.mirror.ended) return;
+    const { key, mirror } = found;
+    mirror.mute();
+    this.#wake(key)?.stop();
+    const timer = setTimeout(() => this.#wake(key)?.stop(), this.#times.rest);
+    this.#resting.set(key, { mirror, timer });
+  }
+
+  releaseOwnedBy(owner: number): void {
+    for (const [id, mirror] of this.#mirrors) if (mirror.owner === owner) this.stop(id);
+  }
+
+  stopAll(): void {
+    for (const { mirror } of this.#mirrors.values()) mirror.stop();
+    this.#mirrors.clear();
+    for (const key of [...this.#resting.keys()]) this.#wake(key)?.stop();
+  }
+
+  limitFor(target: AndroidTarget): Promise<number> {
+    if (this.options.limit !== undefined) return Promise.resolve(this.options.limit);
+    const key = keyOf(target);
+    const known = this.#limits.get(key);
+    if (known) return known;
+    const asked = recorderHelp(target).then((help) => {
+      // It did not answer: the next mirror asks again.
+      if (!/time-limit/i.test(help)) this.#limits.delete(key);
+      return /remove the time limit/i.test(help) ? 0 : TIME_LIMIT;
+    });
+    this.#limits.set(key, asked);
+    return asked;
+  }
+
+  #wake(key: string): AndroidMirror | null {
+    const rested = this.#resting.get(key);
+    this.#resting.delete(key);
+    clearTimeout(rested?.timer);
+    return rested && !rested.mirror.ended ? rested.mirror : null;
+  }
+}
+
+function recorderHelp({ adb, serial }: AndroidTarget): Promise<string> {
+  const options = { timeout: HELP_LIMIT, killSignal: 'SIGKILL' } as const;
+  return new Promise((resolve) =>
+    execFile(adb, ['-s', serial, 'shell', 'screenrecord', '--help'], options, (_error, said, complained) =>
+      resolve(`${said}\n${complained}`),
+    ),
+  );
+}

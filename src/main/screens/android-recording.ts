@@ -1,0 +1,71 @@
+import { execFile } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { rm, stat } from 'node:fs/promises';
+import type { Outcome } from '../../shared/outcome.ts';
+import type { AndroidTarget } from '../devices/device-targets.ts';
+import type { CaptureFolder } from './capture-folder.ts';
+import { firstLine, Recorder, type Recording } from './recorder.ts';
+
+const TIME_LIMIT = 180;
+const BIT_RATE = 8_000_000;
+/** One that runs for this long (ms) has found an encoder. */
+const ACCEPTED_MS = 700;
+const STEP_LIMIT = 60_000;
+
+/** A video that an Android device makes on its own disk, from where it is fetched. */
+export class AndroidRecording implements Recording {
+  #tag = randomBytes(4).toString('hex');
+  #video = `/sdcard/tarvik-${this.#tag}.mp4`;
+  #pidFile = `/data/local/tmp/tarvik-${this.#tag}.pid`;
+  #recorder: Recorder;
+  readonly done: Promise<void>;
+
+  constructor(
+    private target: AndroidTarget,
+    private folder: CaptureFolder,
+  ) {
+    // The shell gives its place to the recorder: so the file names the process that has to be told to stop.
+    const record = `exec screenrecord --time-limit ${TIME_LIMIT} --bit-rate ${BIT_RATE} ${this.#video}`;
+    this.#recorder = new Recorder(target.adb, ['-s', target.serial, 'shell', `echo $$ > ${this.#pidFile}; ${record}`]);
+    this.done = this.#recorder.ended.then(() => {});
+  }
+
+  async start(): Promise<Outcome> {
+    const { name } = this.target;
+    const started = await this.#recorder.accepted(
+      ACCEPTED_MS,
+      () => firstLine(this.#recorder.said) ?? `${name} could not record its screen.`,
+    );
+    if (!started.ok) void this.#tidy();
+    return started;
+  }
+
+  async finish(requested: boolean): Promise<Outcome<{ path: string }>> {
+    if (requested) await this.#shell(`kill -2 $(cat ${this.#pidFile}) 2>/dev/null`);
+    // For a moment it still writes the video's index, without which nothing plays it.
+    const whole = await this.#recorder.finished();
+    const path = await this.folder.reserve('Recording');
+    const fetched = await this.#adb('pull', this.#video, path);
+    if (fetched && (await stat(path).catch(() => null))?.size) {
+      if (whole) await this.#tidy();
+      return { ok: true, path };
+    }
+    await rm(path, { force: true });
+    const reason = firstLine(this.#recorder.said) ?? `The recording could not be copied from ${this.target.name}.`;
+    return { ok: false, error: `${reason} What there is of it stays on the device: ${this.#video}` };
+  }
+
+  #tidy(): Promise<boolean> {
+    return this.#shell(`rm -f ${this.#video} ${this.#pidFile}`);
+  }
+
+  #shell(line: string): Promise<boolean> {
+    return this.#adb('shell', line);
+  }
+
+  #adb(...args: string[]): Promise<boolean> {
+    const { adb, serial } = this.target;
+    const options = { timeout: STEP_LIMIT, killSignal: 'SIGKILL' } as const;
+    return new Promise((resolve) => execFile(adb, ['-s', serial, ...args], options, (error) => resolve(!error)));
+  }
+}

@@ -1,0 +1,39 @@
+import { lstat, mkdir, open } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+
+const NAME = /^(Screenshot|Recording)_\d{8}_\d{6}(_\d+)?\.(png|mp4)$/;
+
+/** Where screenshots and videos of devices go: the person's Desktop. */
+export class CaptureFolder {
+  constructor(readonly path: string) {}
+
+  /** A name for the present second. Its file is there at once, empty: nobody else can be given the same one. */
+  async reserve(kind: 'Screenshot' | 'Recording'): Promise<string> {
+    await mkdir(this.path, { recursive: true });
+    const name = `${kind}_${timestamp(new Date())}`;
+    for (let count = 1; ; count++) {
+      const path = join(this.path, `${name}${count > 1 ? `_${count}` : ''}.${kind === 'Screenshot' ? 'png' : 'mp4'}`);
+      try {
+        await (await open(path, 'wx')).close();
+        return path;
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+      }
+    }
+  }
+
+  /** The path when it names a capture of ours: a page must not get at any other file. */
+  async own(path: unknown): Promise<string | null> {
+    if (typeof path !== 'string') return null;
+    const whole = resolve(path);
+    if (dirname(whole) !== resolve(this.path) || !NAME.test(basename(whole))) return null;
+    return (await lstat(whole).catch(() => null))?.isFile() ? whole : null;
+  }
+}
+
+/** "20270101_140211", in local time. */
+function timestamp(at: Date): string {
+  const parts = (...numbers: number[]) => numbers.map((number) => String(number).padStart(2, '0')).join('');
+  const day = parts(at.getFullYear(), at.getMonth() + 1, at.getDate());
+  return `${day}_${parts(at.getHours(), at.getMinutes(), at.getSeconds())}`;
+}

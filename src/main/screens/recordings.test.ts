@@ -1,0 +1,73 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { FakeTools } from '../../core/workspace/fake-tools.ts';
+import type { RecordingEnd } from '../../shared/devices.ts';
+import { CaptureFolder } from './capture-folder.ts';
+import { DeviceRecordings } from './recordings.ts';
+
+const VIDEO = readFileSync(join(import.meta.dirname, '../../core/workspace/fake-tools/screen.mp4'));
+
+test('videos are fetched whole, each under a name of its own, and stay where they could not be', async () => {
+  const tools = new FakeTools();
+  onTestFinished(() => tools.remove());
+  const folder = join(tools.folder, 'Desktop');
+  const ended: RecordingEnd[] = [];
+  const recordings = new DeviceRecordings(new CaptureFolder(folder), '/bin/false', (end) => void ended.push(end));
+  const target = (serial: string) => {
+    tools.connect(serial);
+    return { adb: join(tools.folder, 'sdk/platform-tools/adb'), serial, name: serial };
+  };
+  const onDevice = (serial: string) => readdirSync(join(tools.folder, `disk-${serial}/sdcard`));
+
+  const started = await Promise.all(['A', 'B'].map((serial) => recordings.start(serial, target(serial))));
+  expect(started.map(({ ok }) => ok)).toEqual([true, true]);
+  expect(await recordings.start('A', target('A'))).toEqual({ ok: false, error: 'A is already being recorded.' });
+  const ends = await Promise.all(['A', 'B'].map((serial) => recordings.stop(serial)));
+  const paths = ends.map((end) => (end.ok ? end.path : end.error));
+  expect(new Set(paths).size).toBe(2);
+  for (const path of paths) expect(readFileSync(path).equals(VIDEO)).toBe(true);
+  expect([...onDevice('A'), ...onDevice('B')]).toEqual([]);
+
+  tools.screen('refuses', 'C');
+  expect(await recordings.start('C', target('C'))).toEqual({
+    ok: false,
+    error: 'Unable to get output buffers (err=-38)',
+  });
+
+  // One ends by its limit, the other with its cable.
+  tools.write('record-limit', '1');
+  await recordings.start('D', target('D'));
+  await expect.poll(() => ended, { timeout: 20_000 }).toEqual([{ deviceId: 'D', ok: true, path: expect.any(String) }]);
+  tools.write('record-limit', '180');
+  await recordings.start('E', target('E'));
+  tools.disconnect('E');
+  await expect.poll(() => ended.length, { timeout: 20_000 }).toBe(2);
+  expect(ended[1]).toMatchObject({ deviceId: 'E', ok: false });
+  expect(onDevice('E')).toHaveLength(1);
+  expect(readdirSync(folder)).toHaveLength(3);
+}, 90_000);
+
+test('only captures are handed out again', async () => {
+  const tools = new FakeTools();
+  onTestFinished(() => tools.remove());
+  const desktop = join(tools.folder, 'Desktop');
+  const captures = new CaptureFolder(desktop);
+  const [first, second] = [await captures.reserve('Screenshot'), await captures.reserve('Screenshot')];
+  expect(second).not.toBe(first);
+  expect(await captures.own(join(desktop, 'x', '..', first.slice(desktop.length)))).toBe(first);
+  mkdirSync(join(tools.folder, 'other'));
+  const name = 'Screenshot_20270101_000000.png';
+  for (const place of ['other', '.']) writeFileSync(join(tools.folder, place, name), 'x');
+  symlinkSync(join(tools.folder, 'other', name), join(desktop, name));
+  writeFileSync(join(desktop, 'secret.png'), 'x');
+  const foreign = [
+    join(tools.folder, 'other', name),
+    `${desktop}/../${name}`,
+    join(desktop, name),
+    join(desktop, 'secret.png'),
+    7,
+  ];
+  expect(await Promise.all(foreign.map((path) => captures.own(path)))).toEqual(foreign.map(() => null));
+  expect(existsSync(first)).toBe(true);
+});

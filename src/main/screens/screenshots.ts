@@ -1,0 +1,85 @@
+import { execFile } from 'node:child_process';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Clipboard } from '../../desktop/clipboard.ts';
+import type { Capture } from '../../shared/devices.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import { type DeviceInspector, pictureIn, toolEnvironment } from '../devices/device-inspector.ts';
+import type { DeviceTargets, InspectTarget } from '../devices/device-targets.ts';
+import type { CaptureFolder } from './capture-folder.ts';
+
+const LIMIT = 30_000;
+const PREVIEW = 480;
+
+/** Pictures of devices: saved, on the clipboard, and small for the page that asked. */
+export class Screenshots {
+  constructor(
+    private folder: CaptureFolder,
+    private clipboard: () => Pick<Clipboard, 'writeImage'>,
+    private targets: Pick<DeviceTargets, 'inspectTarget'>,
+    private inspector: Pick<DeviceInspector, 'screen'>,
+  ) {}
+
+  async capture(deviceId: string): Promise<Capture> {
+    const taken = await this.#take(deviceId);
+    return taken.ok ? this.#keep(taken.value, 'The device sent an image that could not be read.') : taken;
+  }
+
+  /** What a page shows of a device that no tool can take a picture of. */
+  async saveFrame(png: unknown): Promise<Capture> {
+    const error = 'The screen could not be read.';
+    if (!(png instanceof Uint8Array) || png.length === 0) return { ok: false, error };
+    const { default: sharp } = await import('sharp');
+    const fresh = await sharp(png)
+      .png()
+      .toBuffer()
+      .catch(() => null);
+    return fresh ? this.#keep(fresh, error) : { ok: false, error };
+  }
+
+  async copy(path: unknown): Promise<boolean> {
+    const own = await this.folder.own(path);
+    const picture = own && pictureIn(await readFile(own).catch(() => Buffer.alloc(0)));
+    if (!picture) return false;
+    await this.clipboard().writeImage(picture);
+    return true;
+  }
+
+  /** By the Android tool where it is installed; without it, or when it fails, by adb. */
+  async #take(deviceId: string): Promise<Outcome<{ value: Buffer }>> {
+    const found = await this.targets.inspectTarget(deviceId);
+    if (!found.ok) return { ok: false, error: found.error };
+    const byTool = found.value.kind === 'android' ? await captureWithTool(found.value) : null;
+    return byTool ? { ok: true, value: byTool } : this.inspector.screen(deviceId);
+  }
+
+  async #keep(png: Buffer, unreadable: string): Promise<Capture> {
+    const path = await this.folder.reserve('Screenshot');
+    await writeFile(path, png);
+    const { default: sharp } = await import('sharp');
+    const small = await sharp(png)
+      .resize({ width: PREVIEW, height: PREVIEW, fit: 'inside', withoutEnlargement: false })
+      .png()
+      .toBuffer()
+      .catch(() => null);
+    if (!small) return { ok: false, error: unreadable };
+    await this.clipboard().writeImage(png);
+    return { ok: true, path, preview: `data:image/png;base64,${small.toString('base64')}` };
+  }
+}
+
+async function captureWithTool(device: Extract<InspectTarget, { kind: 'android' }>): Promise<Buffer | null> {
+  if (!device.cli) return null;
+  const folder = await mkdtemp(join(tmpdir(), 'tarvik-screen-'));
+  const file = join(folder, 'screen.png');
+  const options = { env: toolEnvironment(device), timeout: LIMIT, killSignal: 'SIGKILL' } as const;
+  try {
+    await new Promise<void>((resolve) =>
+      execFile(device.cli!, ['screen', 'capture', `--output=${file}`], options, () => resolve()),
+    );
+    return pictureIn(await readFile(file).catch(() => Buffer.alloc(0)));
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}

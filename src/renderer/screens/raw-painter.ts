@@ -1,0 +1,75 @@
+/** Draws one uncompressed picture: three bytes a pixel, its first row the top of the screen. */
+export type Paint = (width: number, height: number, pixels: Uint8Array) => void;
+
+const CORNERS = `
+attribute vec2 corner;
+varying vec2 at;
+void main() {
+  at = vec2((corner.x + 1.0) / 2.0, (1.0 - corner.y) / 2.0);
+  gl_Position = vec4(corner, 0.0, 1.0);
+}`;
+const COLOUR = `
+precision mediump float;
+uniform sampler2D picture;
+varying vec2 at;
+void main() { gl_FragColor = texture2D(picture, at); }`;
+
+/** By the graphics card, and without one by hand. Null when the page can draw on the canvas in neither way. */
+export function painterFor(canvas: HTMLCanvasElement): Paint | null {
+  return byCard(canvas) ?? byHand(canvas);
+}
+
+function fit(canvas: HTMLCanvasElement, width: number, height: number): void {
+  if (canvas.width !== width) canvas.width = width;
+  if (canvas.height !== height) canvas.height = height;
+}
+
+function byCard(canvas: HTMLCanvasElement): Paint | null {
+  const gl = canvas.getContext('webgl', { alpha: false, antialias: false, depth: false, desynchronized: true });
+  if (!gl) return null;
+  const program = gl.createProgram();
+  for (const [kind, source] of [
+    [gl.VERTEX_SHADER, CORNERS],
+    [gl.FRAGMENT_SHADER, COLOUR],
+  ] as const) {
+    const shader = gl.createShader(kind);
+    if (!shader) return null;
+    gl.shaderSource(shader, source);
+    gl.compileShader(shader);
+    gl.attachShader(program, shader);
+  }
+  gl.linkProgram(program);
+  if (!gl.getProgramParameter(program, gl.LINK_STATUS)) return null;
+  gl.useProgram(program);
+  gl.bindBuffer(gl.ARRAY_BUFFER, gl.createBuffer());
+  gl.bufferData(gl.ARRAY_BUFFER, new Float32Array([-1, -1, 1, -1, -1, 1, 1, 1]), gl.STATIC_DRAW);
+  const corner = gl.getAttribLocation(program, 'corner');
+  gl.enableVertexAttribArray(corner);
+  gl.vertexAttribPointer(corner, 2, gl.FLOAT, false, 0, 0);
+  gl.bindTexture(gl.TEXTURE_2D, gl.createTexture());
+  for (const filter of [gl.TEXTURE_MIN_FILTER, gl.TEXTURE_MAG_FILTER])
+    gl.texParameteri(gl.TEXTURE_2D, filter, gl.LINEAR);
+  for (const edge of [gl.TEXTURE_WRAP_S, gl.TEXTURE_WRAP_T]) gl.texParameteri(gl.TEXTURE_2D, edge, gl.CLAMP_TO_EDGE);
+  gl.pixelStorei(gl.UNPACK_ALIGNMENT, 1);
+  return (width, height, pixels) => {
+    fit(canvas, width, height);
+    gl.viewport(0, 0, width, height);
+    gl.texImage2D(gl.TEXTURE_2D, 0, gl.RGB, width, height, 0, gl.RGB, gl.UNSIGNED_BYTE, pixels);
+    gl.drawArrays(gl.TRIANGLE_STRIP, 0, 4);
+  };
+}
+
+function byHand(canvas: HTMLCanvasElement): Paint | null {
+  const context = canvas.getContext('2d', { alpha: false });
+  if (!context) return null;
+  let image = new ImageData(1, 1);
+  return (width, height, pixels) => {
+    fit(canvas, width, height);
+    if (image.width !== width || image.height !== height) image = new ImageData(width, height);
+    const words = new Uint32Array(image.data.buffer);
+    for (let at = 0, from = 0; at < words.length; at++, from += 3) {
+      words[at] = 0xff000000 | (pixels[from + 2]! << 16) | (pixels[from + 1]! << 8) | pixels[from]!;
+    }
+    context.putImageData(image, 0, 0);
+  };
+}

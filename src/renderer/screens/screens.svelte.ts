@@ -1,0 +1,168 @@
+/** Which devices' screens are on display, in the column beside the panes or in windows of their own. */
+import type { DeviceInfo } from '../../shared/devices.ts';
+import { devicesToShow, hiddenScreens, mirrorable, pickerEntries, stoppedScreens } from '../devices/device-lists.ts';
+import type { Devices } from '../devices/devices.svelte.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
+import type { Sections } from '../panes/sections.svelte.ts';
+import {
+  fittedWidth,
+  hideScreen,
+  removeScreen,
+  reopened,
+  type ScreenColumn,
+  showScreen,
+  widthFor,
+} from './screen-column.ts';
+
+type DeviceId = DeviceInfo['id'];
+
+export class Screens {
+  column = $state.raw<ScreenColumn>({ screens: [], open: false });
+  /** Those with a window of their own. */
+  floating = $state.raw<ReadonlySet<DeviceId>>(new Set());
+  /** The column has just opened, and reads what runs before it shows anything. */
+  looking = $state(false);
+  /** Counts how often it was opened or closed: the newest click decides. */
+  #toggled = 0;
+  /** What it showed before, while that is read. */
+  #before: ScreenColumn | null = null;
+  #missing: ReadonlyMap<DeviceId, number> = new Map();
+
+  readonly #onDisplay = $derived(new Set([...this.floating, ...(this.column.open ? this.column.screens : [])]));
+  /** Every device seen since the page loaded, as the project lists it where it does. */
+  readonly #known = $derived.by(() => {
+    const { knownDevices, devices } = this.devices;
+    return [...new Map([...knownDevices, ...devices.map((device) => [device.id, device] as const)]).values()];
+  });
+  /** Can be shown, and is not. */
+  readonly unseen = $derived.by(() => devicesToShow(this.#known, this.#onDisplay, this.devices.selectedDeviceId));
+  /** They run without a window, and nobody sees them. */
+  readonly hidden = $derived.by(
+    () =>
+      new Set(
+        hiddenScreens(this.devices.devices, this.#onDisplay, this.devices.selectedDeviceId).map((device) => device.id),
+      ),
+  );
+  readonly offered = $derived.by(() =>
+    pickerEntries(this.#known, (device) => this.devices.deviceState(device), this.#onDisplay),
+  );
+  /** Shown by itself in an empty column: a phone is somebody's own, an emulator is there for this. */
+  readonly adoptable = $derived(this.unseen.find((device) => !device.physical) ?? null);
+  /** What the column's button would bring; null when that is not known. */
+  readonly next = $derived.by(() => {
+    const runs = (id: DeviceId) => this.deviceOf(id)?.state === 'online';
+    return this.column.screens.find(runs) ?? this.adoptable?.id ?? null;
+  });
+  readonly anyRuns = $derived(this.#known.some(mirrorable));
+
+  constructor(
+    private notice: Notice,
+    private sections: Sections,
+    private devices: Devices,
+  ) {
+    devices.lookedAt.add(() => this.column.open);
+    devices.cameUp.add((device) => device.inside && this.open(device.id));
+    devices.stopped.add((id) => this.close(id));
+    devices.running.add((running) => this.#dropStopped(running));
+  }
+
+  start(): void {
+    tarvik.mirrorWindow.onDocked((id) => {
+      this.#land(id);
+      this.open(id);
+    });
+    tarvik.mirrorWindow.onClosed((id) => this.#land(id));
+  }
+
+  deviceOf(id: DeviceId): DeviceInfo | undefined {
+    return this.#known.find((device) => device.id === id);
+  }
+
+  /** An unplugged phone still has a name. */
+  nameOf(id: DeviceId): string {
+    return this.deviceOf(id)?.name ?? id.slice(id.lastIndexOf(':') + 1);
+  }
+
+  open(id: DeviceId): void {
+    if (this.floating.has(id)) tarvik.mirrorWindow.open(id, this.nameOf(id));
+    else this.#change(showScreen(this.column, id));
+  }
+
+  openSelected(): void {
+    const { selectedDevice } = this.devices;
+    if (selectedDevice) this.open(selectedDevice.id);
+    else this.notice.refuse('Choose a device first.');
+  }
+
+  /** Its device goes on. */
+  hide(id: DeviceId): void {
+    this.#change(hideScreen(this.column, id));
+  }
+
+  close(id: DeviceId): void {
+    if (this.column.screens.includes(id)) this.#change(removeScreen(this.column, id));
+  }
+
+  /** Into a window of its own, which takes the running picture along. */
+  float(id: DeviceId): void {
+    this.close(id);
+    this.floating = new Set(this.floating).add(id);
+    tarvik.mirrorWindow.open(id, this.nameOf(id));
+  }
+
+  #land(id: DeviceId): void {
+    this.floating = new Set([...this.floating].filter((other) => other !== id));
+  }
+
+  async toggle(): Promise<void> {
+    const turn = ++this.#toggled;
+    const { column } = this;
+    if (column.open) {
+      // Closed before it knew: it keeps what it had.
+      this.#change({ screens: this.#before?.screens ?? column.screens, open: false });
+      this.#before = null;
+      this.looking = false;
+      return;
+    }
+    this.#before = column;
+    this.column = { screens: [], open: true };
+    this.looking = true;
+    const running = await this.devices.refreshRunningDevices();
+    if (turn !== this.#toggled) return;
+    this.#before = null;
+    this.looking = false;
+    const up = running ?? new Set(this.#known.filter(({ state }) => state === 'online').map(({ id }) => id));
+    const added = this.column.screens;
+    const hidden = this.unseen.filter((device) => !device.physical && up.has(device.id)).map(({ id }) => id);
+    const screens = [...new Set([...added, ...reopened(column.screens, up, hidden)])];
+    this.#resize(widthFor(this.sections.deviceWidth, column.screens.length, screens.length));
+    this.column = { screens, open: true };
+  }
+
+  /** The first picture in a column that nobody has sized decides how wide it is. From then on it is the person's. */
+  fit(...given: Parameters<typeof fittedWidth>): void {
+    if (this.sections.deviceWidth === null) this.#resize(fittedWidth(...given));
+  }
+
+  #change(next: ScreenColumn): void {
+    const count = ({ open, screens }: ScreenColumn) => (open ? screens.length : 0);
+    this.#resize(widthFor(this.sections.deviceWidth, count(this.column), count(next)));
+    this.column = next;
+  }
+
+  #resize(deviceWidth: number | null): void {
+    if (deviceWidth === this.sections.deviceWidth) return;
+    this.sections.resize({ deviceWidth });
+    this.sections.persistLayout();
+  }
+
+  #dropStopped(running: ReadonlySet<DeviceId>): void {
+    if (!this.column.open) {
+      this.#missing = new Map();
+      return;
+    }
+    const { stopped, missing } = stoppedScreens(this.column.screens, running, this.#missing, Date.now());
+    this.#missing = missing;
+    for (const id of stopped) this.close(id);
+  }
+}
