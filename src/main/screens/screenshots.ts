@@ -3,6 +3,7 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Clipboard } from '../../desktop/clipboard.ts';
+import { loadSharp } from '../../desktop/load-sharp.ts';
 import type { Capture } from '../../shared/devices.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { type DeviceInspector, pictureIn, toolEnvironment } from '../devices/device-inspector.ts';
@@ -30,7 +31,7 @@ export class Screenshots {
   async saveFrame(png: unknown): Promise<Capture> {
     const error = 'The screen could not be read.';
     if (!(png instanceof Uint8Array) || png.length === 0) return { ok: false, error };
-    const { default: sharp } = await import('sharp');
+    const sharp = await loadSharp();
     const fresh = await sharp(png)
       .png()
       .toBuffer()
@@ -57,7 +58,7 @@ export class Screenshots {
   async #keep(png: Buffer, unreadable: string): Promise<Capture> {
     const path = await this.folder.reserve('Screenshot');
     await writeFile(path, png);
-    const { default: sharp } = await import('sharp');
+    const sharp = await loadSharp();
     const small = await sharp(png)
       .resize({ width: PREVIEW, height: PREVIEW, fit: 'inside', withoutEnlargement: false })
       .png()
