@@ -178,13 +178,15 @@ for (const [what, file] of Object.entries(output)) {
   report(`${what} in a shell on screen`, shown / 1000, 's', await bareFile(file), await xtermFile(file));
   report("the main process's processor time for it", main, 'ms');
 }
+await session(1).click();
+report('50 MB of text in the shell that has the keyboard, which is read aloud', (await printed(plainLog)) / 1000, 's');
 report("the terminal host's memory after it", memory(hostOf(pid)), 'MB');
 report("the page's memory after it", (await page.evaluate(() => performance.memory.usedJSHeapSize)) / 1e6, 'MB');
 
 await page.reload({ waitUntil: 'commit' });
 const restored = await page.evaluate(async () => {
   const last = () => document.querySelectorAll('.xterm-rows')[1]?.textContent;
-  while (!last()?.includes('do3ne')) await new Promise((next) => setTimeout(next, 4));
+  while (!last()?.includes('do4ne')) await new Promise((next) => setTimeout(next, 4));
   return performance.now();
 });
 report('from a reload to the screen of a shell with 5,000 full lines', restored, 'ms');
