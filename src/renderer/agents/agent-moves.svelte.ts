@@ -1,6 +1,6 @@
 /** Agents that carry their work on in another worktree: their shell goes with them, and the developer is asked. */
 import type { Notice } from '../frame/notice.svelte.ts';
-import { isRecord, readJson, writeText } from '../state/storage.ts';
+import { isRecord, readJson, readText, writeText } from '../state/storage.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import {
@@ -35,7 +35,7 @@ const MOVES_KEY = 'tarvik.agents.moves';
 export class AgentMoves {
   moves = $state.raw<Moves>(new Map());
   readonly #paths = new WeakMap<Shell, Path>();
-  #stored = '{}';
+  #stored = readText(MOVES_KEY) ?? '{}';
 
   /** The move that the panel asks about: one at a time, on a row that can be seen. */
   readonly asked: { shell: string; move: AgentMove } | null = $derived.by(() => {
@@ -66,6 +66,8 @@ export class AgentMoves {
       const move = { from: String(from), to: String(to), stayed: stayed === true };
       this.moves = new Map(this.moves).set(shell.id, move);
     }
+    // Those of the last launch are gone: their names go to other shells in this one.
+    this.#store();
   }
 
   #store(): void {

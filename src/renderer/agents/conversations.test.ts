@@ -186,4 +186,9 @@ test('an agent that makes a worktree and works there is followed while nobody se
   Object.assign(running, { agent: '', agentPid: null });
   await vi.advanceTimersByTimeAsync(60_000);
   expect([next.terminals.shells[0]!.cwd, next.agentMoves.moves.size]).toEqual([MAIN, 0]);
+
+  // In the next launch another shell goes by its name.
+  app.agentMoves.stayWithAgent('term-1');
+  newApp(bridge);
+  expect(newApp(bridge, [shell]).agentMoves.moves.size).toBe(0);
 });

@@ -16,6 +16,15 @@ export class Panel {
   markFor = $state.raw<{ row: WorktreeRow; at: Point } | null>(null);
   history = $state.raw<{ row: WorktreeRow; anchor: DOMRect } | null>(null);
   pullShown = $state.raw<{ pull: RowPull; mark: HTMLElement; at: DOMRect } | null>(null);
+  /** The questions that stand above or below what one sees of the list, in its order. */
+  unseen = $state.raw<readonly Element[]>([]);
+  readonly #sight = new IntersectionObserver((entries) => {
+    const changed = new Set(entries.map(({ target }) => target));
+    const hidden = entries.filter(({ isIntersecting }) => !isIntersecting).map(({ target }) => target);
+    this.unseen = [...this.unseen.filter((other) => !changed.has(other)), ...hidden].sort((one, other) =>
+      one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1,
+    );
+  });
   /** Rows whose subagents are all listed, however many. */
   expanded = $state.raw<ReadonlySet<string>>(new Set());
   /** The pull requests that were merged and answered about. */
@@ -27,6 +36,15 @@ export class Panel {
     event.stopPropagation();
     this.menu = { x: event.clientX, y: event.clientY, items };
   }
+
+  /** Attach to a question, so that nobody has to look for it. */
+  keepInMind = (question: Element) => {
+    this.#sight.observe(question);
+    return () => {
+      this.#sight.unobserve(question);
+      this.unseen = this.unseen.filter((other) => other !== question);
+    };
+  };
 
   expand(path: string): void {
     this.expanded = new Set([...this.expanded, path]);
