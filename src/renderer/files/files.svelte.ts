@@ -110,7 +110,7 @@ export class Files {
     this.history.record({
       label: isDirectory ? 'Create folder' : 'Create file',
       detail: this.folder.relative(path),
-      undo: () => this.#wayBack([path], () => this.#takeAway([path], directory)),
+      undo: this.#wayBack([path], () => this.#takeAway([path], directory)),
       folder,
     });
     await this.tree.refreshDirectory(directory);
@@ -190,10 +190,9 @@ export class Files {
     this.history.record({
       label: move ? 'Move' : 'Paste',
       detail,
-      undo: () =>
-        this.#wayBack(created, () =>
-          move ? this.#moveBack(created, origins, directory) : this.#takeAway(created, directory),
-        ),
+      undo: this.#wayBack(created, () =>
+        move ? this.#moveBack(created, origins, directory) : this.#takeAway(created, directory),
+      ),
       folder,
     });
   }
@@ -224,7 +223,7 @@ export class Files {
     this.history.record({
       label: 'Rename',
       detail: `${old} → ${name}`,
-      undo: () => this.#wayBack([target], () => this.#rename(target, path, 'Could not rename it back.')),
+      undo: this.#wayBack([target], () => this.#rename(target, path, 'Could not rename it back.')),
       folder,
     });
   }
@@ -270,7 +269,7 @@ export class Files {
 
   #deletion(path: string, isDirectory: boolean, canRestore: boolean): Operation {
     const entry = { label: 'Delete', detail: this.folder.relative(path) };
-    if (canRestore) return { ...entry, undo: () => this.#wayBack([path], () => this.#putBack(path)) };
+    if (canRestore) return { ...entry, undo: this.#wayBack([path], () => this.#putBack(path)) };
     return {
       ...entry,
       irreversible: isDirectory ? 'a folder is restored from the system Trash' : 'it is not a text file',
@@ -279,12 +278,17 @@ export class Files {
 
   // Ways back
 
-  /** Where the files have gone meanwhile, nobody can mend it. */
-  async #wayBack(paths: string[], undo: () => Promise<Outcome>): Promise<WayBack> {
-    const outcome = await undo();
-    if (outcome.ok) return outcome;
-    const stamps = await tarvik.fileStamps(paths).catch(() => []);
-    return stamps.some(({ exists }) => !exists) ? { ...outcome, closed: true } : outcome;
+  /** Shut for good where the files have gone meanwhile: what comes to their place later is somebody else's. */
+  #wayBack(paths: string[], undo: () => Promise<Outcome>): () => Promise<WayBack> {
+    let gone: WayBack | undefined;
+    return async () => {
+      if (gone) return gone;
+      const outcome = await undo();
+      if (outcome.ok) return outcome;
+      const stamps = await tarvik.fileStamps(paths).catch(() => []);
+      if (stamps.some(({ exists }) => !exists)) gone = { ...outcome, closed: true };
+      return gone ?? outcome;
+    };
   }
 
   async #putBack(path: string): Promise<Outcome> {

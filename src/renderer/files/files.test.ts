@@ -42,9 +42,11 @@ const bridge = {
       .filter((path) => path.startsWith(`${folder}/`))
       .map((path) => ({ path, name: path.slice(folder.length + 1), isDirectory: false, isHidden: false })),
   clipboard: { readFilePaths: async () => others },
+  fileStamps: async (paths: string[]) => paths.map((path) => ({ path, exists: disk.has(path) })),
   files: {
     createFile: noted('create', (path: string) => (disk.set(path, ''), { ok: true })),
     rename: noted('rename', (from: string, to: string) => (meanwhile(), move(from, to), { ok: true })),
+    usedSince: async () => null,
     trash: noted('trash', (path: string) => (move(path, `bin ${path}`), { ok: true, canRestore: true })),
     restore: noted('restore', (path: string) => (move(`bin ${path}`, path), { ok: true })),
     paste: noted('paste', (paths: string[], folder: string, moves: boolean) => {
@@ -104,6 +106,17 @@ test('a deleted file takes what was typed into it along, and nothing writes it b
   await app.history.undo();
   expect(disk.get(at('a.txt'))).toBe('a, and more');
   vi.useRealTimers();
+});
+
+test('what somebody makes in the place of a file that has gone is not taken away with it', async () => {
+  await app.files.createAt(ROOT, 'new', false);
+  disk.delete(at('new'));
+  refuses = 'trash';
+  await app.history.undo();
+  disk.set(at('new'), 'by an agent');
+  refuses = null;
+  await app.history.undo();
+  expect([disk.get(at('new')), app.notice.statusMessage]).toEqual(['by an agent', 'No trash today.']);
 });
 
 test('a file changes its name only with all that was typed into it', async () => {
