@@ -4,9 +4,9 @@ import { keyboardRests } from './keyboard-rest.ts';
 
 /** What only a page can do for the main process. Each answers null when the browser does not let it. */
 const duties: Record<string, (...args: any[]) => unknown> = {
-  async leave() {
+  async leave(closes: boolean) {
     const work: Promise<unknown>[] = [];
-    const detail: Leave = { waitUntil: (promise) => void work.push(promise) };
+    const detail: Leave = { closes, waitUntil: (promise) => void work.push(promise) };
     dispatchEvent(new CustomEvent('leave', { detail }));
     const ends = await Promise.allSettled(work);
     return ends.every((end) => end.status === 'rejected' || end.value !== false);

@@ -257,7 +257,7 @@ export class Desktop extends EventEmitter<Events> {
     });
     this.#browser = browser;
     const window = new BrowserWindow(browser, {
-      leave: async () => (await this.#sockets.main?.leave()) ?? true,
+      leave: async (closes) => (await this.#sockets.main?.leave(closes)) ?? true,
     });
     void window.closed.then((intended) => {
       this.window = null;
@@ -371,10 +371,11 @@ export class Desktop extends EventEmitter<Events> {
   /**
    * Asks to quit. The page saves first: nothing that it sends while it closes is sure to arrive. When it cannot, it
    * asks the person what to do, and the program stays; only whoever insists is not kept waiting.
+   * @param request closes: the person chose it in a menu, and is asked too before anything that runs is ended
    */
-  async quit({ insists = false } = {}): Promise<void> {
+  async quit({ insists = false, closes = false } = {}): Promise<void> {
     if (insists) this.#leaving = Promise.resolve(true);
-    const leaving = (this.#leaving ??= this.#sockets.main?.leave() ?? Promise.resolve(true));
+    const leaving = (this.#leaving ??= this.#sockets.main?.leave(closes) ?? Promise.resolve(true));
     if (!(await leaving)) {
       // Somebody may have insisted meanwhile.
       if (this.#leaving !== leaving) return;

@@ -202,10 +202,10 @@ export class SocketPage implements Page {
   }
 
   /** Lets the page save its work, and waits for that as long as anybody should. False: it could not, and says so. */
-  async leave(): Promise<boolean> {
+  async leave(closes = false): Promise<boolean> {
     let timer: NodeJS.Timeout | undefined;
     const late = new Promise((resolve) => (timer = setTimeout(resolve, LEAVE_LIMIT)));
-    const done = await Promise.race([this.ask('leave'), late]);
+    const done = await Promise.race([this.ask('leave', closes), late]);
     clearTimeout(timer);
     return done !== false;
   }

@@ -12,7 +12,7 @@ interface Bounds {
 
 interface Keeper {
   /** Lets the page save; settles in a few seconds at most. False: the page would lose something and wants to stay. */
-  leave(): Promise<boolean>;
+  leave(closes: boolean): Promise<boolean>;
 }
 
 const PAINTED_LIMIT = 300;
@@ -188,13 +188,13 @@ export class BrowserWindow {
   }
 
   async close(): Promise<void> {
-    if (!(await this.keeper.leave())) return;
+    if (!(await this.keeper.leave(true))) return;
     this.#saved = true;
     await this.send('Page.close').catch(() => {});
   }
 
   async reload(): Promise<void> {
-    if (!(await this.keeper.leave())) return;
+    if (!(await this.keeper.leave(false))) return;
     this.#saved = true;
     await this.send('Page.reload').catch(() => {});
   }

@@ -31,6 +31,8 @@ export interface Line {
  * to `false` could not be done: a window that was only to be closed or reloaded stays as it is, and the page asks on.
  */
 export interface Leave {
+  /** The person closes the window, and what runs in it ends. */
+  closes: boolean;
   waitUntil(work: Promise<unknown>): void;
 }
 

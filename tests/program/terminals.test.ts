@@ -84,6 +84,20 @@ done
 printf '\\e[r\\e[?25h\\e[?1000l\\e[?1006l\\e[14;1H'; stty sane
 `;
 
+test('what runs in a shell is ended only after a yes that names it; one at its prompt just closes', async () => {
+  const { page } = await withShell();
+  await page.keyboard.type('vim -u NONE notes.txt\n');
+  await shows(page, 'notes.txt');
+  await page.keyboard.press('Control+F4');
+  await page.getByText('Close the tab running vim?').waitFor();
+  await page.keyboard.press('Escape');
+  await page.keyboard.type(':q\n');
+  await expect.poll(async () => (await rows(page)).join('\n')).not.toContain('notes.txt"');
+  await shows(page, PROMPT);
+  await page.keyboard.press('Control+F4');
+  await page.locator('.tab').waitFor({ state: 'detached' });
+});
+
 test('a program that owns its screen notices nothing of a reload', async () => {
   const { page, project } = await withShell();
   writeFileSync(join(project, 'asks.sh'), ASKS);

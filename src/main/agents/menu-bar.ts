@@ -70,6 +70,6 @@ export class AgentsMenuBar {
     },
     answer: (answer) => this.push(menuBar.onAnswer, answer),
     open: () => void this.desktop.window?.show().catch(() => {}),
-    quit: () => void this.desktop.quit(),
+    quit: () => void this.desktop.quit({ closes: true }),
   };
 }

@@ -54,6 +54,29 @@ export function projectCloseQuestion(project: string, agents: string[], resting 
   return { message: `Close ${project}?`, detail, confirm: confirmFor(agents) };
 }
 
+/** What is closed, as the question names it. */
+const CLOSED = { tab: 'the tab', tabs: 'the tabs', project: 'the project', window: 'the window' };
+
+/**
+ * @param running what runs in each shell, by the name that people know it by
+ * @param project its name, when it is a whole project
+ */
+export function programCloseQuestion(running: string[], closed: 'tabs' | 'window' | 'project', project = ''): Question {
+  const one = running.length === 1;
+  const names = [...new Set(running)];
+  const listed = names.length > 4 ? [...names.slice(0, 3), `${names.length - 3} more`] : names;
+  const all = listed.length > 1 ? `${listed.slice(0, -1).join(', ')} and ${listed.at(-1)}` : listed[0];
+  const tabs = one ? `Close the tab running ${all}?` : `Close ${running.length} tabs with running programs?`;
+  const where = closed === 'tabs' ? (one ? ' in it' : ' in them') : closed === 'project' ? ' in it' : '';
+  return {
+    message: { tabs, window: 'Close the window?', project: `Close ${project}?` }[closed],
+    detail:
+      `${all} ${one ? 'is' : 'are'} still running${where}. Closing ${CLOSED[closed === 'tabs' && one ? 'tab' : closed]} ` +
+      `ends ${one ? 'it, with whatever it has' : 'them, with whatever they have'} not saved.`,
+    confirm: one ? 'Close and Stop Program' : 'Close and Stop Programs',
+  };
+}
+
 /** Without autosave, what was typed into a file goes with its last tab. */
 export function unsavedCloseQuestion(names: string[]): Question {
   const one = names.length === 1;

@@ -8,6 +8,8 @@ import { Shell } from '../terminals/shell.svelte.ts';
 let app: AppState;
 let killed: string[];
 let starts: boolean;
+/** The program in the foreground of a shell. */
+let runs: Record<string, string>;
 
 /** Tabs in short: "a" is a document, "$1" a shell, "a!" is pinned. */
 const item = (name: string): PaneItem => {
@@ -33,11 +35,14 @@ beforeEach(() => {
   localStorage.clear();
   killed = [];
   starts = true;
+  runs = {};
   let count = 0;
   app = newApp({
     terminal: {
       list: async () => [],
       kill: (id: string) => killed.push(id),
+      activity: async () =>
+        Object.entries(runs).map(([id, command]) => ({ id, command, agent: command === 'claude' ? command : '' })),
       create: async () =>
         starts
           ? { ok: true, session: { id: `$new${++count}`, title: 'x', cwd: '/' } }
@@ -72,35 +77,55 @@ test('the next launch goes on in the pane that this one was left in, in each che
   expect(['/', '/other'].map((root) => byRoot.get(root)!.focusedGroupId)).toEqual(['r', 'l2']);
 });
 
-test('what is pinned outlives its pane', () => {
+test('what is pinned outlives its pane', async () => {
   show(pane('l', '$1!', 'a', '$2'), pane('r', 'b!', 'c'));
-  app.tabs.closePane();
+  await app.tabs.closePane();
   expect([short(), killed]).toEqual(['b! >$1! c', ['$2']]);
-  app.tabs.closePane();
+  await app.tabs.closePane();
   expect(short()).toBe('b! >$1!');
   show(pane('l', '$1!'), pane('r', 'b'));
-  app.tabs.closePane();
+  await app.tabs.closePane();
   expect([short(), app.sections.focusedGroupId]).toEqual(['>$1! b', 'r']);
-  app.tabs.closePane();
-  app.tabs.closePane('nowhere');
+  await app.tabs.closePane();
+  await app.tabs.closePane('nowhere');
   expect([short(), killed]).toEqual(['>$1!', ['$2']]);
 });
 
-test('work is closed only after a yes', () => {
+test('work is closed only after a yes, whichever way', async () => {
+  const { tabs, notice } = app;
+  const asked = () => notice.closeQuestion?.question.message;
   show(pane('l', 'a', '$1', '$2'));
-  app.terminals.shell('$1')!.agent = 'claude';
-  app.tabs.requestCloseItem('l', '$2');
-  expect([short(), app.notice.closeQuestion]).toEqual(['a >$1', null]);
-  app.tabs.closeAllTabs();
-  expect(app.notice.closeQuestion?.question.message).toBe('Close the tab running Claude Code?');
-  app.notice.answerCloseQuestion(false);
+  runs = { $1: 'claude', $2: '-zsh' };
+  await tabs.requestCloseItem('l', '$2');
+  expect([short(), asked()]).toEqual(['a >$1', undefined]);
+  await tabs.closeAllTabs();
+  expect(asked()).toBe('Close the tab running Claude Code?');
+  notice.answerCloseQuestion(false);
   expect(short()).toBe('a >$1');
-  app.tabs.closeOtherTabs('a');
-  app.notice.answerCloseQuestion(true);
+  await tabs.closeOtherTabs('a');
+  notice.answerCloseQuestion(true);
   expect([short(), killed]).toEqual(['>a', ['$2', '$1']]);
+
+  // So is any other program, and one key pressed twice closes two tabs.
+  show(pane('l', 'a', '$3', '$4'), pane('r', 'b', '$5'));
+  runs = { $3: 'vim', $4: 'node', $5: 'bash' };
+  await tabs.closePane('l');
+  expect(notice.closeQuestion?.question).toEqual({
+    message: 'Close 2 tabs with running programs?',
+    detail: 'vim and node are still running in them. Closing the tabs ends them, with whatever they have not saved.',
+    confirm: 'Close and Stop Programs',
+  });
+  notice.answerCloseQuestion(false);
+  app.panes.selectItem('r', '$5');
+  tabs.closeActiveTab();
+  tabs.closeActiveTab();
+  await expect.poll(short).toBe('a $3 >$4');
+  expect(killed).toEqual(['$2', '$1', '$5']);
+
+  app.panes.selectItem('l', 'a');
   app.panes.togglePin('l', 'a');
-  app.tabs.closeActiveTab();
-  expect([short(), app.notice.statusMessage]).toEqual(['>a!', 'Unpin the tab to close it.']);
+  tabs.closeActiveTab();
+  expect(notice.statusMessage).toBe('Unpin the tab to close it.');
 });
 
 test('a drop takes the tab there, and the focus with it', () => {

@@ -27,6 +27,8 @@ export type TabOwner = {
   label(id: string): string;
   /** Its tab was put into a pane by hand: a file dragged out of the tree. */
   open?(id: string): void;
+  /** Finds out anew what the question is about; null when that is known. */
+  look?(ids: string[]): Promise<unknown> | null;
   /** What would be ended or lost if these tabs, of whatever kind, were closed; null when nothing would. */
   question?(ids: string[]): Omit<CloseQuestion, 'close'> | null;
   /** No pane shows it any more. */

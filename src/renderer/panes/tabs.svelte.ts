@@ -30,11 +30,11 @@ export class Tabs {
   ) {}
 
   /** Closes a pane with all that is not pinned in it; when agents work there, only after a yes. */
-  closePane(groupId = this.sections.focusedGroupId): void {
+  async closePane(groupId = this.sections.focusedGroupId): Promise<void> {
     const group = findGroup(this.sections.layout, groupId);
     if (!group) return;
     const ids = group.items.filter((item) => !item.pinned).map((item) => item.id);
-    this.askToClose(ids, () => this.closePaneNow(groupId));
+    await this.askToClose(ids, () => this.closePaneNow(groupId));
   }
 
   closePaneNow(groupId: string): void {
@@ -66,15 +66,24 @@ export class Tabs {
     return this.sections.owners.get(kind)?.label(id) ?? (nameOf(id) || id);
   }
 
-  /** Runs a close at once, or after a yes when it would end working agents or lose what was typed. */
-  askToClose(ids: string[], close: () => unknown): void {
+  /** What runs in the shells to be closed is being read; done once they are closed, or the question stands. */
+  #asking: Promise<void> | null = null;
+
+  /** Runs a close at once, or after a yes when it would end what runs or lose what was typed. */
+  async askToClose(ids: string[], close: () => unknown): Promise<void> {
+    const owners = [...this.sections.owners.values()];
     const ask = ([owner, ...others]: TabOwner[]): void => {
       if (!owner) return void close();
       const question = owner.question?.(ids) ?? null;
       if (question) this.notice.ask({ ...question, close: () => ask(others) });
       else ask(others);
     };
-    ask([...this.sections.owners.values()]);
+    const looks = owners.flatMap((owner) => owner.look?.(ids) ?? []);
+    if (looks.length === 0) return ask(owners);
+    this.#asking = Promise.all(looks)
+      .then(() => ask(owners))
+      .finally(() => (this.#asking = null));
+    await this.#asking;
   }
 
   /** Takes a tab out of one pane. Its shell ends; its document goes when no pane shows it any more. */
@@ -97,11 +106,13 @@ export class Tabs {
     else this.#release({ kind: 'file', id });
   }
 
-  requestCloseItem(groupId: string, itemId: string): void {
-    this.askToClose([itemId], () => this.closeItem(groupId, itemId));
+  requestCloseItem(groupId: string, itemId: string): Promise<void> {
+    return this.askToClose([itemId], () => this.closeItem(groupId, itemId));
   }
 
   closeActiveTab(): void {
+    // Pressed again, the key means the tab behind the one that is about to go.
+    if (this.#asking) return void this.#asking.then(() => this.closeActiveTab());
     const group = this.sections.focusedGroup;
     const front = group?.items.find((item) => item.id === group.activeId);
     if (!group || !front) return;
@@ -110,24 +121,24 @@ export class Tabs {
     else this.requestCloseItem(group.id, front.id);
   }
 
-  closeOtherTabs(itemId: string, groupId = this.sections.focusedGroupId): void {
-    this.#closeIn(groupId, (group) => group.items.filter((item) => item.id !== itemId), itemId);
+  closeOtherTabs(itemId: string, groupId = this.sections.focusedGroupId): Promise<void> {
+    return this.#closeIn(groupId, (group) => group.items.filter((item) => item.id !== itemId), itemId);
   }
 
-  closeTabsToSide(itemId: string, side: 'left' | 'right', groupId = this.sections.focusedGroupId): void {
-    this.#closeIn(groupId, (group) => itemsBeside(group, itemId, side), itemId);
+  closeTabsToSide(itemId: string, side: 'left' | 'right', groupId = this.sections.focusedGroupId): Promise<void> {
+    return this.#closeIn(groupId, (group) => itemsBeside(group, itemId, side), itemId);
   }
 
-  closeAllTabs(groupId = this.sections.focusedGroupId): void {
-    this.#closeIn(groupId, (group) => group.items);
+  closeAllTabs(groupId = this.sections.focusedGroupId): Promise<void> {
+    return this.#closeIn(groupId, (group) => group.items);
   }
 
   /** Closes what is not pinned among some tabs of a pane, asking once for all; `kept` comes to the front. */
-  #closeIn(groupId: string, choose: (group: PaneGroup) => PaneItem[], kept?: string): void {
+  async #closeIn(groupId: string, choose: (group: PaneGroup) => PaneItem[], kept?: string): Promise<void> {
     const group = findGroup(this.sections.layout, groupId);
     if (!group || (kept !== undefined && !group.items.some((item) => item.id === kept))) return;
     const ids = choose(group).flatMap((item) => (item.pinned ? [] : [item.id]));
-    this.askToClose(ids, () => {
+    await this.askToClose(ids, () => {
       ids.forEach((id) => this.closeItem(groupId, id));
       if (kept !== undefined) this.panes.selectItem(groupId, kept);
     });

@@ -1,6 +1,8 @@
 import type { AgentScreen } from '../../shared/agent-screen.ts';
-import type { TerminalActivity, TerminalSession } from '../../shared/terminals.ts';
+import { agentById } from '../../shared/agents.ts';
+import { isShell, type TerminalActivity, type TerminalSession } from '../../shared/terminals.ts';
 import { inside } from '../../shared/paths.ts';
+import { nameOf } from '../files/paths.ts';
 import type { StoredShell } from './stored-shells.ts';
 
 const FIRST_REST_MS = 2_000;
@@ -85,6 +87,12 @@ export class Shell {
     if (!rested && now - this.#begunAt < LONGEST_BEGINNING_MS) return false;
     this.#begunAt = null;
     return true;
+  }
+
+  /** What ends with it, by the name that people know it by; null while it is at its prompt. */
+  get running(): string | null {
+    if (this.agent !== null) return agentById(this.agent)?.name ?? 'An agent';
+    return this.foreground === '' || isShell(this.foreground) ? null : nameOf(this.foreground);
   }
 
   /** Where its work was at the last look, which need not be where its tab stands. */

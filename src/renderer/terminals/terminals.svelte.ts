@@ -3,7 +3,7 @@ import type { LinkedPicture } from '../../shared/folder.ts';
 import type { TerminalSession } from '../../shared/terminals.ts';
 import type { Documents } from '../editor/documents.svelte.ts';
 import { straight } from '../files/paths.ts';
-import { agentCloseQuestion } from '../frame/close-questions.ts';
+import { agentCloseQuestion, programCloseQuestion } from '../frame/close-questions.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Git } from '../git/git.svelte.ts';
 import {
@@ -113,6 +113,7 @@ export class Terminals {
     sections.shown.add((root) => this.markRead(root));
     sections.owners.set('terminal', {
       label: (id) => this.terminalLabel(id),
+      look: (ids) => (ids.some((id) => this.shell(id)) ? this.look() : null),
       question: (ids) => this.#closeQuestion(ids),
       release: (id) => this.closeTerminal(id),
       lasts: (id) => this.pendingShells.has(id) || this.shell(id) !== undefined,
@@ -121,9 +122,19 @@ export class Terminals {
   }
 
   #closeQuestion(ids: string[]) {
-    const working = this.withAgents.filter(({ id }) => ids.includes(id));
-    if (working.length === 0) return null;
+    const running = this.shells.filter((shell) => ids.includes(shell.id) && shell.running !== null);
+    if (running.length === 0) return null;
+    const working = running.filter(hasAgent);
     const agents = working.map(({ agent }) => agent);
+    if (working.length < running.length) {
+      return {
+        question: programCloseQuestion(
+          running.map((shell) => shell.running!),
+          'tabs',
+        ),
+        agents,
+      };
+    }
     const place = working.every(({ id }) => this.isChatTerminal(id)) ? 'chat' : 'worktree';
     return {
       question: agentCloseQuestion(
@@ -133,6 +144,28 @@ export class Terminals {
       ),
       agents,
     };
+  }
+
+  /** The person has said that what runs may end with the window. */
+  #mayEnd = false;
+
+  /** Whether something would end with the window, as it was last read. */
+  get endsPrograms(): boolean {
+    return !this.#mayEnd && this.shells.some(({ running }) => running !== null);
+  }
+
+  /** Asks before the window takes along what runs in its shells: false until then. */
+  async prepareToClose(): Promise<boolean> {
+    await this.look();
+    if (!this.endsPrograms) return true;
+    const close = () => {
+      this.#mayEnd = true;
+      tarvik.window.close();
+    };
+    const keep = () => tarvik.window.stay();
+    const running = this.shells.flatMap((shell) => shell.running ?? []);
+    this.notice.ask({ question: programCloseQuestion(running, 'window'), agents: [], close, keep });
+    return false;
   }
 
   shell(id: string | null): Shell | undefined {

@@ -3,7 +3,7 @@ import { inside } from '../../shared/paths.ts';
 import type { Conversations } from '../agents/conversations.svelte.ts';
 import type { Documents } from '../editor/documents.svelte.ts';
 import type { Saving } from '../editor/saving.svelte.ts';
-import { projectCloseQuestion } from '../frame/close-questions.ts';
+import { programCloseQuestion, projectCloseQuestion } from '../frame/close-questions.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import { allGroups, type PaneItem, hasItem, pruneItems } from '../panes/layout-tree.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
@@ -76,12 +76,21 @@ export class Projects {
   async closeProject(path: string, named: ReadonlySet<string> = new Set()): Promise<void> {
     await this.terminals.look();
     if (!this.#isOpen(path)) return;
-    const working = this.#shellsOf(path).filter(hasAgent);
-    if (working.every(({ id }) => named.has(id))) return this.putAwayProject(path);
+    const running = this.#shellsOf(path).filter((shell) => shell.running !== null);
+    if (running.every(({ id }) => named.has(id))) return this.putAwayProject(path);
+    const working = running.filter(hasAgent);
     const agents = working.map(({ agent }) => agent);
     const resting = working.every(({ isResting }) => isResting);
-    const question = projectCloseQuestion(this.worktrees.projectName(path), agents, resting);
-    const close = () => this.closeProject(path, new Set(working.map(({ id }) => id)));
+    const name = this.worktrees.projectName(path);
+    const question =
+      working.length === running.length
+        ? projectCloseQuestion(name, agents, resting)
+        : programCloseQuestion(
+            running.map((shell) => shell.running!),
+            'project',
+            name,
+          );
+    const close = () => this.closeProject(path, new Set(running.map(({ id }) => id)));
     this.notice.ask({ question, agents, close });
   }
 
