@@ -56,6 +56,7 @@ export const targets = {
         'screen-mirror': 'src/hosts/terminal/screen-mirror.ts',
         'keyring-host': 'src/hosts/keyring/keyring-host.ts',
         'proxy-host': 'src/hosts/proxy/proxy-host.ts',
+        'har-worker': 'src/hosts/proxy/har-worker.ts',
         'usage-worker': 'src/main/agents/usage/usage-worker.ts',
       }),
   },

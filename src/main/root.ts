@@ -8,6 +8,7 @@ import { agents } from '../shared/channels/agents.ts';
 import { update } from '../shared/channels/app.ts';
 import { deviceRecording } from '../shared/channels/devices.ts';
 import { documents } from '../shared/channels/files.ts';
+import { proxy as proxyChannels } from '../shared/channels/proxy.ts';
 import { daemons as buildDaemons, runs } from '../shared/channels/runs.ts';
 import { AwakeShells } from './agents/awake-shells.ts';
 import { claudeSessionOf } from './agents/claude-sessions.ts';
@@ -42,6 +43,11 @@ import { native, prepareNative } from './native.ts';
 import { hostScript, RELAY_SCRIPT, SIMULATOR_HELPER } from './places.ts';
 import { keychainKey, sealedFileKey } from './notes/notes-key.ts';
 import { NotesService } from './notes/notes-service.ts';
+import { JsonFile } from './profile/json-file.ts';
+import { EngineProcess } from './proxy/engine-process.ts';
+import { ProxyService } from './proxy/proxy-service.ts';
+import { readStored } from './proxy/proxy-settings.ts';
+import { RootCertificate } from './proxy/root-certificate.ts';
 import { PageQuestions } from './questions/questions.ts';
 import { RunService } from './runs/run-service.ts';
 import { DaemonService } from './tasks/daemon-service.ts';
@@ -167,6 +173,7 @@ export function buildRoot(desktop: Desktop) {
       // The next page stands where this one does, no longer where the program was started.
       desktop.setFact('folder', null);
       desktop.setFact('open', workspace.rootPath);
+      void proxy.projectChanged();
     },
   });
 
@@ -236,6 +243,27 @@ export function buildRoot(desktop: Desktop) {
   own("the agents' socket", () => mcpBridge.stop());
   const agentLaunch = { command: process.execPath, args: [RELAY_SCRIPT, '--socket', socketPath] };
 
+  const isProof = process.env['TARVIK_SMOKE'] === '1';
+  const proxyFolder = join(desktop.folders.profile, 'proxy');
+  const engine: EngineProcess = new EngineProcess(hostScript('proxy-host'), (port) => proxy.restarted(port));
+  const proxyCertificate = new RootCertificate(proxyFolder, isProof ? null : keyring, () =>
+    engine.core.proxyCreateCa(),
+  );
+  const proxy: ProxyService = new ProxyService({
+    core: engine.core,
+    settings: new JsonFile(join(proxyFolder, 'settings.json'), readStored),
+    certificate: proxyCertificate,
+    project: () => workspace.rootPath,
+    loopbackDevice: isProof,
+    publish: (status) => push(proxyChannels.onStatus, status),
+    async tellFlows(flows) {
+      push(proxyChannels.onFlows, flows);
+      await desktop.page?.keepUp();
+    },
+    tellSettings: (project, settings) => push(proxyChannels.onSettings, { project, settings }),
+  });
+  own('the proxy', async () => (await proxy.dispose(), await engine.stop()));
+
   const updates = new UpdateService({
     mac: thisMac,
     feed: updateFeed(),
@@ -252,6 +280,8 @@ export function buildRoot(desktop: Desktop) {
   return {
     desktop,
     updates,
+    proxy,
+    proxyCertificate,
     native,
     push,
     endings,

@@ -8,6 +8,7 @@ import { applyLoginEnvironment } from './login/login-environment.ts';
 import { serveMedia } from './media/media-server.ts';
 import { applicationMenu } from './menu/application-menu.ts';
 import { proveItself } from './proof.ts';
+import { moveProxyFolder } from './proxy/move-proxy-folder.ts';
 import type { Root } from './root.ts';
 import { offerApplicationsFolder } from './updates/applications-folder.ts';
 import { buildSettings } from './updates/build-settings.ts';
@@ -21,7 +22,7 @@ import { applyGradlePolicy } from './tasks/gradle-policy.ts';
  */
 export async function start(root: Root, folder?: string): Promise<void> {
   const { desktop, folders, native, push, settings, tasks, runService, theme, linkedPictures } = root;
-  await Promise.all([theme.restore(), settings.restore()]);
+  await Promise.all([theme.restore(), settings.restore(), takeOverProxy(root)]);
   registerChannels(desktop.channels, root);
   void root.daemons.survey();
   desktop.on('opened', (page) => {
@@ -58,6 +59,13 @@ export async function start(root: Root, folder?: string): Promise<void> {
   void serveAgents(root);
   void root.menuBar.start().catch((error) => console.warn('The agents have no status icon:', error));
   void proveItself(root);
+}
+
+/** The key of a root that nobody uses any more is nobody's business. */
+async function takeOverProxy({ desktop, keyring }: Root): Promise<void> {
+  const account = await moveProxyFolder(desktop.folders.profile);
+  if (account === null || process.env['TARVIK_SMOKE'] === '1') return;
+  void keyring.delete('Tarvik Glimmet', account).catch(() => {});
 }
 
 /** Also the login shell may say that nothing is to be sent. */

@@ -29,6 +29,10 @@ export interface ProxyCore {
   proxySend(request: EngineRequest): Promise<number>;
   proxyResume(id: number, action: ResumeAction): Promise<void>;
   proxyImport(entries: ImportEntry[]): Promise<number[]>;
+  /** Writes requests to a HAR file, earlier ones first; answers how many: some may be gone, or never were readable. */
+  proxySaveHar(ids: number[], path: string, version: string): Promise<number>;
+  /** Takes over the requests of a HAR file; answers how many. */
+  proxyLoadHar(path: string): Promise<number>;
 }
 
 export type ProxyStart = {

@@ -1,31 +1,86 @@
-import type { proxy } from '../../shared/channels/proxy.ts';
-import type { ProxyStatus } from '../../shared/proxy.ts';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { proxy as declared } from '../../shared/channels/proxy.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import type { Root } from '../root.ts';
+import { absolutePath, textOf } from './arguments.ts';
 import { cannotYet, type Handlers, notYet } from './handlers.ts';
 
-export function proxyHandlers(): Handlers<typeof proxy> {
-  const resting: ProxyStatus = { running: false, port: null, recording: true, targets: [] };
+const idsOf = (ids: unknown): number[] => (Array.isArray(ids) ? ids.map(Number).filter(Number.isInteger) : []);
+
+export function proxyHandlers({ desktop, proxy, proxyCertificate }: Root): Handlers<typeof declared> {
+  const downloads = () => {
+    const folder = join(desktop.folders.home, 'Downloads');
+    return existsSync(folder) ? folder : desktop.folders.home;
+  };
+
+  /** Null: the person thought better of it. */
+  async function placeForHar(): Promise<string | null> {
+    const stamp = new Date().toISOString().slice(0, 16).replace('T', ' ').replace(':', '.');
+    const box = { title: 'Export HAR', button: 'Save', pick: 'new file', endings: ['.har'] } as const;
+    const chosen = await desktop.dialogs.files({
+      ...box,
+      endings: [...box.endings],
+      folder: downloads(),
+      name: `Proxy ${stamp}.har`,
+    });
+    const [path] = chosen ?? [];
+    if (!path || !existsSync(path)) return path ?? null;
+    const detail = 'What it holds will be gone.';
+    const question = {
+      message: `${path} exists already`,
+      detail,
+      buttons: ['Replace', 'Cancel'],
+      standard: 1,
+      cancel: 1,
+    };
+    return (await desktop.dialogs.message(question)) === 0 ? path : null;
+  }
+
   return {
-    status: notYet(resting),
-    start: notYet({ ...resting, error: 'This version of Tarvik has no proxy yet.' }),
-    stop: notYet(resting),
-    setTargets: notYet(resting),
-    setRecording: notYet(resting),
-    settings: notYet({ decryptAll: true, hosts: [], rules: [] }),
-    saveSettings: cannotYet('keep proxy rules'),
-    detail: notYet(null),
-    flows: notYet([]),
-    search: notYet([]),
-    replay: cannotYet('send requests'),
-    send: cannotYet('send requests'),
-    resume: cannotYet('hold requests'),
+    status: () => proxy.getStatus(),
+    start: () => proxy.start(),
+    stop: () => proxy.stop(),
+    setTargets: () => proxy.getStatus(),
+    setRecording: (on: unknown) => proxy.setRecording(on === true),
+    settings() {
+      return proxy.settings(absolutePath(this.folder));
+    },
+    saveSettings(settings: unknown) {
+      return proxy.saveSettings(absolutePath(this.folder), settings);
+    },
+    detail: (id: unknown) => proxy.detail(Number(id)),
+    flows: () => proxy.flows.list().flows,
+    search: (query: unknown) => proxy.search(textOf(query) ?? ''),
+    replay: (id: unknown) => proxy.replay(Number(id)),
+    send: (request) => proxy.send(request),
+    resume: (id: unknown, action) => proxy.resume(Number(id), action),
     installCertificate: cannotYet('install a certificate'),
     confirmInstalled: notYet(undefined),
     appTrust: notYet(null),
-    exportHar: notYet(null),
-    importHar: notYet(null),
-    revealCertificate: notYet(undefined),
-    clear: notYet(undefined),
-    remove: notYet(undefined),
-    retryRefused: notYet(undefined),
+    async exportHar(ids: unknown) {
+      const path = await placeForHar();
+      if (path === null) return null;
+      return done(async () => ({ path, count: await proxy.saveHar(idsOf(ids), path, desktop.version) }));
+    },
+    async importHar() {
+      const ask = { title: 'Import HAR', button: 'Import', pick: 'file', folder: downloads() } as const;
+      const [path] = (await desktop.dialogs.files({ ...ask, endings: ['.har', '.json'] })) ?? [];
+      return path === undefined ? null : done(async () => ({ count: await proxy.loadHar(path) }));
+    },
+    async revealCertificate() {
+      if (existsSync(proxyCertificate.path)) await desktop.reveal(proxyCertificate.path);
+    },
+    clear: () => void proxy.clear(),
+    remove: (ids: unknown) => void proxy.remove(idsOf(ids)),
+    retryRefused: () => void proxy.forgetRefusals(),
   };
+}
+
+async function done<Told extends object>(work: () => Promise<Told>): Promise<Outcome<Told>> {
+  try {
+    return { ok: true, ...(await work()) };
+  } catch (error) {
+    return { ok: false, error: (error as Error).message };
+  }
 }

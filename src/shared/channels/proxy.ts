@@ -31,9 +31,10 @@ export const proxy = {
     request<(deviceId: string) => Outcome<{ trust: 'system' | 'manual' }>>('proxy:installCertificate'),
   confirmInstalled: request<(deviceId: string) => void>('proxy:confirmInstalled'),
   appTrust: request<() => AppTrust | null>('proxy:appTrust'),
-  exportHar: request<(ids: Iterable<number>) => Outcome<{ path: string }> | null>('proxy:exportHar', (ids) => [
-    [...ids],
-  ]),
+  exportHar: request<(ids: Iterable<number>) => Outcome<{ path: string; count: number }> | null>(
+    'proxy:exportHar',
+    (ids) => [[...ids]],
+  ),
   importHar: request<() => Outcome<{ count: number }> | null>('proxy:importHar'),
   revealCertificate: request<() => void>('proxy:revealCertificate'),
   clear: message<() => void>('proxy:clear'),

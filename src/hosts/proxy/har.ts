@@ -1,0 +1,111 @@
+/** HAR files: what browsers and other tools read and write of recorded requests. */
+import type { FlowDetailRow, ImportEntry } from '../../shared/proxy-engine.ts';
+import type { FlowBody, FlowMessage, HeaderPair } from '../../shared/proxy.ts';
+import { headerOf, without } from './headers.ts';
+
+const OPCODES: Record<FlowMessage['kind'], number> = { text: 1, binary: 2, close: 8, ping: 9, pong: 10 };
+
+const named = (pairs: readonly HeaderPair[]) => pairs.map(([name, value]) => ({ name, value }));
+
+/** One of the file's entries; null for a connection that nobody could read. */
+export function harEntry({ summary, version, request, response, messages }: FlowDetailRow): object | null {
+  if (summary.state === 'tunnel' || summary.method === 'CONNECT') return null;
+  const time = Math.round(summary.durationMs ?? 0);
+  const wait = Math.round(summary.ttfbMs ?? summary.durationMs ?? 0);
+  const headers = response?.headers ?? [];
+  return {
+    startedDateTime: new Date(summary.started).toISOString(),
+    time,
+    request: {
+      method: summary.method,
+      url: summary.url,
+      httpVersion: version,
+      cookies: [],
+      headers: named(request.headers),
+      queryString: URL.canParse(summary.url) ? named([...new URL(summary.url).searchParams]) : [],
+      ...postData(request),
+      headersSize: -1,
+      bodySize: summary.requestSize,
+    },
+    response: {
+      status: summary.status ?? 0,
+      statusText: '',
+      httpVersion: version,
+      cookies: [],
+      headers: named(headers),
+      content: { size: summary.responseSize, mimeType: summary.contentType ?? '', ...contentOf(response) },
+      redirectURL: headerOf(headers, 'location') ?? '',
+      headersSize: -1,
+      bodySize: summary.responseSize,
+    },
+    cache: {},
+    timings: { send: 0, wait, receive: Math.max(0, time - wait) },
+    ...(summary.error && { _error: summary.error }),
+    ...(messages.length > 0 && { _webSocketMessages: messages.map(harMessage) }),
+  };
+}
+
+const contentOf = (body: FlowBody | null) =>
+  body?.base64 ? { text: body.base64, encoding: 'base64' } : body?.text !== null && body ? { text: body.text } : {};
+
+function postData(request: FlowBody) {
+  const content = contentOf(request);
+  if (!('text' in content) || content.text === '') return {};
+  return { postData: { mimeType: headerOf(request.headers, 'content-type') ?? '', ...content } };
+}
+
+const harMessage = ({ outgoing, at, kind, text, base64 }: FlowMessage) => ({
+  type: outgoing ? 'send' : 'receive',
+  time: at / 1_000,
+  opcode: OPCODES[kind],
+  data: text ?? base64 ?? '',
+});
+
+type Fields = Record<string, unknown>;
+const fields = (value: unknown): Fields => (typeof value === 'object' && value !== null ? (value as Fields) : {});
+const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
+const positive = (value: unknown) => (typeof value === 'number' && value >= 0 ? value : undefined);
+
+/** Throws a sentence for a text that is no such file. */
+export function fromHar(file: string): ImportEntry[] {
+  const { entries } = fields(fields(JSON.parse(file))['log']);
+  if (!Array.isArray(entries)) throw new Error('This is not a HAR file');
+  return entries.flatMap((entry: unknown): ImportEntry[] => {
+    const { startedDateTime, request, response, time, timings } = fields(entry);
+    const asked = fields(request);
+    const url = text(asked['url']);
+    if (url === undefined) return [];
+    const started = Date.parse(text(startedDateTime) ?? '');
+    return [
+      {
+        started: Number.isNaN(started) ? Date.now() : started,
+        method: text(asked['method']) ?? 'GET',
+        url,
+        version: text(asked['httpVersion']) ?? 'HTTP/1.1',
+        requestHeaders: headersIn(asked['headers']),
+        ...bodyIn(asked['postData'], 'request'),
+        ...answerIn(fields(response)),
+        durationMs: positive(time),
+        ttfbMs: positive(fields(timings)['wait']),
+      },
+    ];
+  });
+}
+
+function answerIn({ status, headers, content }: Fields): Partial<ImportEntry> {
+  if (typeof status !== 'number' || status <= 0) return {};
+  // What such a file holds is unpacked already.
+  return { status, responseHeaders: without(headersIn(headers), 'content-encoding'), ...bodyIn(content, 'response') };
+}
+
+function bodyIn(value: unknown, side: 'request' | 'response'): Partial<ImportEntry> {
+  const { text: content, encoding } = fields(value);
+  if (typeof content !== 'string') return {};
+  return { [`${side}${encoding === 'base64' ? 'Base64' : 'Body'}`]: content };
+}
+
+const headersIn = (list: unknown): HeaderPair[] =>
+  (Array.isArray(list) ? list : []).flatMap((header: unknown): HeaderPair[] => {
+    const { name, value } = fields(header);
+    return typeof name === 'string' ? [[name, value === undefined || value === null ? '' : String(value)]] : [];
+  });

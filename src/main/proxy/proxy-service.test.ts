@@ -1,0 +1,137 @@
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import * as http from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { fromHar } from '../../hosts/proxy/har.ts';
+import { ProxyEngine } from '../../hosts/proxy/proxy-engine.ts';
+import type { Flow, ProxyRule, ProxySettings, ProxyStatus } from '../../shared/proxy.ts';
+import { JsonFile } from '../profile/json-file.ts';
+import { FlowBook } from './flow-book.ts';
+import { moveProxyFolder } from './move-proxy-folder.ts';
+import { normalizeSettings, readStored } from './proxy-settings.ts';
+import { ProxyService } from './proxy-service.ts';
+import { RootCertificate } from './root-certificate.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'tarvik-proxy-'));
+const server = http.createServer((request, response) => response.end(`for ${request.url}`));
+let origin = '';
+beforeAll(async () => {
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+});
+afterAll(() => void server.close());
+
+const rule = (id: string, url: string): ProxyRule => ({
+  ...{ id, name: ' ', enabled: true, method: null, url, regex: false },
+  action: { type: 'mock', status: 200, headers: [], body: id },
+});
+
+function open() {
+  const engine = new ProxyEngine();
+  const statuses: ProxyStatus[] = [];
+  const told: Flow[] = [];
+  let project = '/one';
+  const service = new ProxyService({
+    core: engine,
+    settings: new JsonFile(join(folder, 'settings.json'), readStored),
+    certificate: new RootCertificate(folder, null, () => engine.proxyCreateCa()),
+    project: () => project,
+    loopbackDevice: true,
+    publish: (status) => statuses.push(status),
+    tellFlows: async (flows) => told.push(...flows),
+    tellSettings: () => {},
+  });
+  return { service, statuses, told, moveTo: (root: string) => ((project = root), service.projectChanged()) };
+}
+
+test('each project has its own rules, whichever is in the window when they are saved', async () => {
+  const { service, statuses, told, moveTo } = open();
+  const settings = (...rules: ProxyRule[]): ProxySettings => ({ decryptAll: true, hosts: [], rules });
+  expect(await service.saveSettings('/two', settings(rule('second', `${origin}/*`)))).toEqual({ ok: true });
+  await service.start();
+  expect(statuses.at(-1)).toMatchObject({ running: true, port: expect.any(Number) });
+  const ask = async () => {
+    const sent = await service.send({ method: 'GET', url: `${origin}/a`, headers: [], body: null });
+    if (!sent.ok) throw new Error(sent.error);
+    await expect.poll(() => service.flows.get(sent.id)?.state).toBe('done');
+    return (await service.detail(sent.id))!.response!.text;
+  };
+  expect(await ask()).toBe('for /a');
+  await moveTo('/two');
+  expect(await ask()).toBe('second');
+  expect(told.at(-1)).toMatchObject({ mocked: true, rules: [`${origin}/*`], remote: null });
+
+  const broken = settings({ ...rule('x', '('), regex: true });
+  expect(await service.saveSettings('/two', broken)).toMatchObject({ ok: false });
+  expect((await service.settings('/two')).rules.map(({ id }) => id)).toEqual(['second']);
+
+  const file = join(folder, 'saved.har');
+  const ids = service.flows.list().flows.map(({ id }) => id);
+  expect(await service.saveHar([...ids, 999], file, '1.0.0')).toBe(2);
+  const { log } = JSON.parse(readFileSync(file, 'utf8'));
+  expect(log.entries[1]).toMatchObject({
+    request: { url: `${origin}/a` },
+    response: { status: 200, content: { text: 'second' } },
+  });
+  expect(fromHar(readFileSync(file, 'utf8'))).toMatchObject([{ responseBody: 'for /a' }, { responseBody: 'second' }]);
+  expect(() => fromHar('{"log":{}}')).toThrow('This is not a HAR file');
+  await service.dispose();
+});
+
+test('what is stored may be anything', () => {
+  const kept = { ...rule('a', 'x'), name: 'first' };
+  expect(
+    normalizeSettings({ decryptAll: 'no', hosts: ['a', 3], rules: [kept, { ...kept, name: 'again' }, { id: 'b' }] }),
+  ).toEqual({
+    ...{ decryptAll: true, hosts: ['a'], rules: [kept] },
+  });
+  expect(readStored([])).toEqual({ projects: {} });
+});
+
+test('the book keeps the newest, and wakes whoever waits', async () => {
+  const book = new FlowBook();
+  const flow = (id: number, more: Partial<Flow> = {}) =>
+    ({ id, method: 'GET', url: `http://a/${id}`, client: null, status: null, error: null, ...more }) as Flow;
+  const waits = book.waitFor({ client: 'pixel', failed: true }, 10_000);
+  book.update(Array.from({ length: 3_001 }, (_, id) => flow(id + 1)));
+  expect([book.get(1), book.list({ after: 3_001 })]).toEqual([null, { flows: [], last: 3_001 }]);
+  book.update([flow(5, { status: 500, client: { kind: 'device', name: 'Pixel 9', id: null } })]);
+  expect(await waits).toBe(true);
+  expect(book.list({ filter: 'get HTTP://a/5', method: 'get' }).flows.map(({ id }) => id)).toContain(5);
+  expect(await book.waitForChange(book.version, 0)).toBe(false);
+});
+
+test('a root outlives the run where the keyring keeps its key, and is not given up for a locked one', async () => {
+  const place = join(folder, 'root');
+  const secrets = new Map<string, string>();
+  let isLocked = false;
+  const keyring = {
+    exists: async () => true,
+    get: async (_: string, account: string) => {
+      if (isLocked) throw new Error('declined');
+      return secrets.get(account) ?? null;
+    },
+    set: async (_: string, account: string, secret: string) => void secrets.set(account, secret),
+    delete: async () => {},
+  };
+  let made = 0;
+  const next = () => new RootCertificate(place, keyring, async () => ({ cert: `cert ${++made}`, key: `key ${made}` }));
+  const first = await next().authority();
+  expect(await next().authority()).toEqual(first);
+  isLocked = true;
+  const today = next();
+  expect([(await today.authority()).cert, readFileSync(today.path, 'utf8')]).toEqual(['cert 2', 'cert 2']);
+  isLocked = false;
+  expect(await next().authority()).toEqual(first);
+});
+
+test("an earlier version's folder is taken over", async () => {
+  const profile = mkdtempSync(join(tmpdir(), 'tarvik-profile-'));
+  expect(await moveProxyFolder(profile)).toBeNull();
+  mkdirSync(join(profile, 'glimmet'));
+  writeFileSync(join(profile, 'glimmet/tarvik-glimmet.crt'), 'x');
+  expect(await moveProxyFolder(profile)).toMatch(/^glimmet-root-[0-9a-f]{16}$/);
+  expect(await moveProxyFolder(profile)).toBeNull();
+});

@@ -1,0 +1,63 @@
+/**
+ * The root that devices trust. Its certificate is a file that people install; its key lies in the system's keyring. Where
+ * that does not answer, this run has a root of its own, and the old one is there the next time.
+ */
+import { createHash } from 'node:crypto';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Keyring } from '../../desktop/keyring.ts';
+
+const SERVICE = 'Tarvik Proxy';
+
+export type Authority = { cert: string; key: string };
+
+export const rootPrint = (cert: string): string => createHash('sha256').update(cert).digest('hex').slice(0, 16);
+
+const accountOf = (cert: string) => `proxy-root-${rootPrint(cert)}`;
+
+export class RootCertificate {
+  #authority: Promise<Authority> | null = null;
+  #path: string;
+
+  /** @param keyring null: this run keeps its root to itself */
+  constructor(
+    private folder: string,
+    private keyring: Keyring | null,
+    private create: () => Promise<Authority>,
+  ) {
+    this.#path = join(folder, 'tarvik-proxy.crt');
+  }
+
+  /** The file to install. */
+  get path(): string {
+    return this.#path;
+  }
+
+  authority(): Promise<Authority> {
+    return (this.#authority ??= this.#open().catch((error) => {
+      this.#authority = null;
+      throw error;
+    }));
+  }
+
+  async #open(): Promise<Authority> {
+    const cert = await readFile(this.#path, 'utf8').catch(() => null);
+    try {
+      const key = cert && this.keyring && (await this.keyring.get(SERVICE, accountOf(cert)));
+      if (cert && key) return { cert, key: Buffer.from(key, 'base64url').toString() };
+      const made = await this.create();
+      await this.keyring?.set(SERVICE, accountOf(made.cert), Buffer.from(made.key).toString('base64url'));
+      return await this.#write(made);
+    } catch {
+      // Its key is out of reach for now: another certificate in its place could never be trusted again.
+      if (cert) this.#path = join(this.folder, 'tarvik-proxy-today.crt');
+      return this.#write(await this.create());
+    }
+  }
+
+  async #write(authority: Authority): Promise<Authority> {
+    await mkdir(this.folder, { recursive: true });
+    await writeFile(this.#path, authority.cert);
+    return authority;
+  }
+}
