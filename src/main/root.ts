@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Desktop } from '../desktop/desktop.ts';
 import { KeepAwake } from '../desktop/keep-awake.ts';
@@ -44,10 +45,15 @@ import { hostScript, RELAY_SCRIPT, SIMULATOR_HELPER } from './places.ts';
 import { keychainKey, sealedFileKey } from './notes/notes-key.ts';
 import { NotesService } from './notes/notes-service.ts';
 import { JsonFile } from './profile/json-file.ts';
+import { DeviceRoutes } from './proxy/device-routes.ts';
 import { EngineProcess } from './proxy/engine-process.ts';
+import { elevated, MacProxy } from './proxy/mac-proxy.ts';
 import { ProxyService } from './proxy/proxy-service.ts';
 import { readStored } from './proxy/proxy-settings.ts';
 import { RootCertificate } from './proxy/root-certificate.ts';
+import { hasFailed, runProgram } from './proxy/run-program.ts';
+import { VpnProxy } from './proxy/vpn-proxy.ts';
+import { runScutil, watchNetwork } from './proxy/watch-network.ts';
 import { PageQuestions } from './questions/questions.ts';
 import { RunService } from './runs/run-service.ts';
 import { DaemonService } from './tasks/daemon-service.ts';
@@ -133,7 +139,6 @@ export function buildRoot(desktop: Desktop) {
   // A video still lies on its device, which must run until it has been fetched.
   const recordingsEnding = own('the recordings of devices', () => recordings.stopAll(), 15_000);
   const devices = new Devices(native, applePrograms);
-  own('the emulators', () => devices.stopInsideEmulators(), 3_000, [recordingsEnding]);
   const deviceTargets = new DeviceTargets(devices, applePrograms);
   const inspector = new DeviceInspector((deviceId) => deviceTargets.inspectTarget(deviceId), applePrograms.xcrun);
   const screenshots = new Screenshots(captures, () => desktop.clipboard, deviceTargets, inspector);
@@ -249,10 +254,34 @@ export function buildRoot(desktop: Desktop) {
   const proxyCertificate = new RootCertificate(proxyFolder, isProof ? null : keyring, () =>
     engine.core.proxyCreateCa(),
   );
+  const scutil = '/usr/sbin/scutil';
+  const osascript = '/usr/bin/osascript';
+  // Nobody is asked for a password by a run that only proves something.
+  const vpn = isProof
+    ? null
+    : new VpnProxy({
+        scutil: (lines) => runScutil(scutil, lines),
+        elevate: async (shell) => !hasFailed(await runProgram(osascript, ['-e', elevated(shell)], 120_000)),
+        flagFile: join(proxyFolder, 'vpn-proxy'),
+      });
+  const proxyRoutes: DeviceRoutes = new DeviceRoutes({
+    core: engine.core,
+    certificate: proxyCertificate,
+    folder: proxyFolder,
+    resolve: (deviceId) => deviceTargets.proxyRoute(deviceId),
+    run: runProgram,
+    xcrun: applePrograms.xcrun,
+    mac: new MacProxy(runProgram, { networksetup: '/usr/sbin/networksetup', osascript }, vpn),
+    watchNetwork: isProof ? null : (changed) => watchNetwork(scutil, changed),
+    changed: () => proxy.publish({}),
+    inTurn: (work) => proxy.turns.next(work),
+    readProjectFile: (path) => readFile(path, 'utf8').catch(() => null),
+  });
   const proxy: ProxyService = new ProxyService({
     core: engine.core,
     settings: new JsonFile(join(proxyFolder, 'settings.json'), readStored),
     certificate: proxyCertificate,
+    routes: proxyRoutes,
     project: () => workspace.rootPath,
     loopbackDevice: isProof,
     publish: (status) => push(proxyChannels.onStatus, status),
@@ -262,7 +291,9 @@ export function buildRoot(desktop: Desktop) {
     },
     tellSettings: (project, settings) => push(proxyChannels.onSettings, { project, settings }),
   });
-  own('the proxy', async () => (await proxy.dispose(), await engine.stop()));
+  const proxyEnding = own('the proxy', async () => (await proxy.dispose(), await engine.stop()));
+  // An emulator keeps the setting that leads it here.
+  own('the emulators', () => devices.stopInsideEmulators(), 3_000, [proxyEnding, recordingsEnding]);
 
   const updates = new UpdateService({
     mac: thisMac,
@@ -282,6 +313,7 @@ export function buildRoot(desktop: Desktop) {
     updates,
     proxy,
     proxyCertificate,
+    proxyRoutes,
     native,
     push,
     endings,

@@ -62,8 +62,9 @@ export async function start(root: Root, folder?: string): Promise<void> {
 }
 
 /** The key of a root that nobody uses any more is nobody's business. */
-async function takeOverProxy({ desktop, keyring }: Root): Promise<void> {
+async function takeOverProxy({ desktop, keyring, proxy }: Root): Promise<void> {
   const account = await moveProxyFolder(desktop.folders.profile);
+  void proxy.recover().catch((error) => console.error('Tarvik could not put back what the proxy had changed:', error));
   if (account === null || process.env['TARVIK_SMOKE'] === '1') return;
   void keyring.delete('Tarvik Glimmet', account).catch(() => {});
 }

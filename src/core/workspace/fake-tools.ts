@@ -100,6 +100,7 @@ export class FakeTools {
 
   disconnect(serial: string): void {
     rmSync(join(this.folder, 'devices', serial));
+    rmSync(join(this.folder, `ports-${serial}`), { force: true });
   }
 
   /** From now on, also while it is watched. */
@@ -139,6 +140,7 @@ export class FakeTools {
   }
 
   remove(): void {
-    rmSync(this.folder, { recursive: true, force: true });
+    // Its programs may still be writing what they were told.
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
   }
 }

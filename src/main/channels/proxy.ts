@@ -3,12 +3,12 @@ import { join } from 'node:path';
 import type { proxy as declared } from '../../shared/channels/proxy.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { Root } from '../root.ts';
-import { absolutePath, textOf } from './arguments.ts';
-import { cannotYet, type Handlers, notYet } from './handlers.ts';
+import { absolutePath, textOf, textsOf } from './arguments.ts';
+import type { Handlers } from './handlers.ts';
 
 const idsOf = (ids: unknown): number[] => (Array.isArray(ids) ? ids.map(Number).filter(Number.isInteger) : []);
 
-export function proxyHandlers({ desktop, proxy, proxyCertificate }: Root): Handlers<typeof declared> {
+export function proxyHandlers({ desktop, proxy, proxyCertificate, proxyRoutes }: Root): Handlers<typeof declared> {
   const downloads = () => {
     const folder = join(desktop.folders.home, 'Downloads');
     return existsSync(folder) ? folder : desktop.folders.home;
@@ -39,9 +39,9 @@ export function proxyHandlers({ desktop, proxy, proxyCertificate }: Root): Handl
 
   return {
     status: () => proxy.getStatus(),
-    start: () => proxy.start(),
+    start: (deviceIds: unknown) => proxy.start(textsOf(deviceIds)),
     stop: () => proxy.stop(),
-    setTargets: () => proxy.getStatus(),
+    setTargets: (deviceIds: unknown) => proxy.setTargets(textsOf(deviceIds)),
     setRecording: (on: unknown) => proxy.setRecording(on === true),
     settings() {
       return proxy.settings(absolutePath(this.folder));
@@ -55,9 +55,13 @@ export function proxyHandlers({ desktop, proxy, proxyCertificate }: Root): Handl
     replay: (id: unknown) => proxy.replay(Number(id)),
     send: (request) => proxy.send(request),
     resume: (id: unknown, action) => proxy.resume(Number(id), action),
-    installCertificate: cannotYet('install a certificate'),
-    confirmInstalled: notYet(undefined),
-    appTrust: notYet(null),
+    installCertificate: (deviceId: unknown) => proxyRoutes.installCertificate(textOf(deviceId) ?? ''),
+    async confirmInstalled(deviceId: unknown) {
+      if (typeof deviceId === 'string') await proxyRoutes.markInstalled(deviceId);
+    },
+    appTrust() {
+      return proxyRoutes.appTrust(absolutePath(this.folder));
+    },
     async exportHar(ids: unknown) {
       const path = await placeForHar();
       if (path === null) return null;

@@ -8,6 +8,7 @@ import { fromHar } from '../../hosts/proxy/har.ts';
 import { ProxyEngine } from '../../hosts/proxy/proxy-engine.ts';
 import type { Flow, ProxyRule, ProxySettings, ProxyStatus } from '../../shared/proxy.ts';
 import { JsonFile } from '../profile/json-file.ts';
+import type { DeviceRoutes } from './device-routes.ts';
 import { FlowBook } from './flow-book.ts';
 import { moveProxyFolder } from './move-proxy-folder.ts';
 import { normalizeSettings, readStored } from './proxy-settings.ts';
@@ -37,6 +38,8 @@ function open() {
     core: engine,
     settings: new JsonFile(join(folder, 'settings.json'), readStored),
     certificate: new RootCertificate(folder, null, () => engine.proxyCreateCa()),
+    // No device is led here: the requests are the composer's.
+    routes: { targets: [], point: async () => {}, putAllBack: async () => {} } as Partial<DeviceRoutes> as DeviceRoutes,
     project: () => project,
     loopbackDevice: true,
     publish: (status) => statuses.push(status),
@@ -50,7 +53,7 @@ test('each project has its own rules, whichever is in the window when they are s
   const { service, statuses, told, moveTo } = open();
   const settings = (...rules: ProxyRule[]): ProxySettings => ({ decryptAll: true, hosts: [], rules });
   expect(await service.saveSettings('/two', settings(rule('second', `${origin}/*`)))).toEqual({ ok: true });
-  await service.start();
+  await service.start([]);
   expect(statuses.at(-1)).toMatchObject({ running: true, port: expect.any(Number) });
   const ask = async () => {
     const sent = await service.send({ method: 'GET', url: `${origin}/a`, headers: [], body: null });

@@ -7,6 +7,7 @@ import { Turns } from '../../shared/turns.ts';
 import type { JsonFile } from '../profile/json-file.ts';
 import { FlowBook } from './flow-book.ts';
 import { coreRules, DEFAULTS, normalizeSettings, type StoredProxySettings } from './proxy-settings.ts';
+import type { DeviceRoutes } from './device-routes.ts';
 import type { RootCertificate } from './root-certificate.ts';
 
 const USUAL_PORT = 9090;
@@ -19,6 +20,7 @@ export interface ProxyHost {
   core: ProxyCore;
   settings: JsonFile<StoredProxySettings>;
   certificate: RootCertificate;
+  routes: DeviceRoutes;
   /** The folder in the window. */
   project(): string | null;
   /** Requests of this machine count like a device's: for a run that proves something. */
@@ -46,7 +48,7 @@ export class ProxyService {
   /** An error is said once: the next news is without it. */
   publish(news: Partial<ProxyStatus>): ProxyStatus {
     const { error: _, ...status } = this.#status;
-    this.#status = { ...status, ...news };
+    this.#status = { ...status, targets: this.host.routes.targets, ...news };
     this.host.publish(this.#status);
     return this.#status;
   }
@@ -87,9 +89,10 @@ export class ProxyService {
 
   // Running
 
-  start(): Promise<ProxyStatus> {
+  start(deviceIds: readonly string[]): Promise<ProxyStatus> {
     return this.turns.next(async () => {
-      const { core, settings, certificate, loopbackDevice } = this.host;
+      const { core, settings, certificate, routes, loopbackDevice } = this.host;
+      await routes.putAllBack();
       try {
         const [{ rules, decryptAll, hosts }, stored, root] = await Promise.all([
           this.settings(this.host.project()),
@@ -108,7 +111,9 @@ export class ProxyService {
           ...(loopbackDevice && { loopbackDevice }),
         });
         this.#pump();
-        return this.publish({ running: true, port });
+        this.publish({ running: true, port });
+        await routes.point(deviceIds, port);
+        return this.publish({});
       } catch (error) {
         return this.publish({ running: false, port: null, error: (error as Error).message });
       }
@@ -117,9 +122,25 @@ export class ProxyService {
 
   stop(): Promise<ProxyStatus> {
     return this.turns.next(async () => {
+      await this.host.routes.putAllBack();
       await this.host.core.proxyStop();
       return this.publish({ running: false, port: null });
     });
+  }
+
+  /** Changes which devices are led here while it runs. */
+  setTargets(deviceIds: readonly string[]): Promise<ProxyStatus> {
+    return this.turns.next(async () => {
+      const { running, port } = this.#status;
+      if (!running || port === null) return this.#status;
+      await this.host.routes.point(deviceIds, port);
+      return this.publish({});
+    });
+  }
+
+  /** What a run before this one left behind when it was killed. */
+  recover(): Promise<void> {
+    return this.turns.next(() => this.host.routes.putAllBack());
   }
 
   /** The engine had to be started again by itself. */
@@ -213,7 +234,10 @@ export class ProxyService {
 
   async dispose(): Promise<void> {
     this.#isOver = true;
-    await this.turns.next(async () => this.#status.running && this.host.core.proxyStop());
+    await this.turns.next(async () => {
+      await this.host.routes.putAllBack({ quits: true });
+      if (this.#status.running) await this.host.core.proxyStop();
+    });
   }
 }
 

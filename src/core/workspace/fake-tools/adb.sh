@@ -42,6 +42,10 @@ case "$*" in
   'shell rm -f /data/local/tmp/tarvik-ui.xml') rm -f "$state/dump.xml" ;;
   'logcat -d -b events -s am_proc_start') cat "$state/starts" 2> /dev/null ;;
   'logcat -d --pid '*) cat "$state/log-$4" 2> /dev/null ;;
+  'logcat -T '*CertInstaller*)
+    until [ -e "$state/ca-installed" ]; do sleep 0.1; done
+    echo 'D/CertInstaller( 1): has ca cert? true'
+    exec sleep 600 ;;
   'logcat '*)
     [ -e "$state/old-logcat" ] && [ "$2" = --pid ] && { echo 'logcat: unrecognized option --pid'; exit 1; }
     # Without "-T" it begins with the first line.
@@ -64,6 +68,9 @@ case "$*" in
       printf '%s\n' "$line" >> "$state/typed"
     }
     while read -r line; do eval "$line"; done ;;
+  # Only an emulator without a shop lets anybody be root.
+  'shell su 0 id -u') [ -e "$state/rooted" ] && echo 0 || { echo 'su: not found' >&2; exit 127; } ;;
+  'shell su 0 sh '*) echo trusted ;;
   # Its own disk is a folder. "exec" keeps the process id that the line has written down.
   'shell '*/sdcard/* | 'shell '*/data/local/tmp/*)
     disk="$state/disk-$serial"
@@ -73,5 +80,14 @@ case "$*" in
   'pull /sdcard/'*)
     [ -e "$state/disk-$serial$2" ] || { echo "adb: error: failed to stat remote object '$2'" >&2; exit 1; }
     cp "$state/disk-$serial$2" "$3" && echo "$2: 1 file pulled" ;;
+  # What leads its traffic elsewhere: a setting, and ports that it forgets with its cable.
+  'shell settings get global http_proxy') cat "$state/proxy-$serial" 2> /dev/null || echo null ;;
+  'shell settings put global http_proxy '*) echo "$6" > "$state/proxy-$serial" ;;
+  'reverse --list') cat "$state/ports-$serial" 2> /dev/null || true ;;
+  'reverse --remove '*) rm -f "$state/ports-$serial" ;;
+  'reverse tcp:'*) echo "UsbFfs $2 $3" > "$state/ports-$serial" ;;
+  'push '*) mkdir -p "$state/disk-$serial$(dirname "$3")" && cp "$2" "$state/disk-$serial$3" && echo '1 file pushed' ;;
+  'shell am start -a '*) ;;
+  "shell date '+%m-%d %H:%M:%S.000'") date '+%m-%d %H:%M:%S.000' ;;
   *) echo "adb: unknown command $*" >&2; exit 1 ;;
 esac

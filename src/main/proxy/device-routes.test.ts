@@ -1,0 +1,183 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { FakeTools } from '../../core/workspace/fake-tools.ts';
+import { createRoot } from '../../hosts/proxy/certificates.ts';
+import { Turns } from '../../shared/turns.ts';
+import { subjectHashOld, systemTrustScript } from './android-trust.ts';
+import { androidAppTrust } from './app-trust.ts';
+import { DeviceRoutes } from './device-routes.ts';
+import { MacProxy } from './mac-proxy.ts';
+import { RootCertificate } from './root-certificate.ts';
+import { type RunProgram, runProgram } from './run-program.ts';
+import { overrideScript, parseScutil, VpnProxy } from './vpn-proxy.ts';
+
+let tools: FakeTools;
+let folder: string;
+const ends: (() => Promise<void>)[] = [];
+
+beforeEach(() => {
+  tools = new FakeTools();
+  folder = join(tools.folder, 'proxy');
+  tools.connect('A1');
+});
+afterEach(async () => {
+  for (const end of ends.splice(0)) await end();
+  tools.remove();
+  vi.restoreAllMocks();
+});
+
+/** As after each start of Tarvik. */
+function open(run: RunProgram = runProgram, checkMs = 100) {
+  const adb = join(tools.folder, 'sdk/platform-tools/adb');
+  const turns = new Turns();
+  const routes = new DeviceRoutes({
+    core: { proxyListen: async () => 4001, proxyUnlisten: async () => {}, proxyForgetRefusals: async () => {} },
+    certificate: new RootCertificate(folder, null, createRoot),
+    folder,
+    resolve: async (id) =>
+      id.startsWith('sim')
+        ? { kind: 'simulator', udid: id, name: 'iPhone' }
+        : { kind: 'android', adb, serial: id, name: `Phone ${id}` },
+    run,
+    xcrun: 'xcrun',
+    mac: new MacProxy(run, { networksetup: 'networksetup', osascript: 'osascript' }, null),
+    watchNetwork: null,
+    changed: () => {},
+    inTurn: (work) => turns.next(work),
+    readProjectFile: async () => null,
+    checkMs,
+  });
+  ends.push(() => routes.putAllBack({ quits: true }));
+  return routes;
+}
+const file = (name: string) =>
+  existsSync(join(tools.folder, name)) ? readFileSync(join(tools.folder, name), 'utf8').trim() : null;
+
+test('a phone gets its own proxy back, also after a crash, and after its cable was pulled', async () => {
+  tools.write('proxy-A1', 'company:8080');
+  // Killed before it looks again.
+  const routes = open(runProgram, 1e9);
+  await routes.point(['A1'], 9090);
+  expect(routes.targets).toEqual([
+    { deviceId: 'A1', name: 'Phone A1', kind: 'android', trust: 'manual', clientId: 'A1' },
+  ]);
+  expect([file('proxy-A1'), file('ports-A1')]).toEqual(['127.0.0.1:9090', 'UsbFfs tcp:9090 tcp:4001']);
+
+  // Tarvik is killed; the next one begins on another port.
+  const next = open();
+  await next.putAllBack();
+  expect([file('proxy-A1'), file('proxy/state.json')]).toEqual(['company:8080', null]);
+
+  await next.point(['A1'], 9091);
+  tools.disconnect('A1');
+  await next.putAllBack();
+  expect(file('proxy-A1')).toBe('127.0.0.1:9091');
+  tools.connect('A1');
+  await expect.poll(() => file('proxy-A1')).toBe('company:8080');
+  await expect.poll(() => file('proxy/state.json')).toBeNull();
+});
+
+test('a phone that forgot its ports is led here again, and a setting that somebody made stays', async () => {
+  const routes = open();
+  await routes.point(['A1'], 9090);
+  execFileSync('rm', [join(tools.folder, 'ports-A1')]);
+  await expect.poll(() => file('ports-A1')).toContain('tcp:4001');
+  tools.write('proxy-A1', 'mine:1');
+  await routes.point([], 9090);
+  expect([file('proxy-A1'), routes.targets]).toEqual(['mine:1', []]);
+});
+
+test('a certificate is installed where that can be done, else by the person, and noticed', async () => {
+  const routes = open();
+  await routes.point(['A1'], 9090);
+  expect(await routes.installCertificate('A1')).toEqual({ ok: true, trust: 'manual' });
+  expect([routes.targets[0]!.watching, file('disk-A1/sdcard/Download/tarvik-proxy.crt')]).toEqual([
+    true,
+    expect.stringContaining('BEGIN'),
+  ]);
+  tools.write('ca-installed', '');
+  await expect.poll(() => routes.targets[0]).toMatchObject({ trust: 'installed', watching: false });
+  tools.write('rooted', '');
+  expect(await routes.installCertificate('A1')).toEqual({ ok: true, trust: 'system' });
+});
+
+test('the store names a certificate as the device does, and the script that puts it there is a script', async () => {
+  const { cert } = await createRoot();
+  writeFileSync(join(tools.folder, 'root.pem'), cert);
+  const hash = execFileSync('openssl', ['x509', '-subject_hash_old', '-noout', '-in', join(tools.folder, 'root.pem')]);
+  expect(subjectHashOld(cert)).toBe(String(hash).trim());
+  writeFileSync(join(tools.folder, 'trust.sh'), systemTrustScript('0a'));
+  execFileSync('sh', ['-n', join(tools.folder, 'trust.sh')]);
+});
+
+test('the Mac is led here for its simulators, and gets its own settings back', async () => {
+  const done: string[] = [];
+  const run: RunProgram = async (program, args) => {
+    const said: Record<string, string> = {
+      '-listallnetworkservices': 'An asterisk (*) denotes that a service is disabled.\nWi-Fi\n*Old\n',
+      '-getwebproxy': 'Enabled: Yes\nServer: company\nPort: 8080\n',
+      '-getsecurewebproxy': 'Enabled: No\nServer: \nPort: 0\n',
+    };
+    if (program === 'networksetup' && !(args[0]! in said)) {
+      // The system wants a password, once for all that is left.
+      if (args[0] === '-setsecurewebproxy') return { code: 14, stdout: '', stderr: 'requires admin privileges' };
+      done.push(args.join(' '));
+    }
+    if (program === 'osascript') done.push('asked');
+    return { code: 0, stdout: said[args[0]!] ?? '', stderr: '' };
+  };
+  const routes = open(run);
+  await routes.point(['sim-1', 'sim-2'], 9090);
+  expect(done).toEqual(['-setwebproxy Wi-Fi 127.0.0.1 9090', 'asked']);
+  expect(routes.targets.map(({ trust }) => trust)).toEqual(['system', 'system']);
+  done.length = 0;
+  await routes.point([], 9090);
+  expect(done).toEqual([
+    '-setwebproxy Wi-Fi company 8080',
+    '-setwebproxystate Wi-Fi on',
+    '-setsecurewebproxystate Wi-Fi off',
+  ]);
+});
+
+test('a VPN that carries everything is led here too, unless it has a proxy of its own', async () => {
+  const shown: Record<string, string> = {
+    'State:/Network/Global/IPv4': '<dictionary> {\n  PrimaryInterface : utun4\n  PrimaryService : ABC-1\n}',
+  };
+  let elevations = 0;
+  const vpn = new VpnProxy({
+    scutil: async ([line]) => shown[line!.slice(5)] ?? '  No such key',
+    elevate: async () => (elevations++, false),
+    flagFile: join(folder, 'vpn-proxy'),
+    settleMs: 0,
+  });
+  expect(await vpn.ensure(9090)).toMatch(/was not allowed$/);
+  expect([await vpn.ensure(9090, { unprompted: true }), elevations]).toEqual([
+    expect.stringMatching(/was not allowed$/),
+    1,
+  ]);
+  shown['State:/Network/Service/ABC-1/Proxies'] = '<dictionary> {\n  HTTPEnable : 0\n}';
+  expect(await vpn.ensure(9090)).toMatch(/^Your VPN sets its own proxy/);
+  expect(parseScutil('<dictionary> {\n A : <array> {\n 0 : x\n 1 : y\n }\n B : 1\n}')).toEqual({
+    A: ['x', 'y'],
+    B: '1',
+  });
+  writeFileSync(join(tools.folder, 'vpn.sh'), overrideScript('ABC-1', 9090, "/a'b/flag", 7, 'ab'));
+  execFileSync('sh', ['-n', join(tools.folder, 'vpn.sh')]);
+  expect(() => overrideScript("x'; rm", 1, '/a', 1, 'ab')).toThrow('Refusing');
+});
+
+test.each([
+  ['user', { 'src/debug/res/xml/net.xml': '<certificates src="user"/>' }],
+  ['system', { 'src/main/res/xml/net.xml': '<!-- <certificates src="user"/> --><certificates src="system"/>' }],
+])('a debug build that trusts %s certificates', async (state, config) => {
+  const files: Record<string, string> = {
+    'android/settings.gradle': 'include ":shop:app"',
+    'android/shop/app/build.gradle': "id 'com.android.application'",
+    'android/shop/app/src/main/AndroidManifest.xml': '<application android:networkSecurityConfig="@xml/net"/>',
+    ...Object.fromEntries(Object.entries(config).map(([path, text]) => [`android/shop/app/${path}`, text])),
+  };
+  expect(await androidAppTrust(async (path) => files[path] ?? null)).toMatchObject({ state });
+  expect(await androidAppTrust(async () => null)).toBeNull();
+});
