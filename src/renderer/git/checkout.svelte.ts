@@ -106,6 +106,11 @@ export class Checkout {
   /** A broken repository says so once, not with every change of a file. */
   #failure: string | null = null;
 
+  /** Whoever comes back is told again. */
+  forgetFailure(): void {
+    this.#failure = null;
+  }
+
   /** Reads everything afresh, after a read that is under way: in a large checkout that one would else never end. */
   refresh(): Promise<void> {
     return this.#readings.fresh();

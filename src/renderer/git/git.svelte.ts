@@ -18,7 +18,10 @@ export class Git {
     private reports: Reports,
     docks: Docks,
   ) {
-    folder.moved.add(({ root }) => (this.here = this.#at(root)));
+    folder.moved.add(({ root }) => {
+      this.here = this.#at(root);
+      this.here.forgetFailure();
+    });
     folder.changed.add(() => this.refreshSoon());
     docks.shown.add((view) => {
       if (view === 'commit') this.refreshSoon();
@@ -41,7 +44,8 @@ export class Git {
   #new(root: string | null, requests: typeof tarvik): Checkout {
     return new Checkout(root, requests, (checkout, failure) => {
       if (failure === null) this.refreshed.tell(checkout);
-      else this.reports.fail('Read status', failure, undefined, requests);
+      // Of one that was left nobody asks, and its folder may have been removed.
+      else if (checkout === this.here) this.reports.fail('Read status', failure, undefined, requests);
     });
   }
 

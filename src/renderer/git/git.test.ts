@@ -110,6 +110,15 @@ test('a broken repository says so once and keeps what was read before', async ()
   app.reports.clear();
   await app.git.here.refresh();
   expect(app.reports.current).toBeNull();
+  // Left, it is nobody's concern; whoever comes back is told again.
+  const left = app.git.here;
+  app.folder.moveTo({ rootPath: '/p/two' } as OpenedWorkspace);
+  left.forgetFailure();
+  await left.refresh();
+  expect(app.reports.current).toBeNull();
+  app.folder.moveTo(null);
+  await left.refresh();
+  expect(app.reports.current?.failed).toBe(true);
 });
 
 test('the buttons rest until the last of several actions has ended', async () => {
