@@ -3,7 +3,7 @@ import type { Root } from './root.ts';
 /** Tests the program or draws one of its screens when the environment asks for it; both end the program. */
 export async function proveItself({
   agentLaunch,
-  branchPulls,
+  github: { branchPulls },
   desktop,
   endings,
   removalQuestions,

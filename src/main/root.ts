@@ -35,7 +35,7 @@ import { FolderOpener } from './folder/open-folder.ts';
 import { OpenedFolders } from './folder/opened-folders.ts';
 import { terminal, terminalLine } from '../shared/channels/terminals.ts';
 import { RepositoryPrograms } from './git/repository-programs.ts';
-import { BranchPulls } from './github/branch-pulls.ts';
+import { gitHub } from './github/github.ts';
 import { inspectIcon } from './icons/inspect-icon.ts';
 import { ProjectIcons } from './icons/project-icons.ts';
 import { LinkedPictures } from './media/linked-pictures.ts';
@@ -206,6 +206,12 @@ export function buildRoot(desktop: Desktop) {
     shells: terminals,
   });
   own('the worktrees', () => worktrees.quit());
+  const github = gitHub({
+    profile: desktop.folders.profile,
+    keyring,
+    repositoryOf: (git) => worktrees.repositoryOf(git),
+  });
+  own('the sign-in to GitHub', () => github.signIn.cancel());
   const removalQuestions = new RemovalQuestions(desktop);
   const worktreeNamer = new WorktreeNamer(agentProgram);
   own('the agent that names a worktree', () => worktreeNamer.cancel());
@@ -352,7 +358,7 @@ export function buildRoot(desktop: Desktop) {
     removalQuestions,
     worktreeNamer,
     projectIcons: new ProjectIcons(inspectIcon),
-    branchPulls: new BranchPulls(),
+    github,
     mcpBridge,
     socketPath,
     agentLaunch,

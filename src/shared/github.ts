@@ -20,6 +20,8 @@ export type ProjectAccount = {
 };
 export type GitHubState = {
   accounts: GitHubAccount[];
+  /** Names of those whose tokens lie in a keyring that was not opened. */
+  locked: string[];
   project: ProjectAccount | null;
   deviceFlow: boolean;
   persistent: boolean;

@@ -15,6 +15,7 @@ import type {
   StashEntry,
 } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import type { ClosedBranch } from './closed-branches.ts';
 import type { ProgramsOf } from './repository-programs.ts';
 import type { Switched } from './switch-to.ts';
 
@@ -47,6 +48,9 @@ export interface GitOperations {
   gitStoredHash(absolutePath: string, revision: string): Promise<string | null>; // null: there is none
   gitFileAtCommit(hash: string, path: string): Promise<{ before: string; after: string }>; // "" where missing
   gitConflictStages(path: string): Promise<ConflictStages>;
+  gitRemoteAddresses(): Promise<[remote: string, address: string][]>;
+  gitEmail(): Promise<string | null>; // of the commits made here
+  gitStillClosed(closed: ClosedBranch[]): Promise<string[]>; // names of those that are no new work under an old name
   gitCanForce(branch: string): Promise<boolean>; // what a forced push would replace was taken in
   gitStashList(): Promise<StashEntry[]>; // newest first
 

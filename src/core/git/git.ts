@@ -4,11 +4,13 @@ import { blame, blameText } from './blame.ts';
 import { createBranch, deleteBranch, renameBranch, restoreBranch } from './branch-changes.ts';
 import { listBranches } from './branches.ts';
 import { checkout } from './checkout.ts';
+import { stillClosed } from './closed-branches.ts';
 import { commitDetail } from './commit-detail.ts';
 import { abortOperation, continueOperation, end, rebaseSkip } from './continue-or-abort.ts';
 import type { GitOperations } from './contract.ts';
 import { fetch } from './fetch.ts';
 import { conflictStages, fileAtCommit, showFile, storedFile, storedHash } from './file-versions.ts';
+import { commitEmail, remoteAddresses } from './identity.ts';
 import { indexEntries, restoreEntries } from './index-entries.ts';
 import { initRepository } from './init.ts';
 import { logGraph } from './log-graph.ts';
@@ -114,6 +116,9 @@ export function gitIn(opened: OpenFolder): GitOperations {
     gitStoredHash: reads(null, storedHash),
     gitFileAtCommit: reads({ before: '', after: '' }, fileAtCommit),
     gitConflictStages: reads({ base: null, ours: null, theirs: null, versions: [] }, conflictStages),
+    gitRemoteAddresses: reads([], remoteAddresses),
+    gitEmail: reads(null, commitEmail),
+    gitStillClosed: reads([], stillClosed),
     gitCanForce: reads(false, canForce),
     gitStashList: reads([], stashList),
     gitIndexEntries: reads([], indexEntries),

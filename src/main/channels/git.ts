@@ -10,7 +10,7 @@ import type { Root } from '../root.ts';
 import { isOn, textOf } from './arguments.ts';
 import type { Handlers } from './handlers.ts';
 
-export function gitHandlers({ desktop, folders, native, tasks, media, programs }: Root): Handlers<typeof git> {
+export function gitHandlers({ desktop, folders, github, native, tasks, media, programs }: Root): Handlers<typeof git> {
   const gitOf = (asker: Asker) => folders.git(asker.folder);
   const documentsOf = async (asker: Asker) =>
     new GitDocuments(native(), await gitOf(asker), media, (path) => desktop.trash(path));
@@ -82,13 +82,16 @@ export function gitHandlers({ desktop, folders, native, tasks, media, programs }
     indexEntries: pass('gitIndexEntries'),
     restoreEntries: pass('gitRestoreEntries'),
     async fetch() {
-      return (await gitOf(this)).gitFetch();
+      const git = await gitOf(this);
+      return git.gitFetch(await github.accounts.remoteEnv(git));
     },
     async pull(fetched) {
-      return (await gitOf(this)).gitPull(undefined, textOf(fetched) ?? undefined);
+      const git = await gitOf(this);
+      return git.gitPull(await github.accounts.remoteEnv(git), textOf(fetched) ?? undefined);
     },
     async push(setUpstream, branch, force: unknown) {
-      return (await gitOf(this)).gitPush(setUpstream, branch, undefined, isOn(force));
+      const git = await gitOf(this);
+      return git.gitPush(setUpstream, branch, await github.accounts.remoteEnv(git), isOn(force));
     },
     canForce: pass('gitCanForce'),
     async stop() {

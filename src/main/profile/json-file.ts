@@ -15,6 +15,8 @@ export class JsonFile<T> {
   constructor(
     readonly path: string,
     private check: (found: unknown) => T,
+    /** What others on this machine may not read has the mode 0o600. */
+    private written: { mode?: number; indent?: string } = {},
   ) {}
 
   read(): Promise<T> {
@@ -47,7 +49,8 @@ export class JsonFile<T> {
     const unfinished = `${this.path}.${process.pid}`;
     try {
       await mkdir(dirname(this.path), { recursive: true });
-      await writeFile(unfinished, JSON.stringify(content, null, 2), { flush: true });
+      const { mode, indent = 2 } = this.written;
+      await writeFile(unfinished, JSON.stringify(content, null, indent), { flush: true, mode });
       if (this.#unreadable) await rename(this.path, `${this.path}.unreadable-${Date.now()}`);
       await rename(unfinished, this.path);
     } catch (error) {

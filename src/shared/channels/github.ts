@@ -1,6 +1,5 @@
 import type {
   BranchPulls,
-  GitHubAccount,
   GitHubRepo,
   GitHubState,
   InlineComment,
@@ -18,9 +17,11 @@ export const github = {
   beginSignIn: request<() => SignInStart>('github:beginSignIn'),
   completeSignIn: request<() => SignInResult>('github:completeSignIn'),
   cancelSignIn: message<() => void>('github:cancelSignIn'),
-  addToken: request<(token: string) => Outcome<{ account: GitHubAccount }>>('github:addToken'),
+  addToken: request<(token: string) => SignInResult>('github:addToken'),
   signOut: request<(accountId: number) => void>('github:signOut'),
   pin: request<(accountId: number | null) => void>('github:pin'),
+  /** Asks for the keyring once more, after somebody has declined to open it. */
+  unlock: request<() => void>('github:unlock'),
   pullRequests: request<(scope: 'repo' | 'all') => PullRequestLists>('github:pullRequests'),
   branchPulls: request<(root: string, branches: string[]) => BranchPulls>('github:branchPulls'),
   pullDetail: request<(repo: GitHubRepo, number: number) => Outcome<{ detail: PullDetail }>>('github:pullDetail'),

@@ -1,0 +1,265 @@
+import { join } from 'node:path';
+import type { GitCheckout } from '../../core/core.ts';
+import { type Keyring, KeyringError } from '../../desktop/keyring.ts';
+import { configVariables } from '../../shared/git-config.ts';
+import type { GitHubAccount, GitHubState, ProjectAccount, SignInResult } from '../../shared/github.ts';
+import { isRecord } from '../../shared/is-record.ts';
+import { JsonFile } from '../profile/json-file.ts';
+import { type GitHubApi, Unreachable, WEB, WEB_HOST } from './github-api.ts';
+import { numberIn, objectIn, type Reply, textIn } from './reply.ts';
+
+const SERVICE = 'Tarvik GitHub';
+const NOREPLY = 'users.noreply.github.com';
+
+export type HeldAccount = { account: GitHubAccount; token: string };
+/** Without a token, its keyring was locked: it comes back with the keyring. */
+type KnownAccount = { account: GitHubAccount; token: string | null };
+/** The account that a repository works as, by the repository's folder. */
+type Pins = Record<string, number>;
+type Stored = { accounts: GitHubAccount[]; pins: Pins };
+
+interface Surroundings {
+  profile: string;
+  keyring: Keyring;
+  api: GitHubApi;
+  /** The main checkout: what is chosen for it holds in its worktrees. */
+  repositoryOf(git: GitCheckout): Promise<string | null>;
+}
+
+/** Who is signed in to GitHub, and as whom each repository works. Tokens lie in the keyring alone. */
+export class GitHubAccounts {
+  #file: JsonFile<Stored>;
+  /** In the order in which they signed in. */
+  #known: KnownAccount[] = [];
+  #pins: Pins = {};
+  #loading: Promise<void> | undefined;
+  #persistent: Promise<boolean> | undefined;
+
+  constructor(private surroundings: Surroundings) {
+    this.#file = new JsonFile(join(surroundings.profile, 'github.json'), storedIn, { mode: 0o600, indent: '\t' });
+  }
+
+  /** Whether a sign-in outlasts this run. Nobody is asked for a password to find out. */
+  persistent(): Promise<boolean> {
+    return (this.#persistent ??= this.surroundings.keyring.exists());
+  }
+
+  #load(): Promise<void> {
+    return (this.#loading ??= this.#read());
+  }
+
+  async #read(): Promise<void> {
+    const { accounts, pins } = await this.#file.read();
+    this.#pins = pins;
+    this.#known = accounts.map((account) => ({ account, token: null }));
+    await this.#openAll();
+  }
+
+  /** Takes the tokens out of the keyring. Whoever declines to open it is not asked again for the next one. */
+  async #openAll(): Promise<void> {
+    const { keyring } = this.surroundings;
+    for (const known of this.#known.filter(({ token }) => token === null)) {
+      try {
+        known.token = await keyring.get(SERVICE, String(known.account.id));
+      } catch {
+        return;
+      }
+      if (known.token === null) this.#known = this.#known.filter((one) => one !== known);
+    }
+  }
+
+  /** Asks for the keyring once more, which somebody has declined to open. */
+  async unlock(): Promise<void> {
+    await this.#load();
+    await this.#openAll();
+  }
+
+  async held(): Promise<HeldAccount[]> {
+    await this.#load();
+    return this.#known.filter((known): known is HeldAccount => known.token !== null);
+  }
+
+  async state(git: GitCheckout): Promise<Omit<GitHubState, 'deviceFlow'>> {
+    const held = await this.held();
+    const [project, persistent] = await Promise.all([this.#project(git), this.persistent()]);
+    const locked = this.#known.filter(({ token }) => token === null).map(({ account }) => account.login);
+    return { accounts: held.map(({ account }) => account), locked, project, persistent };
+  }
+
+  async #project(git: GitCheckout): Promise<ProjectAccount | null> {
+    const root = git.gitRoot();
+    if (root === null) return null;
+    const [held, email, pinned] = await Promise.all([this.held(), git.gitEmail(), this.#pinOf(git, root)]);
+    const isHeld = held.some(({ account }) => account.id === pinned);
+    if (pinned !== undefined && isHeld) return { root, email, accountId: pinned, source: 'pinned', stalePin: false };
+    const address = normalised(email ?? '');
+    const match = address === '' ? undefined : held.find(({ account }) => account.emails.includes(address));
+    const stalePin = pinned !== undefined;
+    if (match) return { root, email, accountId: match.account.id, source: 'email', stalePin };
+    return { root, email, accountId: null, source: 'none', stalePin };
+  }
+
+  async #pinOf(git: GitCheckout, root: string): Promise<number | undefined> {
+    await this.#load();
+    return this.#pins[root] ?? this.#pins[(await this.surroundings.repositoryOf(git)) ?? root];
+  }
+
+  /** The account that fits a repository; null when none does. */
+  async #fitting(git: GitCheckout): Promise<HeldAccount | null> {
+    const held = await this.held();
+    if (held.length === 0) return null;
+    const id = (await this.#project(git))?.accountId;
+    return held.find(({ account }) => account.id === id) ?? null;
+  }
+
+  /** As whom GitHub is asked about a repository: the account that fits it, else the first. */
+  async heldFor(git: GitCheckout): Promise<HeldAccount | null> {
+    return (await this.#fitting(git)) ?? (await this.held())[0] ?? null;
+  }
+
+  /**
+   * What git needs to reach GitHub as the account that fits the repository. One that fits nobody is left to the
+   * developer's own keys and helpers.
+   */
+  async remoteEnv(git: GitCheckout): Promise<Record<string, string> | undefined> {
+    const fitting = await this.#fitting(git);
+    return fitting ? credentialEnv(fitting.token) : undefined;
+  }
+
+  async pin(git: GitCheckout, accountId: number | null): Promise<void> {
+    const root = git.gitRoot();
+    if (root === null) return;
+    await this.#load();
+    const repository = (await this.surroundings.repositoryOf(git)) ?? root;
+    const { [root]: _, [repository]: __, ...others } = this.#pins;
+    this.#pins = accountId === null ? others : { ...others, [repository]: accountId };
+    await this.#save();
+  }
+
+  async signOut(accountId: number): Promise<void> {
+    await this.#load();
+    this.#known = this.#known.filter(({ account }) => account.id !== accountId);
+    this.#pins = Object.fromEntries(Object.entries(this.#pins).filter(([, id]) => id !== accountId));
+    // In a keyring that stays locked it is of use to nobody.
+    await this.surroundings.keyring.delete(SERVICE, String(accountId)).catch(() => {});
+    await this.#save();
+  }
+
+  /** Signs in whoever the token belongs to. Nothing is kept once `stop` was given. */
+  async adopt(token: string, stop?: AbortSignal): Promise<SignInResult> {
+    try {
+      const account = await this.#ownerOf(token);
+      if (typeof account === 'string') return { ok: false, error: account };
+      await this.#load();
+      if (stop?.aborted) return CANCELLED;
+      if (!(await this.#store(account, token)))
+        return { ok: false, error: 'The token could not be saved to the keychain.' };
+      const at = this.#known.findIndex((one) => one.account.id === account.id);
+      // A keyring that had to be opened first may have taken its time.
+      if (stop?.aborted) {
+        const before = this.#known[at]?.token;
+        await (before ? this.#store(account, before) : this.surroundings.keyring.delete(SERVICE, String(account.id)));
+        return CANCELLED;
+      }
+      const known = { account, token };
+      this.#known = at < 0 ? [...this.#known, known] : this.#known.with(at, known);
+      await this.#save();
+      return { ok: true, account };
+    } catch (error) {
+      if (error instanceof Unreachable) return { ok: false, error: error.message };
+      throw error;
+    }
+  }
+
+  /** Without a keyring it is kept in memory. */
+  async #store({ id }: GitHubAccount, token: string): Promise<boolean> {
+    try {
+      await this.surroundings.keyring.set(SERVICE, String(id), token);
+      this.#persistent = Promise.resolve(true);
+      return true;
+    } catch (error) {
+      if (!(error instanceof KeyringError && error.absent)) return false;
+      this.#persistent = Promise.resolve(false);
+      return true;
+    }
+  }
+
+  /** The account, or why there is none. */
+  async #ownerOf(token: string): Promise<GitHubAccount | string> {
+    const { api } = this.surroundings;
+    const { status, ok, body, scopes } = await api.get(token, '/user');
+    if (status === 401) return 'GitHub did not accept that token.';
+    const [id, login] = [numberIn(body['id']), textIn(body['login'])];
+    if (!ok || id === null || login === null) return `GitHub answered ${status} when asked who this is.`;
+    // A token may not be allowed to read them: the public one and GitHub's own are known all the same.
+    const listed = await api.get(token, '/user/emails').catch(() => null);
+    const mine = Array.isArray(listed?.json) ? listed.json.map(objectIn) : [];
+    return {
+      id,
+      login,
+      name: textIn(body['name']),
+      avatarUrl: textIn(body['avatar_url']) ?? '',
+      emails: emailsOf(id, login, body, mine),
+      scopes: (scopes ?? '').split(',').flatMap((scope) => scope.trim() || []),
+    };
+  }
+
+  async #save(): Promise<void> {
+    if (!(await this.persistent())) return;
+    const content = { accounts: this.#known.map(({ account }) => account), pins: this.#pins };
+    await this.#file.update(() => content);
+  }
+}
+
+export const CANCELLED = { ok: false, error: 'Sign-in was cancelled.', cancelled: true } as const;
+
+const normalised = (email: string) => email.trim().toLowerCase();
+
+function emailsOf(id: number, login: string, user: Reply, listed: Reply[]): string[] {
+  const name = login.toLowerCase();
+  const verified = listed.filter((entry) => entry['verified'] !== false).map((entry) => entry['email']);
+  const known = [user['email'], ...verified].map((email) => normalised(textIn(email) ?? '')).filter(Boolean);
+  return [...new Set([`${id}+${name}@${NOREPLY}`, `${name}@${NOREPLY}`, ...known])];
+}
+
+/** git reads the token from a variable: neither a setting nor an argument holds it. */
+function credentialEnv(token: string): Record<string, string> {
+  const helper = `credential.${WEB}.helper`;
+  const instead = `url.${WEB}/.insteadOf`;
+  const answer = 'test "$1" = get || exit 0; echo username=x-access-token; echo "password=$TARVIK_GITHUB_TOKEN"';
+  return {
+    TARVIK_GITHUB_TOKEN: token,
+    ...configVariables([
+      // Whatever else would answer for this host is passed over.
+      [helper, ''],
+      [helper, `!f() { ${answer}; }; f`],
+      [instead, `git@${WEB_HOST}:`],
+      [instead, `ssh://git@${WEB_HOST}/`],
+    ]),
+  };
+}
+
+function storedIn(found: unknown): Stored {
+  const { accounts, pins } = objectIn(found);
+  return {
+    accounts: Array.isArray(accounts) ? accounts.flatMap(accountIn) : [],
+    pins: Object.fromEntries(
+      Object.entries(objectIn(pins)).filter((pin): pin is [string, number] => typeof pin[1] === 'number'),
+    ),
+  };
+}
+
+function accountIn(stored: unknown): GitHubAccount[] {
+  if (!isRecord(stored) || typeof stored['id'] !== 'number') return [];
+  const texts = (value: unknown) => (Array.isArray(value) ? value.filter((one) => typeof one === 'string') : []);
+  return [
+    {
+      id: stored['id'],
+      login: textIn(stored['login']) ?? String(stored['id']),
+      name: textIn(stored['name']),
+      avatarUrl: textIn(stored['avatarUrl']) ?? '',
+      emails: texts(stored['emails']),
+      scopes: texts(stored['scopes']),
+    },
+  ];
+}

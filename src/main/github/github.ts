@@ -1,0 +1,26 @@
+import type { GitCheckout } from '../../core/core.ts';
+import type { Keyring } from '../../desktop/keyring.ts';
+import { GitHubAccounts } from './accounts.ts';
+import { BranchPulls } from './branch-pulls.ts';
+import { DeviceSignIn } from './device-sign-in.ts';
+import { GitHubApi } from './github-api.ts';
+import { PullRequests } from './pull-requests.ts';
+
+interface Surroundings {
+  profile: string;
+  keyring: Keyring;
+  /** The main checkout of a repository. */
+  repositoryOf(git: GitCheckout): Promise<string | null>;
+}
+
+/** All that Tarvik does on GitHub, as the accounts that are signed in. */
+export function gitHub(surroundings: Surroundings) {
+  const api = new GitHubApi();
+  const accounts = new GitHubAccounts({ api, ...surroundings });
+  return {
+    accounts,
+    signIn: new DeviceSignIn(api, accounts),
+    pullRequests: new PullRequests(api, accounts),
+    branchPulls: new BranchPulls(api, accounts),
+  };
+}

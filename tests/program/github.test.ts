@@ -1,0 +1,210 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, readFileSync, realpathSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, onTestFinished, test } from 'vitest';
+import { startProgram } from './harness.ts';
+import { OwnGitHub, person } from './own-github.ts';
+import { OwnKeyring } from './own-keyring.ts';
+
+const ADA = { id: 7, login: 'Ada', emails: [{ email: 'Ada@Harbor.test', verified: true }], scopes: 'repo, read:org' };
+const BO = { id: 8, login: 'bo' };
+const NOBODY = { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' };
+
+async function startGitHub(): Promise<OwnGitHub> {
+  const own = await OwnGitHub.start();
+  onTestFinished(() => own.end());
+  own.people = { ada1: ADA, ada2: ADA, bo1: BO };
+  return own;
+}
+
+/** A project whose remote is written as GitHub offers it for SSH. */
+function makeProject(email = 'ada@harbor.test') {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-project-')));
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, encoding: 'utf8', stdio: 'pipe' }).trim();
+  git('init', '--quiet', '--initial-branch=main');
+  git('config', 'user.name', 'Ada');
+  git('config', 'user.email', email);
+  const commit = (subject: string) => {
+    git('commit', '--quiet', '--allow-empty', '--message', subject);
+    return git('rev-parse', 'HEAD');
+  };
+  commit('Begin');
+  git('remote', 'add', 'origin', 'git@github.com:harbor-dev/harbor.git');
+  return { folder, git, commit };
+}
+
+/** The window stands in its project. */
+const opened = (page: Page) =>
+  expect.poll(() => page.evaluate(async () => (await tarvik.github.state()).project)).not.toBe(null);
+
+test('a code signs in once it was used, and never after it was cancelled', async () => {
+  const own = await startGitHub();
+  const env = { ...own.env, ...NOBODY, TARVIK_GITHUB_CLIENT_ID: 'tarvik' };
+  const { page } = await startProgram({ folder: makeProject().folder, env });
+  const pending = { error: 'authorization_pending' };
+  const signIn = async (...codes: object[]) => {
+    own.codes = codes as never;
+    expect(await page.evaluate(() => tarvik.github.beginSignIn())).toMatchObject({ userCode: 'ABCD-1234' });
+    return page.evaluate(() => tarvik.github.completeSignIn());
+  };
+  const signedIn = () => page.evaluate(async () => (await tarvik.github.state()).accounts.map(({ login }) => login));
+
+  for (const [codes, error] of [
+    [[pending, { error: 'expired_token' }], 'The code expired. Start again.'],
+    [[{ error: 'access_denied' }], 'Sign-in was cancelled on GitHub.'],
+    [[{ error: 'x', error_description: 'This app is suspended.' }], 'This app is suspended.'],
+  ] as const) {
+    expect(await signIn(...codes)).toMatchObject({ ok: false, error });
+  }
+  // Cancelled while the token, and then while its owner, is on the way.
+  for (const late of ['POST /login/oauth/access_token', 'GET /user Ada', 'GET /user/emails Ada']) {
+    own.before = (request) => (request === late ? page.evaluate(() => tarvik.github.cancelSignIn()) : undefined);
+    expect(await signIn({ access_token: 'ada1' })).toEqual({
+      ok: false,
+      error: 'Sign-in was cancelled.',
+      cancelled: true,
+    });
+  }
+  own.before = () => {};
+  expect(await signedIn()).toEqual([]);
+
+  const slower = { error: 'slow_down', interval: 0.1 };
+  expect(await signIn(pending, slower, pending, { access_token: 'ada1' })).toMatchObject({ ok: true });
+  expect(await signedIn()).toEqual(['Ada']);
+});
+
+test('an account outlasts the program in a keyring, which alone holds its token', async () => {
+  const own = await startGitHub();
+  const keyring = await OwnKeyring.start();
+  onTestFinished(() => keyring.end());
+  await keyring.open();
+  const program = await startProgram({ folder: makeProject().folder, env: { ...own.env, ...keyring.env } });
+  const state = () => program.page.evaluate(() => tarvik.github.state());
+  const add = (token: string) => program.page.evaluate((given) => tarvik.github.addToken(given), token);
+  const restart = async () => {
+    await program.page.close();
+    await program.quit();
+    program.page = await program.open(await program.start());
+    await opened(program.page);
+  };
+  const file = join(program.profile, 'github.json');
+
+  expect(await add('  ')).toEqual({ ok: false, error: 'Paste a token first.' });
+  expect(await add('stolen')).toEqual({ ok: false, error: 'GitHub did not accept that token.' });
+  expect(await add(' ada1 ')).toMatchObject({ ok: true, account: { id: 7, scopes: ['repo', 'read:org'] } });
+  expect(await add('bo1')).toMatchObject({
+    ok: true,
+    account: { emails: ['8+bo@users.noreply.github.com', 'bo@users.noreply.github.com'] },
+  });
+  // Signing in again renews the token, and keeps the place.
+  expect(await add('ada2')).toMatchObject({ ok: true });
+  const stored = readFileSync(file, 'utf8');
+  expect(statSync(file).mode & 0o777).toBe(0o600);
+  expect(stored).not.toMatch(/ada[12]|bo1/);
+
+  await restart();
+  const both = [{ login: 'Ada' }, { login: 'bo' }];
+  expect(await state()).toMatchObject({ accounts: both, project: { accountId: 7, source: 'email' }, persistent: true });
+  await program.page.evaluate(() => tarvik.github.pin(8));
+  expect(await state()).toMatchObject({ project: { accountId: 8, source: 'pinned' } });
+
+  // A locked one has signed nobody out.
+  await keyring.lock();
+  await restart();
+  expect(await state()).toMatchObject({ accounts: [], locked: ['Ada', 'bo'] });
+  await program.page.evaluate(() => tarvik.github.pin(null));
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ ...JSON.parse(stored), pins: {} });
+  await keyring.open();
+  await program.page.evaluate(() => tarvik.github.unlock());
+  expect(await state()).toMatchObject({ accounts: both, locked: [] });
+
+  await program.page.evaluate(() => tarvik.github.signOut(7));
+  await restart();
+  expect(await state()).toMatchObject({ accounts: [{ login: 'bo' }], project: { accountId: null, source: 'none' } });
+});
+
+test('git reaches GitHub as the account that fits the repository, and else as it always did', async () => {
+  const own = await startGitHub();
+  const there = own.repository('harbor-dev/harbor');
+  execFileSync('git', ['init', '--quiet', '--bare', '--initial-branch=main', there]);
+  const { folder, git, commit } = makeProject();
+  // Whatever else would answer for the host is not asked.
+  git('config', 'credential.helper', '!echo username=other; echo password=other; #');
+  // Without an account the remote is reached by SSH, of which nothing is here.
+  const { page } = await startProgram({
+    folder,
+    env: { ...own.env, ...NOBODY, GIT_SSH_COMMAND: 'echo by ssh >&2; exit 1;' },
+  });
+  await opened(page);
+  const push = () => page.evaluate(() => tarvik.git.push(true, 'main'));
+  expect(await push()).toMatchObject({ ok: false, error: expect.stringContaining('by ssh') });
+
+  await page.evaluate(() => tarvik.github.addToken('bo1'));
+  expect(await push()).toMatchObject({ ok: false, error: expect.stringContaining('by ssh') });
+  await page.evaluate(() => tarvik.github.addToken('ada1'));
+  expect(await push()).toMatchObject({ ok: true });
+  expect(execFileSync('git', ['rev-parse', 'main'], { cwd: there, encoding: 'utf8' }).trim()).toBe(
+    git('rev-parse', 'main'),
+  );
+  expect(own.asked.filter((request) => /^git .* bo$/.test(request))).toEqual([]);
+
+  const next = commit('Second');
+  git('push', '--quiet', there, 'main');
+  git('reset', '--quiet', '--hard', 'HEAD~1');
+  expect(await page.evaluate(() => tarvik.git.fetch())).toMatchObject({ ok: true });
+  expect(await page.evaluate(() => tarvik.git.pull())).toMatchObject({ ok: true });
+  expect(git('rev-parse', 'main')).toBe(next);
+  expect(git('config', '--list')).not.toContain('ada1');
+});
+
+test('the cards of worktrees show the pull requests of their branches, by the sign-ins of gh', async () => {
+  const own = await startGitHub();
+  own.people['stranger1'] = { id: 9, login: 'stranger', isStranger: true };
+  const { folder, git } = makeProject();
+  const bin = mkdtempSync(join(tmpdir(), 'tarvik-gh-'));
+  const hosts = {
+    'github.com': ['ada', 'stranger'].map((login) => ({ login, state: 'success', active: login !== 'ada' })),
+  };
+  const gh = `#!/bin/sh\nprintf '%s\\n' "$*" >> '${bin}/asked'\ncase "$*" in
+    'auth status --json hosts --hostname github.com') echo '${JSON.stringify({ hosts })}' ;;
+    'auth token --hostname github.com --user '*) echo "$6"1 ;;
+    *) exit 1 ;;\nesac\n`;
+  writeFileSync(join(bin, 'gh'), gh, { mode: 0o755 });
+  const branches = ['done', 'again', 'open'].map((name) => {
+    git('worktree', 'add', '--quiet', '-b', name, `${folder}-${name}`);
+    return name;
+  });
+  const headRefOid = git('rev-parse', 'main');
+  // Its name was taken for something new after the merge.
+  execFileSync('git', [
+    '-C',
+    `${folder}-again`,
+    'commit',
+    '--quiet',
+    '--amend',
+    '--allow-empty',
+    '--message',
+    'Something new',
+  ]);
+  for (const [at, headRefName] of branches.entries()) {
+    const merged = { state: 'MERGED', closedAt: new Date(0).toISOString() };
+    const more = headRefName === 'open' ? {} : merged;
+    own.pull(at + 1, `Berths ${headRefName}`, { headRefName, headRefOid, author: person('ada'), ...more });
+  }
+
+  const { page } = await startProgram({ folder, env: { ...own.env, ...NOBODY, PATH: `${bin}:${process.env.PATH}` } });
+  const marks = page.locator('.pull-mark');
+  await marks.nth(1).waitFor();
+  expect(await marks.evaluateAll((all) => all.map((mark) => mark.getAttribute('aria-label')).sort())).toEqual([
+    'Merged pull request 1 for done',
+    'Open pull request 3 for open',
+  ]);
+  await page.getByText('Pull request merged').waitFor();
+  const again = await page.evaluate((root) => tarvik.github.branchPulls(root, ['open']), folder);
+  expect(again).toMatchObject({ pulls: { open: { number: 3, mine: true, review: 'waiting', checks: 'passing' } } });
+  // A GitHub without stacks is asked for them once, and so is whoever may not read the repository.
+  expect(own.asked.filter((request) => request.endsWith('stranger'))).toHaveLength(2);
+  expect(readFileSync(join(bin, 'asked'), 'utf8').split('\n')).toHaveLength(4);
+});

@@ -1,0 +1,196 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createServer as createTlsServer } from 'node:https';
+import type { AddressInfo, Socket } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { schema as published } from '@octokit/graphql-schema';
+import { buildSchema, graphql } from 'graphql';
+import { Certificates, createRoot } from '../../src/hosts/proxy/certificates.ts';
+
+const schema = buildSchema(published.idl);
+
+type Person = { id: number; login: string; emails?: { email: string; verified: boolean }[]; scopes?: string; isStranger?: true };
+type Fields = Record<string, unknown>;
+
+/**
+ * GitHub as far as Tarvik asks it, on this machine: programs given `env` reach it through a proxy that answers itself.
+ * Queries are held against the schema that GitHub publishes, and answered out of `pulls`.
+ */
+export class OwnGitHub {
+  /** Bare repositories, as "owner/name.git". They want a token. */
+  readonly repositories = mkdtempSync(join(tmpdir(), 'tarvik-github-'));
+  env!: Record<string, string>;
+  /** By token. */
+  people: Record<string, Person> = {};
+  /** What the sign-in by code answers, one after another; the last one stays. */
+  codes: Fields[] = [];
+  pulls: Fields[] = [];
+  /** Every request so far: "GET /user ada". */
+  asked: string[] = [];
+  #close = () => {};
+  /** Runs before an answer goes out. */
+  before: (request: string) => unknown = () => {};
+
+  static async start(): Promise<OwnGitHub> {
+    const own = new OwnGitHub();
+    const root = await createRoot();
+    const certificates = await Certificates.open(root.cert, root.key);
+    const site = createTlsServer(
+      {
+        SNICallback: (host, done) =>
+          void certificates.contextFor(host).then(
+            (context) => done(null, context),
+            (error) => done(error),
+          ),
+      },
+      (request, response) => void own.#answer(request, response),
+    );
+    const proxy = createServer();
+    const open = new Set<Socket>();
+    proxy.on('connect', (_, socket: Socket) => {
+      open.add(socket);
+      socket.on('error', () => {});
+      socket.write('HTTP/1.1 200 OK\r\n\r\n');
+      site.emit('connection', socket);
+    });
+    proxy.listen(0, '127.0.0.1');
+    await once(proxy, 'listening');
+    own.#close = () => {
+      proxy.close();
+      for (const socket of open) socket.destroy();
+    };
+    const ca = join(own.repositories, 'ca.pem');
+    writeFileSync(ca, root.cert);
+    const https_proxy = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+    own.env = { https_proxy, no_proxy: '', NODE_EXTRA_CA_CERTS: ca, GIT_SSL_CAINFO: ca };
+    return own;
+  }
+
+  /** From then on nobody answers. */
+  end(): void {
+    this.#close();
+  }
+
+  async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const path = request.url!;
+    if (/^\/[^/]+\/[^/]+\.git\//.test(path)) return this.#git(request, response);
+    const body = await text(request);
+    const person = this.people[request.headers.authorization?.replace('Bearer ', '') ?? ''];
+    const name = `${request.method} ${path}${person ? ` ${person.login}` : ''}`;
+    this.asked.push(name);
+    await this.before(name);
+    const send = (status: number, answer: unknown, headers = {}) =>
+      response.writeHead(status, { 'Content-Type': 'application/json', ...headers }).end(JSON.stringify(answer));
+
+    if (path === '/login/device/code') {
+      const pages = 'https://github.com/login/device';
+      return void send(200, { device_code: 'd', user_code: 'ABCD-1234', verification_uri: pages, interval: 0.05 });
+    }
+    if (path === '/login/oauth/access_token')
+      return void send(200, this.codes.length > 1 ? this.codes.shift() : this.codes[0]);
+    if (!person) return void send(401, { message: 'Bad credentials' });
+    const { emails, scopes, isStranger, ...user } = person;
+    if (path === '/user') return void send(200, user, scopes === undefined ? {} : { 'X-OAuth-Scopes': scopes });
+    if (path === '/user/emails') return void send(emails ? 200 : 403, emails ?? { message: 'Not for this token' });
+    const { query, variables } = JSON.parse(body) as { query: string; variables: Fields };
+    const rootValue = { viewer: { login: person.login }, search: this.#search, repository: isStranger ? null : this.#repository };
+    send(200, await graphql({ schema, source: query, variableValues: variables, rootValue }));
+  }
+
+  /** By the words that Tarvik searches with. */
+  #search = ({ query }: { query: string }) => {
+    const place = /repo:(\S+)/.exec(query)?.[1];
+    const list = /(review-requested|reviewed-by|-?author):@me/.exec(query)![1];
+    const isListed = ({ lists, repository }: Fields) =>
+      (lists as string[]).includes(list!) &&
+      (!place || (repository as { nameWithOwner: string }).nameWithOwner === place);
+    return { nodes: this.pulls.filter(isListed) };
+  };
+
+  #repository = ({ owner, name }: Record<string, string>) => ({
+    pullRequests: ({ headRefName }: { headRefName: string }) => ({
+      nodes: this.pulls.filter(
+        (pull) =>
+          pull['headRefName'] === headRefName &&
+          (pull['repository'] as { nameWithOwner: string }).nameWithOwner === `${owner}/${name}`,
+      ),
+    }),
+  });
+
+  async #git(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const [, given = ''] = (request.headers.authorization ?? '').split(' ');
+    const [user, token = ''] = Buffer.from(given, 'base64').toString().split(':');
+    const { pathname, search } = new URL(request.url!, 'https://github.com');
+    const person = user === 'x-access-token' ? this.people[token] : undefined;
+    if (!person) return void response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="GitHub"' }).end();
+    this.asked.push(`git ${pathname}${search} ${person.login}`);
+    const cgi = spawn('git', ['http-backend'], {
+      env: {
+        PATH: process.env['PATH'],
+        GIT_PROJECT_ROOT: this.repositories,
+        GIT_HTTP_EXPORT_ALL: '1',
+        REMOTE_USER: person.login,
+        REQUEST_METHOD: request.method,
+        PATH_INFO: pathname,
+        QUERY_STRING: search.slice(1),
+        CONTENT_TYPE: request.headers['content-type'] ?? '',
+        HTTP_CONTENT_ENCODING: request.headers['content-encoding'] ?? '',
+        GIT_PROTOCOL: String(request.headers['git-protocol'] ?? ''),
+      },
+      stdio: ['pipe', 'pipe', 'inherit'],
+    });
+    request.pipe(cgi.stdin);
+    const answer = Buffer.concat(await cgi.stdout.toArray());
+    const end = answer.indexOf('\r\n\r\n');
+    const headers = answer.subarray(0, end).toString().split('\r\n');
+    const fields = headers.map((line) => line.split(': ') as [string, string]);
+    const status = Number(fields.find(([key]) => key === 'Status')?.[1]?.slice(0, 3) ?? 200);
+    response.writeHead(status, Object.fromEntries(fields)).end(answer.subarray(end + 4));
+  }
+
+  /** An empty repository, and where it lies. */
+  repository(name: string): string {
+    const folder = join(this.repositories, `${name}.git`);
+    mkdirSync(folder, { recursive: true });
+    return folder;
+  }
+
+  /** A pull request of `harbor-dev/harbor`, by Mira, that the searches named in `lists` find. */
+  pull(number: number, title: string, more: Fields = {}): void {
+    this.pulls.push({
+      __typename: 'PullRequest',
+      id: `P${number}`,
+      number,
+      title,
+      url: `https://github.com/harbor-dev/harbor/pull/${number}`,
+      lists: ['review-requested'],
+      state: 'OPEN',
+      isDraft: false,
+      createdAt: new Date(Date.now() - 86_400_000).toISOString(),
+      updatedAt: new Date(Date.now() - 7_200_000).toISOString(),
+      repository: { nameWithOwner: 'harbor-dev/harbor' },
+      author: person('mirasato'),
+      headRefName: `feature/${number}`,
+      headRefOid: '0'.repeat(40),
+      baseRefName: 'main',
+      isCrossRepository: false,
+      additions: 31,
+      deletions: 9,
+      changedFiles: 4,
+      comments: { totalCount: 0 },
+      reviewDecision: 'REVIEW_REQUIRED',
+      mergeable: 'MERGEABLE',
+      labels: { nodes: [] },
+      reviewRequests: { nodes: [] },
+      latestReviews: { nodes: [] },
+      commits: { nodes: [{ commit: { statusCheckRollup: { state: 'SUCCESS' } } }] },
+      ...more,
+    });
+  }
+}
+
+export const person = (login: string) => ({ __typename: 'User', login, avatarUrl: '' });
