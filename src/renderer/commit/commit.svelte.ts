@@ -261,7 +261,7 @@ export class Commit {
       return outcome;
     };
     const isTarget = (path: string) => targets.includes(path);
-    if (!(await this.gitActions.run('Rollback', rollBack, undefined, isTarget))) return false;
+    if (!(await this.gitActions.run('Rollback', rollBack, undefined, isTarget, checkout))) return false;
     await this.saving.reloadOpenFiles(new Set(targets));
     const count = `${targets.length} files`;
     this.notice.flash(`Rolled back ${targets.length === 1 ? this.folder.relative(targets[0]!) : count}`);

@@ -25,7 +25,7 @@ export class Branches {
     const { git, status, root: folder } = checkout;
     this.reports.clear();
     const from = status?.detached ? await git.revParse('HEAD') : (status?.branch ?? null);
-    if (!(await this.gitActions.run('Checkout', () => git.checkout(ref)))) return;
+    if (!(await this.gitActions.run('Checkout', () => git.checkout(ref), undefined, true, checkout))) return;
     const landed = shown(checkout.status?.detached ? ref : (checkout.status?.branch ?? ref));
     this.notice.flash(this.folder.said(`Switched to ${landed}`, checkout.requests));
     const entry = { label: 'Checkout', detail: `${shown(from ?? '?')} → ${landed}`, folder };

@@ -32,9 +32,15 @@ export class GitActions {
   /**
    * Runs a change in the checkout on screen, and answers whether it was made. What is typed is saved first, unless the
    * action leaves all files alone.
+   * @param checkout for whoever has asked something before: the window may have moved on
    */
-  run(label: string, action: Action, instead?: Instead, touchesFiles: boolean | Concerned = true): Promise<boolean> {
-    const checkout = this.git.here;
+  run(
+    label: string,
+    action: Action,
+    instead?: Instead,
+    touchesFiles: boolean | Concerned = true,
+    checkout = this.git.here,
+  ): Promise<boolean> {
     return checkout.work.whileBusy(async () => {
       const concerned = typeof touchesFiles === 'function' ? touchesFiles : undefined;
       const run = () => (touchesFiles ? this.folder.changing(action, concerned) : action());
@@ -74,8 +80,7 @@ export class GitActions {
    * @param moves whether it may commit or change the branch
    * @param tab the document in which it was done
    * @returns call it as soon as it is done: whoever takes back the newest step at once means this one. It takes the way
-   * back, or why there is none, and the commit that was left, where that is known,
-   * and answers how to forget it again
+   * back, or why there is none, and the commit that was left, where that is known; it answers how to forget the entry
    */
   recorder(
     label: string,
