@@ -55,6 +55,7 @@ export const targets = {
         'terminal-host': 'src/hosts/terminal/terminal-host.ts',
         'screen-mirror': 'src/hosts/terminal/screen-mirror.ts',
         'keyring-host': 'src/hosts/keyring/keyring-host.ts',
+        'emulator-host': 'src/hosts/emulator/emulator-host.ts',
         'proxy-host': 'src/hosts/proxy/proxy-host.ts',
         'har-worker': 'src/hosts/proxy/har-worker.ts',
         'usage-worker': 'src/main/agents/usage/usage-worker.ts',

@@ -30,19 +30,26 @@ type FromHost =
   | { kind: 'ended'; error?: string };
 type Mirrors = Pick<
   TarvikBridge['deviceMirror'],
-  'stop' | 'refresh' | 'touch' | 'scroll' | 'key' | 'text' | 'size' | 'rotate' | 'onEvent'
+  'start' | 'stop' | 'refresh' | 'touch' | 'scroll' | 'key' | 'text' | 'size' | 'rotate' | 'onEvent'
 >;
+
+/** How long (ms) a mirror's line may be on its way. */
+const LINE_LIMIT = 5_000;
 
 /** Mirrors whose frames and input have a line of their own; all others are served on the channels. */
 export function mirrorsOver(wire: Wire, channels: TarvikBridge['deviceMirror']): Mirrors {
   const streams = new Map<string, { line: Line; last: Frame | null }>();
   const listeners = new Set<(event: MirrorEvent) => void>();
+  /** Mirrors that were answered before their line was there: who waits for it, and for which nobody waits any more. */
+  const awaited = new Map<string, () => void>();
+  const givenUp = new Set<string>();
   const tell = (event: MirrorEvent) => {
     for (const listener of listeners) listener(event);
   };
 
   wire.listenForLines(MIRROR_LINE, (line, payload) => {
     const { mirrorId } = payload as { mirrorId: string };
+    if (givenUp.delete(mirrorId)) return line.close();
     const stream: { line: Line; last: Frame | null } = { line, last: null };
     streams.set(mirrorId, stream);
     line.receive = (given) => {
@@ -61,7 +68,19 @@ export function mirrorsOver(wire: Wire, channels: TarvikBridge['deviceMirror']):
       streams.delete(mirrorId);
       tell({ kind: 'waiting', mirrorId, lost: true });
     };
+    awaited.get(mirrorId)?.();
   });
+
+  const lineOf = (mirrorId: string) =>
+    new Promise<boolean>((resolve) => {
+      const settle = (there: boolean) => {
+        clearTimeout(timer);
+        awaited.delete(mirrorId);
+        resolve(there);
+      };
+      const timer = setTimeout(() => (givenUp.add(mirrorId), settle(false)), LINE_LIMIT);
+      awaited.set(mirrorId, () => settle(true));
+    });
 
   /** Sends input on the mirror's line, or, when it has none, the way given. */
   const input = (mirrorId: string, message: object, otherwise?: () => void) => {
@@ -71,6 +90,13 @@ export function mirrorsOver(wire: Wire, channels: TarvikBridge['deviceMirror']):
   };
 
   return {
+    /** Whoever has the answer can send at once. */
+    async start(deviceId) {
+      const started = await channels.start(deviceId);
+      if (!started.ok || started.transport !== 'raw' || streams.has(started.mirrorId)) return started;
+      const isThere = await lineOf(started.mirrorId);
+      return isThere ? started : { ok: false, error: `${started.name} is not sending its screen.` };
+    },
     key: (id, key) => input(id, { kind: 'key', key: EMULATOR_KEYS[key] }, () => channels.key(id, key)),
     text: (id, text) => input(id, { kind: 'text', text }, () => channels.text(id, text)),
     touch: (id, x, y, phase) => input(id, { kind: 'touch', x, y, phase }, () => channels.touch(id, x, y, phase)),
@@ -89,7 +115,7 @@ export function mirrorsOver(wire: Wire, channels: TarvikBridge['deviceMirror']):
     onEvent: (listener) => {
       const unsubscribe = wire.listen(deviceMirror.onEvent.channel, (event) => listener(event as MirrorEvent));
       listeners.add(listener);
-      // A mirror's line comes before the answer that names it: whoever subscribes then starts from the newest frame.
+      // The first frame may have come before anybody knew the mirror's name.
       for (const { last } of streams.values()) if (last) listener(last);
       return () => {
         unsubscribe();

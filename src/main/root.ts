@@ -142,7 +142,7 @@ export function buildRoot(desktop: Desktop) {
   const deviceTargets = new DeviceTargets(devices, applePrograms);
   const inspector = new DeviceInspector((deviceId) => deviceTargets.inspectTarget(deviceId), applePrograms.xcrun);
   const screenshots = new Screenshots(captures, () => desktop.clipboard, deviceTargets, inspector);
-  const screens = new Screens(deviceTargets);
+  const screens = new Screens(deviceTargets, hostScript('emulator-host'));
   own("the devices' screens", () => screens.stopAll());
   desktop.on('gone', (page) => {
     screens.release(page);

@@ -4,15 +4,17 @@ import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { FakeTools } from '../../src/core/workspace/fake-tools.ts';
 import { startProgram } from './harness.ts';
+import { descendantsOf } from './processes.ts';
 
 const APP = `plugins { id 'com.android.application' }\nandroid {}\n`;
 const VIDEO = readFileSync(join(import.meta.dirname, '../../src/core/workspace/fake-tools/screen.mp4'));
 
 /** The program at an app, with a phone on a cable. */
-async function startWithPhone() {
+async function startWithPhone(prepareTools = async (_tools: FakeTools): Promise<void> => {}) {
   const tools = new FakeTools();
   onTestFinished(() => tools.remove());
   tools.connect('R5', { model: 'Pixel_9' });
+  await prepareTools(tools);
   const program = await startProgram({
     env: tools.env,
     prepare({ home, profile }) {
@@ -103,3 +105,72 @@ test('a screenshot and videos lie on the desktop, also after a reload and at the
   await program.quit();
   expect(videos().map(whole)).toEqual([true, true, true]);
 }, 180_000);
+
+test.each(['with', 'without'])(
+  'an emulator shows here by itself, %s a graphics card',
+  async (card) => {
+    const { tools, page, program } = await startWithPhone(async (tools) => {
+      tools.defineEmulator('Tablet');
+      tools.connect('emulator-5554', { avd: 'Tablet' });
+      await tools.controlEmulator('emulator-5554');
+    });
+    // What a browser without one answers.
+    if (card === 'without') {
+      await page.evaluate(() => {
+        const { getContext } = HTMLCanvasElement.prototype;
+        HTMLCanvasElement.prototype.getContext = function (this: HTMLCanvasElement, kind: string, ...rest: never[]) {
+          return kind === 'webgl' ? null : getContext.call(this, kind, ...rest);
+        } as typeof getContext;
+      });
+    }
+    await page.locator('[data-device-toggle]').click();
+    const screen = page.locator('.screen:visible');
+    await screen.waitFor();
+    const numberShown = async () => {
+      const sharp = (await import('sharp')).default;
+      const middle = { left: 100, top: 200, width: 1, height: 1 };
+      const [red, green, blue] = await sharp(await screen.screenshot())
+        .removeAlpha()
+        .extract(middle)
+        .raw()
+        .toBuffer();
+      expect(Math.abs(blue! - 96)).toBeLessThan(3);
+      return red! * 4 + Math.round((green! - 32) / 64);
+    };
+    const first = await numberShown();
+    await expect.poll(numberShown, { timeout: 30_000 }).not.toBe(first);
+
+    const { x, y, width, height } = (await screen.boundingBox())!;
+    await page.mouse.move(x + width / 2, y + height / 2);
+    await page.mouse.down();
+    await page.mouse.move(x + width / 2, y + height / 4, { steps: 3 });
+    await page.mouse.up();
+    await page.keyboard.type('a');
+    await page.getByRole('button', { name: 'Volume and rotation' }).click();
+    await page.getByRole('button', { name: 'Rotate left' }).click();
+    // Turned, it is wider than high.
+    await expect
+      .poll(async () => (await screen.boundingBox())!.width > (await screen.boundingBox())!.height, { timeout: 20_000 })
+      .toBe(true);
+    const told = () =>
+      tools
+        .controlled()
+        .flatMap((call) => Object.keys(call))
+        .filter((kind) => kind !== 'asked');
+    await expect.poll(told, { timeout: 20_000 }).toEqual(expect.arrayContaining(['touch', 'key', 'turned']));
+    const touches = tools.controlled().flatMap(({ touch }) => (touch ? [(touch as number[][])[0]!] : []));
+    expect([touches[0], touches.at(-1)]).toEqual([
+      [540, 1200, 1, 1024],
+      [540, 600, 1, 0],
+    ]);
+
+    // Its host is lost, and nobody has to do anything.
+    const frames = async () => Number(await page.locator('.stage').getAttribute('data-frames'));
+    const host = descendantsOf(program.process.pid!).find(({ command }) => command.includes('emulator-host'))!;
+    process.kill(host.pid, 'SIGKILL');
+    await page.getByText('Reconnecting to Tablet…').waitFor();
+    const before = await frames();
+    await expect.poll(frames, { timeout: 30_000 }).toBeGreaterThan(before + 5);
+  },
+  180_000,
+);

@@ -2,9 +2,11 @@
  * The platforms' command-line tools for tests: small programs in folders of their own that speak as the real ones
  * do, take their answers from files, note how they were called, and can fail or hang.
  */
+import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 
 /** Beside this file: what is too long for a line here, and what the self-test brings along too. */
 const FILES = join(import.meta.dirname, 'fake-tools');
@@ -74,6 +76,8 @@ export class FakeTools {
     PATH: [join(this.folder, 'bin'), '/usr/bin', '/bin'].join(delimiter),
     ANDROID_HOME: join(this.folder, 'sdk'),
     ANDROID_AVD_HOME: join(this.folder, 'avd'),
+    // Emulators register themselves there.
+    XDG_RUNTIME_DIR: join(this.folder, 'run'),
   };
 
   constructor() {
@@ -81,7 +85,7 @@ export class FakeTools {
     for (const [place, script] of Object.entries(TOOLS)) {
       this.write(place, `#!/bin/sh\n${places}\n. "$tools/head.sh"\n${script}`, 0o755);
     }
-    mkdirSync(join(this.folder, 'devices'));
+    for (const place of ['devices', 'run']) mkdirSync(join(this.folder, place), { mode: 0o700 });
     this.write('simulators.json', '{"devices":{}}');
     this.write('hardware.json', '{"result":{"devices":[]}}');
     this.write('schemes.json', '{"project":{"schemes":[]}}');
@@ -103,6 +107,18 @@ export class FakeTools {
     rmSync(join(this.folder, `ports-${serial}`), { force: true });
   }
 
+  /** Gives a running emulator its control service, which ends with it. Told of in fake-tools/emulator.js. */
+  async controlEmulator(serial: string): Promise<void> {
+    const service = spawn(process.execPath, [join(FILES, 'emulator.js'), this.folder, serial], { stdio: 'inherit' });
+    const registration = join(this.folder, `run/avd/running/pid_${service.pid}.ini`);
+    while (!existsSync(registration) && service.exitCode === null) await sleep(20);
+  }
+
+  /** What the control service was told, in order. */
+  controlled(): Record<string, unknown>[] {
+    return this.#lines('controlled').map((line) => JSON.parse(line));
+  }
+
   /** From now on, also while it is watched. */
   screen(word: ScreenWord, serial?: string): void {
     this.write(serial === undefined ? 'screen' : `screen-${serial}`, word);
@@ -110,7 +126,11 @@ export class FakeTools {
 
   /** What arrived on the screens, as "SERIAL <tap> <10> <20>", each word as the device's shell understood it. */
   typed(): string[] {
-    const file = join(this.folder, 'typed');
+    return this.#lines('typed');
+  }
+
+  #lines(name: string): string[] {
+    const file = join(this.folder, name);
     return existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : [];
   }
 
@@ -133,9 +153,8 @@ export class FakeTools {
 
   /** The command lines since the last question. */
   calls(): string[] {
-    const file = join(this.folder, 'calls');
-    const lines = existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : [];
-    rmSync(file, { force: true });
+    const lines = this.#lines('calls');
+    rmSync(join(this.folder, 'calls'), { force: true });
     return lines;
   }
 

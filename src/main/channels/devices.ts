@@ -4,6 +4,7 @@ import type {
   devices as declared,
   mirrorWindow,
 } from '../../shared/channels/devices.ts';
+import type { TouchPhase } from '../../shared/devices.ts';
 import type { Root } from '../root.ts';
 import { createAndroidEmulator } from '../setup/setup-steps.ts';
 import { isOn, textOf } from './arguments.ts';
@@ -40,22 +41,24 @@ export function deviceRecordingHandlers({ deviceTargets, recordings }: Root): Ha
   };
 }
 
+const PHASES: unknown[] = ['down', 'move', 'up'] satisfies TouchPhase[];
+
 /** A mirror's id is known to its page alone; one that no road holds is passed over. */
 export function deviceMirrorHandlers({ screens }: Root): Handlers<typeof deviceMirror> {
-  const { android } = screens;
+  const { android, apple } = screens;
   return {
     start(deviceId) {
       return screens.start(deviceId, this.page);
     },
-    stop: (id) => android.stop(id),
-    refresh: (id) => android.refresh(id),
-    touch: notYet(undefined),
-    scroll: notYet(undefined),
+    stop: (id) => screens.stop(id),
+    refresh: (id) => (apple.has(id) ? apple : android).refresh(id),
+    touch: (id, x, y, phase) => void (PHASES.includes(phase) && apple.touch(id, Number(x), Number(y), phase)),
+    scroll: (id, x, y, dy) => apple.scroll(id, Number(x), Number(y), Number(dy)),
     tap: (id, x, y) => android.input(id, { kind: 'tap', x, y }),
     swipe: (id, x1, y1, x2, y2, milliseconds) =>
       android.input(id, { kind: 'swipe', from: [x1, y1], to: [x2, y2], milliseconds }),
-    key: (id, key) => android.input(id, { kind: 'key', key }),
-    text: (id, text) => android.input(id, { kind: 'text', text }),
+    key: (id, key) => (apple.has(id) ? apple.key(id, key) : android.input(id, { kind: 'key', key })),
+    text: (id, text) => (apple.has(id) ? apple.text(id, String(text)) : android.input(id, { kind: 'text', text })),
   };
 }
 

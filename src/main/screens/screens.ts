@@ -1,32 +1,68 @@
 import type { Page } from '../../desktop/channels.ts';
+import { findEndpoint } from '../../hosts/emulator/registration.ts';
 import type { MirrorStart } from '../../shared/devices.ts';
 import type { DeviceTargets } from '../devices/device-targets.ts';
 import { AndroidMirrors } from './android-mirrors.ts';
+import { CAMERA_REFUSED, isCameraRefused } from './camera-access.ts';
+import { EmulatorStreams } from './emulator-streams.ts';
 import { pageFeed } from './page-feed.ts';
+import { SimulatorMirrors } from './simulator-mirrors.ts';
 
-/** The live screens of devices. Each belongs to the page that asked for it, and to one of the roads on which it comes. */
+/**
+ * The live screens of devices. Each belongs to the page that asked for it, and comes on one of three roads: over adb,
+ * from an emulator's own control, or through the program that streams Apple devices.
+ */
 export class Screens {
   readonly android = new AndroidMirrors();
+  readonly apple = new SimulatorMirrors();
+  readonly #emulators: EmulatorStreams;
 
-  constructor(private targets: Pick<DeviceTargets, 'mirrorTarget'>) {}
+  constructor(
+    private targets: Pick<DeviceTargets, 'mirrorTarget' | 'simulatorTarget'>,
+    emulatorHost: string,
+  ) {
+    this.#emulators = new EmulatorStreams(emulatorHost);
+  }
 
   async start(deviceId: string, page: Page): Promise<MirrorStart> {
-    const found = await this.targets.mirrorTarget(deviceId);
-    if (!found.ok) return found;
-    const { target } = found;
-    const tell = (id: string) => pageFeed(page, id, () => this.android.refresh(id));
-    const mirrorId = this.android.start(target, page.id, tell);
+    const started = await this.#start(deviceId, page);
     // It left while its device was looked for.
-    if (page.gone) this.android.stop(mirrorId);
-    return { ok: true, mirrorId, name: target.name };
+    if (page.gone) this.release(page);
+    return started;
+  }
+
+  async #start(deviceId: string, page: Page): Promise<MirrorStart> {
+    const apple = await this.targets.simulatorTarget(deviceId);
+    if (apple) {
+      if (!apple.ok) return { ok: false, error: apple.error };
+      const { name, physical } = apple.target;
+      if (physical && (await isCameraRefused())) return { ok: false, error: CAMERA_REFUSED };
+      const mirrorId = this.apple.start(apple.target, page.id, (id) =>
+        pageFeed(page, id, () => this.apple.refresh(id)),
+      );
+      return { ok: true, mirrorId, name, ...(physical ? { viewOnly: true } : { liveTouch: true }) };
+    }
+    const found = await this.targets.mirrorTarget(deviceId);
+    if (!found.ok) return { ok: false, error: found.error };
+    const { name, serial } = found.target;
+    if (await findEndpoint(serial)) {
+      return { ok: true, mirrorId: this.#emulators.start(serial, page), name, transport: 'raw' };
+    }
+    const tell = (id: string) => pageFeed(page, id, () => this.android.refresh(id));
+    return { ok: true, mirrorId: this.android.start(found.target, page.id, tell), name };
+  }
+
+  /** An emulator's stream has ended by itself when the page closed its line. */
+  stop(mirrorId: string): void {
+    for (const road of [this.apple, this.android]) if (road.has(mirrorId)) road.stop(mirrorId);
   }
 
   /** The page was closed or loaded anew: its mirrors rest, for it may come back for them. */
   release(page: Page): void {
-    this.android.releaseOwnedBy(page.id);
+    for (const road of [this.apple, this.android]) road.releaseOwnedBy(page.id);
   }
 
   stopAll(): void {
-    this.android.stopAll();
+    for (const road of [this.apple, this.android]) road.stopAll();
   }
 }
