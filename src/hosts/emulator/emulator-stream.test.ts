@@ -37,7 +37,7 @@ test('an emulator is seen, touched and turned, and found again when it starts an
   onTestFinished(() => {
     stream.stop();
     for (const emulator of emulators) emulator.kill('SIGKILL');
-    rmSync(state, { recursive: true });
+    rmSync(state, { recursive: true, maxRetries: 20 });
   });
 
   await stream.connect();

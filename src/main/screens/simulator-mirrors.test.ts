@@ -16,7 +16,7 @@ test('one program streams a simulator to all who watch, rests with them and come
   onTestFinished(() => {
     mirrors.stopAll();
     delete process.env['SIMULATOR_NOTES'];
-    rmSync(folder, { recursive: true });
+    rmSync(folder, { recursive: true, maxRetries: 20 });
   });
   const told = () => readFileSync(notes, 'utf8').trim().split('\n');
   const target = { helper: HELPER, udid: 'U1', name: 'iPhone 16', developerDir: '/Xcode' };
