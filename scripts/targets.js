@@ -59,6 +59,7 @@ export const targets = {
         'proxy-host': 'src/hosts/proxy/proxy-host.ts',
         'har-worker': 'src/hosts/proxy/har-worker.ts',
         'usage-worker': 'src/main/agents/usage/usage-worker.ts',
+        'script-worker': 'src/main/proxy/scripts/script-worker.ts',
       }),
   },
   // One file without others beside it: agents start it again and again, and wait for it.

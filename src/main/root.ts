@@ -51,6 +51,7 @@ import { elevated, MacProxy } from './proxy/mac-proxy.ts';
 import { ProxyService } from './proxy/proxy-service.ts';
 import { readStored } from './proxy/proxy-settings.ts';
 import { RootCertificate } from './proxy/root-certificate.ts';
+import { ScriptRules, ScriptThread } from './proxy/scripts/script-rules.ts';
 import { hasFailed, runProgram } from './proxy/run-program.ts';
 import { VpnProxy } from './proxy/vpn-proxy.ts';
 import { runScutil, watchNetwork } from './proxy/watch-network.ts';
@@ -229,29 +230,7 @@ export function buildRoot(desktop: Desktop) {
       forgetToolchains: () => native().forgetToolchains(),
     },
   });
-  const tools = agentTools({
-    setup,
-    devices,
-    workspace,
-    inspector,
-    questions,
-    runService,
-    monitor: tasks.monitor,
-    logs: tasks.logs,
-    confirm,
-    logConsole: () => folder.taskPrefix() + RUN_SESSION_ID,
-    openLedgra() {
-      if (desktop.page) push(agents.onLedgraRequest);
-      return desktop.page !== null;
-    },
-  });
   const socketPath = mcpSocketPath(desktop.folders.profile);
-  const mcpBridge = new McpBridge({
-    socketPath,
-    version: desktop.version,
-    call: (tool, args, caller) => tools[tool](args, caller),
-  });
-  own("the agents' socket", () => mcpBridge.stop());
   const agentLaunch = { command: process.execPath, args: [RELAY_SCRIPT, '--socket', socketPath] };
 
   const isProof = process.env['TARVIK_SMOKE'] === '1';
@@ -283,6 +262,7 @@ export function buildRoot(desktop: Desktop) {
     inTurn: (work) => proxy.turns.next(work),
     readProjectFile: (path) => readFile(path, 'utf8').catch(() => null),
   });
+  const scripts = new ScriptRules((ended) => new ScriptThread(hostScript('script-worker'), ended));
   const proxy: ProxyService = new ProxyService({
     core: engine.core,
     settings: new JsonFile(join(proxyFolder, 'settings.json'), readStored),
@@ -296,8 +276,37 @@ export function buildRoot(desktop: Desktop) {
       await desktop.page?.keepUp();
     },
     tellSettings: (project, settings) => push(proxyChannels.onSettings, { project, settings }),
+    log: (entry) => push(proxyChannels.onLog, entry),
+    scripts,
   });
-  const proxyEnding = own('the proxy', async () => (await proxy.dispose(), await engine.stop()));
+  const tools = agentTools({
+    setup,
+    devices,
+    workspace,
+    inspector,
+    questions,
+    runService,
+    monitor: tasks.monitor,
+    logs: tasks.logs,
+    confirm,
+    proxy,
+    logConsole: () => folder.taskPrefix() + RUN_SESSION_ID,
+    openProxy() {
+      if (desktop.page) push(agents.onProxyRequest);
+      return desktop.page !== null;
+    },
+    openLedgra() {
+      if (desktop.page) push(agents.onLedgraRequest);
+      return desktop.page !== null;
+    },
+  });
+  const mcpBridge = new McpBridge({
+    socketPath,
+    version: desktop.version,
+    call: (tool, args, caller) => tools[tool](args, caller),
+  });
+  own("the agents' socket", () => mcpBridge.stop());
+  const proxyEnding = own('the proxy', async () => (await proxy.dispose(), await engine.stop(), await scripts.stop()));
   // An emulator keeps the setting that leads it here.
   own('the emulators', () => devices.stopInsideEmulators(), 3_000, [proxyEnding, recordingsEnding]);
 

@@ -1,4 +1,6 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join, resolve } from 'node:path';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
@@ -205,4 +207,104 @@ test('one switch in Settings gives an agent the tools, and takes them again', as
   await codex.getByRole('button', { name: 'Disconnect' }).click();
   await codex.getByText('Not connected').waitFor();
   expect(readFileSync(settings, 'utf8')).toContain('command = "docs"');
+});
+
+test('an agent records a phone, answers for the server, holds, changes and repeats requests', async () => {
+  const { project, program } = await openProject();
+  const { page } = program;
+  const { call } = await connect(program.profile, project.root);
+  const server = createServer((request, response) => {
+    const chunks: Buffer[] = [];
+    request.on('data', (chunk) => chunks.push(chunk));
+    request.on('end', () => {
+      response.setHeader('Set-Cookie', ['a=1', 'b=2']);
+      response.setHeader('Content-Type', 'application/json');
+      response.end(
+        JSON.stringify({ saw: request.method, trace: request.headers['x-trace'], bytes: Buffer.concat(chunks).length }),
+      );
+    });
+  });
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+  onTestFinished(() => void server.close());
+  const shop = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const said = async (name: string, given: Record<string, unknown> = {}) => (await call(name, given)).text;
+
+  expect(await said('list_requests')).toBe(
+    "Proxy is not running. Call start_proxy to record the app's requests.\n\nNo requests recorded.",
+  );
+  const started = call('start_proxy', { reason: 'The list stays empty.' });
+  const box = page.frameLocator('iframe');
+  await box.getByText("An agent wants to record Pixel 9's network traffic in Proxy").waitFor();
+  await page.waitForTimeout(1_000);
+  await box.getByRole('button', { name: 'Start Proxy' }).click();
+  expect(await started).toMatchObject({
+    failed: false,
+    text: expect.stringMatching(/^Proxy is running on port \d+\.\nRecording:\n- Pixel 9/),
+  });
+  expect(await said('start_proxy')).toContain('Proxy already records Pixel 9.');
+
+  // A mock that starts from what was recorded, and is changed.
+  const first = await said('send_request', { url: `${shop}/items?page=1`, method: 'post', body: { a: 1 } });
+  expect(first).toMatch(/^1: POST 200 .*\n[^]*\{"saw":"POST","bytes":12\}$/);
+  const mocked = await said('mock_response', { from_request: 1, status: 503, body: { down: true } });
+  const id = /Added rule (agent-\w+):/.exec(mocked)![1]!;
+  expect(mocked).toContain(`Agent: answers 503 with 18 B ${shop}/items, on: POST ${shop}/items, answers 503`);
+  expect(await said('replay_request', { id: 1 })).toMatch(/answered by a rule[^]*Response: 503[^]*"down": true/);
+  expect(await said('edit_rule', { id, enabled: false })).toContain(', off: POST');
+  expect(await said('replay_request', { id: 1, headers: { 'X-Trace': '7' } })).toContain(
+    '{"saw":"POST","trace":"7","bytes":12}',
+  );
+  expect(await call('edit_rule', { id, status: 1000 })).toEqual({
+    failed: true,
+    text: 'status is a number from 100 to 599.',
+    content: expect.anything(),
+  });
+
+  // The developer's script stands beside it, and is theirs alone.
+  const script = `function onRequest(context, url, request) { request.headers['X-Trace'] = 'by script'; }
+    function onResponse(context, url, request, response) { response.body.seen = true; }`;
+  const saved = await page.evaluate(
+    async ([root, code]) => {
+      const { proxy } = (globalThis as any).tarvik.at(root);
+      const now = await proxy.settings();
+      const rule = {
+        id: 's',
+        name: 'Trace',
+        enabled: true,
+        method: null,
+        url: '*/scripted',
+        regex: false,
+        action: { type: 'script', code },
+      };
+      return proxy.saveSettings({ ...now, rules: [rule] }, { ...now, rules: [] });
+    },
+    [project.root, script],
+  );
+  expect(saved).toEqual({ ok: true });
+  expect(await said('list_rules')).toMatch(/- s: Trace, on: .*runs a script\n- agent-/);
+  expect(await said('send_request', { url: `${shop}/scripted` })).toContain(
+    '{"saw":"GET","trace":"by script","bytes":0,"seen":true}',
+  );
+  expect((await call('remove_rule', { id: 's' })).text).toContain('Agents cannot make or change script rules');
+
+  // Two at once: neither rule is lost.
+  await Promise.all([
+    call('add_rule', { url: `${shop}/held`, action: 'breakpoint', on_response: false }),
+    call('add_rule', { url: '*.ads.example/*', action: 'block' }),
+  ]);
+  expect((await said('list_rules')).split('\n')).toHaveLength(5);
+  const held = await said('send_request', { url: `${shop}/held` });
+  const request = Number(/^\d+/.exec(held)![0]);
+  expect(held).toContain(`Held at a breakpoint. Call resume_request with ${request} to let it go.`);
+  expect(await said('resume_request', { id: 1 })).toBe(`Request 1 is not held at a breakpoint. Held: ${request}.`);
+  await said('resume_request', { id: request, action: 'edit', method: 'put', body: 'now' });
+  await expect.poll(() => said('read_request', { id: request })).toContain('{"saw":"PUT","bytes":3}');
+  expect(await said('resume_request')).toBe('No request is held.');
+  expect(await said('list_requests', { method: 'put', after: 1 })).toMatch(
+    /1 request PUT, after 1, oldest first:\n\d+: PUT 200/,
+  );
+
+  expect(await said('remove_rule', { id })).toContain(`Removed rule ${id} (Agent: `);
+  expect(await said('stop_proxy')).toMatch(/^Proxy stopped\./);
+  expect(await said('stop_proxy')).toBe('Proxy is not running.');
 });

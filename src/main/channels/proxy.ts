@@ -46,8 +46,8 @@ export function proxyHandlers({ desktop, proxy, proxyCertificate, proxyRoutes }:
     settings() {
       return proxy.settings(absolutePath(this.folder));
     },
-    saveSettings(settings: unknown) {
-      return proxy.saveSettings(absolutePath(this.folder), settings);
+    saveSettings(settings: unknown, from?: unknown) {
+      return proxy.saveSettings(absolutePath(this.folder), settings, from);
     },
     detail: (id: unknown) => proxy.detail(Number(id)),
     flows: () => proxy.flows.list().flows,

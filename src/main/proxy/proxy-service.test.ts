@@ -14,6 +14,7 @@ import { moveProxyFolder } from './move-proxy-folder.ts';
 import { normalizeSettings, readStored } from './proxy-settings.ts';
 import { ProxyService } from './proxy-service.ts';
 import { RootCertificate } from './root-certificate.ts';
+import { ScriptRules } from './scripts/script-rules.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'tarvik-proxy-'));
 const server = http.createServer((request, response) => response.end(`for ${request.url}`));
@@ -45,6 +46,8 @@ function open() {
     publish: (status) => statuses.push(status),
     tellFlows: async (flows) => told.push(...flows),
     tellSettings: () => {},
+    log: () => {},
+    scripts: new ScriptRules(() => ({ run: async () => null, end: async () => {} })),
   });
   return { service, statuses, told, moveTo: (root: string) => ((project = root), service.projectChanged()) };
 }

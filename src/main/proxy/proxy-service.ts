@@ -2,16 +2,27 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { EngineRequest, FlowRow, ProxyCore } from '../../shared/proxy-engine.ts';
-import type { Flow, FlowDetail, ProxySettings, ProxyStatus, ResumeAction } from '../../shared/proxy.ts';
+import type {
+  Flow,
+  FlowDetail,
+  ProxyLogEntry,
+  ProxyRule,
+  ProxySettings,
+  ProxyStatus,
+  ResumeAction,
+} from '../../shared/proxy.ts';
 import { Turns } from '../../shared/turns.ts';
 import type { JsonFile } from '../profile/json-file.ts';
 import { FlowBook } from './flow-book.ts';
-import { coreRules, DEFAULTS, normalizeSettings, type StoredProxySettings } from './proxy-settings.ts';
+import { coreRules, DEFAULTS, merged, normalizeSettings, type StoredProxySettings } from './proxy-settings.ts';
 import type { DeviceRoutes } from './device-routes.ts';
 import type { RootCertificate } from './root-certificate.ts';
+import type { ScriptRules } from './scripts/script-rules.ts';
 
 const USUAL_PORT = 9090;
 const POLL_MS = 500;
+/** News is read once a frame; what a script waits for is read at once. */
+const FRAME_MS = 16;
 const AFTER_FAILURE_MS = 1_000;
 /** A page that does not answer must not keep the engine waiting for ever. */
 const PATIENCE_MS = 1_000;
@@ -21,6 +32,7 @@ export interface ProxyHost {
   settings: JsonFile<StoredProxySettings>;
   certificate: RootCertificate;
   routes: DeviceRoutes;
+  scripts: ScriptRules;
   /** The folder in the window. */
   project(): string | null;
   /** Requests of this machine count like a device's: for a run that proves something. */
@@ -29,6 +41,7 @@ export interface ProxyHost {
   /** Settles when the page has heard it. */
   tellFlows(flows: Flow[]): Promise<unknown>;
   tellSettings(project: string, settings: ProxySettings): void;
+  log(entry: ProxyLogEntry): void;
 }
 
 export class ProxyService {
@@ -37,6 +50,14 @@ export class ProxyService {
   readonly turns = new Turns();
   #status: ProxyStatus = { running: false, port: null, recording: true, targets: [] };
   #pumping: Promise<void> | null = null;
+  #saves = new Turns();
+  /** The rules that hold now. */
+  #rules: readonly ProxyRule[] = [];
+  /** Requests whose script runs. */
+  #scripting = new Set<number>();
+  /** What the page has not heard yet, and the telling that goes on. */
+  #news = new Map<number, Flow>();
+  #telling: Promise<void> | null = null;
   #isOver = false;
 
   constructor(private host: ProxyHost) {}
@@ -59,25 +80,38 @@ export class ProxyService {
     return (await this.host.settings.read()).projects[project ?? ''] ?? DEFAULTS;
   }
 
+  /** @param from what the settings were made from: what somebody else changed since then stays */
+  saveSettings(project: string | null, given: unknown, from?: unknown): Promise<Outcome> {
+    const wanted = normalizeSettings(given);
+    return this.changeSettings(project, (now) =>
+      from === undefined ? wanted : merged(now, wanted, normalizeSettings(from)),
+    );
+  }
+
   /** The engine looks first: what it does not understand is not kept. */
-  async saveSettings(project: string | null, given: unknown): Promise<Outcome> {
-    const settings = normalizeSettings(given);
-    try {
-      const isHere = (project ?? '') === (this.host.project() ?? '');
-      if (isHere) await this.#apply(settings);
-      await this.host.settings.update(({ projects, ...others }) => ({
-        ...others,
-        projects: { ...projects, [project ?? '']: settings },
-      }));
-    } catch (error) {
-      return failure(error);
-    }
-    this.host.tellSettings(project ?? '', settings);
-    return { ok: true };
+  changeSettings(project: string | null, change: (now: ProxySettings) => ProxySettings): Promise<Outcome> {
+    return this.#saves.next(async () => {
+      try {
+        const now = await this.settings(project);
+        const settings = change(now);
+        if (settings === now) return { ok: true };
+        const isHere = (project ?? '') === (this.host.project() ?? '');
+        if (isHere) await this.#apply(settings);
+        await this.host.settings.update(({ projects, ...others }) => ({
+          ...others,
+          projects: { ...projects, [project ?? '']: settings },
+        }));
+        this.host.tellSettings(project ?? '', settings);
+        return { ok: true };
+      } catch (error) {
+        return failure(error);
+      }
+    });
   }
 
   async #apply({ rules, decryptAll, hosts }: ProxySettings): Promise<void> {
     await this.host.core.proxySetRules(coreRules(rules));
+    this.#rules = rules;
     if (this.#status.running) await this.host.core.proxySetDecrypt(decryptAll, [...hosts]);
   }
 
@@ -110,6 +144,7 @@ export class ProxyService {
           },
           ...(loopbackDevice && { loopbackDevice }),
         });
+        this.#rules = rules;
         this.#pump();
         this.publish({ running: true, port });
         await routes.point(deviceIds, port);
@@ -155,7 +190,7 @@ export class ProxyService {
     return this.publish({ recording: on });
   }
 
-  /** One loop from the first start on. It waits for the page, which draws what it hears. */
+  /** One loop from the first start on. */
   #pump(): void {
     this.#pumping ??= (async () => {
       while (!this.#isOver) {
@@ -164,9 +199,50 @@ export class ProxyService {
         if (!rows?.length || this.#isOver) continue;
         const flows = rows.map(toFlow);
         this.flows.update(flows);
-        await Promise.race([this.host.tellFlows(flows), sleep(PATIENCE_MS, undefined, { ref: false })]);
+        for (const flow of flows) void this.answerScript(flow);
+        this.#tell(flows);
+        const awaited = this.#rules.some(({ enabled, action }) => enabled && action.type === 'script');
+        if (!awaited) await sleep(FRAME_MS, undefined, { ref: false });
       }
     })();
+  }
+
+  /** The page hears as fast as it draws; what changes several times meanwhile is told once. */
+  #tell(flows: readonly Flow[]): void {
+    for (const flow of flows) this.#news.set(flow.id, flow);
+    this.#telling ??= (async () => {
+      while (this.#news.size > 0 && !this.#isOver) {
+        const news = [...this.#news.values()];
+        this.#news.clear();
+        await Promise.race([this.host.tellFlows(news), sleep(PATIENCE_MS, undefined, { ref: false })]);
+      }
+      this.#telling = null;
+    })();
+  }
+
+  isScripting(id: number): boolean {
+    return this.#scripting.has(id);
+  }
+
+  /** A request that a script's rule holds goes on as the script leaves it; others wait for a person or an agent. */
+  async answerScript({ id, paused, pausedBy }: Flow): Promise<void> {
+    const rule = this.#rules.find((one) => one.id === pausedBy);
+    if (!paused || rule?.action.type !== 'script' || this.#scripting.has(id)) return;
+    this.#scripting.add(id);
+    try {
+      const detail = await this.detail(id);
+      if (!detail) return;
+      const say = (level: ProxyLogEntry['level'], text: string) =>
+        this.host.log({ ruleId: rule.id, flowId: id, level, text, at: Date.now() });
+      const script = { id: rule.id, code: rule.action.code };
+      const made = await this.host.scripts.runScript(script, paused, detail, say);
+      const resumed = await this.resume(id, made);
+      if (resumed.ok || made.type === 'continue') return;
+      say('error', resumed.error);
+      await this.resume(id, { type: 'continue' });
+    } finally {
+      this.#scripting.delete(id);
+    }
   }
 
   // Requests
@@ -178,11 +254,13 @@ export class ProxyService {
 
   async clear(): Promise<void> {
     await this.host.core.proxyClear();
+    this.#news.clear();
     this.flows.clear();
   }
 
   async remove(ids: number[]): Promise<void> {
     await this.host.core.proxyRemove(ids);
+    for (const id of ids) this.#news.delete(id);
     this.flows.remove(ids);
   }
 
@@ -205,6 +283,8 @@ export class ProxyService {
 
   async #sent(send: () => Promise<number>): Promise<Outcome<{ id: number }>> {
     try {
+      // Nobody tells a proxy that rests which folder is in the window.
+      if (!this.#status.running) await this.#apply(await this.settings(this.host.project()));
       const id = await send();
       this.#pump();
       return { ok: true, id };

@@ -20,7 +20,8 @@ export const proxy = {
   ]),
   setRecording: request<(on: boolean) => ProxyStatus>('proxy:setRecording'),
   settings: request<() => ProxySettings>('proxy:settings'),
-  saveSettings: request<(settings: ProxySettings) => Outcome>('proxy:saveSettings'),
+  /** What they were made from comes along: what an agent changed meanwhile stays. */
+  saveSettings: request<(settings: ProxySettings, from?: ProxySettings) => Outcome>('proxy:saveSettings'),
   detail: request<(id: number) => FlowDetail | null>('proxy:detail'),
   flows: request<() => Flow[]>('proxy:flows'),
   search: request<(query: string) => number[]>('proxy:search'),
