@@ -19,13 +19,26 @@ if [[ $OSTYPE == linux* ]]; then
   done
   command -v chromium >/dev/null || command -v chromium-browser >/dev/null || command -v google-chrome >/dev/null || missing+=(chromium)
 fi
-if [ ${#missing[@]} -gt 0 ]; then
-  command -v apt-get >/dev/null || fail "Please install: ${missing[*]}"
+install_missing() {
+  command -v apt-get >/dev/null || return 1
+  [ "$(id -u)" = 0 ] || command -v sudo >/dev/null || return 1
   echo "Installing ${missing[*]}…"
-  as_root apt-get -o Acquire::Retries=3 update -qq
+  as_root apt-get -o Acquire::Retries=3 update -qq || return 1
   # Ubuntu has the same browser under another name.
   apt-cache show chromium >/dev/null 2>&1 || missing=("${missing[@]/%chromium/chromium-browser}")
   as_root env DEBIAN_FRONTEND=noninteractive apt-get -o Acquire::Retries=3 install -y -qq "${missing[@]}" >/dev/null
+}
+
+if [ ${#missing[@]} -gt 0 ]; then
+  without=${missing[*]}
+  # Whoever could not install them, or did not want to, is not asked for a password at every start.
+  if [ "$(cat out/.without 2>/dev/null)" = "$without" ] && [ -z "${TEST_PROGRAMS:-}" ] || ! install_missing; then
+    [ -z "${TEST_PROGRAMS:-}" ] || fail "Please install: $without"
+    echo "Tarvik starts without $without. Install what you miss, and delete out/.without to be asked again." >&2
+    mkdir -p out && echo "$without" >out/.without
+    # Without a browser of its own it prints an address that any other can open.
+    [[ $without != *chromium* ]] || unset DISPLAY WAYLAND_DISPLAY
+  fi
 fi
 
 if ! cmp -s package-lock.json node_modules/.installed; then

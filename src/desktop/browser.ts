@@ -1,7 +1,7 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { accessSync, constants, readFileSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { accessSync, constants, readFileSync, readlinkSync, rmSync } from 'node:fs';
+import { homedir, hostname } from 'node:os';
 import { basename, delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { ThemeMode } from '../shared/theme.ts';
@@ -42,6 +42,7 @@ export class Browser {
   constructor(options: BrowserOptions) {
     const program = findBrowser();
     const { folder, release } = claimFolder(placeFor(program, options.folder));
+    forgetOldName(folder);
     const { place, maximized } = lastPlace(folder);
     this.wasMaximized = maximized;
     const args = [
@@ -126,6 +127,22 @@ function placeFor(program: string, folder: string): string {
   if (!program.startsWith('/snap/')) return folder;
   const name = createHash('sha256').update(folder).digest('hex').slice(0, 16);
   return join(homedir(), 'snap', basename(program), 'common', name);
+}
+
+/**
+ * A browser that crashed leaves a note with the machine's name. Where that has changed since, the next one takes the
+ * folder for in use on another machine, and does not open.
+ */
+function forgetOldName(folder: string): void {
+  const note = join(folder, 'SingletonLock');
+  try {
+    const [, name, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(note))!;
+    if (name === hostname()) return;
+    const running = spawnSync('ps', ['-o', 'args=', '-p', pid!], { encoding: 'utf8' }).stdout;
+    if (!running?.includes(folder)) rmSync(note);
+  } catch {
+    // There is none.
+  }
 }
 
 /** The newest place of its window that the browser wrote down. By itself it looks there only for windows with tabs. */

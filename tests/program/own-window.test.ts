@@ -1,5 +1,14 @@
 import { execFileSync, spawn } from 'node:child_process';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -218,6 +227,8 @@ test('a window is named as the program, stands where it stood, and outlives its 
   const reopen = async () => {
     // Before the last browser has ended its folder is not free.
     await until(() => expect(readdirSync(join(root, 'profile/browser'))).not.toContain('owner'));
+    // As after a crash on a machine that had another name then.
+    symlinkSync('old-name-1', join(root, 'profile/browser/SingletonLock'));
     await desktop.open();
     await until(() => expect(windows()).toHaveLength(1));
   };

@@ -1,5 +1,15 @@
-import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { execFileSync, spawn } from 'node:child_process';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -274,4 +284,27 @@ test('pictures of the open folder, as they are and as they were', async () => {
     join(home, 'pictures'),
   );
   expect(widths).toEqual([5, 3, 0]);
+});
+
+test('the start script works through a link from elsewhere, and without what it cannot install', async () => {
+  const root = mkdtempSync(join(tmpdir(), 'linked-'));
+  const bin = join(root, 'bin');
+  mkdirSync(bin);
+  const names = (folder: string) => (existsSync(folder) ? readdirSync(folder) : []);
+  for (const folder of process.env.PATH!.split(':'))
+    for (const name of names(folder))
+      if (!/^(?:xclip|sudo|apt-get)$/.test(name) && !existsSync(join(bin, name)))
+        symlinkSync(join(folder, name), join(bin, name));
+  const link = join(root, 'tarvik');
+  symlinkSync(resolve(import.meta.dirname, '../../start'), link);
+
+  const own = { HOME: root, TARVIK_USER_DATA: root, SHELL: '/bin/sh', DISPLAY: '', WAYLAND_DISPLAY: '', PATH: bin };
+  const program = spawn(link, [], { cwd: root, env: { ...process.env, ...own } });
+  const ended = new Promise((resolve) => program.on('exit', resolve));
+  let output = '';
+  for (const stream of [program.stdout, program.stderr]) stream.on('data', (text) => (output += text));
+  await expect.poll(() => output).toMatch(/^Tarvik starts without xclip\..*\n[^]*key=/m);
+  program.kill('SIGTERM');
+  expect(await ended).toBe(0);
+  rmSync(resolve(import.meta.dirname, '../../out/.without'));
 });
