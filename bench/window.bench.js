@@ -5,6 +5,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   truncateSync,
@@ -16,9 +17,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
+import { openBareBrowser } from './bare-browser.js';
 import { percentile, report, timed } from './figures.js';
 import { openProgram } from './program.js';
 
+const TOUR = [...readFileSync('src/renderer/tour/tour-steps.ts', 'utf8').matchAll(/id: '(.+?)'/g)].map(([, id]) => id);
 const root = mkdtempSync(join(tmpdir(), 'tarvik-window-'));
 process.on('exit', () => rmSync(root, { recursive: true, force: true, maxRetries: 5 }));
 
@@ -47,7 +50,12 @@ async function openWindow(display) {
     const [paint] = performance.getEntriesByName('first-contentful-paint');
     return paint && performance.timeOrigin + paint.startTime;
   });
-  return { program, browser, page, painted: (await painted.jsonValue()) - started };
+  const prompt = await page.waitForFunction(() => {
+    const shown = document.querySelector('.xterm-rows')?.textContent ?? '';
+    return /[$#%>]/.test(shown) && performance.timeOrigin + performance.now();
+  });
+  const since = async (moment) => (await moment.jsonValue()) - started;
+  return { program, browser, page, painted: await since(painted), prompt: await since(prompt) };
 }
 
 async function end(program) {
@@ -56,18 +64,27 @@ async function end(program) {
   await ended;
 }
 
-/** Seconds of processor time that a process and all it started have used. */
+/** Nanoseconds of processor time that a process and all it started have used. */
 function processorTime(pid) {
-  const rows = execFileSync('ps', ['-eo', 'pid=,ppid=,cputimes='], { encoding: 'utf8' }).trim().split('\n');
+  const rows = execFileSync('ps', ['-eo', 'pid=,ppid='], { encoding: 'utf8' }).trim().split('\n');
   const all = rows.map((row) => row.trim().split(/\s+/).map(Number));
-  const ticks = (process) => {
-    const fields = readFileSync(`/proc/${process}/stat`, 'utf8').split(') ')[1].split(' ');
-    return Number(fields[11]) + Number(fields[12]);
+  const used = (process) => {
+    const threads = existsSync(`/proc/${process}/task`) ? readdirSync(`/proc/${process}/task`) : [];
+    return threads.map((thread) => {
+      const file = `/proc/${process}/task/${thread}/schedstat`;
+      return existsSync(file) ? Number(readFileSync(file, 'utf8').split(' ')[0]) : 0;
+    });
   };
   const below = (parent) => all.filter((row) => row[1] === parent).flatMap((row) => [row[0], ...below(row[0])]);
-  return (
-    [pid, ...below(pid)].reduce((sum, process) => sum + (existsSync(`/proc/${process}`) ? ticks(process) : 0), 0) / 100
-  );
+  return [pid, ...below(pid)].flatMap(used).reduce((sum, time) => sum + time, 0);
+}
+
+/** In percent of one core, once all is done that follows a start. */
+async function idleUse(pid) {
+  await sleep(60_000);
+  const before = processorTime(pid);
+  await sleep(20_000);
+  return (processorTime(pid) - before) / 20e7;
 }
 
 const screen = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1400x900x24'], {
@@ -77,29 +94,31 @@ process.on('exit', () => screen.kill());
 const display = `:${await new Promise((resolve) => screen.stdout.once('data', (text) => resolve(String(text).trim())))}`;
 
 const starts = [];
-for (let count = 0; count < 5; count++) {
-  const { program, browser, page, painted } = await openWindow(display);
-  starts.push(painted);
-  if (count === 4) {
-    await page.waitForSelector('.xterm-rows');
-    // The page would have more to do for whoever watches it.
-    await browser.close();
-    // A browser has work of its own after it has started.
-    await sleep(45_000);
-    const before = processorTime(program.pid);
-    await sleep(20_000);
-    report(
-      'processor use of an idle window with one shell',
-      (processorTime(program.pid) - before) * 5,
-      '% of one core',
-    );
+const bare = [];
+for (let count = 0; count < 6; count++) {
+  const { program, browser, page, ...times } = await openWindow(display);
+  starts.push(times);
+  // Whoever has not seen the tour is shown it, and that moves.
+  await page.evaluate((ids) => localStorage.setItem('tarvik.tour.seen', JSON.stringify(ids)), TOUR);
+  const plain = await openBareBrowser(join(root, 'bare'), display);
+  bare.push(plain.painted);
+  // The page would have more to do for whoever watches it.
+  await browser.close();
+  if (count === 5) {
+    const [use, value] = await Promise.all([idleUse(program.pid), idleUse(plain.pid)]);
+    report('processor use of an idle window with one shell', use, '% of one core', {
+      tool: 'the browser alone',
+      value,
+    });
   }
-  await browser.close().catch(() => {});
+  await plain.end();
   await end(program);
 }
-const [first, ...later] = starts;
-report('first start to first painted page', first, 'ms');
-report('later starts', percentile(later, 0.5), 'ms');
+const middle = (times) => percentile(times.slice(1), 0.5);
+const alone = { tool: 'an empty window of the browser', value: middle(bare) };
+report('first start to first painted page', starts[0].painted, 'ms');
+report('later starts to a painted page', middle(starts.map(({ painted }) => painted)), 'ms', alone);
+report('later starts to a prompt', middle(starts.map(({ prompt }) => prompt)), 'ms', alone);
 // Without its last line, which starts the program.
 const checks = readFileSync('start', 'utf8')
   .replace(/^exec .*/m, '')

@@ -80,6 +80,8 @@ export class Desktop extends EventEmitter<Events> {
   #server: Server;
   #sockets: Sockets;
   #browser: Browser | null = null;
+  /** The window that nobody has opened yet. */
+  #launched: Promise<BrowserWindow> | null = null;
   #statusItem: StatusItem | null = null;
   #shortcuts: MenuShortcut[] = [];
   #ground: Ground;
@@ -206,12 +208,13 @@ export class Desktop extends EventEmitter<Events> {
     this.#shortcuts = shortcutsOf(menus);
   }
 
-  /**
-   * Serves the pages.
-   * @param ready until then what pages ask waits; the window can open meanwhile
-   */
-  async start(ready: Promise<unknown> = Promise.resolve()): Promise<void> {
+  /** Until then what pages ask waits; the window can open meanwhile. */
+  holdUntil(ready: Promise<unknown>): void {
     this.#sockets.holdUntil(ready);
+  }
+
+  /** Serves the pages. */
+  async start(): Promise<void> {
     prepareProfile(this.folders.profile);
     // The browser keeps what a page stores under its address, port included: the next start needs the same one.
     const file = join(this.folders.profile, 'port');
@@ -233,6 +236,17 @@ export class Desktop extends EventEmitter<Events> {
     this.#server.serve('dialogs', servePages({ folder, script, policy: framed, root: () => root }));
   }
 
+  /**
+   * Begins to open a window of our own, which takes longer than all else: call it early, and the program gets ready
+   * meanwhile. Pages are asked for after `open` alone.
+   */
+  launch(): void {
+    if (!this.#drawsWindows) return;
+    this.#launched = this.#launch();
+    // Whoever opens it hears of it.
+    this.#launched.catch(() => {});
+  }
+
   /** Opens the main window; without a display it prints the address at which any browser can. */
   async open(): Promise<void> {
     if (this.#drawsWindows) await this.#openWindow();
@@ -244,7 +258,8 @@ export class Desktop extends EventEmitter<Events> {
     console.log(`${how} ${this.#server.invitation('ui', () => this.#invite('Another browser can open'))}`);
   }
 
-  async #openWindow(): Promise<void> {
+  /** A window that is painted in the page's colour, and nothing more. */
+  async #launch(): Promise<BrowserWindow> {
     const browser = new Browser({
       name: this.#program.name,
       folder: join(this.folders.profile, 'browser'),
@@ -271,12 +286,23 @@ export class Desktop extends EventEmitter<Events> {
       const dark = await window.prefersDark();
       this.#change(() => (this.#ground.systemIsDark = dark));
     }
-    await window.setGround(this.#ground.colour);
     this.window = window;
-    await Promise.all([window.painted(), window.allowClipboard(this.#server.origin('ui'))]);
-    await window.enter(`${this.#server.origin('ui')}/`, this.#server.pass);
+    await Promise.all([
+      window.setGround(this.#ground.colour),
+      window.painted(),
+      window.allowClipboard(this.#server.origin('ui')),
+      window.admit(this.#server.pass),
+    ]);
+    return window;
+  }
+
+  async #openWindow(): Promise<void> {
+    const launched = this.#launched ?? this.#launch();
+    this.#launched = null;
+    const window = await launched;
+    await window.enter(`${this.#server.origin('ui')}/`);
     if (!this.#program.unseen) window.revive();
-    if (!(await window.hasFrame(browser.pid))) {
+    if (!(await window.hasFrame())) {
       this.#root['data-frame'] = 'none';
       await this.#sockets.main?.ask('frame', 'none');
     }

@@ -1,7 +1,6 @@
 import { spawn } from 'node:child_process';
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import trashItems from 'trash';
 
 const OPENER = process.platform === 'darwin' ? 'open' : 'xdg-open';
 
@@ -29,6 +28,7 @@ export async function reveal(path: string): Promise<void> {
 
 /** Moves a file or folder to the Trash; fails with the reason when it stays. */
 export async function trash(path: string): Promise<void> {
+  const { default: trashItems } = await import('trash');
   await trashItems(path, { glob: false });
 }
 

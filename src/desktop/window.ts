@@ -111,9 +111,8 @@ export class BrowserWindow {
     await this.send('Network.setCookie', pass).catch(() => {});
   }
 
-  /** Shows the program's page. Nothing leads back to the page before. */
-  async enter(address: string, pass: Record<string, unknown>): Promise<void> {
-    await this.admit(pass);
+  /** Shows the program's page, for which it must have been admitted. Nothing leads back to the page before. */
+  async enter(address: string): Promise<void> {
     const there = new Promise<void>((resolve) =>
       this.on('Page.frameNavigated', ({ frame }) => frame.url === address && resolve()),
     );
@@ -213,7 +212,7 @@ export class BrowserWindow {
   }
 
   /** Whether anything outside the page draws a title bar with the window's buttons. */
-  async hasFrame(pid: number): Promise<boolean> {
+  async hasFrame(): Promise<boolean> {
     if (process.platform !== 'linux' || !process.env.DISPLAY) return true;
     const drawn = await this.send('Runtime.evaluate', { expression: 'outerHeight > innerHeight' });
     if (drawn.result.value) return true;
@@ -222,7 +221,7 @@ export class BrowserWindow {
     this.#managed = list.includes('0x');
     for (const id of list.match(/0x[0-9a-f]+/g) ?? []) {
       const facts = (await xprop('-id', id, '_NET_WM_PID', '_NET_FRAME_EXTENTS')) ?? '';
-      if (Number(/PID.* = (\d+)/.exec(facts)?.[1]) !== pid) continue;
+      if (Number(/PID.* = (\d+)/.exec(facts)?.[1]) !== this.browser.pid) continue;
       return /EXTENTS.* = .*[1-9]/.test(facts);
     }
     return false;

@@ -2,12 +2,11 @@ import { CannotStart } from '../desktop/cannot-start.ts';
 import { Desktop } from '../desktop/desktop.ts';
 import { nameProcess } from '../hosts/process-name.ts';
 import packageFacts from '../../package.json' with { type: 'json' };
+import { applyLoginEnvironment } from './login/login-environment.ts';
 import { BRIDGE_SCRIPT, PAGES } from './places.ts';
 import { adoptProfile } from './profile/adopt-profile.ts';
 import { borrowProfile } from './profile/borrowed-profile.ts';
-import { attachQuit } from './quit.ts';
-import { buildRoot } from './root.ts';
-import { start } from './start.ts';
+import { Theme } from './theme/theme.ts';
 
 nameProcess('tarvik');
 const desktop = new Desktop({
@@ -36,9 +35,18 @@ if (process.env.TARVIK_SHOT !== undefined) folders.profile = borrowProfile(folde
 // What one service did not foresee must not take everybody's work with it.
 process.on('uncaughtException', (error) => console.error('Tarvik met an error that nothing was ready for:', error));
 
-const root = buildRoot(desktop);
-attachQuit(root);
-start(root, process.argv[2]).catch((error) => {
+/** A browser takes longest to be there: it starts before the services are even read. */
+async function begin(): Promise<void> {
+  const theme = new Theme(desktop);
+  await theme.restore();
+  await desktop.start();
+  desktop.launch();
+  const login = applyLoginEnvironment();
+  const { start } = await import('./start.ts');
+  await start(desktop, theme, login, process.argv[2]);
+}
+
+begin().catch((error) => {
   // A start that was broken off has not failed.
   if (desktop.quitting) return;
   console.error('Tarvik failed to start:', error instanceof CannotStart ? error.message : error);

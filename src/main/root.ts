@@ -69,7 +69,7 @@ import { SharedSettings } from './settings/shared-settings.ts';
 import { buildSettings, updateFeed } from './updates/build-settings.ts';
 import { thisMac } from './updates/mac.ts';
 import { UpdateService } from './updates/update-service.ts';
-import { Theme } from './theme/theme.ts';
+import type { Theme } from './theme/theme.ts';
 import { WorkspaceService } from './workspace/workspace-service.ts';
 import { WorkspaceTasks } from './workspace/workspace-tasks.ts';
 import { agentProgram } from './worktrees/naming/agent-program.ts';
@@ -81,7 +81,7 @@ import { Worktrees } from './worktrees/worktrees.ts';
  * Builds every service of the main process, each once and after those it is given. What a service needs of the
  * others comes through its constructor; nothing runs before `start`. Whatever outlives a call says how it ends.
  */
-export function buildRoot(desktop: Desktop) {
+export function buildRoot(desktop: Desktop, theme: Theme) {
   const push: Push = (event, ...payload) => desktop.page?.send(event.channel, ...payload);
   const endings = new Endings();
   const own = endings.own.bind(endings);
@@ -127,7 +127,6 @@ export function buildRoot(desktop: Desktop) {
   );
   const tasksEnding = own('the tasks', () => (tasks.runner.disposeAll(), tasks.stream.stop()), 4_000);
   own('the build daemons', () => daemons.stopForQuit(), 4_000, [terminalsEnding, tasksEnding]);
-  const theme = new Theme(desktop);
   const settings = new SharedSettings(desktop);
   const applePrograms = {
     simulatorHelper: SIMULATOR_HELPER,

@@ -1,28 +1,33 @@
 import { join } from 'node:path';
+import type { Desktop } from '../desktop/desktop.ts';
 import { edit } from '../shared/channels/app.ts';
 import { runs } from '../shared/channels/runs.ts';
 import { BUILD_OWNER } from '../shared/tasks.ts';
 import { forgetRepository } from '../shared/git-config.ts';
 import { registerChannels } from './channels/channels.ts';
-import { applyLoginEnvironment } from './login/login-environment.ts';
 import { serveMedia } from './media/media-server.ts';
 import { applicationMenu } from './menu/application-menu.ts';
 import { proveItself } from './proof.ts';
 import { moveProxyFolder } from './proxy/move-proxy-folder.ts';
-import type { Root } from './root.ts';
 import { offerApplicationsFolder } from './updates/applications-folder.ts';
 import { buildSettings } from './updates/build-settings.ts';
 import { runningBundle, thisMac } from './updates/mac.ts';
 import { UsageTelemetry } from './updates/usage-telemetry.ts';
+import { attachQuit } from './quit.ts';
+import { buildRoot, type Root } from './root.ts';
 import { applyGradlePolicy } from './tasks/gradle-policy.ts';
+import type { Theme } from './theme/theme.ts';
 
 /**
  * Brings the services up, in an order that matters: what a page may ask for is there before the page is.
+ * @param login the environment that a terminal would have is in use
  * @param folder opened in the window, instead of the one of the last time
  */
-export async function start(root: Root, folder?: string): Promise<void> {
-  const { desktop, folders, native, push, settings, tasks, runService, theme, linkedPictures } = root;
-  await Promise.all([theme.restore(), settings.restore(), takeOverProxy(root)]);
+export async function start(desktop: Desktop, theme: Theme, login: Promise<void>, folder?: string): Promise<void> {
+  const root = buildRoot(desktop, theme);
+  attachQuit(root);
+  const { folders, native, push, settings, tasks, runService, linkedPictures } = root;
+  await Promise.all([settings.restore(), takeOverProxy(root)]);
   registerChannels(desktop.channels, root);
   void root.daemons.survey();
   desktop.on('opened', (page) => {
@@ -33,12 +38,12 @@ export async function start(root: Root, folder?: string): Promise<void> {
   });
   desktop.menus = applicationMenu(desktop, (command) => push(edit.onCommand, command));
   // Whatever a page has us start shall find the tools that a terminal would. The window need not wait for that.
-  const environment = applyLoginEnvironment().then(() => {
+  const environment = login.then(() => {
     forgetRepository(process.env);
     applyGradlePolicy();
     process.env[BUILD_OWNER] = root.daemons.owner;
   });
-  await desktop.start(environment);
+  desktop.holdUntil(environment);
   desktop.serveMedia(
     serveMedia({
       isAllowed: (path) => native().isAllowed(path) || linkedPictures.has(path),
@@ -48,7 +53,15 @@ export async function start(root: Root, folder?: string): Promise<void> {
   );
   await useTestFolder(root);
   if (folder) desktop.setFact('folder', folder);
-  await desktop.open();
+  const opened = desktop.open();
+  // The first page asks for both at once. While the browser gets ready there is time for them.
+  try {
+    native();
+  } catch {
+    // Whoever asks for it hears why.
+  }
+  void environment.then(() => desktop.quitting || root.terminals.prepare());
+  await opened;
   await environment;
   // Whoever quits this early has had everything stopped, and nothing would stop it again.
   if (desktop.quitting) return;

@@ -20,6 +20,9 @@ for (const file of app.moves.firstFiles) {
   void app.documents.ensureTab(file);
 }
 
+// Folder and shells are on their way while the window is drawn.
+void app.moves.restoreLast().finally(() => app.agentRequests.answer());
+
 // Text measured before its font is there would jump. A face that fails keeps nobody waiting.
 await Promise.all([installBoxFont(), ...FACES.map((face) => document.fonts.load(face))]).catch(() => {});
 mount(App, { target: document.getElementById('app')! });

@@ -4,15 +4,13 @@ import type { Desktop } from '../../desktop/desktop.ts';
 import { behindTheObject, channels } from '../../shared/channels.ts';
 import { declarationsOf } from '../../shared/channels/kinds.ts';
 import { buildRoot } from '../root.ts';
+import { Theme } from '../theme/theme.ts';
 import { handlersOver, registerChannels } from './channels.ts';
 import { isUnfinished } from './handlers.ts';
 import { memoryPair } from './memory-pair.ts';
 
-const root = buildRoot({
-  page: null,
-  on() {},
-  folders: { profile: '/nowhere', home: '/nowhere' },
-} as unknown as Desktop);
+const desktop = { page: null, on() {}, folders: { profile: '/nowhere', home: '/nowhere' } } as unknown as Desktop;
+const root = buildRoot(desktop, new Theme(desktop));
 
 test('every channel is there once, and the object reaches them all', () => {
   const { channels: registry, wire, handlers, receivers } = memoryPair();

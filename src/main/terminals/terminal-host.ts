@@ -37,6 +37,11 @@ export class TerminalHost {
     else this.#start();
   }
 
+  /** Starts the host before anybody needs it. */
+  prepare(): void {
+    if (!this.#host) this.#start();
+  }
+
   async create(cwd: string, title?: string): Promise<Outcome<{ session: TerminalSession }>> {
     const answer = await this.#ask({ kind: 'create', cwd, title });
     return answer.kind === 'created'
