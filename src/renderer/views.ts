@@ -14,6 +14,7 @@ import MediaPreview from './media/MediaPreview.svelte';
 import NoteBody from './notes/NoteBody.svelte';
 import NotesView from './notes/NotesView.svelte';
 import type { ToolView } from './docks/tool-windows.ts';
+import ProxyView from './proxy/ProxyView.svelte';
 import TasksView from './tasks/TasksView.svelte';
 import TerminalView from './terminals/TerminalView.svelte';
 import FileTree from './tree/FileTree.svelte';
@@ -46,7 +47,7 @@ export const toolViews: Record<ToolView, Component | null> = {
   history: HistoryView,
   notes: NotesView,
   run: LogView,
-  proxy: null,
+  proxy: ProxyView,
   find: FindPanel,
   git: GitLog,
 };

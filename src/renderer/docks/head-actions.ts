@@ -3,6 +3,7 @@ import type { ContextMenuItem } from '../components/ContextMenu.svelte';
 import type { IconName } from '../components/icons.ts';
 import type { Tone } from '../components/tones.ts';
 import { logActions } from '../consoles/log-view.svelte.ts';
+import { proxyActions } from '../proxy/proxy-actions.ts';
 import { app } from '../state/app.ts';
 import type { ToolView } from './tool-windows.ts';
 
@@ -18,6 +19,8 @@ export type HeadAction = {
   pressed?: boolean;
   disabled?: boolean;
   tone?: Tone;
+  /** By which it is known beside its label. */
+  class?: string;
 };
 
 const actions: Partial<Record<ToolView, () => HeadAction[]>> = {
@@ -47,6 +50,7 @@ const actions: Partial<Record<ToolView, () => HeadAction[]>> = {
     { icon: 'plus', label: 'New note', disabled: app.folder.workspace === null, run: () => app.notes.create() },
   ],
   run: logActions,
+  proxy: proxyActions,
   find: () => [{ icon: 'refresh', label: 'Search again', run: () => app.search.runFind(true) }],
   git: () => [
     {

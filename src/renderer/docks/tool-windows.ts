@@ -15,6 +15,8 @@ interface ToolWindow {
   dot?: (app: AppState) => Tone | null;
   /** What the dot means, when it is more than news. */
   says?: (app: AppState) => string | null;
+  /** Somebody may have put its button away. */
+  hidden?: (app: AppState) => boolean;
 }
 
 const rows = {
@@ -28,7 +30,14 @@ const rows = {
   notes: { side: 'right', title: 'Notes', icon: 'notes' },
 
   run: { side: 'bottom', title: 'Ledgra', icon: 'log' },
-  proxy: { side: 'bottom', title: 'Proxy', icon: 'proxy', beta: true },
+  proxy: {
+    side: 'bottom',
+    title: 'Proxy',
+    icon: 'proxy',
+    beta: true,
+    dot: proxyRuns,
+    hidden: ({ proxy }) => !proxy.shown,
+  },
   find: { side: 'bottom', title: 'Find', icon: 'search' },
   git: { side: 'bottom', title: 'Git', icon: 'branch' },
 } as const satisfies Record<string, ToolWindow>;
@@ -45,6 +54,10 @@ function whoAsks({ overview }: AppState): string | null {
 function changes({ git }: AppState): Tone | null {
   if (git.here.hasConflicts) return 'danger';
   return git.here.changedCount > 0 ? 'accent' : null;
+}
+
+function proxyRuns({ proxy }: AppState): Tone | null {
+  return proxy.status.running ? 'ok' : null;
 }
 
 type Rows = typeof rows;

@@ -34,6 +34,7 @@ import { Notes } from '../notes/notes.svelte.ts';
 import { Panes } from '../panes/panes.svelte.ts';
 import { Sections } from '../panes/sections.svelte.ts';
 import { Tabs } from '../panes/tabs.svelte.ts';
+import { ProxyStore } from '../proxy/proxy.svelte.ts';
 import { Captures } from '../screens/captures.svelte.ts';
 import { Screens } from '../screens/screens.svelte.ts';
 import { Search } from '../search/search.svelte.ts';
@@ -142,6 +143,7 @@ export class AppState extends Page {
   readonly daemons = new Daemons(this.notice);
   readonly appLog = new AppLog(this.folder, this.docks, this.git, this.tasks, this.devices);
   readonly runs = new Runs(this.notice, this.folder, this.tasks, this.devices, this.screens, this.appLog);
+  readonly proxy = new ProxyStore(this.notice, this.folder, this.docks);
   readonly commit = new Commit(
     this.notice,
     this.folder,

@@ -27,6 +27,7 @@ const QUIET: Given = {
   selectVariant: async () => {},
   fileStamps: nothing,
   git: { status: async () => null },
+  proxy: { flows: nothing, status: async () => ({ running: false, port: null, recording: true, targets: [] }) },
   terminal: { list: nothing, activity: nothing, screen: async () => noScreen() },
   agents: { claudeSession: async () => null, context: async () => null, subagents: nothing },
   github: { branchPulls: async () => ({ repo: null, pulls: {}, error: null }) },

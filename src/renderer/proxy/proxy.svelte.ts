@@ -1,0 +1,281 @@
+/** The traffic that the debugging proxy has recorded, and what the developer looks at of it. */
+import type { Flow, FlowDetail, ProxyStatus } from '../../shared/proxy.ts';
+import { Readings } from '../../shared/turns.ts';
+import type { Docks } from '../docks/docks.svelte.ts';
+import { answered } from '../failure.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+import { readText, removeText, writeText } from '../state/storage.ts';
+import { type ContentKind, filterFlows, mergeFlows, type SortKey, sortFlows, type StatusFilter } from './flow-list.ts';
+
+const SHOWN_KEY = 'tarvik.proxy.shown';
+/** What it was called before. */
+const FORMER_SHOWN_KEY = 'tarvik.glimmet.shown';
+
+/** Shorter texts stand in nearly every body. */
+const BODY_SEARCH_FROM = 3;
+const BODY_SEARCH_DELAY = 250;
+
+const STEP = 100;
+
+/** Where a new order begins with the largest. */
+const LARGEST_FIRST: readonly SortKey[] = ['status', 'size', 'duration'];
+
+export type DetailSide = 'request' | 'response' | 'messages' | 'timing';
+export type DetailView = 'headers' | 'query' | 'cookies' | 'body' | 'raw';
+
+export class ProxyStore {
+  /** The newest requests, in the order in which they began. */
+  flows = $state.raw<readonly Flow[]>([]);
+  status = $state.raw<ProxyStatus>({ running: false, port: null, recording: true, targets: [] });
+  /** Told, and not yet in the list. */
+  readonly #news: Flow[] = [];
+  #step: ReturnType<typeof setTimeout> | undefined;
+  /** It is being started or stopped. */
+  busy = $state(false);
+  /** Whether it has its button on the stripe. */
+  shown = $state(readShown());
+
+  selectedId = $state<number | null>(null);
+  /** Those that are exported or removed together; the selected one is among them at first. */
+  picked = $state.raw<ReadonlySet<number>>(new Set());
+  detail = $state.raw<FlowDetail | null>(null);
+  /** The selected one is kept no longer. */
+  detailGone = $state(false);
+  /** It is shown large, over the window. */
+  detailOpen = $state(false);
+  detailSide = $state<DetailSide>('response');
+  detailView = $state<DetailView>('body');
+  /** The place of the message that is read. */
+  detailMessage = $state<number | null>(null);
+  #shownId: number | null = null;
+  readonly #details = new Readings(async () => {
+    const id = this.selectedId;
+    return { id, detail: id === null ? null : await tarvik.proxy.detail(id) };
+  });
+
+  #query = $state('');
+  kind = $state<ContentKind>('all');
+  statusFilter = $state<StatusFilter>('all');
+  /** The name of an app; empty for any. */
+  client = $state('');
+  sortKey = $state<SortKey>('time');
+  ascending = $state(true);
+  #bodyMatches = $state.raw<ReadonlySet<number> | null>(null);
+  #searchTimer: ReturnType<typeof setTimeout> | undefined;
+
+  readonly visible = $derived.by(() => {
+    const { kind, statusFilter: status, client } = this;
+    const filter = { query: this.#query, kind, status, client, bodyMatches: this.#bodyMatches };
+    return sortFlows(filterFlows(this.flows, filter), this.sortKey, this.ascending);
+  });
+  readonly clients = $derived([...new Set(this.flows.map(({ client }) => client?.name ?? ''))].filter(Boolean).sort());
+  /** What is typed does not count: it stands there to be read. */
+  readonly filtering = $derived(this.kind !== 'all' || this.statusFilter !== 'all' || this.client !== '');
+
+  constructor(
+    private notice: Notice,
+    private folder: Folder,
+    private docks: Docks,
+  ) {}
+
+  start(): void {
+    tarvik.proxy.onFlows((flows) => this.receive(flows));
+    tarvik.proxy.onStatus((status) => (this.status = status));
+    // What is told meanwhile is newer than the answers.
+    const { status } = this;
+    void tarvik.proxy.flows().then((held) => (this.flows = mergeFlows(held, this.flows)));
+    void tarvik.proxy.status().then((now) => this.status === status && (this.status = now));
+  }
+
+  /** At once, and where an app talks without a pause in steps that one can follow. */
+  receive(news: readonly Flow[]): void {
+    this.#news.push(...news);
+    if (this.#step === undefined) this.#takeNews();
+  }
+
+  #takeNews(): void {
+    const news = this.#news.splice(0);
+    this.#step = news.length > 0 ? setTimeout(() => this.#takeNews(), STEP) : undefined;
+    if (news.length === 0) return;
+    this.flows = mergeFlows(this.flows, news);
+    if (news.some(({ id }) => id === this.selectedId)) void this.#loadDetail();
+  }
+
+  // Running
+
+  startProxy(): Promise<void> {
+    return this.#change(() => tarvik.proxy.start([]));
+  }
+
+  stopProxy(): Promise<void> {
+    return this.#change(() => tarvik.proxy.stop());
+  }
+
+  async #change(change: () => Promise<ProxyStatus>): Promise<void> {
+    this.busy = true;
+    try {
+      this.status = await change();
+    } finally {
+      this.busy = false;
+    }
+  }
+
+  async setRecording(on: boolean): Promise<void> {
+    this.status = await tarvik.proxy.setRecording(on);
+  }
+
+  /** Hidden, it is stopped too: nothing stays pointed at a proxy whose controls are out of sight. */
+  setShown(on: boolean): void {
+    this.shown = on;
+    writeText(SHOWN_KEY, on ? 'yes' : 'no');
+    if (on) return;
+    this.detailOpen = false;
+    if (this.docks.isOpen('proxy')) this.docks.closePanel();
+    if (this.status.running) void this.stopProxy();
+  }
+
+  // What is looked at
+
+  select(id: number | null): void {
+    this.picked = new Set(id === null ? [] : [id]);
+    if (id === this.selectedId) return;
+    this.selectedId = id;
+    this.detail = null;
+    this.detailGone = false;
+    this.#shownId = null;
+    if (id !== null) void this.#loadDetail();
+  }
+
+  async #loadDetail(): Promise<void> {
+    const { id, detail } = await this.#details.fresh();
+    if (id === null || id !== this.selectedId) return;
+    if (detail && id !== this.#shownId) {
+      this.#shownId = id;
+      if (detail.summary.messages > 0) this.detailSide = 'messages';
+      else if (this.detailSide === 'messages') this.detailSide = 'response';
+      this.detailMessage = null;
+    }
+    this.detail = detail;
+    this.detailGone = detail === null;
+  }
+
+  /** "range": from the selected one to this one. */
+  pick(id: number, how: 'toggle' | 'range'): void {
+    const picked = new Set(this.picked);
+    if (how === 'toggle') {
+      if (!picked.delete(id)) picked.add(id);
+    } else {
+      const ends = [this.selectedId, id].map((end) => this.visible.findIndex((flow) => flow.id === end));
+      if (ends.includes(-1)) return;
+      for (const flow of this.visible.slice(Math.min(...ends), Math.max(...ends) + 1)) picked.add(flow.id);
+    }
+    this.picked = picked;
+  }
+
+  pickAll(): void {
+    this.picked = new Set(this.visible.map(({ id }) => id));
+  }
+
+  /** What an act on several means: those picked, as they are listed. */
+  get chosenRows(): number[] {
+    if (this.picked.size === 0) return this.selectedId === null ? [] : [this.selectedId];
+    return this.visible.filter(({ id }) => this.picked.has(id)).map(({ id }) => id);
+  }
+
+  sortBy(key: SortKey): void {
+    this.ascending = key === this.sortKey ? !this.ascending : !LARGEST_FIRST.includes(key);
+    this.sortKey = key;
+  }
+
+  resetFilters(): void {
+    this.kind = 'all';
+    this.statusFilter = 'all';
+    this.client = '';
+  }
+
+  get query(): string {
+    return this.#query;
+  }
+
+  set query(query: string) {
+    this.#query = query;
+    clearTimeout(this.#searchTimer);
+    const text = query.trim();
+    if (text.length < BODY_SEARCH_FROM) this.#bodyMatches = null;
+    else this.#searchTimer = setTimeout(() => void this.#searchBodies(text), BODY_SEARCH_DELAY);
+  }
+
+  async #searchBodies(text: string): Promise<void> {
+    const ids = await tarvik.proxy.search(text);
+    if (text === this.#query.trim()) this.#bodyMatches = new Set(ids);
+  }
+
+  // What is done with requests
+
+  clear(): void {
+    tarvik.proxy.clear();
+    this.#news.length = 0;
+    this.flows = [];
+    this.select(null);
+  }
+
+  /** The one after them is selected then, else the one before. */
+  remove(ids: readonly number[]): void {
+    if (ids.length === 0) return;
+    tarvik.proxy.remove(ids);
+    const removed = new Set(ids);
+    this.#news.splice(0, Infinity, ...this.#news.filter(({ id }) => !removed.has(id)));
+    const stays = ({ id }: Flow) => !removed.has(id);
+    const at = Math.max(
+      0,
+      this.visible.findIndex(({ id }) => id === this.selectedId),
+    );
+    const next = this.visible.slice(at).find(stays) ?? this.visible.slice(0, at).findLast(stays);
+    this.flows = this.flows.filter(stays);
+    this.select(null);
+    this.select(next?.id ?? null);
+  }
+
+  async replay(id: number): Promise<void> {
+    const sent = await answered(() => tarvik.proxy.replay(id));
+    if (sent.ok) this.select(sent.id);
+    else this.notice.refuse(sent.error || 'The request could not be sent again');
+  }
+
+  async exportHar(ids: readonly number[]): Promise<void> {
+    const saved = await tarvik.proxy.exportHar(ids);
+    if (!saved) return;
+    if (saved.ok) this.notice.flash(`Saved ${saved.count} ${saved.count === 1 ? 'request' : 'requests'}`);
+    else this.notice.refuse(saved.error || 'The file could not be saved');
+  }
+
+  async importHar(): Promise<void> {
+    const read = await tarvik.proxy.importHar();
+    if (read && !read.ok) this.notice.refuse(read.error || 'The file could not be read');
+  }
+
+  /** For the open project. Others may have changed its settings, so they are read right before. */
+  async decryptHost(host: string): Promise<void> {
+    const { proxy } = this.folder.here;
+    const settings = await proxy.settings();
+    if (settings.hosts.includes(host)) return;
+    const saved = await answered(() => proxy.saveSettings({ ...settings, hosts: [...settings.hosts, host] }));
+    if (saved.ok) this.notice.flash(`${host} is decrypted from its next connection`);
+    else this.notice.refuse(saved.error || 'The rules could not be saved');
+  }
+
+  /** Hosts whose apps refused the certificate are tried once more. */
+  retryRefused(): void {
+    tarvik.proxy.retryRefused();
+  }
+}
+
+function readShown(): boolean {
+  const former = readText(FORMER_SHOWN_KEY);
+  if (former !== null) {
+    if (readText(SHOWN_KEY) === null) writeText(SHOWN_KEY, former);
+    removeText(FORMER_SHOWN_KEY);
+  }
+  return readText(SHOWN_KEY) !== 'no';
+}

@@ -1,0 +1,72 @@
+import { expect, test, vi } from 'vitest';
+import type { Flow, FlowDetail } from '../../shared/proxy.ts';
+import { newApp } from '../state/testing.ts';
+
+const flowOf = (id: number, given: Partial<Flow> = {}) =>
+  ({ id, method: 'GET', url: `/${id}`, rules: [], client: null, messages: 0, ...given }) as Flow;
+const flows = (...ids: number[]) => ids.map((id) => flowOf(id));
+
+function proxyWith(answers: Record<string, unknown> = {}) {
+  const detail = async (id: number) => ({ summary: flowOf(id), messages: [] }) as unknown as FlowDetail;
+  return newApp({ proxy: { detail, ...answers } }).proxy;
+}
+
+test('the next request is chosen when those before the reader are removed', () => {
+  const proxy = proxyWith();
+  proxy.receive(flows(1, 2, 3, 4, 5));
+  proxy.select(2);
+  proxy.pick(4, 'range');
+  expect(proxy.chosenRows).toEqual([2, 3, 4]);
+  proxy.pick(3, 'toggle');
+  proxy.remove(proxy.chosenRows);
+  expect([proxy.visible.map(({ id }) => id), proxy.selectedId]).toEqual([[1, 3, 5], 3]);
+  proxy.select(5);
+  proxy.remove([5]);
+  expect(proxy.selectedId).toBe(3);
+  proxy.remove([1, 3]);
+  expect(proxy.selectedId).toBeNull();
+});
+
+test('an answer about a request that was left, or kept no longer, is not shown as another', async () => {
+  const asked: [id: number, answer: (detail: FlowDetail | null) => void][] = [];
+  const detail = (id: number) => new Promise<FlowDetail | null>((answer) => asked.push([id, answer]));
+  const proxy = proxyWith({ detail });
+  const told = (id: number, messages = 0) => ({ summary: flowOf(id, { messages }), messages: [] }) as never;
+  proxy.receive(flows(1, 2, 3));
+  proxy.select(1);
+  proxy.select(2);
+  proxy.select(3);
+  asked[0]![1](told(1));
+  // What was passed by on the way is not asked for.
+  await vi.waitFor(() => expect(asked.map(([id]) => id)).toEqual([1, 3]));
+  expect(proxy.detail).toBeNull();
+  asked[1]![1](told(3, 2));
+  await vi.waitFor(() => expect([proxy.detail?.summary.id, proxy.detailSide]).toEqual([3, 'messages']));
+
+  proxy.detailSide = 'timing';
+  proxy.receive([flowOf(3, { messages: 3 })]);
+  asked[2]![1](null);
+  await vi.waitFor(() => expect([proxy.detail, proxy.detailGone, proxy.detailSide]).toEqual([null, true, 'timing']));
+});
+
+test('bodies are searched for what stands in the field when typing pauses', async () => {
+  vi.useFakeTimers();
+  const answers: ((ids: number[]) => void)[] = [];
+  const search = vi.fn((_text: string) => new Promise<number[]>((answer) => answers.push(answer)));
+  const proxy = proxyWith({ search });
+  const found = () => proxy.visible.map(({ id }) => id);
+  proxy.receive(flows(1, 2, 3));
+  for (const typed of ['pi', 'pie', 'pier ']) proxy.query = typed;
+  await vi.advanceTimersByTimeAsync(250);
+  expect(search.mock.calls).toEqual([['pier']]);
+  proxy.query = 'piers';
+  answers[0]!([1]);
+  await vi.advanceTimersByTimeAsync(250);
+  expect(found()).toEqual([]);
+  answers[1]!([2]);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(found()).toEqual([2]);
+  proxy.query = 'pi';
+  expect(found()).toEqual([]);
+  vi.useRealTimers();
+});
