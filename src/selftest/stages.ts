@@ -20,6 +20,8 @@ import { gitWorkflow } from './stages/git-workflow.ts';
 import { layout } from './stages/layout.ts';
 import { lightTour } from './stages/light-tour.ts';
 import { media } from './stages/media.ts';
+import { proxy } from './stages/proxy.ts';
+import { proxyFit } from './stages/proxy-fit.ts';
 import { render } from './stages/render.ts';
 import { rewriting } from './stages/rewriting.ts';
 import { reviewComments } from './stages/review-comments.ts';
@@ -77,6 +79,7 @@ export const stages: readonly Stage[] = [
   worktreeWork,
   worktreeNaming,
   worktreeStatus,
+  proxy,
   agentMoves,
   worktreeOrder,
   refusedWorktree,
@@ -84,5 +87,6 @@ export const stages: readonly Stage[] = [
   agentTools,
   gitWorkflow,
   reviewComments,
+  proxyFit,
   lightTour,
 ];

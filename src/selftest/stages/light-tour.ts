@@ -18,6 +18,7 @@ const STOPS = [
   ['the branch menu', 'light-branch-menu'],
   ['the device menu', 'light-device-menu'],
   ['the variant menu', 'light-variant-menu'],
+  ['the proxy panel', 'light-proxy'],
   ['a worktree menu', 'light-row-menu'],
   ['find action', 'light-palette'],
   ['a worktree named from a description', 'light-describe'],
@@ -143,6 +144,12 @@ async function visit(hand: Hand, stop: Stop, files: string[]): Promise<Sights> {
     'the branch menu': () => open('.branch-widget .widget'),
     'the device menu': () => open('.device-menu .widget'),
     'the variant menu': () => open('.variant-menu .widget'),
+    'the proxy panel': async () => {
+      await close();
+      await show('Proxy (Beta)');
+      await sleep(600);
+      return {};
+    },
     'a worktree menu': async () => {
       await close();
       await show('Workspaces');
