@@ -1,6 +1,7 @@
 import { mount } from 'svelte';
 import App from './App.svelte';
 import { blinkCaret } from './caret-blink.ts';
+import { usePrintedKeys } from './keymap/chords.ts';
 import { loadEditor } from './editor/load-editor.ts';
 import { showScrollbarsWhileScrolling } from './scroll-marks.ts';
 import { app } from './state/app.ts';
@@ -23,6 +24,10 @@ for (const file of app.moves.firstFiles) {
 // Folder and shells are on their way while the window is drawn.
 void app.moves.restoreLast().finally(() => app.agentRequests.answer());
 
+/** Not every browser says what its keyboard prints. */
+const { keyboard } = navigator as { keyboard?: { getLayoutMap(): Promise<ReadonlyMap<string, string>> } };
+const keys = keyboard?.getLayoutMap().then(usePrintedKeys, () => {});
+
 // Text measured before its font is there would jump. A face that fails keeps nobody waiting.
-await Promise.all([installBoxFont(), ...FACES.map((face) => document.fonts.load(face))]).catch(() => {});
+await Promise.all([keys, installBoxFont(), ...FACES.map((face) => document.fonts.load(face))]).catch(() => {});
 mount(App, { target: document.getElementById('app')! });

@@ -9,6 +9,7 @@ import {
   resolve,
   shortcutLabel,
   type KeyPress,
+  usePrintedKeys,
 } from './chords.ts';
 import { DoubleShift } from './double-shift.ts';
 
@@ -40,6 +41,13 @@ test.each([
   expect(canonicalChord(text)).toBe(canonical);
   expect(canonicalChord(canonical)).toBe(canonical);
   expect([chordLabel(text, 'mac'), chordLabel(text, 'other')]).toEqual([mac, other]);
+});
+
+test('a shortcut reads as the keys of this keyboard', () => {
+  onTestFinished(() => usePrintedKeys(new Map()));
+  usePrintedKeys(new Map(Object.entries({ Slash: '-', Minus: 'ß', BracketLeft: 'ü', KeyZ: 'y' })));
+  const labels = ['ctrl+slash', 'ctrl+minus', 'ctrl+openbracket', 'ctrl+z', 'ctrl+comma'];
+  expect(labels.map((chord) => chordLabel(chord, 'other'))).toEqual(['Ctrl+-', 'Ctrl+ß', 'Ctrl+Ü', 'Ctrl+Z', 'Ctrl+,']);
 });
 
 test.each([

@@ -60,11 +60,7 @@ const NAMED_KEYS: Readonly<Record<string, string>> = {
   Quote: 'quote',
 };
 
-const SHARED_LABELS: Readonly<Record<string, string>> = {
-  left: '←',
-  right: '→',
-  up: '↑',
-  down: '↓',
+const SIGNS: Readonly<Record<string, string>> = {
   backquote: '`',
   slash: '/',
   backslash: '\\',
@@ -77,6 +73,7 @@ const SHARED_LABELS: Readonly<Record<string, string>> = {
   semicolon: ';',
   quote: "'",
 };
+const SHARED_LABELS: Readonly<Record<string, string>> = { left: '←', right: '→', up: '↑', down: '↓', ...SIGNS };
 const MAC_GLYPHS: Readonly<Record<string, string>> = {
   ...SHARED_LABELS,
   escape: '⎋',
@@ -157,7 +154,18 @@ function chordMatches(chord: ParsedChord, event: KeyPress): boolean {
   );
 }
 
+/** What the keys of this keyboard print, by their place; empty where the browser does not tell. */
+let printed: ReadonlyMap<string, string> = new Map();
+
+export function usePrintedKeys(keys: ReadonlyMap<string, string>): void {
+  printed = keys;
+}
+
 function keyLabel(token: string, platform: Platform): string {
+  // A sign has its name from where it is on a US keyboard: on others another one stands on that key.
+  const place = token in SIGNS && Object.keys(NAMED_KEYS).find((code) => NAMED_KEYS[code] === token);
+  const sign = place && printed.get(place);
+  if (sign) return sign.toUpperCase().length === 1 ? sign.toUpperCase() : sign;
   return (platform === 'mac' ? MAC_GLYPHS : WIN_NAMES)[token] ?? token.toUpperCase();
 }
 
