@@ -11,7 +11,7 @@ version=$(node --version)
   fail "Tarvik needs Node.js 20.19 or newer; this is $version."
 
 # Each program with the package that brings it. `test` asks for a screen and a keyboard of its own too.
-programs=(git:git ps:procps xclip:xclip xprop:x11-utils ${TEST_PROGRAMS:-})
+programs=(git:git ps:procps xclip:xclip xprop:x11-utils wmctrl:wmctrl ${TEST_PROGRAMS:-})
 missing=()
 if [[ $OSTYPE == linux* ]]; then
   for program in "${programs[@]}"; do

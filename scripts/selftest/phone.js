@@ -1,4 +1,4 @@
-/** A phone on a cable, ready to run apps: an Android SDK whose adb knows it and answers as the real one does. */
+/** A phone on a cable and an emulator, ready to run apps: an Android SDK whose adb knows them. */
 import { chmodSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { write } from './fixture.js';
@@ -16,6 +16,7 @@ state='${state}' tools='${TOOLS}' node='${process.execPath}'
 . "$tools/adb.sh"
 `,
     'state/devices/R5CT10': 'device 1 Pixel_9\n',
+    'state/devices/emulator-5554': 'device 1 sdk_gphone64 Tablet\n',
   });
   chmodSync(join(sdk, 'platform-tools/adb'), 0o755);
   return { ANDROID_HOME: sdk };

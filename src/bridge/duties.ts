@@ -57,6 +57,22 @@ const duties: Record<string, (...args: any[]) => unknown> = {
   hideDialogs() {
     dialogs?.close();
   },
+  /** A small window of ours, or that one brought to the front: a browser knows it by its name. */
+  openWindow(address: string, width?: number, height?: number) {
+    const name = new URL(address).search;
+    const shown = width === undefined ? open('', name) : open(address, name, `popup,width=${width},height=${height}`);
+    shown?.focus();
+    return shown !== null;
+  },
+  windowRoom: () => ({
+    page: { width: innerWidth, height: innerHeight },
+    screen: { width: screen.availWidth, height: screen.availHeight },
+  }),
+  /** What the browser draws around the page is added. */
+  sizeWindow(width: number, height: number) {
+    resizeTo(width + outerWidth - innerWidth, height + outerHeight - innerHeight);
+  },
+  closeWindow: () => close(),
   keyboardRests,
   ...clipboardDuties,
 };

@@ -92,7 +92,7 @@ export function connect(): Wire {
   /** Answers whether the main process let the page in. */
   const open = () =>
     new Promise<boolean>((resolve) => {
-      socket = new WebSocket(address(SOCKET_PATH, { page: location.pathname }));
+      socket = new WebSocket(address(SOCKET_PATH, { page: location.pathname + location.search }));
       socket.binaryType = 'arraybuffer';
       const unpacker = new Unpacker();
       let isIn = false;

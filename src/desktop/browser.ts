@@ -38,23 +38,28 @@ export class Browser {
   /** Whether its window filled the screen when it was last closed; the browser forgets that of one without tabs. */
   readonly wasMaximized: boolean;
   #child: ChildProcess;
+  #program: string;
+  /** What starts another window of this browser, and no other browser. */
+  #same: string[];
 
   constructor(options: BrowserOptions) {
-    const program = findBrowser();
+    const program = (this.#program = findBrowser());
     const { folder, release } = claimFolder(placeFor(program, options.folder));
     forgetOldName(folder);
-    const { place, maximized } = lastPlace(folder);
+    const { place, maximized } = lastPlace(folder, options.address);
     this.wasMaximized = maximized;
+    // By the class the desktop groups and names windows.
+    this.#same = [`--user-data-dir=${folder}`, `--class=${options.name}`, '--test-type'];
+    if (options.headless) this.#same.push('--headless=new');
+    // The browser refuses its sandbox to root.
+    if (process.getuid?.() === 0) this.#same.push('--no-sandbox');
     const args = [
       `--app=${options.address}`,
-      `--user-data-dir=${folder}`,
+      // Without "test-type" the browser warns of some of these across the page.
+      ...this.#same,
       `--host-resolver-rules=MAP *.${options.domain} 127.0.0.1:${options.port}`,
       ...(place.length ? place : [`--window-size=${options.size.width},${options.size.height}`]),
-      // By this the desktop groups and names windows.
-      `--class=${options.name}`,
       '--remote-debugging-pipe',
-      // Without it the browser warns of some of these across the page.
-      '--test-type',
       '--no-first-run',
       '--no-default-browser-check',
       '--disable-sync',
@@ -71,9 +76,6 @@ export class Browser {
       '--disable-renderer-backgrounding',
       '--disable-backgrounding-occluded-windows',
     ];
-    if (options.headless) args.push('--headless=new');
-    // The browser refuses its sandbox to root.
-    if (process.getuid?.() === 0) args.push('--no-sandbox');
     // A session of its own: an interrupt typed in our terminal must not end the browser before the page has saved.
     this.#child = spawn(program, args, {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
@@ -95,6 +97,36 @@ export class Browser {
 
   get pid(): number {
     return this.#child.pid ?? 0;
+  }
+
+  /**
+   * Opens another window without tabs. Only a second start can: it hands the address to the browser that runs and ends.
+   * Settles once the window is there and has its size.
+   */
+  async openAnother(address: string, { width, height }: { width: number; height: number }): Promise<void> {
+    const there = new Promise<string>((resolve) => {
+      const hear = ({ targetInfo }: any) => {
+        if (targetInfo.url !== address) return;
+        for (const stop of listening) stop();
+        resolve(targetInfo.targetId);
+      };
+      const events = ['Target.targetCreated', 'Target.targetInfoChanged'];
+      const listening = events.map((event) => this.devtools.on(event, hear));
+    });
+    spawn(this.#program, [`--app=${address}`, ...this.#same], { stdio: 'ignore', detached: true }).on(
+      'error',
+      () => {},
+    );
+    const targetId = await there;
+    const { windowId } = await this.devtools.send('Browser.getWindowForTarget', { targetId });
+    await this.devtools.send('Browser.setWindowBounds', { windowId, bounds: { width, height } });
+  }
+
+  /** Brings the window that shows this address to the front. */
+  async show(address: string): Promise<void> {
+    const { targetInfos } = await this.devtools.send('Target.getTargets');
+    const target = targetInfos.find(({ url }: { url: string }) => url === address);
+    if (target) await this.devtools.send('Target.activateTarget', { targetId: target.targetId });
   }
 
   /** Ends the browser so that it writes down what pages stored; only a browser that does not answer is killed. */
@@ -145,13 +177,13 @@ function forgetOldName(folder: string): void {
   }
 }
 
-/** The newest place of its window that the browser wrote down. By itself it looks there only for windows with tabs. */
-function lastPlace(folder: string): { place: string[]; maximized: boolean } {
+/** The last place of the window that begins at an address. By itself the browser looks there only for windows with tabs. */
+function lastPlace(folder: string, address: string): { place: string[]; maximized: boolean } {
   try {
     const { browser } = JSON.parse(readFileSync(join(folder, 'Default', 'Preferences'), 'utf8'));
     // It stands under the address, with a level for each point in it.
-    let found = browser.app_window_placement;
-    while (typeof found === 'object' && found.right === undefined) found = Object.values(found).at(-1);
+    const { host, pathname } = new URL(address);
+    const found = `${host}_${pathname}`.split('.').reduce((level, name) => level[name], browser.app_window_placement);
     const { left, top, right, bottom, work_area_left: from, work_area_right: to } = found;
     const maximized = found.maximized === true;
     // Sometimes the browser takes the whole screen for the size to which a maximized window goes back.

@@ -5,9 +5,13 @@ export interface Page {
   readonly id: number;
   /** Where it was loaded from: "/" for the main window's page. */
   readonly path: string;
+  /** What followed it in the address. */
+  readonly query: URLSearchParams;
   readonly gone: boolean;
   /** Pushes an event to this page; nothing happens when it has gone. */
   send(channel: string, ...payload: unknown[]): void;
+  /** Has the page do one of its duties (see bridge/duties.ts). Answers null when it cannot, or has gone. */
+  ask(duty: string, ...args: unknown[]): Promise<unknown>;
   /** Settles once the page has heard all that was pushed to it, or has gone: whoever sends much waits for it. */
   keepUp(): Promise<unknown>;
   /**

@@ -19,6 +19,7 @@ import { portIn, prepareProfile } from './profile.ts';
 import { type Answer, Server } from './server.ts';
 import { Sockets } from './sockets.ts';
 import type { StatusItem, StatusItemOptions } from './status-item.ts';
+import { SideWindows } from './side-windows.ts';
 import * as system from './system.ts';
 import { BrowserWindow } from './window.ts';
 
@@ -76,6 +77,10 @@ export class Desktop extends EventEmitter<Events> {
   readonly dialogs: Dialogs;
   /** The main window, where it is ours: an own browser window, not a page in a browser of the person's. */
   window: BrowserWindow | null = null;
+  readonly sides = new SideWindows(
+    () => this.#browser,
+    () => this.#sockets.main,
+  );
   #program: Program;
   #server: Server;
   #sockets: Sockets;
@@ -122,10 +127,12 @@ export class Desktop extends EventEmitter<Events> {
     this.#sockets = new Sockets(this.#server, {
       opened: (page) => {
         if (this.#root['data-frame']) void page.ask('frame', this.#root['data-frame']);
-        page.post(
-          'shortcuts',
-          this.#shortcuts.map(({ keys, native, edits }) => ({ keys, native, edits })),
-        );
+        // The menu is the main window's: what it does is done there.
+        if (page.path === '/')
+          page.post(
+            'shortcuts',
+            this.#shortcuts.map(({ keys, native, edits }) => ({ keys, native, edits })),
+          );
         this.emit('opened', page);
       },
       gone: (page) => {
@@ -191,6 +198,11 @@ export class Desktop extends EventEmitter<Events> {
   setFact(name: string, value: string | null): void {
     if (value === null) delete this.#facts[`data-${name}`];
     else this.#facts[`data-${name}`] = value;
+  }
+
+  /** The address of one of our pages; known once `start` has settled. */
+  addressOf(page: string, query: Record<string, string>): string {
+    return `${this.#server.origin('ui')}/${page}?${new URLSearchParams(query)}`;
   }
 
   /** Where pages find what `serveMedia` answers; known once `start` has settled. */

@@ -39,9 +39,9 @@ export class Sockets implements Channels {
   constructor(server: Server, events: PageEvents) {
     this.#events = events;
     server.upgrade('ui', SOCKET_PATH, (request, socket, head, url) => {
-      const path = (url.searchParams.get('page') ?? '').replace(/^\/index\.html$/, '/');
+      const [path = '', query = ''] = (url.searchParams.get('page') ?? '').replace(/^\/index\.html$/, '/').split('?');
       const browser = /(?:Chrome|Firefox|Version)\/([\d.]+)/.exec(request.headers['user-agent'] ?? '')?.[1] ?? '';
-      this.#server.handleUpgrade(request, socket, head, (opened) => this.#open(opened, path, browser));
+      this.#server.handleUpgrade(request, socket, head, (opened) => this.#open(opened, path, query, browser));
     });
     server.upgrade('ui', LINE_PATH, (request, socket, head, url) => {
       const ticket = url.searchParams.get('ticket') ?? '';
@@ -70,11 +70,11 @@ export class Sockets implements Channels {
     this.#handlers.set(channel, handler);
   }
 
-  #open(socket: WebSocket, path: string, browser: string): void {
+  #open(socket: WebSocket, path: string, query: string, browser: string): void {
     // A reloaded page may speak before the end of the old one has been heard; any other brings its work to safety.
     const old = path === '/' ? this.main : null;
     void old?.leave().then(() => old.close(CLOSED_BY_ANOTHER));
-    const page = new SocketPage(++this.#lastId, path, browser, socket, (hand) => {
+    const page = new SocketPage(++this.#lastId, path, new URLSearchParams(query), browser, socket, (hand) => {
       const ticket = randomBytes(16).toString('base64url');
       this.#tickets.set(ticket, hand);
       return { ticket, forget: () => this.#tickets.delete(ticket) };
@@ -160,6 +160,7 @@ export class SocketPage implements Page {
   constructor(
     readonly id: number,
     readonly path: string,
+    readonly query: URLSearchParams,
     readonly browser: string,
     private socket: WebSocket,
     private ticket: (hand: Hand) => { ticket: string; forget: () => void },
@@ -188,7 +189,6 @@ export class SocketPage implements Page {
     this.post('line', channel, payload, ticket);
   }
 
-  /** Has the page do one of its duties (see bridge/duties.ts). Answers null when it cannot, or has gone. */
   ask(duty: string, ...args: unknown[]): Promise<unknown> {
     if (this.gone) return Promise.resolve(null);
     const id = ++this.#lastId;

@@ -7,7 +7,7 @@ import type { Keyring } from '../desktop/keyring.ts';
 import { SecretService } from '../desktop/secret-service.ts';
 import { agents } from '../shared/channels/agents.ts';
 import { update } from '../shared/channels/app.ts';
-import { deviceRecording } from '../shared/channels/devices.ts';
+import { deviceRecording, mirrorWindow } from '../shared/channels/devices.ts';
 import { documents } from '../shared/channels/files.ts';
 import { proxy as proxyChannels } from '../shared/channels/proxy.ts';
 import { daemons as buildDaemons, runs } from '../shared/channels/runs.ts';
@@ -61,6 +61,7 @@ import { DaemonService } from './tasks/daemon-service.ts';
 import { createTasks } from './tasks/tasks.ts';
 import { TerminalHost } from './terminals/terminal-host.ts';
 import { CaptureFolder } from './screens/capture-folder.ts';
+import { MirrorWindows } from './screens/mirror-windows.ts';
 import { DeviceRecordings } from './screens/recordings.ts';
 import { Screens } from './screens/screens.ts';
 import { Screenshots } from './screens/screenshots.ts';
@@ -144,7 +145,16 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
   const screenshots = new Screenshots(captures, () => desktop.clipboard, deviceTargets, inspector);
   const screens = new Screens(deviceTargets, hostScript('emulator-host'));
   own("the devices' screens", () => screens.stopAll());
+  const mirrorWindows = new MirrorWindows(desktop, {
+    docked(deviceId) {
+      push(mirrorWindow.onDocked, deviceId);
+      void desktop.window?.show().catch(() => {});
+    },
+    closed: (deviceId) => push(mirrorWindow.onClosed, deviceId),
+  });
+  desktop.on('opened', (page) => mirrorWindows.arrived(page));
   desktop.on('gone', (page) => {
+    mirrorWindows.left(page);
     screens.release(page);
     // The next page does not know what is being recorded: nobody could stop it.
     if (page.path === '/') void recordings.stopAll();
@@ -351,6 +361,7 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
     screenshots,
     recordings,
     screens,
+    mirrorWindows,
     androidCli,
     workspace,
     linkedPictures,

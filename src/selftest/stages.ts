@@ -8,6 +8,7 @@ import { branches } from './stages/branches.ts';
 import { commitList } from './stages/commit-list.ts';
 import { commitPanel } from './stages/commit-panel.ts';
 import { comparing } from './stages/comparing.ts';
+import { deviceScreens } from './stages/device-screens.ts';
 import { devices } from './stages/devices.ts';
 import { diffArrows } from './stages/diff-arrows.ts';
 import { diffMode } from './stages/diff-mode.ts';
@@ -88,5 +89,6 @@ export const stages: readonly Stage[] = [
   gitWorkflow,
   reviewComments,
   proxyFit,
+  deviceScreens,
   lightTour,
 ];

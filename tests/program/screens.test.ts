@@ -106,6 +106,34 @@ test('a screenshot and videos lie on the desktop, also after a reload and at the
   expect(videos().map(whole)).toEqual([true, true, true]);
 }, 180_000);
 
+test('a screen gets a window of its own, and comes back from it', async () => {
+  const { tools, program, page } = await startWithPhone();
+  await showPhone(page);
+  const opened = program.context.waitForEvent('page');
+  await page.getByRole('button', { name: 'Open in a window' }).click();
+  const window = await opened;
+  await window.locator('.screen:visible').waitFor();
+  expect(await window.title()).toBe('Pixel 9, Tarvik');
+  expect(await page.locator('.device-section').count()).toBe(0);
+  // The menu's keys are the main window's alone.
+  await window.locator('.screen:visible').click();
+  await window.keyboard.press('Control+v');
+  await window.keyboard.type('x');
+  await expect.poll(() => tools.typed().at(-1), { timeout: 20_000 }).toBe('R5 <text> <x>');
+  await window.getByRole('button', { name: 'Back to Tarvik' }).click();
+  await page.locator('.screen:visible').waitFor();
+  await expect.poll(() => window.isClosed()).toBe(true);
+
+  const again = program.context.waitForEvent('page');
+  await page.getByRole('button', { name: 'Open in a window' }).click();
+  const second = await again;
+  await second.locator('.screen:visible').waitFor();
+  await second.close();
+  // It is nowhere now, and is offered again.
+  await page.locator('[data-device-toggle]').click();
+  await page.locator('[data-pick]').getByRole('button', { name: 'Show' }).waitFor();
+}, 120_000);
+
 test.each(['with', 'without'])(
   'an emulator shows here by itself, %s a graphics card',
   async (card) => {

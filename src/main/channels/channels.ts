@@ -30,7 +30,7 @@ export function handlersOver(root: Root): Handlers<typeof everything> {
     deviceRecording: deviceRecordingHandlers(root),
     deviceMirror: deviceMirrorHandlers(root),
     proxy: proxyHandlers(root),
-    mirrorWindow: mirrorWindowHandlers(),
+    mirrorWindow: mirrorWindowHandlers(root),
     files: fileHandlers(root),
     images: imageHandlers(root),
     update: updateHandlers(root),

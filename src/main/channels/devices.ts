@@ -8,7 +8,7 @@ import type { TouchPhase } from '../../shared/devices.ts';
 import type { Root } from '../root.ts';
 import { createAndroidEmulator } from '../setup/setup-steps.ts';
 import { isOn, textOf } from './arguments.ts';
-import { type Handlers, notYet } from './handlers.ts';
+import type { Handlers } from './handlers.ts';
 
 export function deviceHandlers(root: Root): Handlers<typeof declared> {
   const { desktop, workspace, devices, androidCli, tasks, folder, screenshots, captures } = root;
@@ -62,12 +62,27 @@ export function deviceMirrorHandlers({ screens }: Root): Handlers<typeof deviceM
   };
 }
 
-export function mirrorWindowHandlers(): Handlers<typeof mirrorWindow> {
+/** They act on the window whose page asks, and on no other. */
+export function mirrorWindowHandlers({ mirrorWindows }: Root): Handlers<typeof mirrorWindow> {
   return {
-    open: notYet(undefined),
-    dock: notYet(undefined),
-    fit: notYet(undefined),
-    close: notYet(undefined),
-    setOnTop: notYet(false),
+    open(deviceId: unknown, name: unknown) {
+      if (textOf(deviceId)) mirrorWindows.open(String(deviceId), textOf(name) || 'Device');
+    },
+    dock() {
+      void mirrorWindows.dock(this.page);
+    },
+    fit(width, height, extraWidth, extraHeight) {
+      const [picture, around] = [
+        { width: Number(width), height: Number(height) },
+        { width: Number(extraWidth), height: Number(extraHeight) },
+      ];
+      void mirrorWindows.fit(this.page, picture, around);
+    },
+    close() {
+      void mirrorWindows.close(this.page);
+    },
+    setOnTop(onTop: unknown) {
+      return mirrorWindows.setOnTop(this.page, isOn(onTop));
+    },
   };
 }
