@@ -15,6 +15,7 @@ import NoteBody from './notes/NoteBody.svelte';
 import NotesView from './notes/NotesView.svelte';
 import type { ToolView } from './docks/tool-windows.ts';
 import ProxyView from './proxy/ProxyView.svelte';
+import PullRequestsView from './github/PullRequestsView.svelte';
 import TasksView from './tasks/TasksView.svelte';
 import TerminalView from './terminals/TerminalView.svelte';
 import FileTree from './tree/FileTree.svelte';
@@ -41,7 +42,7 @@ export const tabViews: { file?: FileBody } & Partial<Record<Exclude<DocumentKind
 export const toolViews: Record<ToolView, Component | null> = {
   worktrees: WorkspacesView,
   tasks: TasksView,
-  pulls: null,
+  pulls: PullRequestsView,
   files: FileTree,
   commit: CommitView,
   history: HistoryView,

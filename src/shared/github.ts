@@ -67,6 +67,7 @@ export type PullRequestLists = {
   reviewed: PullRequest[];
   authored: PullRequest[];
   teamsHidden: boolean;
+  /** 0: GitHub answered nothing, and `error` says why. */
   fetchedAt: number;
   error: string | null;
 };

@@ -161,6 +161,7 @@ test('git reaches GitHub as the account that fits the repository, and else as it
 
 test('the cards of worktrees show the pull requests of their branches, by the sign-ins of gh', async () => {
   const own = await startGitHub();
+  own.hasStacks = false;
   own.people['stranger1'] = { id: 9, login: 'stranger', isStranger: true };
   const { folder, git } = makeProject();
   const bin = mkdtempSync(join(tmpdir(), 'tarvik-gh-'));
@@ -207,4 +208,73 @@ test('the cards of worktrees show the pull requests of their branches, by the si
   // A GitHub without stacks is asked for them once, and so is whoever may not read the repository.
   expect(own.asked.filter((request) => request.endsWith('stranger'))).toHaveLength(2);
   expect(readFileSync(join(bin, 'asked'), 'utf8').split('\n')).toHaveLength(4);
+});
+
+test('whoever signs in sees what waits for them, and checks out what is on GitHub now', async () => {
+  const own = await startGitHub();
+  const there = own.repository('harbor-dev/harbor');
+  execFileSync('git', ['init', '--quiet', '--bare', '--initial-branch=main', there]);
+  const { folder, git, commit } = makeProject();
+  git('switch', '--quiet', '--create', 'feature/berths');
+  const pushed = commit('Show free berths first');
+  git('push', '--quiet', there, 'main', 'feature/berths');
+  git('switch', '--quiet', 'main');
+  git('branch', '--quiet', '-D', 'feature/berths');
+  const review = { state: 'APPROVED', author: person('jolind') };
+  own.pull(214, 'Show <b>free</b> berths first', {
+    headRefName: 'feature/berths',
+    lists: ['review-requested', 'reviewed-by'],
+    reviewRequests: {
+      nodes: [
+        { requestedReviewer: person('Ada') },
+        { requestedReviewer: { __typename: 'Team', name: 'crew', avatarUrl: '' } },
+      ],
+    },
+    latestReviews: { nodes: [review, { ...review, author: person('Ada') }, { ...review, author: person('mirasato') }] },
+  });
+  own.pull(209, 'Tide heights in feet', { lists: ['reviewed-by'], headRefName: 'feature/tides' });
+  own.pull(7, 'Elsewhere', { repository: { nameWithOwner: 'harbor-dev/pier' } });
+
+  const { page } = await startProgram({ folder, env: { ...own.env, ...NOBODY } });
+  const view = page.getByRole('region', { name: 'Pull Requests' });
+  await page.locator('.branch-widget .widget').click();
+  await page.getByRole('menuitem', { name: 'Pull Requests' }).click();
+  await view.getByRole('button', { name: 'Sign in' }).click();
+  const token = page.getByLabel('Personal access token');
+  await expect.poll(() => token.evaluate((field) => field === document.activeElement)).toBe(true);
+  await page.keyboard.type('mistyped');
+  await page.keyboard.press('Enter');
+  await page.getByText('GitHub did not accept that token.').waitFor();
+  expect(await token.inputValue()).toBe('mistyped');
+  await token.fill('ada1');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Sign out' }).first().waitFor();
+  await page.keyboard.press('Escape');
+
+  const counts = () => view.locator('h3').allTextContents();
+  await expect
+    .poll(async () => (await counts()).map((text) => text.trim().replace(/\s+/g, ' ')))
+    .toEqual(['Review requested 1', 'Reviewed by you 1', 'Created by you 0']);
+  await view.getByRole('radio', { name: 'All repos' }).click();
+  await view.getByText('harbor-dev/pier#7').waitFor();
+  await view.getByText('Show <b>free</b> berths first').click();
+  expect(await view.locator('.reviewer').allInnerTexts()).toEqual([
+    'A\nAda\nwaiting',
+    'C\n@crew\nwaiting',
+    'J\njolind\napproved',
+  ]);
+  await view.getByRole('button', { name: 'Check out' }).click();
+  await view.getByRole('button', { name: 'Checked out' }).waitFor();
+  expect(git('rev-parse', 'HEAD')).toBe(pushed);
+
+  // Nothing is known of what is there now: what was fetched before is no substitute, and the lists stay.
+  own.end();
+  git('branch', 'feature/tides', 'main');
+  await view.getByText('Tide heights in feet').click();
+  await view.getByRole('button', { name: 'Check out' }).click();
+  await page.locator('.remote .dismiss').waitFor();
+  expect(git('branch', '--show-current')).toBe('feature/berths');
+  await view.getByRole('button', { name: 'Refresh pull requests' }).click();
+  await view.getByText('Could not reach GitHub: connect ECONNREFUSED').waitFor();
+  await view.getByText('Show <b>free</b> berths first').waitFor();
 });

@@ -13,7 +13,13 @@ import { Certificates, createRoot } from '../../src/hosts/proxy/certificates.ts'
 
 const schema = buildSchema(published.idl);
 
-type Person = { id: number; login: string; emails?: { email: string; verified: boolean }[]; scopes?: string; isStranger?: true };
+type Person = {
+  id: number;
+  login: string;
+  emails?: { email: string; verified: boolean }[];
+  scopes?: string;
+  isStranger?: true;
+};
 type Fields = Record<string, unknown>;
 
 /**
@@ -29,6 +35,8 @@ export class OwnGitHub {
   /** What the sign-in by code answers, one after another; the last one stays. */
   codes: Fields[] = [];
   pulls: Fields[] = [];
+  /** A company's own, older one does not know of them. */
+  hasStacks = true;
   /** Every request so far: "GET /user ada". */
   asked: string[] = [];
   #close = () => {};
@@ -97,7 +105,13 @@ export class OwnGitHub {
     if (path === '/user') return void send(200, user, scopes === undefined ? {} : { 'X-OAuth-Scopes': scopes });
     if (path === '/user/emails') return void send(emails ? 200 : 403, emails ?? { message: 'Not for this token' });
     const { query, variables } = JSON.parse(body) as { query: string; variables: Fields };
-    const rootValue = { viewer: { login: person.login }, search: this.#search, repository: isStranger ? null : this.#repository };
+    if (!this.hasStacks && query.includes('stackEntry'))
+      return void send(200, { errors: [{ message: "Field 'stackEntry' doesn't exist on type 'PullRequest'" }] });
+    const rootValue = {
+      viewer: { login: person.login },
+      search: this.#search,
+      repository: isStranger ? null : this.#repository,
+    };
     send(200, await graphql({ schema, source: query, variableValues: variables, rootValue }));
   }
 

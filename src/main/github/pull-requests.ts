@@ -30,8 +30,8 @@ export class PullRequests {
       teamsHidden: false,
       error: null,
     } as const;
-    const answer = (found: Partial<PullRequestLists>) => ({ ...empty, fetchedAt: Date.now(), ...found });
-    if (!held) return answer({});
+    if (!held) return { ...empty, fetchedAt: Date.now() };
+    const failed = (error: string) => ({ ...empty, fetchedAt: 0, error });
 
     const { login, scopes } = held.account;
     const teams = TEAM_SCOPES.some((scope) => scopes.includes(scope));
@@ -43,15 +43,14 @@ export class PullRequests {
         reviewed: `${open} reviewed-by:@me -author:@me`,
         authored: `${open} author:@me`,
       });
-      if (reply.status === 401)
-        return answer({ error: `GitHub no longer accepts the sign-in for ${login}. Sign in again.` });
+      if (reply.status === 401) return failed(`GitHub no longer accepts the sign-in for ${login}. Sign in again.`);
       // An organisation may hide its repositories from this sign-in, and say so beside all the others.
       const error = complaintOf(reply, login);
       const data = reply.body['data'];
-      if (!data) return answer({ error: error ?? `GitHub answered ${reply.status}.` });
-      return answer({ ...listsIn(objectIn(data)), teamsHidden: !teams, error });
+      if (!data) return failed(error ?? `GitHub answered ${reply.status}.`);
+      return { ...empty, ...listsIn(objectIn(data)), teamsHidden: !teams, fetchedAt: Date.now(), error };
     } catch (error) {
-      if (error instanceof Unreachable) return answer({ error: error.message });
+      if (error instanceof Unreachable) return failed(error.message);
       throw error;
     }
   }

@@ -25,5 +25,8 @@ function clock(tick: number): () => number {
 /** In seconds since 1970. All that shows an age reads the same time, half a minute old at most: so it shows the same. */
 export const secondsNow = clock(30_000);
 
+/** The same for what is but seconds old. */
+export const secondsLately = clock(15_000);
+
 /** The same for what is counted aloud while it goes on. */
 export const secondsRunning = clock(1_000);

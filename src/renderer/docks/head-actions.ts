@@ -39,6 +39,14 @@ const actions: Partial<Record<ToolView, () => HeadAction[]>> = {
     ];
   },
   tasks: () => [{ icon: 'refresh', label: 'Reload tasks', run: () => app.tasks.refreshTasks() }],
+  pulls: () => [
+    {
+      icon: 'refresh',
+      label: 'Refresh pull requests',
+      disabled: app.github.accounts.length === 0 || app.github.pullsLoading,
+      run: () => app.github.refreshPulls(),
+    },
+  ],
   files: () => [
     { icon: 'plus', label: 'New File', run: () => app.files.beginCreate(false) },
     { icon: 'project', label: 'Select Opened File', run: () => app.tree.revealActiveFile() },

@@ -47,12 +47,14 @@ export class Remotes {
     }
   }
 
-  async fetch(): Promise<void> {
+  /** False: it failed, and the window says why. */
+  async fetch(): Promise<boolean> {
     const checkout = this.git.here;
     const output = await this.#run(checkout, 'Fetching', () => checkout.git.fetch());
-    if (output === null) return;
+    if (output === null) return false;
     const { behind = 0, ahead = 0 } = checkout.status ?? {};
     this.reports.show(fetchMessage(behind, ahead, output), false, output, undefined, checkout.requests);
+    return true;
   }
 
   async pull(): Promise<void> {

@@ -427,7 +427,10 @@ export const PALETTE_ACTIONS = [
     { id: 'terminal.splitRight', title: 'Split Terminal Right' },
     { id: 'terminal.splitDown', title: 'Split Terminal Down' },
   ]),
-  ...inCategory('Version Control', [{ id: 'vcs.fetch', title: 'Fetch' }]),
+  ...inCategory('Version Control', [
+    { id: 'vcs.fetch', title: 'Fetch' },
+    { id: 'vcs.pulls', title: 'Show Pull Requests' },
+  ]),
   // The menus of a program, which no menu bar shows here. Their keys are the browser's.
   ...inCategory('Window', [
     { id: 'menu.reload', title: 'Reload Window' },

@@ -111,6 +111,7 @@ const paletteHandlers: Record<PaletteActionId, Run> = {
   'terminal.splitRight': () => app.terminals.splitTerminal('right'),
   'terminal.splitDown': () => app.terminals.splitTerminal('bottom'),
   'vcs.fetch': () => app.remotes.fetch(),
+  'vcs.pulls': () => app.docks.show('pulls'),
   'menu.reload': reloadWindow,
   'menu.fullScreen': toggleFullScreen,
   'menu.zoomIn': leftToBrowser('menu.zoomIn'),

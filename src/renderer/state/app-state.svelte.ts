@@ -28,6 +28,7 @@ import { Git } from '../git/git.svelte.ts';
 import { Remotes } from '../git/remotes.svelte.ts';
 import { Reports } from '../git/reports.svelte.ts';
 import { Sequencer } from '../git/sequencer.svelte.ts';
+import { GitHub } from '../github/github.svelte.ts';
 import { Log } from '../log/log.svelte.ts';
 import { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import { Notes } from '../notes/notes.svelte.ts';
@@ -83,6 +84,15 @@ export class AppState extends Page {
   readonly gitActions = new GitActions(this.folder, this.history, this.reports, this.git);
   readonly remotes = new Remotes(this.folder, this.reports, this.git);
   readonly branches = new Branches(this.notice, this.folder, this.history, this.reports, this.git, this.gitActions);
+  readonly github = new GitHub(
+    this.notice,
+    this.settings,
+    this.folder,
+    this.docks,
+    this.git,
+    this.remotes,
+    this.branches,
+  );
   readonly sequencer = new Sequencer(
     this.notice,
     this.folder,

@@ -30,7 +30,10 @@ const QUIET: Given = {
   proxy: { flows: nothing, status: async () => ({ running: false, port: null, recording: true, targets: [] }) },
   terminal: { list: nothing, activity: nothing, screen: async () => noScreen() },
   agents: { claudeSession: async () => null, context: async () => null, subagents: nothing },
-  github: { branchPulls: async () => ({ repo: null, pulls: {}, error: null }) },
+  github: {
+    state: async () => ({ accounts: [], locked: [], project: null, deviceFlow: false, persistent: true }),
+    branchPulls: async () => ({ repo: null, pulls: {}, error: null }),
+  },
   worktrees: { list: nothing, listFor: nothing, findRepositories: nothing, config: async () => null },
 };
 
