@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { mkdtempSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync } from 'node:fs';
 import http from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
+import { FakeTools } from '../../src/core/workspace/fake-tools.ts';
 import { curlOf } from '../../src/renderer/proxy/request-code.ts';
 import type { FlowDetail, HeaderPair } from '../../src/shared/proxy.ts';
 import { startProgram } from './harness.ts';
@@ -79,4 +80,45 @@ test('a request is found by a word of its answer, read, sent again and taken off
 
   await page.getByRole('button', { name: 'Stop' }).click();
   await expect.poll(() => page.evaluate(() => tarvik.proxy.status())).toMatchObject({ running: false });
+});
+
+test("a phone's requests come here once its chip is pressed, and its HTTPS once the set-up is done", async () => {
+  const tools = new FakeTools();
+  tools.connect('R5CT10');
+  const { page, profile } = await startProgram({
+    folder: mkdtempSync(join(tmpdir(), 'tarvik-project-')),
+    env: tools.env,
+  });
+  /** As an app on the phone, which reaches the proxy by the port that adb leads here. */
+  const ask = async (...args: string[]) => {
+    const port = /tcp:(\d+)\s*$/.exec(readFileSync(join(tools.folder, 'ports-R5CT10'), 'utf8'))![1];
+    const env = { ...process.env, no_proxy: '', NO_PROXY: '' };
+    const all = ['-s', '--max-time', '20', '-x', `http://127.0.0.1:${port}`, ...args];
+    return (await promisify(execFile)('curl', all, { env }).catch(() => ({ stdout: '' }))).stdout;
+  };
+  await page.locator('.stripe-button[title="Proxy (Beta)"]').click();
+  const chip = page.locator('.chip', { hasText: 'Pixel 9' });
+  await page.getByText('Pixel 9 will go through the proxy.').waitFor();
+  await page.locator('.proxy .start').click();
+  await page.getByText('Use your app on Pixel 9.').waitFor();
+  const base = await serve((_, response) => response.end('ok'));
+  expect(await ask(`${base}/plain`)).toBe('ok');
+  await page.locator('.flows .row', { hasText: '/plain' }).waitFor();
+
+  await chip.locator('.setup').click();
+  const setup = page.getByRole('dialog', { name: 'Set up HTTPS' });
+  await setup.getByText('Needs setup').waitFor();
+  await setup.getByRole('button', { name: 'I installed it' }).click();
+  await setup.getByText('Installed on Pixel 9.').waitFor();
+  await page.keyboard.press('Escape');
+  await setup.waitFor({ state: 'detached' });
+  const root = join(profile, 'proxy', 'tarvik-proxy.crt');
+  // Nobody listens there: what the app asks is read all the same.
+  await ask('--cacert', root, 'https://127.0.0.1:9/secret');
+  await page.locator('.flows .row', { hasText: '/secret' }).waitFor();
+  await expect.poll(() => chip.locator('.setup').getAttribute('title')).toBe('HTTPS is set up');
+
+  await chip.locator('.device').click();
+  await expect.poll(() => existsSync(join(tools.folder, 'ports-R5CT10'))).toBe(false);
+  await expect.poll(() => chip.locator('.setup').count()).toBe(0);
 });

@@ -46,6 +46,12 @@ export function statusText({ paused, state, status }: Flow): string {
 /** Said in the clear to nobody: only how much went through is known. */
 export const isTunnel = ({ state, method }: Flow): boolean => state === 'tunnel' || method === 'CONNECT';
 
+/** Of one that nobody can read only the way is known. */
+export function pathText(flow: Flow): string {
+  if (!isTunnel(flow)) return flow.path;
+  return /:\d+$/.test(flow.host) ? flow.host : `${flow.host}:443`;
+}
+
 export const KIND_LABELS = {
   all: 'All',
   json: 'JSON',

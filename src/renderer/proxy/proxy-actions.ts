@@ -11,7 +11,13 @@ export function proxyActions(): HeadAction[] {
     {
       ...(running
         ? ({ icon: 'stop', label: 'Stop', tone: 'danger', class: 'stop', run: () => proxy.stopProxy() } as const)
-        : ({ icon: 'run', label: 'Start', tone: 'ok', class: 'run', run: () => proxy.startProxy() } as const)),
+        : ({
+            icon: 'run',
+            label: 'Start',
+            tone: 'ok',
+            class: 'run',
+            run: () => app.proxyDevices.startProxy(),
+          } as const)),
       key: 'run',
       disabled: proxy.busy,
     },
@@ -22,12 +28,16 @@ export function proxyActions(): HeadAction[] {
 
 function menu(): ContextMenuItem[] {
   const { proxy } = app;
-  const { recording } = proxy.status;
+  const { recording, port } = proxy.status;
+  const address = `127.0.0.1:${port}`;
   const listed = proxy.visible.map(({ id }) => id);
   return [
     { label: recording ? 'Pause recording' : 'Resume recording', run: () => proxy.setRecording(!recording) },
     { label: 'Export as HAR', separatorBefore: true, run: () => proxy.exportHar(listed) },
     { label: 'Import HAR', run: () => proxy.importHar() },
+    ...(port === null
+      ? []
+      : [{ label: `Copy address ${address}`, run: () => app.notice.copyText(address, 'Address copied') }]),
     {
       label: `Show certificate in ${platform === 'mac' ? 'Finder' : 'Explorer'}`,
       separatorBefore: true,

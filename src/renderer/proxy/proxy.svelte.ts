@@ -104,8 +104,13 @@ export class ProxyStore {
 
   // Running
 
-  startProxy(): Promise<void> {
-    return this.#change(() => tarvik.proxy.start([]));
+  startProxy(deviceIds: readonly string[]): Promise<void> {
+    return this.#change(() => tarvik.proxy.start(deviceIds));
+  }
+
+  /** These devices and no others, while it runs. */
+  pointAt(deviceIds: readonly string[]): Promise<void> {
+    return this.#change(() => tarvik.proxy.setTargets(deviceIds));
   }
 
   stopProxy(): Promise<void> {
@@ -113,9 +118,14 @@ export class ProxyStore {
   }
 
   async #change(change: () => Promise<ProxyStatus>): Promise<void> {
+    this.status = await this.whileBusy(change);
+  }
+
+  /** Nothing else is started, stopped or pointed meanwhile. */
+  async whileBusy<T>(work: () => Promise<T>): Promise<T> {
     this.busy = true;
     try {
-      this.status = await change();
+      return await work();
     } finally {
       this.busy = false;
     }
@@ -263,11 +273,6 @@ export class ProxyStore {
     const saved = await answered(() => proxy.saveSettings({ ...settings, hosts: [...settings.hosts, host] }));
     if (saved.ok) this.notice.flash(`${host} is decrypted from its next connection`);
     else this.notice.refuse(saved.error || 'The rules could not be saved');
-  }
-
-  /** Hosts whose apps refused the certificate are tried once more. */
-  retryRefused(): void {
-    tarvik.proxy.retryRefused();
   }
 }
 

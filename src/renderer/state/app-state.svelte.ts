@@ -35,6 +35,7 @@ import { Notes } from '../notes/notes.svelte.ts';
 import { Panes } from '../panes/panes.svelte.ts';
 import { Sections } from '../panes/sections.svelte.ts';
 import { Tabs } from '../panes/tabs.svelte.ts';
+import { ProxyDevices } from '../proxy/devices/proxy-devices.svelte.ts';
 import { ProxyStore } from '../proxy/proxy.svelte.ts';
 import { Captures } from '../screens/captures.svelte.ts';
 import { Screens } from '../screens/screens.svelte.ts';
@@ -154,6 +155,14 @@ export class AppState extends Page {
   readonly appLog = new AppLog(this.folder, this.docks, this.git, this.tasks, this.devices);
   readonly runs = new Runs(this.notice, this.folder, this.tasks, this.devices, this.screens, this.appLog);
   readonly proxy = new ProxyStore(this.notice, this.folder, this.docks);
+  readonly proxyDevices = new ProxyDevices(
+    this.notice,
+    this.folder,
+    this.docks,
+    this.devices,
+    this.runs,
+    this.proxy,
+  );
   readonly commit = new Commit(
     this.notice,
     this.folder,

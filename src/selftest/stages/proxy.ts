@@ -89,7 +89,16 @@ export const proxy: Stage = {
           all('.side .sides button')
             .find((each) => text(each) === 'Response')
             ?.click();
-          return { wdListed: true, wdStatus, wdStatusTone, wdViews, wdLargeOpened, wdLargeShared, wdLargeClosed };
+          const read = { wdListed: true, wdStatus, wdStatusTone, wdViews, wdLargeOpened, wdLargeShared, wdLargeClosed };
+          const setup = find('.proxy .chip .setup');
+          if (!setup) return read;
+          setup.click();
+          await sleep(200);
+          const popover = () => find('.proxy-setup-popover');
+          const wdSetup = popover() !== null && find('.flows') !== null;
+          press({ code: 'Escape', key: 'Escape' });
+          await sleep(200);
+          return { ...read, wdSetup, wdSetupClosed: popover() === null };
         },
         PATH,
       );
@@ -101,6 +110,10 @@ export const proxy: Stage = {
       problems.unless(
         read.wdLargeOpened && read.wdLargeShared && read.wdLargeClosed,
         'Proxy: Open large did not show the request in a sheet on the same side, or did not close',
+      );
+      problems.unless(
+        read.wdSetup !== false && read.wdSetupClosed !== false,
+        "Proxy: a device's setup did not open under its chip, or did not close",
       );
 
       const end = await evaluate('proxy: stop', async ({ until, find }) => {
