@@ -175,6 +175,26 @@ test('a shell keeps its lines and its selection when its tab moves, and a pasted
   await shows(page, 'echo h$((1))arm\nless');
 });
 
+test('a shell shows its newest lines also where it has less room than before', async () => {
+  const { page } = await withShell();
+  await run(page, 'seq 200', '\n200\n');
+  const [first] = await page.locator('[data-session]').all();
+  const id = (await first!.getAttribute('data-session'))!;
+  const [tall, low] = [
+    { width: 1280, height: 820 },
+    { width: 1280, height: 360 },
+  ];
+  for (const size of [low, tall, low]) {
+    await page.getByTitle('New Terminal').first().click();
+    await expect.poll(() => page.locator('[data-session]').getAttribute('data-session')).not.toBe(id);
+    await page.setViewportSize(size);
+    await page.locator('.tab').first().click();
+    await expect.poll(async () => (await rows(page)).filter(Boolean).at(-1)).toBe(PROMPT);
+    await page.waitForTimeout(500);
+    expect((await rows(page)).filter(Boolean).at(-1)).toBe(PROMPT);
+  }
+});
+
 test('keys that edit a line and saved commands are for the prompt, not for a program that has just begun', async () => {
   const { page } = await withShell();
   await page.keyboard.type('cho from-$((1))');

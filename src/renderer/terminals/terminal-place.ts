@@ -11,6 +11,8 @@ export class TerminalPlace {
   readonly host = document.createElement('div');
   #fit = new FitAddon();
   #observer: ResizeObserver | null = null;
+  #sight: IntersectionObserver | null = null;
+  #isInSight = false;
   #pause: ReturnType<typeof setTimeout> | null = null;
   #waiting = false;
 
@@ -37,11 +39,23 @@ export class TerminalPlace {
     this.#observer?.disconnect();
     this.#observer = new ResizeObserver(() => this.#fitAtPace());
     this.#observer.observe(container);
-    requestAnimationFrame(() => {
+    this.#follow();
+  }
+
+  /**
+   * The component measures nothing while it is out of sight, and hears a moment late that it no longer is. A new size in
+   * between leaves its scroll track as it was: its newest lines would stay below the edge. This is told right after it.
+   */
+  #follow(): void {
+    this.#sight?.disconnect();
+    this.#isInSight = false;
+    this.#sight = new IntersectionObserver((entries) => {
+      this.#isInSight = entries.at(-1)!.isIntersecting;
       this.fit();
-      // What scrolled while the terminal was nowhere to be seen has not reached its scroll track.
-      if (this.seen) this.terminal.scrollLines(0);
+      // What scrolled meanwhile has not reached the scroll track either.
+      if (this.#isInSight) this.terminal.scrollLines(0);
     });
+    this.#sight.observe(this.host);
   }
 
   /** Leaves a view, unless another one has already taken the terminal. */
@@ -52,6 +66,8 @@ export class TerminalPlace {
   leave(): void {
     this.#observer?.disconnect();
     this.#observer = null;
+    this.#sight?.disconnect();
+    this.#isInSight = false;
     this.host.remove();
   }
 
@@ -67,7 +83,7 @@ export class TerminalPlace {
   }
 
   fit(): void {
-    if (!this.#observer || !this.seen) return;
+    if (!this.#observer || !this.#isInSight) return;
     const size = this.#fit.proposeDimensions();
     if (!size || !(size.cols >= SMALLEST && size.rows >= SMALLEST)) return;
     if (size.cols === this.terminal.cols && size.rows === this.terminal.rows) return;
