@@ -4,10 +4,12 @@ import { Turns } from '../../shared/turns.ts';
 import { answered, failureText } from '../failure.ts';
 import type { DocumentTab } from './documents.ts';
 import { joinChanges } from './joined-changes.ts';
-import { originOf } from './origin.ts';
+import { isUnseen } from './unseen.ts';
 
 /** A program that reads many files, changes them and writes them back is done with each within this time (ms). */
 const READ_TO_WRITE = 15_000;
+/** From a write until it is heard of here, on a busy machine. */
+const NEWS = 2_000;
 /** Of a large file fewer earlier texts are kept: so many letters in all. */
 const REMEMBERED = 16_000_000;
 /** From so many bytes on only what was added to a file is read, where that is all that happened to it. */
@@ -44,8 +46,8 @@ export class FileOnDisk {
   #unread: FileStamp | null = null;
   /** Saves asked for and not done. */
   saving = 0;
-  /** What stood on disk before our saves, the newest first: somebody may have read it, and write only now. */
-  #past: { text: string; until: number }[] = [];
+  /** Our saves, the newest first: somebody may have read what stood there before, and write only now. */
+  #past: { before: string; after: string; until: number }[] = [];
 
   constructor(
     private tab: DocumentTab,
@@ -104,10 +106,15 @@ export class FileOnDisk {
     this.#past = [];
   }
 
-  #remember(text: string, savedMs: number): void {
+  /** For so long (ms) somebody may still write what they read before our last save, and the news take a moment. */
+  get atRiskFor(): number {
+    return this.#past.length === 0 ? 0 : Math.max(0, this.#past[0]!.until + NEWS - Date.now());
+  }
+
+  #remember(before: string, after: string, savedMs: number): void {
     let room = REMEMBERED;
-    this.#past = [{ text, until: savedMs + READ_TO_WRITE }, ...this.#past].filter(
-      (past) => past.until > savedMs && (room -= past.text.length) > 0,
+    this.#past = [{ before, after, until: savedMs + READ_TO_WRITE }, ...this.#past].filter(
+      (past) => past.until > savedMs && (room -= past.before.length) > 0,
     );
   }
 
@@ -162,12 +169,17 @@ export class FileOnDisk {
     tab.dirty = joined !== theirs;
   }
 
-  /** The text that others began with. */
+  /** The text that others began with: the last one, but for what they had not read of our saves. */
   #beginningOf(theirs: string, writtenMs: number): string {
-    const { baseline } = this.tab;
-    const past = this.#past.filter(({ until }) => writtenMs <= until).map(({ text }) => text);
+    const past = this.#past.filter(({ until }) => writtenMs <= until);
+    let beginning = this.tab.baseline;
     // Exactly an old text is what somebody went back to.
-    return [baseline, ...past].includes(theirs) ? baseline : originOf(theirs, [baseline, ...past]);
+    if (theirs === beginning || past.some(({ before }) => before === theirs)) return beginning;
+    for (const { before, after } of past) {
+      if (!isUnseen(before, after, theirs)) break;
+      beginning = joinChanges(after, beginning, before, true)!;
+    }
+    return beginning;
   }
 
   async #save(insists: boolean): Promise<Outcome> {
@@ -185,7 +197,7 @@ export class FileOnDisk {
         tab.standing = undefined;
         tab.baseline = content;
         tab.stamp = saved.stamp;
-        if (content !== baseline) this.#remember(baseline, saved.stamp.modifiedMs);
+        if (content !== baseline) this.#remember(baseline, content, saved.stamp.modifiedMs);
         this.text.flush();
         if (saved.late !== undefined) this.#takeLate(baseline, saved.late);
         tab.dirty = tab.content !== tab.baseline;

@@ -365,7 +365,11 @@ export class Saving {
     if (this.#isHeld(id)) return;
     this.flushBuffer(id);
     const tab = this.documents.documentOf(id);
+    const atRiskFor = tab && !tab.dirty ? (this.#files.get(tab)?.atRiskFor ?? 0) : 0;
     if (tab && isUnsaved(tab) && (saves || this.#savesItself(tab))) void this.#saveAndRelease(tab);
+    // Whoever closes a file right after its save has not stopped to care for what they typed.
+    else if (atRiskFor > 0)
+      setTimeout(() => this.documents.documentOf(id) === tab && this.releaseTab(id, true), atRiskFor);
     else this.#drop(id);
     if (tab) this.documents.kindOf(id)?.closed?.(tab);
     if (tab?.file !== undefined) this.releaseTab(tab.file);
@@ -465,6 +469,7 @@ export class Saving {
   /** What nobody sees and nobody has typed into is read once it is shown, however often it changes until then. */
   #canWait(tab: DocumentTab): boolean {
     if (tab.dirty || tab.standing || tab.error !== undefined || this.#previewed.includes(tab.id)) return false;
+    if (this.#files.get(tab)?.atRiskFor) return false;
     const fronts = this.sections.paneGroups.map(({ activeId }) => activeId);
     return !fronts.some((front) => front === tab.id || this.documents.documentOf(front)?.file === tab.id);
   }

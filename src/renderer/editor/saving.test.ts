@@ -102,7 +102,7 @@ const later = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 beforeEach(() => {
   localStorage.clear();
   vi.useFakeTimers();
-  Object.assign(disk, { files: new Map(), refuses: null, readTakes: [], writeTakes: [], reads: [] });
+  Object.assign(disk, { clock: 0, files: new Map(), refuses: null, readTakes: [], writeTakes: [], reads: [] });
   openTexts.clear();
   app = newApp(bridge);
 });
@@ -226,13 +226,10 @@ test('what is typed and what others write meanwhile stand together, whoever come
   a!.type('.');
   void app.saving.saveAll();
   await later(10);
+  // Whoever has a line where mine stood had not read mine: it is as new as theirs.
   writeOutside('/a', 'one\nTWO\ntheirs');
-  await later(10);
-  expect([a!.text(), dirty(), app.notice.statusMessage]).toEqual([
-    'one\nTWO\nmine!?.',
-    ['/a'],
-    'Changed on disk, and unsaved here: a',
-  ]);
+  await later(1_100);
+  expect([a!.text(), disk.files.get('/a')!.text]).toEqual(Array(2).fill('one\nTWO\nmine!?.\ntheirs'));
 });
 
 test('what a formatter makes of a text right after its save takes its place, while one types on', async () => {
@@ -384,7 +381,14 @@ test('the last tab of a changed file takes its text to the disk, or comes back w
   a!.type('1');
   app.tabs.closeTab('/a');
   await later(10);
-  expect([disk.files.get('/a')!.text, tabs(), openTexts.has('/a')]).toEqual(['text1', ['/b'], false]);
+  expect([disk.files.get('/a')!.text, tabs()]).toEqual(['text1', ['/b']]);
+  // Somebody had read it before.
+  await later(10_000);
+  writeOutside('/a', 'text\nmore');
+  await later(1_100);
+  expect([disk.files.get('/a')!.text, openTexts.has('/a')]).toEqual(['text1\nmore', true]);
+  await later(20_000);
+  expect([openTexts.has('/a'), app.documents.documentOf('/a')]).toEqual([false, null]);
 
   const [b] = [edit('/b')];
   disk.refuses = '/b';
@@ -542,7 +546,7 @@ test('what is typed where it was found joins what others write, and gets a tab i
   await type('mine\n');
   disk.write('/a', 'ONE\ntwo\n');
   app.saving.endPreview('/a');
-  await later(10);
+  await later(20_000);
   expect([disk.files.get('/a')!.text, app.documents.tabs]).toEqual(['ONE\ntwo\nmine\n', []]);
 
   await type('more\n');

@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest';
+import { isUnseen } from './unseen.ts';
+
+test.each([
+  ['laid out anew', 'a\n', 'a\nif(b){c()}\n', 'a;\nif (b) {\n  c();\n}\n', false],
+  ['without the last space', 'a = 1', 'a = 1; ', 'a = 1;', false],
+  ['as it was, with another line', 'a\n', 'a\nlet b = c(d)\n', 'a\nlet e = c(d)\n', true],
+  ['with a line of both', 'a\n', 'a\nb\n', 'a\nb\nc\n', false],
+  ['with what was taken away', 'a b\n', 'a\n', 'a b\nc\n', true],
+  ['without it too', 'a b\n', 'a\n', 'a\nc\n', false],
+  ['without a bracket', 'a b\n', 'a (b)\n', 'a b\nc\n', true],
+])('%s: %j, saved as %j, is %j', (_, before, after, text, unseen) => {
+  expect(isUnseen(before, after, text)).toBe(unseen);
+});
