@@ -63,7 +63,7 @@ test('a program runs once somebody has agreed; until then nothing is written pas
   scratch.git('config', 'filter.loud.clean', leaving('clean'));
   scratch.write('a.txt', 'same\n');
   expect((await git.gitStatus())!.unstaged).toHaveLength(1);
-  expect(await git.gitStage(['a.txt'])).toEqual(refused(/not allowed to run: touch .*Nothing was changed/));
+  expect(await git.gitStage(['a.txt'])).toEqual(refused(/^Nothing was changed\..* not allowed to run\.\n\ntouch /));
   expect(existsSync(trace('clean'))).toBe(false);
   // What passes no file through it needs no answer.
   expect(await git.gitRenameBranch('main', 'trunk')).toMatchObject({ ok: true });

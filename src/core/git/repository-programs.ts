@@ -65,9 +65,8 @@ export async function withoutPrograms(
 export async function needPrograms(checkout: Checkout): Promise<void> {
   for (const wanted of grouped(await notAllowed(checkout))) {
     if (await consent.ask(wanted)) continue;
-    throw new GitError(
-      `This repository's own settings name a program for its files that was not allowed to run: ${wanted.commands.join(', ')}. Nothing was changed.`,
-    );
+    const why = "This repository's own settings name a program for its files that was not allowed to run.";
+    throw new GitError([`Nothing was changed. ${why}`, ...wanted.commands].join('\n\n'));
   }
 }
 

@@ -61,7 +61,9 @@ export class RepositoryPrograms implements ProgramConsent {
       detail: [
         `Its own settings (${join(repository, 'config')}) pass files through ${isOne ? 'this command' : 'these commands'}:`,
         ...commands,
-        'Allow what you know. Without it files may show as changed.',
+        unasked
+          ? 'Allow what you know. Without it files may show as changed.'
+          : 'Allow what you know. Otherwise nothing is changed.',
       ].join('\n\n'),
       buttons: ['Run', 'Don’t Run'],
       standard: 1,
