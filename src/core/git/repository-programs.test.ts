@@ -34,6 +34,8 @@ test('git looks at a repository without running what only its settings name', as
   inner.commit('one', { 'b.txt': 'B\n', '.gitattributes': '*.txt filter=hidden\n' });
   scratch.git('add', 'inner');
   scratch.git('commit', '--quiet', '--message', 'a repository inside');
+  // Git may keep most of an index beside it.
+  scratch.git('update-index', '--split-index');
   inner.git('config', 'filter.hidden.process', leaving('inner'));
   const settings = join(scratch.root, '.git/more');
   writeFileSync(settings, `[filter "loud"]\n\tclean = "${leaving('included')}"\n\trequired = true\n`);

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { readFile, stat } from 'node:fs/promises';
+import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type ConfigPair, configPairs, configVariables, SAFE_CONFIG } from '../../shared/git-config.ts';
 import type { Outcome } from '../../shared/outcome.ts';
@@ -186,10 +186,11 @@ async function checkoutsInside(checkout: Checkout): Promise<Checkout[]> {
   return all.flat();
 }
 
-async function pathsInside({ root }: Checkout, index: string): Promise<string[]> {
-  const bytes = await readFile(index).catch(() => null);
-  // Most indexes hold none. One in two parts says "link", and may have them in the other.
-  if (!bytes || !(bytes.includes(INSIDE) || bytes.includes('link'))) return [];
+async function pathsInside({ root, gitFolder }: Checkout, index: string): Promise<string[]> {
+  // Most indexes hold none. One in two parts may have them in the other.
+  const names = await readdir(gitFolder).catch(() => []);
+  const isSplit = names.some((name) => name.startsWith('sharedindex.'));
+  if (!isSplit && !(await readFile(index).catch(() => INSIDE)).includes(INSIDE)) return [];
   const { stdout } = await runGit(['ls-files', '--stage', '-z'], { cwd: root, kind: 'read' });
   return namesIn(stdout)
     .filter((entry) => entry.startsWith('160000 '))
