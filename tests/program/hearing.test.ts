@@ -42,6 +42,8 @@ test('whoever listens hears what a shell prints, which task failed, and what an 
   await page.locator('.stripe-button[title="Workspaces"]').click();
   const choice = page.getByRole('button', { name: '1. Yes' });
   await choice.waitFor();
+  // None of this takes room in the window, which would then scroll.
+  expect(await page.evaluate(() => document.documentElement.scrollHeight - innerHeight)).toBe(0);
   const described = await choice.evaluate(
     (button) => document.getElementById(button.getAttribute('aria-describedby')!)!.innerText,
   );
