@@ -186,7 +186,11 @@ export class Saving {
     if (!this.autoSave || !tab || !isUnsaved(tab) || tab.standing) return;
     const known = tab.unwritten;
     const outcome = await this.#write(tab);
-    if (outcome.ok) return this.scheduleGitRefresh();
+    if (outcome.ok) {
+      // Else the window would go on saying why it cannot be.
+      if (known !== undefined) this.notice.flash(`Saved ${tab.name}`);
+      return this.scheduleGitRefresh();
+    }
     if ('changed' in outcome) return this.#saveSoon(id);
     // Said once; the file's tab and the status bar go on saying it.
     if (tab.standing || tab.unwritten !== known) this.notice.refuse(tab.unwritten ?? outcome.error);

@@ -18,6 +18,8 @@ import { noteTexts } from './note-texts.ts';
 const PREFIX = 'note:';
 /** How long typing pauses before a note is written. */
 const SAVE_DELAY = 600;
+/** Whoever types without a pause loses no more than this, whatever happens to the program. */
+const LONGEST_DELAY = 3_000;
 /** Until what could not be written is tried again. */
 const RETRY_DELAY = 5_000;
 /** The sign of a title, behind which one begins to write. */
@@ -30,6 +32,8 @@ class OpenNote {
   updated: number;
   readonly turns = new Turns();
   timer: ReturnType<typeof setTimeout> | undefined;
+  /** Since when something typed waits to be written. */
+  waitsSince: number | undefined;
   /** Why it could not be written: nothing but another try tells whether it can be now. */
   problem: string | undefined;
 
@@ -195,7 +199,10 @@ export class Notes implements OtherTexts {
   /** Somebody typed, or went back. */
   edit(id: string): void {
     const note = this.#open.get(id);
-    if (note) this.#saveSoon(note, SAVE_DELAY);
+    if (!note) return;
+    note.waitsSince ??= performance.now();
+    const left = note.waitsSince + LONGEST_DELAY - performance.now();
+    this.#saveSoon(note, Math.min(SAVE_DELAY, left));
   }
 
   /** Writes what is typed. False: it could not be, the window says why, and it waits for the next try. */
@@ -212,10 +219,13 @@ export class Notes implements OtherTexts {
     const known = note.problem;
     const problem = await this.#try(note);
     if (problem !== undefined && problem !== known) this.notice.refuse(problem);
+    // Else the window would go on saying why it cannot be.
+    if (problem === undefined && known !== undefined) this.#sayIsSaved(note.id);
   }
 
   async #try(note: OpenNote): Promise<string | undefined> {
     clearTimeout(note.timer);
+    note.waitsSince = undefined;
     const problem = await note.turns.next(() => this.#save(note)).catch(failureText);
     if (this.#open.get(note.id) !== note) return undefined;
     note.problem = problem;
@@ -267,7 +277,13 @@ export class Notes implements OtherTexts {
   }
 
   async #saveForKey(tab: DocumentTab): Promise<void> {
-    if (await this.save(tab.id.slice(PREFIX.length))) this.notice.flash(`Saved ${tab.name}`);
+    const id = tab.id.slice(PREFIX.length);
+    if (await this.save(id)) this.#sayIsSaved(id);
+  }
+
+  #sayIsSaved(id: string): void {
+    const tab = this.#tabOf(id);
+    if (tab) this.notice.flash(`Saved ${tab.name}`);
   }
 
   /** Its tab was closed: what waits is written now. */

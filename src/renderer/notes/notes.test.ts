@@ -77,6 +77,13 @@ test('a note is written a moment after the last letter, and by the save key at o
   expect(kept.find('a')!.body).toBe('three');
   expect(note.tab()).toMatchObject({ name: 'three', dirty: false });
 
+  // Nor does it wait for somebody who never pauses.
+  for (let letter = 0; letter < 16; letter++) {
+    note.put(`three ${letter}`);
+    await vi.advanceTimersByTimeAsync(200);
+  }
+  expect(kept.find('a')!.body).toMatch(/^three \d/);
+
   note.put('four');
   void app.saving.saveActive();
   await vi.advanceTimersByTimeAsync(20);
@@ -104,9 +111,9 @@ test('what could not be written waits, and holds the window until somebody lets 
   expect(await app.folder.changing(async () => ({ ok: true }))).toEqual({ ok: true });
 
   kept.refuses = null;
-  void app.saving.saveActive();
-  await vi.advanceTimersByTimeAsync(700);
+  await vi.advanceTimersByTimeAsync(5_100);
   expect(kept.find('a')!.body).toBe('two');
+  expect(app.notice.statusMessage).toBe('Saved two');
   expect(note.tab()!.dirty).toBe(false);
   expect(await app.saving.prepareToLeave()).toBe(true);
 });
