@@ -11,6 +11,8 @@ export type TerminalActivity = {
   agentReads: boolean;
   /** Where what runs in it works now; null where nothing tells, and then that is where the shell was started. */
   folder: string | null;
+  /** Gradle builds in it, whoever had it do so. */
+  builds: boolean;
 };
 
 /** The visible rows as plain text, trailing blanks removed; no columns and no lines when there is no screen. */

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startProgram } from './harness.ts';
@@ -16,7 +16,7 @@ const lives = (pid: number) => {
   }
 };
 
-test('what a build leaves behind is listed, stopped by a click, and goes when Tarvik quits', async () => {
+test('what a build leaves behind is listed, stopped from there, and goes when Tarvik quits', async () => {
   const theirs = spawn(process.execPath, ['-e', IDLE, '--', DAEMON, '8.7'], { argv0: 'java', stdio: 'ignore' });
   onTestFinished(() => void theirs.kill());
   const program = await startProgram({
@@ -25,9 +25,13 @@ test('what a build leaves behind is listed, stopped by a click, and goes when Ta
       const project = join(home, 'shop');
       mkdirSync(project);
       const daemon = `exec -a java "${process.execPath}" -e '${IDLE}' -- ${DAEMON}`;
+      // As the real one does, it waits for the build and then leaves the daemons behind.
+      const waits = "setInterval(() => fs.existsSync('building') || process.exit(), 50)";
+      const client = `exec -a java "${process.execPath}" -e "${waits}" -- org.gradle.wrapper.GradleWrapperMain\n`;
+      writeFileSync(join(project, 'building'), '');
       writeFileSync(
         join(project, 'gradlew'),
-        `#!/bin/bash\nfor version in 8.7 8.8; do (${daemon} $version >>pids </dev/null &); done\n`,
+        `#!/bin/bash\nfor version in 8.7 8.8; do (${daemon} $version >>pids </dev/null &); done\n${client}`,
         { mode: 0o755 },
       );
       writeFileSync(join(profile, 'recent-folders.json'), JSON.stringify([project]));
@@ -41,11 +45,14 @@ test('what a build leaves behind is listed, stopped by a click, and goes when Ta
   await expect.poll(() => pids().length).toBe(2);
   onTestFinished(() => pids().forEach((pid) => lives(pid) && process.kill(pid)));
 
-  await page.evaluate(() => (globalThis as unknown as { tarvik: any }).tarvik.daemons.refresh());
-  await page.getByTitle('What the last build is still holding').click();
+  const holding = page.getByTitle('What the last build is still holding');
+  await holding.waitFor();
+  rmSync(join(home, 'shop/building'));
+  await holding.click();
   const menu = page.getByRole('menu', { name: 'Build processes' });
   await expect.poll(() => menu.getByText('not Tarvik’s').count()).toBeGreaterThan(0);
-  await menu.getByRole('button', { name: 'Stop', exact: true }).first().click();
+  // A click would do nothing while the launcher's row goes, and others move up.
+  await menu.getByRole('button', { name: 'Stop', exact: true }).first().press('Enter');
   await expect.poll(() => pids().filter(lives).length).toBe(1);
 
   await program.quit();

@@ -48,9 +48,10 @@ test('shells run in their folder, say what runs in them, and end', async () => {
   await until(plain.id, new RegExp(`${folder}\r\n33 101\r\nTarvik-1`));
   service.write(agent.id, `node ${folder}/claude --flag\r`);
   await until(agent.id, /ready/);
+  const rest = { folder, builds: false };
   expect(await service.activity()).toEqual([
-    { id: plain.id, command: expect.stringMatching(/sh$/), agent: '', agentPid: null, agentReads: false, folder },
-    { id: agent.id, command: 'node', agent: 'claude', agentPid: expect.any(Number), agentReads: true, folder },
+    { id: plain.id, command: expect.stringMatching(/sh$/), agent: '', agentPid: null, agentReads: false, ...rest },
+    { id: agent.id, command: 'node', agent: 'claude', agentPid: expect.any(Number), agentReads: true, ...rest },
   ]);
   // Suspended, as with Ctrl-Z: the shell has its prompt back.
   service.write(agent.id, '\x1a');

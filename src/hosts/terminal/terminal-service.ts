@@ -24,6 +24,9 @@ const COALESCE_MAX = 64 * 1024;
 const GRACE_MS = 3_000;
 const LOOK_MS = 50;
 
+/** The program that waits for a build and shows how it goes: where there is a wrapper, that is started by its jar. */
+const GRADLE = /\bjava .*(?:gradle-wrapper\.jar|GradleWrapperMain|GradleMain)\b/;
+
 /** Every shell of the workbench: starts and ends them, and hands on what they print in few, large pieces. */
 export class TerminalService {
   #shells = new Map<string, PseudoTerminal>();
@@ -137,11 +140,13 @@ export class TerminalService {
       const command = restOfPipeline(table ?? [], shell.pid) ?? quietly(() => shell.foreground()) ?? '';
       let agent = agentInCommand(command);
       // An agent installed as a script runs under an interpreter, whose name says nothing.
-      const running = processesUnder(table ?? [], shell.pid).find((process) => agentInCommand(process.command));
+      const below = processesUnder(table ?? [], shell.pid);
+      const running = below.find((process) => agentInCommand(process.command));
       if (running) agent ??= agentInCommand(running.command);
       const agentReads = agent !== null && (!running || isInFront(running.pid));
       const folder = folderOf(running?.pid ?? shell.pid);
-      return { id, command, agent: agent?.id ?? '', agentPid: running?.pid ?? null, agentReads, folder };
+      const builds = below.some((process) => GRADLE.test(process.command));
+      return { id, command, agent: agent?.id ?? '', agentPid: running?.pid ?? null, agentReads, folder, builds };
     });
   }
 

@@ -4,14 +4,18 @@ import type { Root } from '../root.ts';
 import { absolutePath, textOf } from './arguments.ts';
 import type { Handlers } from './handlers.ts';
 
-export function terminalHandlers({ terminals, workspace }: Root): Handlers<typeof terminal> {
+export function terminalHandlers({ daemons, terminals, workspace }: Root): Handlers<typeof terminal> {
   return {
     create(cwd, title) {
       const folder = absolutePath(cwd) ?? workspace.rootPath ?? homedir();
       return terminals.create(folder, textOf(title) ?? undefined);
     },
     list: () => terminals.list(),
-    activity: () => terminals.activity(),
+    async activity() {
+      const rows = await terminals.activity();
+      daemons.noteShells(rows.some(({ builds }) => builds));
+      return rows;
+    },
     kill: (id) => terminals.kill(id),
   };
 }

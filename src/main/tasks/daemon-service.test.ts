@@ -104,6 +104,13 @@ test('it looks while there is something to see, and after a build', async () => 
   service.watch(true);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(core.looks - looks).toBe(6);
+  service.watch(false);
+
+  // A build in a shell is seen while it runs, and said at each look at the shells.
+  const before = core.looks;
+  for (const builds of [false, true, true, false, false])
+    (service.noteShells(builds), await vi.advanceTimersByTimeAsync(1));
+  expect(core.looks - before).toBe(2);
 });
 
 test.each([

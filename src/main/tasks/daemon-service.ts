@@ -39,6 +39,7 @@ export class DaemonService {
   #watching = false;
   #stopOnQuit = true;
   #lastLaunch = -Infinity;
+  #areShellsBuilding = false;
 
   /** @param owner what the environment of our own builds says, and with it that of the daemons they start */
   constructor(
@@ -53,6 +54,14 @@ export class DaemonService {
     this.#lastLaunch = Date.now();
     this.#survey(this.#watching ? FAST_SURVEY_MS : SLOW_SURVEY_MS);
     void ended.then(() => this.survey());
+  }
+
+  /** Most builds are typed into a shell, or started by an agent in one: their beginning and their end are seen there. */
+  noteShells(areBuilding: boolean): void {
+    if (areBuilding === this.#areShellsBuilding) return;
+    this.#areShellsBuilding = areBuilding;
+    this.#lastLaunch = Date.now();
+    this.#survey(this.#watching ? FAST_SURVEY_MS : SLOW_SURVEY_MS);
   }
 
   get state(): DaemonState {
