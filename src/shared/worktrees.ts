@@ -81,4 +81,10 @@ export type WorktreeRemoval = {
 };
 
 export type NameRequest = { description: string; agent: string; examples: string[]; taken: string[] };
-export type ProjectIcon = { url: string; shape: 'glyph' | 'tile' };
+export type ProjectIcon = {
+  url: string;
+  shape: 'glyph' | 'tile';
+  /** Nearly all of it is that dark or light: on a ground that is too, it is not seen. */
+  ink?: Ink;
+};
+export type Ink = 'dark' | 'light';

@@ -1,13 +1,19 @@
 /** Makes a small square of a project's picture, and tells whether it brings a ground of its own. */
 import { loadSharp } from '../../desktop/load-sharp.ts';
+import type { Ink } from '../../shared/worktrees.ts';
 
 const ICON_PIXELS = 64;
 const WORKING_PIXELS = 256;
 /** From here on a pixel counts as painted, and as part of a ground. */
 const PAINTED = 16;
 const OPAQUE = 32;
+/** How much (0 to 255) of any colour has at most what nobody sees on the dark panel, and at least on the light one. */
+const DARK = 70;
+const LIGHT = 215;
+/** Which share of a picture may be of another brightness and is too little to know it by. */
+const TRACES = 0.05;
 
-export type InspectedIcon = { png: Buffer; background: boolean };
+export type InspectedIcon = { png: Buffer; background: boolean; ink?: Ink };
 
 /** Null: no picture, or nothing in it can be seen. */
 export async function inspectIcon(bytes: Buffer): Promise<InspectedIcon | null> {
@@ -25,9 +31,15 @@ export async function inspectIcon(bytes: Buffer): Promise<InspectedIcon | null> 
   const alpha = (x: number, y: number) => data[(y * width + x) * channels + channels - 1] ?? 0;
 
   let [left, right, top, bottom] = [width, -1, height, -1];
+  let [painted, dark, light] = [0, 0, 0];
   for (let y = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
       if (alpha(x, y) <= PAINTED) continue;
+      const at = (y * width + x) * channels;
+      const [red, green, blue] = [data[at]!, data[at + 1]!, data[at + 2]!];
+      painted++;
+      if (Math.max(red, green, blue) <= DARK) dark++;
+      if (Math.min(red, green, blue) >= LIGHT) light++;
       if (x < left) left = x;
       if (x > right) right = x;
       if (y < top) top = y;
@@ -55,7 +67,9 @@ export async function inspectIcon(bytes: Buffer): Promise<InspectedIcon | null> 
     });
   }
   if (iconWidth > ICON_PIXELS) icon.resize({ width: ICON_PIXELS });
-  return { png: await icon.png().toBuffer(), background: edges.filter((value) => value > OPAQUE).length >= 3 };
+  const isMost = (count: number) => count >= painted * (1 - TRACES);
+  const ink = isMost(dark) ? 'dark' : isMost(light) ? 'light' : undefined;
+  return { png: await icon.png().toBuffer(), background: edges.filter((value) => value > OPAQUE).length >= 3, ink };
 }
 
 type Picture = { data: Buffer; raw?: { width: number; height: number; channels: 4 } };

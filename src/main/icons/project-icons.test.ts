@@ -193,6 +193,18 @@ test('an SVG without a colour of its own takes that of the panel', async () => {
   expect(await drawn('<path fill="#123"/>')).not.toContain('<style>');
 });
 
+test.each([
+  ['logo.svg', svg('#fff'), 'light'],
+  ['logo.svg', svg('#161616'), 'dark'],
+  ['logo.svg', svg('#0000ff'), undefined],
+  // It follows the theme.
+  ['logo.svg', svg('currentColor'), undefined],
+  ['logo.png', await square('#fafafa'), 'light'],
+  ['logo.png', await square('#808080'), undefined],
+])('a %s that a panel of its own colour would hide says so (%#)', async (name, picture, ink) => {
+  expect((await icons().iconFor(project({ [name]: picture })))!.ink).toBe(ink);
+});
+
 test('pictures of other systems are read, and cut to what one sees', async () => {
   const dot = await sharp({ create: { width: 300, height: 300, channels: 4, background: '#0000' } })
     .composite([{ input: await square('#0000ff', 30), left: 200, top: 100 }])

@@ -71,7 +71,7 @@ export class ProjectIcons {
     const files = new ProjectFiles(root);
     const tried = new Set<string>();
     for await (const candidate of candidates(files)) {
-      if ('svg' in candidate) return svgIcon(candidate.svg);
+      if ('svg' in candidate) return this.#svgIcon(candidate.svg);
       if (tried.has(candidate.file)) continue;
       tried.add(candidate.file);
       const icon = await this.readIcon(files, candidate);
@@ -85,18 +85,23 @@ export class ProjectIcons {
     if (kind !== '.svg' && !RASTER.has(kind)) return null;
     const bytes = await files.bytes(file, kind === '.svg' ? MOST_SVG_BYTES : MOST_PICTURE_BYTES);
     if (bytes === null || this.stock.has(createHash('sha256').update(bytes).digest('hex'))) return null;
-    if (kind === '.svg') return svgIcon(bytes.toString('utf8'));
+    if (kind === '.svg') return this.#svgIcon(bytes.toString('utf8'));
     const inspected = await this.inspect(bytes).catch(() => null);
     if (inspected === null) return null;
     return {
       url: `data:image/png;base64,${inspected.png.toString('base64')}`,
       shape: glyph || !inspected.background ? 'glyph' : 'tile',
+      ink: inspected.ink,
     };
   }
-}
 
-function svgIcon(svg: string): ProjectIcon {
-  return { url: `data:image/svg+xml;base64,${Buffer.from(withInk(svg)).toString('base64')}`, shape: 'glyph' };
+  async #svgIcon(svg: string): Promise<ProjectIcon> {
+    const drawn = withInk(svg);
+    // What takes the panel's own colours is seen on it.
+    const inspected = drawn === svg ? await this.inspect(Buffer.from(svg)).catch(() => null) : null;
+    const url = `data:image/svg+xml;base64,${Buffer.from(drawn).toString('base64')}`;
+    return { url, shape: 'glyph', ink: inspected?.ink };
+  }
 }
 
 /** The folder's own icons, then those of the apps in it. */
