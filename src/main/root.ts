@@ -232,6 +232,7 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
     devices,
     confirm,
     isOpen: (folder) => workspace.rootPath === folder,
+    showConsole: () => push(agents.onLedgraRequest),
     tools: {
       ...applePrograms,
       cli: androidCli,

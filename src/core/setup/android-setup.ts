@@ -64,10 +64,17 @@ async function usedSdk(gradleRoot: string, usual: string): Promise<Sdk & { named
   return { named, sdk: found, ...(found && { sdkSource: 'found' }), installTo: found ?? usual };
 }
 
-/** In a properties file the last line counts, and a backslash keeps the next sign as it is. */
+/** In a properties file the last line counts; a backslash keeps the next sign as it is, or names it by its number. */
 function sdkDirIn(properties: string): string | null {
   const lines = [...properties.matchAll(/^[ \t]*sdk\.dir[ \t]*[=:][ \t]*([^\r\n]*)/gm)];
-  return lines.at(-1)?.[1]!.replace(/\\(.)/g, '$1').trim() || null;
+  const sign = (_: string, code: string | undefined, plain: string) =>
+    code === undefined ? plain : String.fromCharCode(parseInt(code, 16));
+  return (
+    lines
+      .at(-1)?.[1]!
+      .replace(/\\(?:u([0-9a-f]{4})|(.))/gi, sign)
+      .trim() || null
+  );
 }
 
 type Wants = { compileSdks: string[]; unreadCompileSdks: number; buildTools: string[]; ndks: string[] };

@@ -57,6 +57,7 @@ const open = () =>
       xcodebuild: 'xcodebuild',
     },
     isOpen: () => true,
+    showConsole: () => asked.push('console'),
     confirm: async ({ detail }) => (asked.push(detail), agrees),
   });
 const said = ({ content }: ToolResult) => (content[0] as { text: string }).text;
@@ -91,7 +92,8 @@ test('what is missing is told, agreed to, and then there', async () => {
     /^Installed platforms\/android-35, ndk\/27\.0\.1 into .*\nMade an emulator \(Medium phone\)\.\n\nNow:/,
   );
   expect(after).not.toContain('is not installed');
-  expect(asked).toHaveLength(2);
+  expect(asked).toHaveLength(3);
+  expect(asked[2]).toBe('console');
   expect(asked[1]).toMatch(
     /^Install into .*:\n  Android SDK Platform 35\n  NDK 27\.0\.1\nMake an emulator: Medium phone\.\n\nDownloads from Google/,
   );
@@ -120,6 +122,16 @@ test('a broken sdk.dir is named, and set once', async () => {
   const sdk = process.env['ANDROID_HOME'];
   expect(readFileSync(join(project, 'local.properties'), 'utf8')).toBe(`ndk.dir=x\nsdk.dir=${sdk}\n`);
   expect(withSdkDir('', 'C:\\sdk')).toBe('sdk.dir=C\\:\\\\sdk\n');
+
+  // Whatever others wrote, and whoever is at home there.
+  const sdk2 = join(tools.folder, 'Jörg 📱/Sdk');
+  mkdirSync(join(sdk2, 'platforms'), { recursive: true });
+  const theirs = Buffer.from('# J\xf6rg\nsdk.dir=/gone\n', 'latin1');
+  writeFileSync(join(project, 'local.properties'), theirs);
+  vi.stubEnv('ANDROID_HOME', sdk2);
+  await setup.fix(project, 60_000);
+  expect(readFileSync(join(project, 'local.properties')).subarray(0, 7)).toEqual(theirs.subarray(0, 7));
+  expect(said(await setup.check(project))).toContain(`Android SDK: ${sdk2}, from local.properties.`);
 });
 
 test('a phone is enough, an Apple project needs a Mac, and a folder may be neither', async () => {

@@ -26,6 +26,8 @@ export interface SetupHost {
   confirm: Confirm;
   /** Devices are listed for the folder in the window alone. */
   isOpen: (root: string) => boolean;
+  /** Brings up the console in which the steps are told. */
+  showConsole: () => void;
 }
 
 const WAITING =
@@ -82,6 +84,7 @@ export class PlatformSetup {
       const no = 'The developer said no to these changes, so nothing was changed.';
       return toolText(`${no} Do not call fix_setup again unless they ask.`, true);
     }
+    if (this.host.isOpen(root)) this.host.showConsole();
     const done = [...(await this.#fixAndroid(root, plan)), ...(await this.#fixApple(root, plan))];
     const errors = done.flatMap((step) => ('error' in step ? [`Failed: ${step.error}`] : []));
     const said = [...done.flatMap((step) => ('text' in step ? [step.text] : [])), ...errors].join('\n');

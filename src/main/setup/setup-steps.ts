@@ -120,20 +120,24 @@ export function toolError(output: string): string | null {
 export async function writeSdkDir(gradleRoot: string, sdk: string): Promise<Outcome> {
   const file = join(gradleRoot, 'local.properties');
   try {
-    const before = await readFile(file, 'utf8').catch((error: NodeJS.ErrnoException) => {
+    // One sign for each byte, whatever its encoding: what others wrote comes back as it was.
+    const before = await readFile(file, 'latin1').catch((error: NodeJS.ErrnoException) => {
       if (error.code === 'ENOENT') return '';
       throw error;
     });
-    await writeFile(file, withSdkDir(before, sdk));
+    await writeFile(file, withSdkDir(before, sdk), 'latin1');
     return { ok: true };
   } catch (error) {
     return { ok: false, error: (error as Error).message };
   }
 }
 
+const hex = (sign: string): string => sign.charCodeAt(0).toString(16).padStart(4, '0');
+
 /** Names the SDK once: of several such lines the last would count. */
 export function withSdkDir(properties: string, sdk: string): string {
-  const line = `sdk.dir=${sdk.replaceAll('\\', '\\\\').replaceAll(':', '\\:')}`;
+  const escaped = sdk.replace(/[\\:]/g, '\\$&').replace(/[^ -~]/g, (sign) => `\\u${hex(sign)}`);
+  const line = `sdk.dir=${escaped}`;
   const lines = properties === '' ? [] : properties.split(/\r?\n/);
   const isNamed = (other: string) => /^\s*sdk\.dir\s*[=:]/.test(other);
   const at = lines.findIndex(isNamed);
