@@ -80,7 +80,8 @@ test('a worktree is made, set up, named, and goes with its name but without its 
   rmSync(join(made.path, 'hold'));
   await expect.poll(async () => (await rows())[1]?.setupFailed).toBe(true);
 
-  // So it is in the next launch, until it has run to a good end.
+  // So it is in the next launch, until it has run to a good end. A busy disk may take longer than the command.
+  await expect.poll(() => read('worktree-setups.json')).toEqual([made.path]);
   worktrees = open();
   expect((await rows())[1]).toMatchObject({ label: made.label, setupFailed: true });
   rmSync(join(made.path, 'fail'));
