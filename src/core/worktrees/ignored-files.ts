@@ -9,6 +9,8 @@ const FILLED_FILE =
   /(^|\/)(\.DS_Store|Thumbs\.db|desktop\.ini|\.eslintcache|\.claude\/settings\.local\.json)$|\.(pyc|class|o|tsbuildinfo|sw[op])$/;
 /** Nobody reads a longer list. */
 const MOST_NAMED = 200;
+/** Of a store of data only the folder is named: somebody waits for the question. */
+const MOST_LOOKED_AT = 5_000;
 /** Beyond it two files are taken for different ones. */
 const MOST_COMPARED = 4 * 1024 * 1024;
 
@@ -21,8 +23,10 @@ export async function ignoredFiles(repository: Repository, main: string): Promis
   const options = ['--others', '--ignored', '--exclude-standard', '--directory', '--no-empty-directory', '-z'];
   const entries = await repository.readNames(['ls-files', ...options]);
   const found: string[] = [];
+  let looks = 0;
   for (const entry of entries) {
     for await (const file of filesIn(root, entry.replace(/\/$/, ''), entry.endsWith('/'))) {
+      if (++looks > MOST_LOOKED_AT) return [...found, entry];
       if (FILLED_FILE.test(file) || (await sameFile(join(root, file), join(main, file)))) continue;
       found.push(file);
       if (found.length === MOST_NAMED) return found;
