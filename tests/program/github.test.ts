@@ -256,7 +256,7 @@ test('whoever signs in sees what waits for them, and checks out what is on GitHu
     .poll(async () => (await counts()).map((text) => text.trim().replace(/\s+/g, ' ')))
     .toEqual(['Review requested 1', 'Reviewed by you 1', 'Created by you 0']);
   await view.getByRole('radio', { name: 'All repos' }).click();
-  await view.getByText('harbor-dev/pier#7').waitFor();
+  await view.getByText('Elsewhere').waitFor();
   await view.getByText('Show <b>free</b> berths first').click();
   expect(await view.locator('.reviewer').allInnerTexts()).toEqual([
     'A\nAda\nwaiting',

@@ -81,8 +81,10 @@ export class GitHubAccounts {
 
   async state(git: GitCheckout): Promise<Omit<GitHubState, 'deviceFlow'>> {
     const held = await this.held();
-    const [project, persistent] = await Promise.all([this.#project(git), this.persistent()]);
     const locked = this.#known.filter(({ token }) => token === null).map(({ account }) => account.login);
+    // Looking for a keyring takes a program of its own, at each start: only whoever has signed in pays for it.
+    const isUsed = this.#known.length > 0;
+    const [project, persistent] = await Promise.all([this.#project(git), isUsed ? this.persistent() : true]);
     return { accounts: held.map(({ account }) => account), locked, project, persistent };
   }
 
@@ -101,6 +103,7 @@ export class GitHubAccounts {
 
   async #pinOf(git: GitCheckout, root: string): Promise<number | undefined> {
     await this.#load();
+    if (Object.keys(this.#pins).length === 0) return undefined;
     return this.#pins[root] ?? this.#pins[(await this.surroundings.repositoryOf(git)) ?? root];
   }
 

@@ -38,9 +38,15 @@ export class BranchPulls {
     const repo = await gitHubRepoOf(git);
     const wanted = [...new Set(branches.filter(Boolean))].slice(0, MOST_BRANCHES);
     if (!repo || wanted.length === 0) return { repo, pulls: {}, error: null };
-    const held = await this.accounts.heldFor(git);
-    const { pulls, error } = await (held ? this.#ask(held.token, repo, wanted) : this.#askAsOthers(repo, wanted));
-    return { repo, pulls: await ownPulls(git, pulls), error };
+    try {
+      const held = await this.accounts.heldFor(git);
+      const { pulls, error } = await (held ? this.#ask(held.token, repo, wanted) : this.#askAsOthers(repo, wanted));
+      return { repo, pulls: await ownPulls(git, pulls), error };
+    } catch (error) {
+      // Told also where nobody is signed in: what is on the cards stays there until GitHub answers again.
+      if (error instanceof Unreachable) return { repo, pulls: {}, error: error.message };
+      throw error;
+    }
   }
 
   /** With the sign-ins of the command-line client. A machine without any has nothing wrong with it. */
@@ -60,21 +66,16 @@ export class BranchPulls {
   async #ask(token: string, repo: GitHubRepo, wanted: string[]): Promise<Read> {
     const variables = { ...repo, ...Object.fromEntries(wanted.map((branch, at) => [`b${at}`, branch])) };
     const withStacks = this.#hasStacks;
-    try {
-      const reply = await this.api.query(token, branchesQuery(wanted.length, withStacks), variables);
-      const data = objectIn(reply.body['data']);
-      if (data['repository']) return { pulls: pullsIn(data, wanted), error: null };
-      const errors = Array.isArray(reply.body['errors']) ? reply.body['errors'].map(objectIn) : [];
-      const said = errors.map(({ message }) => textIn(message) ?? '');
-      if (withStacks && said.some((message) => /\b(stack|stackEntry)\b/i.test(message))) {
-        this.#hasStacks = false;
-        return this.#ask(token, repo, wanted);
-      }
-      return { pulls: {}, error: said[0] || `GitHub answered ${reply.status}.` };
-    } catch (error) {
-      if (error instanceof Unreachable) return { pulls: {}, error: error.message };
-      throw error;
+    const reply = await this.api.query(token, branchesQuery(wanted.length, withStacks), variables);
+    const data = objectIn(reply.body['data']);
+    if (data['repository']) return { pulls: pullsIn(data, wanted), error: null };
+    const errors = Array.isArray(reply.body['errors']) ? reply.body['errors'].map(objectIn) : [];
+    const said = errors.map(({ message }) => textIn(message) ?? '');
+    if (withStacks && said.some((message) => /\b(stack|stackEntry)\b/i.test(message))) {
+      this.#hasStacks = false;
+      return this.#ask(token, repo, wanted);
     }
+    return { pulls: {}, error: said[0] || `GitHub answered ${reply.status}.` };
   }
 }
 
