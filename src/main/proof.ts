@@ -1,3 +1,4 @@
+import type { ToolName } from '../shared/mcp/tools.ts';
 import type { Root } from './root.ts';
 
 /** Tests the program or draws one of its screens when the environment asks for it; both end the program. */
@@ -7,6 +8,7 @@ export async function proveItself({
   desktop,
   endings,
   removalQuestions,
+  tools,
 }: Root): Promise<void> {
   const { env } = process;
   const tests = env.TARVIK_SMOKE === '1';
@@ -36,6 +38,10 @@ export async function proveItself({
   const lent = {
     setPulls: (pulls: typeof branchPulls.lent) => (branchPulls.lent = pulls),
     removalQuestion: () => removalQuestions.last,
+    async callTool(tool: string, args: Record<string, unknown>) {
+      const { content } = await tools[tool as ToolName](args, { cwd: null });
+      return content.map((part) => (part.type === 'text' ? part.text : '')).join('\n');
+    },
     agentLaunch,
   };
   const host = { page, lent, profile: desktop.folders.profile, env, settle: () => endings.endAll() };

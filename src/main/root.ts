@@ -382,6 +382,7 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
     mcpBridge,
     socketPath,
     agentLaunch,
+    tools,
     registration: new AgentRegistration(agentLaunch),
   };
 }

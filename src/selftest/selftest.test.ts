@@ -40,7 +40,12 @@ async function run(stages: Stage[], env: Record<string, string>, ...answers: (ob
       page,
       profile: '/p',
       env,
-      lent: { setPulls: () => {}, removalQuestion: () => null, agentLaunch: { command: '', args: [] } },
+      lent: {
+        setPulls: () => {},
+        removalQuestion: () => null,
+        callTool: async () => '',
+        agentLaunch: { command: '', args: [] },
+      },
       settle: async () => {},
     },
     stages,

@@ -37,6 +37,8 @@ export interface Lent {
   setPulls(pulls: Record<string, BranchPull> | null): void;
   /** What was asked last before worktrees were removed. */
   removalQuestion(): { message: string; detail: string; confirm: string } | null;
+  /** Calls one of the program's tools as an agent that works nowhere, and answers its words. */
+  callTool(tool: string, args: Record<string, unknown>): Promise<string>;
   /** How an agent starts the relay to the program's tools. */
   agentLaunch: LaunchSpec;
 }

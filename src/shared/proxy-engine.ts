@@ -26,7 +26,7 @@ export interface ProxyCore {
   proxyClear(): Promise<void>;
   proxyRemove(ids: number[]): Promise<void>;
   proxyReplay(id: number): Promise<number>;
-  proxySend(request: EngineRequest): Promise<number>;
+  proxySend(request: SendRequest): Promise<number>;
   proxyResume(id: number, action: ResumeAction): Promise<void>;
   proxyImport(entries: ImportEntry[]): Promise<number[]>;
   /** Writes requests to a HAR file, earlier ones first; answers how many: some may be gone, or never were readable. */
@@ -97,9 +97,6 @@ export type FlowDetailRow = {
   response: FlowBody | null;
   messages: FlowMessage[];
 };
-
-/** With `bodyOf` the recorded bytes of that flow's request are sent. */
-export type EngineRequest = SendRequest & { bodyOf?: number };
 
 export type ImportEntry = {
   started: number;

@@ -101,7 +101,14 @@ export type ProxyLogEntry = {
 };
 export type AppTrust = { state: 'user' | 'system' | 'missing'; manifest: string; config?: string };
 
-export type SendRequest = { method: string; url: string; headers: HeaderPair[]; body: string | null };
+export type SendRequest = {
+  method: string;
+  url: string;
+  headers: HeaderPair[];
+  body: string | null;
+  /** The recorded bytes of that flow's request are sent instead. */
+  bodyOf?: number;
+};
 export type ResumeAction =
   | { type: 'continue' | 'abort' }
   | ({ type: 'request' } & SendRequest)

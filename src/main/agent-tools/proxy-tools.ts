@@ -3,8 +3,7 @@ import type { DeviceInfo } from '../../shared/devices.ts';
 import { DEFAULT_LOG_LINES, MAX_LOG_LINES } from '../../shared/mcp/limits.ts';
 import { numberArg, stringArg, type ToolResult, toolText } from '../../shared/mcp/protocol.ts';
 import type { Outcome } from '../../shared/outcome.ts';
-import type { EngineRequest } from '../../shared/proxy-engine.ts';
-import type { ProxyRule, RuleAction } from '../../shared/proxy.ts';
+import type { ProxyRule, RuleAction, SendRequest } from '../../shared/proxy.ts';
 import type { Devices } from '../devices/devices.ts';
 import type { FlowQuery } from '../proxy/flow-book.ts';
 import type { ProxyService } from '../proxy/proxy-service.ts';
@@ -289,7 +288,7 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
       // Where it goes and how long it is may be others now.
       const replaced = new Set(['content-length', 'host', ...passed.map(([name]) => name.toLowerCase())]);
       if (body !== null) replaced.add('content-encoding');
-      const again: EngineRequest = {
+      const again: SendRequest = {
         method: (stringArg(args, 'method') ?? summary.method).toUpperCase(),
         url: stringArg(args, 'new_url') ?? summary.url,
         headers: [...request.headers.filter(([name]) => !replaced.has(name.toLowerCase())), ...kept(passed)],

@@ -1,7 +1,7 @@
 /** The debugging proxy as the window and the agents use it: everything around the engine that reads the traffic. */
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Outcome } from '../../shared/outcome.ts';
-import type { EngineRequest, FlowRow, ProxyCore } from '../../shared/proxy-engine.ts';
+import type { FlowRow, ProxyCore } from '../../shared/proxy-engine.ts';
 import type {
   Flow,
   FlowDetail,
@@ -10,6 +10,7 @@ import type {
   ProxySettings,
   ProxyStatus,
   ResumeAction,
+  SendRequest,
 } from '../../shared/proxy.ts';
 import { Turns } from '../../shared/turns.ts';
 import type { JsonFile } from '../profile/json-file.ts';
@@ -277,7 +278,7 @@ export class ProxyService {
     return this.#sent(() => this.host.core.proxyReplay(id));
   }
 
-  send(request: EngineRequest): Promise<Outcome<{ id: number }>> {
+  send(request: SendRequest): Promise<Outcome<{ id: number }>> {
     return this.#sent(() => this.host.core.proxySend(request));
   }
 

@@ -3,6 +3,7 @@ import type { Flow, FlowDetail } from '../../shared/proxy.ts';
 import type { ContextMenuItem } from '../components/ContextMenu.svelte';
 import { app } from '../state/app.ts';
 import { isTunnel } from './flow-list.ts';
+import { defaultAction, type RuleType } from './rules/rule-model.ts';
 import { curlOf, fetchOf, okhttpOf, swiftOf } from './request-code.ts';
 
 const CODE: readonly [label: string, what: string, write: (detail: FlowDetail) => string][] = [
@@ -10,6 +11,13 @@ const CODE: readonly [label: string, what: string, write: (detail: FlowDetail) =
   ['URLSession', 'Swift', swiftOf],
   ['OkHttp', 'Kotlin', okhttpOf],
   ['fetch', 'fetch', fetchOf],
+];
+
+const RULES: readonly [label: string, type: RuleType][] = [
+  ['Map Remote', 'mapRemote'],
+  ['Breakpoint', 'breakpoint'],
+  ['Slow network', 'throttle'],
+  ['Block', 'block'],
 ];
 
 async function copyCode(id: number, what: string, write: (detail: FlowDetail) => string) {
@@ -20,11 +28,14 @@ async function copyCode(id: number, what: string, write: (detail: FlowDetail) =>
 
 function itemsOfOne(flow: Flow): ContextMenuItem[] {
   const { id, host, url } = flow;
-  if (isTunnel(flow)) return [{ label: `Decrypt ${host}`, run: () => app.proxy.decryptHost(host) }];
+  if (isTunnel(flow)) return [{ label: `Decrypt ${host}`, run: () => app.rules.decryptHost(host) }];
   return [
     { label: 'Copy URL', run: () => app.notice.copyText(url, 'URL copied') },
     ...CODE.map(([label, what, write]) => ({ label: `Copy as ${label}`, run: () => copyCode(id, what, write) })),
     { label: 'Send again', separatorBefore: true, run: () => app.proxy.replay(id) },
+    { label: 'Edit and send', run: () => app.composer.open(id) },
+    { label: 'Map Local', separatorBefore: true, run: () => app.rules.mock(id) },
+    ...RULES.map(([label, type]) => ({ label, run: () => app.rules.ruleFor(flow, defaultAction(type)) })),
   ];
 }
 

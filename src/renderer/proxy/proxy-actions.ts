@@ -21,6 +21,8 @@ export function proxyActions(): HeadAction[] {
       key: 'run',
       disabled: proxy.busy,
     },
+    { icon: 'send', label: 'New request', run: () => app.composer.open() },
+    { icon: 'rules', label: 'Rules', run: () => app.rules.open() },
     { icon: 'clear', label: 'Clear', disabled: proxy.flows.length === 0, run: () => proxy.clear() },
     { icon: 'more', label: 'More', menu },
   ];

@@ -4,7 +4,7 @@ import { Readings } from '../../shared/turns.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
-import type { Folder } from '../state/folder.svelte.ts';
+import { Listeners } from '../state/listeners.ts';
 import { readText, removeText, writeText } from '../state/storage.ts';
 import { type ContentKind, filterFlows, mergeFlows, type SortKey, sortFlows, type StatusFilter } from './flow-list.ts';
 
@@ -27,6 +27,10 @@ export type DetailView = 'headers' | 'query' | 'cookies' | 'body' | 'raw';
 export class ProxyStore {
   /** The newest requests, in the order in which they began. */
   flows = $state.raw<readonly Flow[]>([]);
+  /** There is news in the list. */
+  readonly heard = new Listeners();
+  /** Somebody looks at a request. */
+  readonly looked = new Listeners();
   status = $state.raw<ProxyStatus>({ running: false, port: null, recording: true, targets: [] });
   /** Told, and not yet in the list. */
   readonly #news: Flow[] = [];
@@ -75,7 +79,6 @@ export class ProxyStore {
 
   constructor(
     private notice: Notice,
-    private folder: Folder,
     private docks: Docks,
   ) {}
 
@@ -100,6 +103,7 @@ export class ProxyStore {
     if (news.length === 0) return;
     this.flows = mergeFlows(this.flows, news);
     if (news.some(({ id }) => id === this.selectedId)) void this.#loadDetail();
+    this.heard.tell();
   }
 
   // Running
@@ -148,6 +152,7 @@ export class ProxyStore {
   // What is looked at
 
   select(id: number | null): void {
+    this.looked.tell();
     this.picked = new Set(id === null ? [] : [id]);
     if (id === this.selectedId) return;
     this.selectedId = id;
@@ -263,16 +268,6 @@ export class ProxyStore {
   async importHar(): Promise<void> {
     const read = await tarvik.proxy.importHar();
     if (read && !read.ok) this.notice.refuse(read.error || 'The file could not be read');
-  }
-
-  /** For the open project. Others may have changed its settings, so they are read right before. */
-  async decryptHost(host: string): Promise<void> {
-    const { proxy } = this.folder.here;
-    const settings = await proxy.settings();
-    if (settings.hosts.includes(host)) return;
-    const saved = await answered(() => proxy.saveSettings({ ...settings, hosts: [...settings.hosts, host] }));
-    if (saved.ok) this.notice.flash(`${host} is decrypted from its next connection`);
-    else this.notice.refuse(saved.error || 'The rules could not be saved');
   }
 }
 

@@ -35,8 +35,10 @@ import { Notes } from '../notes/notes.svelte.ts';
 import { Panes } from '../panes/panes.svelte.ts';
 import { Sections } from '../panes/sections.svelte.ts';
 import { Tabs } from '../panes/tabs.svelte.ts';
+import { Composer } from '../proxy/composer.svelte.ts';
 import { ProxyDevices } from '../proxy/devices/proxy-devices.svelte.ts';
 import { ProxyStore } from '../proxy/proxy.svelte.ts';
+import { Rules } from '../proxy/rules/rules.svelte.ts';
 import { Captures } from '../screens/captures.svelte.ts';
 import { Screens } from '../screens/screens.svelte.ts';
 import { Search } from '../search/search.svelte.ts';
@@ -154,15 +156,10 @@ export class AppState extends Page {
   readonly daemons = new Daemons(this.notice);
   readonly appLog = new AppLog(this.folder, this.docks, this.git, this.tasks, this.devices);
   readonly runs = new Runs(this.notice, this.folder, this.tasks, this.devices, this.screens, this.appLog);
-  readonly proxy = new ProxyStore(this.notice, this.folder, this.docks);
-  readonly proxyDevices = new ProxyDevices(
-    this.notice,
-    this.folder,
-    this.docks,
-    this.devices,
-    this.runs,
-    this.proxy,
-  );
+  readonly rules = new Rules(this.notice, this.folder);
+  readonly proxy = new ProxyStore(this.notice, this.docks);
+  readonly proxyDevices = new ProxyDevices(this.notice, this.folder, this.docks, this.devices, this.runs, this.proxy);
+  readonly composer = new Composer(this.notice, this.docks, this.rules, this.proxy, this.proxyDevices);
   readonly commit = new Commit(
     this.notice,
     this.folder,

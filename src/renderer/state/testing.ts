@@ -27,7 +27,11 @@ const QUIET: Given = {
   selectVariant: async () => {},
   fileStamps: nothing,
   git: { status: async () => null },
-  proxy: { flows: nothing, status: async () => ({ running: false, port: null, recording: true, targets: [] }) },
+  proxy: {
+    flows: nothing,
+    status: async () => ({ running: false, port: null, recording: true, targets: [] }),
+    settings: async () => ({ decryptAll: true, hosts: [], rules: [] }),
+  },
   terminal: { list: nothing, activity: nothing, screen: async () => noScreen() },
   agents: { claudeSession: async () => null, context: async () => null, subagents: nothing },
   github: {
