@@ -70,6 +70,8 @@ test('a request is found by a word of its answer, read, sent again and taken off
   await page.locator('.side .view-line', { hasText: '"berth": "lighthouse"' }).waitFor();
   await page.getByPlaceholder('Filter').press('Escape');
   await expect.poll(() => rows.count()).toBe(3);
+  await page.keyboard.press('ArrowDown');
+  await expect.poll(() => rows.nth(2).getAttribute('aria-selected')).toBe('true');
 
   await rows.nth(1).click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Send again' }).click();

@@ -17,6 +17,8 @@ const BODY_SEARCH_FROM = 3;
 const BODY_SEARCH_DELAY = 250;
 
 const STEP = 100;
+/** So much longer than a request took to read is it left alone. */
+const REST = 5;
 
 /** Where a new order begins with the largest. */
 const LARGEST_FIRST: readonly SortKey[] = ['status', 'size', 'duration'];
@@ -53,6 +55,9 @@ export class ProxyStore {
   /** The place of the message that is read. */
   detailMessage = $state<number | null>(null);
   #shownId: number | null = null;
+  /** A long conversation is read whole with each new message: the longer that took, the longer until the next time. */
+  #lookAgain: ReturnType<typeof setTimeout> | undefined;
+  #rest = 0;
   readonly #details = new Readings(async () => {
     const id = this.selectedId;
     return { id, detail: id === null ? null : await tarvik.proxy.detail(id) };
@@ -102,7 +107,8 @@ export class ProxyStore {
     this.#step = news.length > 0 ? setTimeout(() => this.#takeNews(), STEP) : undefined;
     if (news.length === 0) return;
     this.flows = mergeFlows(this.flows, news);
-    if (news.some(({ id }) => id === this.selectedId)) void this.#loadDetail();
+    if (news.some(({ id }) => id === this.selectedId))
+      this.#lookAgain ??= setTimeout(() => this.#loadDetail(), this.#rest);
     this.heard.tell();
   }
 
@@ -163,7 +169,11 @@ export class ProxyStore {
   }
 
   async #loadDetail(): Promise<void> {
+    clearTimeout(this.#lookAgain);
+    this.#lookAgain = undefined;
+    const began = performance.now();
     const { id, detail } = await this.#details.fresh();
+    this.#rest = REST * (performance.now() - began);
     if (id === null || id !== this.selectedId) return;
     if (detail && id !== this.#shownId) {
       this.#shownId = id;

@@ -45,6 +45,7 @@ test('an answer about a request that was left, or kept no longer, is not shown a
 
   proxy.detailSide = 'timing';
   proxy.receive([flowOf(3, { messages: 3 })]);
+  await vi.waitFor(() => expect(asked).toHaveLength(3));
   asked[2]![1](null);
   await vi.waitFor(() => expect([proxy.detail, proxy.detailGone, proxy.detailSide]).toEqual([null, true, 'timing']));
 });
