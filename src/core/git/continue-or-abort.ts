@@ -55,16 +55,15 @@ async function unlessLost(
 }
 
 /**
- * The files that somebody has changed since git stopped, and that had no conflict to settle. A rebase takes them all
- * back; the others only what is staged.
+ * The files that somebody has changed since git stopped, also to settle a conflict: that may be the work of hours. A
+ * rebase takes them all back; the others only what is staged. What is still in conflict is git's own.
  */
 async function writtenMeanwhile(repository: Repository, operation: GitOperation): Promise<string[]> {
-  const [changed, open, settled] = await Promise.all([
+  const [changed, open] = await Promise.all([
     changedSinceStop(repository, operation),
     repository.readNames(['ls-files', '--unmerged', '-z']),
-    repository.readNames(['ls-files', '--resolve-undo', '-z']),
   ]);
-  const conflicts = new Set([...open, ...settled].map((entry) => entry.slice(entry.indexOf('\t') + 1)));
+  const conflicts = new Set(open.map((entry) => entry.slice(entry.indexOf('\t') + 1)));
   return changed.filter((path) => !conflicts.has(path));
 }
 

@@ -305,9 +305,10 @@ test.each<[GitOperation, () => Promise<Outcome>]>([
   expect(await act()).toEqual(refused(/CONFLICT/));
   scratch.write('a', 'settled');
   scratch.git('add', 'a');
+  expect(await git.gitAbortOperation()).toEqual(refused(/written meanwhile in a\./));
   scratch.write('by an agent', 'new');
   scratch.git('add', 'by an agent');
-  expect(await git.gitAbortOperation()).toEqual(refused(/written meanwhile in by an agent\./));
+  expect(await git.gitAbortOperation()).toEqual(refused(/written meanwhile in a and 1 more\./));
   expect([scratch.read('by an agent'), (await git.gitStatus())!.operation]).toEqual(['new', operation]);
   expect(await git.gitAbortOperation(true)).toMatchObject({ ok: true });
   expect(scratch.everything()).toEqual(before);
