@@ -12,7 +12,6 @@ import type { Notice } from '../frame/notice.svelte.ts';
 import type { Checkout } from '../git/checkout.svelte.ts';
 import type { Draft } from '../git/draft.svelte.ts';
 import { closed, type GitActions, later } from '../git/git-actions.svelte.ts';
-import { shortGitError } from '../git/git-messages.ts';
 import type { Git } from '../git/git.svelte.ts';
 import type { Remotes } from '../git/remotes.svelte.ts';
 import type { Reports } from '../git/reports.svelte.ts';
@@ -330,9 +329,7 @@ export class Commit {
     }
     const outcome = await work.whileBusy(run);
     if (!outcome.ok) {
-      const said = outcome.error.split('\n').map((line) => line.trim());
-      const reason = said.findLast((line) => line !== '' && !/^hint:/i.test(line)) ?? '';
-      this.reports.show(shortGitError(reason, 'Commit'), true, outcome.error, undefined, requests);
+      this.reports.fail('Commit', outcome.error, undefined, requests);
       return false;
     }
 

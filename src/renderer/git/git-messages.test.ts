@@ -37,6 +37,13 @@ test.each([
     'Uncommitted changes are in the way. Commit or stash them first.',
   ],
   ['The operation was stopped.\n\nfatal: early EOF', 'Fetching', 'Stopped.'],
+  ['The commit was stopped.\n\nlinting', 'Commit', 'Stopped.'],
+  [
+    "fatal: Unable to create '/a/index.lock': File exists.\n\nremove the file manually to continue.",
+    'Commit',
+    'Another program is at work in this repository. Try again when it has ended.',
+  ],
+  ['error: open("a"): Permission denied', 'Stage', 'Could not stage: open("a"): Permission denied'],
   ['FATAL: Authentication failed for x\nunable to access', 'Pulling', 'The remote refused these credentials.'],
 ])('%j while %s', (error, running, line) => expect(shortGitError(error, running)).toBe(line));
 

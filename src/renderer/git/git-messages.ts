@@ -2,9 +2,29 @@
 
 const DIVERGED = /not possible to fast-forward|diverging branches/i;
 
-const KNOWN: [RegExp, string][] = [
-  [/^the operation was stopped/i, 'Stopped.'],
+type Known = [said: RegExp, line: string];
+
+const KNOWN: Known[] = [
+  [/^the (operation|commit) was stopped/i, 'Stopped.'],
   [/detected dubious ownership/i, 'This repository belongs to somebody else. The details say how to trust it.'],
+  [
+    /would be overwritten by merge|local changes.*would be overwritten/i,
+    'Uncommitted changes here would be overwritten. Commit or stash them first.',
+  ],
+  [/^CONFLICT \(/m, 'Stopped at conflicts. Resolve them to continue.'],
+  [
+    /cannot (rebase|pull with rebase): (you have unstaged|your index contains)/i,
+    'Uncommitted changes are in the way. Commit or stash them first.',
+  ],
+  [
+    /index\.lock': file exists|unable to write index/i,
+    'Another program is at work in this repository. Try again when it has ended.',
+  ],
+  [/refusing to merge unrelated histories/i, 'The remote history is unrelated to this one.'],
+];
+
+/** A file or a hook of this machine can be denied or unreachable in the same words. */
+const KNOWN_OF_REMOTES: Known[] = [
   [/updates were rejected/i, 'The remote has work this branch does not. Pull before pushing.'],
   [
     /no tracking information|no upstream branch/i,
@@ -23,21 +43,7 @@ const KNOWN: [RegExp, string][] = [
     /does not appear to be a git repository|no such remote|no configured push destination/i,
     'This repository has no remote to reach.',
   ],
-  [
-    /would be overwritten by merge|local changes.*would be overwritten/i,
-    'Uncommitted changes here would be overwritten. Commit or stash them first.',
-  ],
-  [/^CONFLICT \(/m, 'Stopped at conflicts. Resolve them to continue.'],
-  [
-    /cannot (rebase|pull with rebase): (you have unstaged|your index contains)/i,
-    'Uncommitted changes are in the way. Commit or stash them first.',
-  ],
-  [
-    /index\.lock': file exists|unable to write index/i,
-    'Another program is at work in this repository. Try again when it has ended.',
-  ],
   [/src refspec \S+ does not match any/i, 'This branch has no commit to push yet.'],
-  [/refusing to merge unrelated histories/i, 'The remote history is unrelated to this one.'],
   [/stale info/i, 'The remote has changed since it was last fetched. Fetch before forcing.'],
 ];
 
@@ -53,12 +59,13 @@ const LONGEST = 120;
 export function shortGitError(error: string | undefined, running: string): string {
   const text = (error ?? '').trim();
   if (!text) return `${running} failed`;
-  const known = KNOWN.find(([said]) => said.test(text));
+  const isRemote = running.endsWith('ing');
+  const known = [...KNOWN, ...(isRemote ? KNOWN_OF_REMOTES : [])].find(([said]) => said.test(text));
   if (known) return known[1];
   const lines = text.split('\n').map((line) => line.trim());
   const said = lines.filter((line) => line && !PREAMBLE.some((one) => one.test(line)));
-  // What goes on ends in a commit, and its hooks print what they do before one of them refuses.
-  const reason = (running === 'Continue' ? said.at(-1) : said[0]) ?? text;
+  // The hooks of a commit print what they do before one of them refuses. What goes on ends in a commit, too.
+  const reason = (['Commit', 'Continue'].includes(running) ? said.at(-1) : said[0]) ?? text;
   const point = reason.replace(/^((fatal|error|warning|remote):\s*)+/i, '');
   const line = point.length > LONGEST ? `${point.slice(0, LONGEST - 3)}...` : point;
   return `Could not ${running.replace(/ing$/, '').toLowerCase()}: ${line}`;
