@@ -1,6 +1,6 @@
 /** Changes as documents: text and picture diffs, and files in conflict. */
 import type { BlameLine, GitChange } from '../../shared/git.ts';
-import type { DiffDocument } from '../../shared/diffs.ts';
+import type { ConflictDocument, DiffDocument } from '../../shared/diffs.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { Documents } from '../editor/documents.svelte.ts';
 import type { DocumentTab } from '../editor/documents.ts';
@@ -9,6 +9,7 @@ import { nameOf } from '../files/paths.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import { sortChanges } from '../git/change-tree.ts';
 import type { Git } from '../git/git.svelte.ts';
+import type { Reports } from '../git/reports.svelte.ts';
 import { findItem } from '../panes/layout-tree.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
@@ -32,6 +33,7 @@ export class Diffs {
     private sections: Sections,
     private panes: Panes,
     private tabs: Tabs,
+    private reports: Reports,
     private git: Git,
     private documents: Documents,
   ) {
@@ -302,7 +304,8 @@ export class Diffs {
       // Pressed again, it goes over what was just told of, once that could be read.
       tab.conflict = { ...known, merged: now.merged };
       this.#toldAt.set(tab, Date.now());
-      return this.notice.refuse(`${nameOf(tab.path)} has changed on disk. Mark it resolved again to write over it.`);
+      const what = now.conflictKind ? 'has changed on disk' : 'is not in conflict any more';
+      return this.notice.refuse(`${nameOf(tab.path)} ${what}. Mark it resolved again to write over it.`);
     }
     await this.#settle(tab, here, () => git.resolveConflict(tab.path, tab.content));
   }
@@ -336,23 +339,35 @@ export class Diffs {
 
   /**
    * An agent, or git in a shell, may go on with the same files: a merge that nobody touched here shows what they wrote,
-   * and goes once it is settled.
+   * and goes once it is settled. What was chosen here stays for as long as it is about the same versions.
    */
   async #followMerges(): Promise<void> {
     const { here } = this.folder;
-    const untouched = () =>
-      this.documents.tabs.filter((tab) => tab.kind === 'merge' && !tab.dirty && this.documents.documentOf(tab.id));
-    for (const { id, path } of untouched()) {
+    const merges = () => this.documents.tabs.filter(({ id, kind }) => kind === 'merge' && this.documents.documentOf(id));
+    for (const { id, path } of merges()) {
       const conflict = await here.git.conflict(path).catch(() => null);
       if (here !== this.folder.here) return;
-      const tab = untouched().find((one) => one.id === id);
+      const tab = merges().find((one) => one.id === id);
       if (!tab || !conflict) continue;
+      const isAnother = conflict.conflictKind !== undefined && !isSameChoice(conflict, tab.conflict!);
+      if (tab.dirty && !isAnother) continue;
+      if (tab.dirty) this.#putAside(tab);
       if (!conflict.conflictKind) this.#closeEverywhere(id);
-      else if (JSON.stringify(conflict) !== JSON.stringify(tab.conflict))
-        Object.assign(tab, { conflict, content: conflict.merged, baseline: conflict.merged });
+      else if (isAnother || JSON.stringify(conflict) !== JSON.stringify(tab.conflict))
+        Object.assign(tab, { conflict, content: conflict.merged, baseline: conflict.merged, dirty: false });
     }
   }
+
+  /** Written now, it would take back what has come into the file since. */
+  #putAside({ path, content }: DocumentTab): void {
+    const text = `${nameOf(path)} is in conflict between other versions now. The details are what you had made of it.`;
+    this.reports.show(text, true, content);
+  }
 }
+
+/** Whether two conflicts are between the same versions. */
+const isSameChoice = (one: ConflictDocument, other: ConflictDocument): boolean =>
+  one.base === other.base && one.ours === other.ours && one.theirs === other.theirs;
 
 const document = (id: string, kind: DocumentTab['kind'], path: string): DocumentTab => ({
   ...{ id, kind, path, name: changeLabel(id), dirty: false },

@@ -476,20 +476,23 @@ test('a conflict settled in part goes with the window only after a yes, and a se
 test('a conflict that git goes on from elsewhere is followed, and gone once it is settled', async () => {
   let now = { merged: '<<<<<<< one', theirs: 'one', conflictKind: 'both modified' as string | undefined };
   app = newApp({ ...bridge, git: { conflict: async (path: string) => ({ path, ...now }) } });
+  const goOn = async (next: Partial<typeof now>) => {
+    now = { ...now, ...next };
+    app.git.refreshed.tell(app.git.here);
+    await later(10);
+    return app.documents.tabs.map(({ content }) => content);
+  };
   for (const path of ['a', 'b']) {
     void app.diffs.openMerge(path);
     await later(10);
   }
   app.diffs.editMerge('merge:b', 'half');
-  now = { ...now, merged: '<<<<<<< two', theirs: 'two' };
-  app.git.refreshed.tell(app.git.here);
-  await later(10);
-  const [untouched, typed] = app.documents.tabs;
-  expect([untouched!.content, untouched!.conflict!.theirs, typed!.content]).toEqual(['<<<<<<< two', 'two', 'half']);
-  now = { ...now, merged: 'two', conflictKind: undefined };
-  app.git.refreshed.tell(app.git.here);
-  await later(10);
-  expect(tabs()).toEqual(['merge:b']);
+  expect(await goOn({ merged: '<<<<<<< again' })).toEqual(['<<<<<<< again', 'half']);
+  expect(await goOn({ merged: 'one', conflictKind: undefined })).toEqual(['half']);
+  // Aborted and begun anew, it is the same choice; after another commit it is not, and the old answer would undo that.
+  expect(await goOn({ merged: '<<<<<<< one', conflictKind: 'both modified' })).toEqual(['half']);
+  expect(await goOn({ merged: '<<<<<<< two', theirs: 'two' })).toEqual(['<<<<<<< two']);
+  expect([app.documents.tabs[0]!.conflict!.theirs, app.reports.current?.detail]).toEqual(['two', 'half']);
 });
 
 test('the next conflict is settled while git still reads what became of the last one', async () => {

@@ -114,7 +114,16 @@ export class AppState extends Page {
   readonly updates = new Updates(this.notice, this.saving);
   readonly blame = new Blame(this.notice, this.folder, this.git, this.documents, this.saving);
   readonly notes = new Notes(this.notice, this.sections, this.keyboard, this.panes, this.documents, this.saving);
-  readonly diffs = new Diffs(this.notice, this.folder, this.sections, this.panes, this.tabs, this.git, this.documents);
+  readonly diffs = new Diffs(
+    this.notice,
+    this.folder,
+    this.sections,
+    this.panes,
+    this.tabs,
+    this.reports,
+    this.git,
+    this.documents,
+  );
   readonly search = new Search(this.folder, this.docks, this.documents);
   readonly terminals = new Terminals(
     this.restored,
