@@ -1,4 +1,4 @@
-import { copyFile, open, rename, rm } from 'node:fs/promises';
+import { copyFile, open, rename, rm, stat, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Outcome } from '../../shared/outcome.ts';
@@ -19,6 +19,18 @@ export async function onceUnlocked<T>(act: () => Promise<T>, isLocked: (answer: 
   }
 }
 
+/**
+ * Copies the index with its age. A file that was written in the same instant as the index, and is as long as before, git
+ * tells by that age alone: to a younger copy it would count as unchanged.
+ */
+export async function copyIndex(repository: Repository, copy: string): Promise<void> {
+  const index = join(repository.gitFolder, 'index');
+  const { mtimeMs } = await stat(index);
+  await copyFile(index, copy);
+  const age = Math.floor(mtimeMs) / 1000;
+  await utimes(copy, age, age);
+}
+
 /** Gives `job` a copy of the index that takes the index's place when the job succeeds. */
 export async function withIndexLock(repository: Repository, job: (copy: string) => Promise<Outcome>): Promise<Outcome> {
   const index = join(repository.gitFolder, 'index');
@@ -33,7 +45,7 @@ export async function withIndexLock(repository: Repository, job: (copy: string) 
   const refusal = await onceUnlocked(take, (error) => error?.code === 'EEXIST');
   if (refusal) return { ok: false, error: lockText(lock, refusal) };
   try {
-    await copyFile(index, copy).catch((error: NodeJS.ErrnoException) => {
+    await copyIndex(repository, copy).catch((error: NodeJS.ErrnoException) => {
       // Before the first file is staged there is none.
       if (error.code !== 'ENOENT') throw error;
     });

@@ -1,9 +1,10 @@
-import { copyFile, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ResetMode } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { BadArgument, pathsInput, refArgument } from './arguments.ts';
 import { filesInTheWay } from './in-the-way.ts';
+import { copyIndex } from './index-lock.ts';
 import type { Repository } from './repository.ts';
 import { GitError, saidByGit } from './run-git.ts';
 
@@ -37,7 +38,7 @@ async function uncommitted(repository: Repository, ref: string): Promise<string>
   const index = join(repository.gitFolder, 'index.tarvik-discarded.lock');
   const env = { GIT_INDEX_FILE: index };
   try {
-    await copyFile(join(repository.gitFolder, 'index'), index);
+    await copyIndex(repository, index);
     if (unknown.length > 0) {
       const add = ['update-index', '--add', '--remove', '--replace', '-z', '--stdin'];
       const added = await repository.change(add, { env, input: pathsInput(unknown) });

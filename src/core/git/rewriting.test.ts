@@ -1,4 +1,4 @@
-import { cpSync, readFileSync, rmSync } from 'node:fs';
+import { cpSync, readFileSync, rmSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 import type { GitOperation } from '../../shared/git.ts';
@@ -280,6 +280,23 @@ test('a hard reset in the middle of a merge keeps what was written, clashing fil
   expect([scratch.read('a'), scratch.read('c')]).toEqual(['main', 'base']);
   expect(await git.gitStashApply(discarded!)).toMatchObject({ ok: true });
   expect([scratch.read('a'), scratch.read('c')]).toEqual(['half settled', 'mine']);
+});
+
+test('a hard reset keeps what was written in the instant in which git wrote its index', async () => {
+  const scratch = scratchRepository();
+  scratch.commit('base', { a: 'base' });
+  // Nothing but its text tells the file from the committed one.
+  scratch.git('config', 'core.trustCTime', 'false');
+  const instant = (name: string) => utimesSync(join(scratch.root, name), 1_700_000_000, 1_700_000_000);
+  instant('a');
+  scratch.git('update-index', '--refresh');
+  scratch.write('a', 'mine');
+  instant('a');
+  instant('.git/index');
+  git = await core.gitOpen(scratch.root);
+  const { discarded } = await git.gitReset('hard', 'HEAD');
+  expect(await git.gitStashApply(discarded!)).toMatchObject({ ok: true });
+  expect(scratch.read('a')).toBe('mine');
 });
 
 test('neither a hard reset nor a stash deletes a repository that has taken the place of a file', async () => {
