@@ -267,12 +267,20 @@ test('whoever signs in sees what waits for them, and checks out what is on GitHu
   await view.getByRole('button', { name: 'Checked out' }).waitFor();
   expect(git('rev-parse', 'HEAD')).toBe(pushed);
 
+  // Its author goes on, while the branch as it was lies here.
+  const newer = commit('Show the berth of tonight');
+  git('push', '--quiet', there, 'feature/berths');
+  git('reset', '--quiet', '--hard', pushed);
+  git('switch', '--quiet', 'main');
+  await view.getByRole('button', { name: 'Check out' }).click();
+  await expect.poll(() => git('rev-parse', 'HEAD')).toBe(newer);
+
   // Nothing is known of what is there now: what was fetched before is no substitute, and the lists stay.
   own.end();
   git('branch', 'feature/tides', 'main');
   await view.getByText('Tide heights in feet').click();
   await view.getByRole('button', { name: 'Check out' }).click();
-  await page.locator('.remote .dismiss').waitFor();
+  await page.locator('.remote.failed').waitFor();
   expect(git('branch', '--show-current')).toBe('feature/berths');
   await view.getByRole('button', { name: 'Refresh pull requests' }).click();
   await view.getByText('Could not reach GitHub: connect ECONNREFUSED').waitFor();

@@ -32,6 +32,8 @@ export class GitHubAccounts {
   /** In the order in which they signed in. */
   #known: KnownAccount[] = [];
   #pins: Pins = {};
+  /** Some were kept by an earlier run. */
+  #areStored = false;
   #loading: Promise<void> | undefined;
   #persistent: Promise<boolean> | undefined;
 
@@ -51,6 +53,7 @@ export class GitHubAccounts {
   async #read(): Promise<void> {
     const { accounts, pins } = await this.#file.read();
     this.#pins = pins;
+    this.#areStored = accounts.length > 0;
     this.#known = accounts.map((account) => ({ account, token: null }));
     await this.#openAll();
   }
@@ -208,7 +211,8 @@ export class GitHubAccounts {
   }
 
   async #save(): Promise<void> {
-    if (!(await this.persistent())) return;
+    // Whoever signs out while the keyring is away is not to be signed in again when it is back.
+    if (!this.#areStored && !(await this.persistent())) return;
     const content = { accounts: this.#known.map(({ account }) => account), pins: this.#pins };
     await this.#file.update(() => content);
   }

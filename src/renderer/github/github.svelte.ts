@@ -211,6 +211,11 @@ export class GitHub {
     await this.refresh(true);
   }
 
+  /** Whoever reads it has left the place where it was said. */
+  forgetError(): void {
+    this.error = null;
+  }
+
   openSettings(): void {
     this.settings.settingsPage = 'github';
     this.settings.settingsOpen = true;
@@ -221,7 +226,13 @@ export class GitHub {
     const checkout = this.git.here;
     // Without what is new there, one would try old code and take it for the new.
     if (!(await this.remotes.fetch())) return;
-    if (this.git.here === checkout) await this.branches.checkout(branch);
-    else this.notice.refuse(`The window has moved on: ${branch} was not checked out.`);
+    if (this.git.here !== checkout)
+      return this.notice.refuse(`The window has moved on: ${branch} was not checked out.`);
+    await this.branches.checkout(branch);
+    // It may have been here before, and have gone on there since.
+    const { status } = checkout;
+    if (this.git.here !== checkout || status?.branch !== branch || !status.behind) return;
+    if (status.ahead) this.notice.refuse(`${branch} is not as it is on GitHub: both have gone on.`);
+    else await this.remotes.pull();
   }
 }
