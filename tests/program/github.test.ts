@@ -58,9 +58,15 @@ test('a code signs in once it was used, and never after it was cancelled', async
   ] as const) {
     expect(await signIn(...codes)).toMatchObject({ ok: false, error });
   }
+  const cancel = () =>
+    page.evaluate(async () => {
+      tarvik.github.cancelSignIn();
+      // Once this is answered, the other has arrived.
+      await tarvik.github.state();
+    });
   // Cancelled while the token, and then while its owner, is on the way.
   for (const late of ['POST /login/oauth/access_token', 'GET /user Ada', 'GET /user/emails Ada']) {
-    own.before = (request) => (request === late ? page.evaluate(() => tarvik.github.cancelSignIn()) : undefined);
+    own.before = (request) => (request === late ? cancel() : undefined);
     expect(await signIn({ access_token: 'ada1' })).toEqual({
       ok: false,
       error: 'Sign-in was cancelled.',

@@ -157,6 +157,8 @@ export class OwnGitHub {
       },
       stdio: ['pipe', 'pipe', 'inherit'],
     });
+    // It may end without reading everything.
+    cgi.stdin.on('error', () => {});
     request.pipe(cgi.stdin);
     const answer = Buffer.concat(await cgi.stdout.toArray());
     const end = answer.indexOf('\r\n\r\n');
