@@ -77,7 +77,7 @@ test('a phone is watched and driven, also after its cable was pulled and the pag
   await expect.poll(frames, { timeout: 30_000 }).toBeGreaterThan(before + 100);
 
   await page.reload();
-  await showPhone(page);
+  await page.locator('.screen:visible').waitFor();
   await page.getByRole('button', { name: 'Close Pixel 9' }).click();
   await page.locator('.device-section').waitFor({ state: 'detached' });
 }, 180_000);
@@ -99,7 +99,6 @@ test('a screenshot and videos lie on the desktop, also after a reload and at the
   await page.reload();
   await expect.poll(() => videos().filter(whole).length, { timeout: 30_000 }).toBe(2);
 
-  await showPhone(page);
   await record.click();
   await page.locator('.device-menu').getByTitle('Recording the screen').waitFor();
   await program.quit();

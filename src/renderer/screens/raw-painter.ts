@@ -16,7 +16,16 @@ void main() { gl_FragColor = texture2D(picture, at); }`;
 
 /** By the graphics card, and without one by hand. Null when the page can draw on the canvas in neither way. */
 export function painterFor(canvas: HTMLCanvasElement): Paint | null {
-  return byCard(canvas) ?? byHand(canvas);
+  return (hasCard() ? byCard(canvas) : null) ?? byHand(canvas);
+}
+
+/** A card that is only played takes twice as long as drawing by hand. Which it is, only a canvas of its own can tell. */
+function hasCard(): boolean {
+  const gl = document.createElement('canvas').getContext('webgl', { failIfMajorPerformanceCaveat: true });
+  const names = gl?.getExtension('WEBGL_debug_renderer_info');
+  const card = String((names && gl?.getParameter(names.UNMASKED_RENDERER_WEBGL)) ?? '');
+  gl?.getExtension('WEBGL_lose_context')?.loseContext();
+  return gl !== null && !/swiftshader|llvmpipe|software/i.test(card);
 }
 
 function fit(canvas: HTMLCanvasElement, width: number, height: number): void {

@@ -4,6 +4,7 @@ import { devicesToShow, hiddenScreens, mirrorable, pickerEntries, stoppedScreens
 import type { Devices } from '../devices/devices.svelte.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
+import { readSession, writeSession } from '../state/storage.ts';
 import {
   fittedWidth,
   hideScreen,
@@ -15,6 +16,8 @@ import {
 } from './screen-column.ts';
 
 type DeviceId = DeviceInfo['id'];
+
+const ON_DISPLAY = 'tarvik.devices.shown';
 
 export class Screens {
   column = $state.raw<ScreenColumn>({ screens: [], open: false });
@@ -67,6 +70,16 @@ export class Screens {
   }
 
   start(): void {
+    const before = readSession(ON_DISPLAY) as { column: ScreenColumn; floating: DeviceId[] } | null;
+    if (before) {
+      this.column = before.column;
+      this.floating = new Set(before.floating);
+      // Their names come with it, and those that have stopped meanwhile go.
+      if (before.column.open) void this.devices.refreshRunningDevices();
+    }
+    $effect.root(() => {
+      $effect(() => writeSession(ON_DISPLAY, { column: this.column, floating: [...this.floating] }));
+    });
     tarvik.mirrorWindow.onDocked((id) => {
       this.#land(id);
       this.open(id);

@@ -52,3 +52,20 @@ export function readChoice<Choice extends string>(key: string, choices: readonly
   const stored = readText(key);
   return choices.find((choice) => choice === stored) ?? choices[0];
 }
+
+/** The same for what only a reload is to outlive. */
+export function readSession(key: string): unknown {
+  try {
+    return JSON.parse(sessionStorage.getItem(key) ?? 'null');
+  } catch {
+    return null;
+  }
+}
+
+export function writeSession(key: string, value: unknown): void {
+  try {
+    sessionStorage.setItem(key, JSON.stringify(value));
+  } catch {
+    // The next page begins without it.
+  }
+}

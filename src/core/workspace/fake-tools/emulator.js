@@ -1,5 +1,5 @@
 /**
- * The control service of a running emulator: `node emulator.js STATE SERIAL`. It registers below STATE/run, which is
+ * The control service of a running emulator: `node emulator.js STATE SERIAL [WIDTHxHEIGHT]`. It registers below STATE/run, which is
  * the XDG_RUNTIME_DIR of whoever is to find it, notes what it is told in STATE/controlled, and ends with its device.
  * Each picture has one colour, from which its number can be read: 4 times the red, and a quarter of the green.
  */
@@ -9,12 +9,12 @@ import { join } from 'node:path';
 import grpc from '@grpc/grpc-js';
 import { loadSync } from '@grpc/proto-loader';
 
-const [, , state, serial, pace = '60'] = process.argv;
+const [, , state, serial, display = '1080x2400'] = process.argv;
 const token = randomBytes(8).toString('hex');
 const definition = loadSync(join(import.meta.dirname, 'emulator.proto'), { longs: Number, defaults: true });
 const { EmulatorController } = grpc.loadPackageDefinition(definition).android.emulation.control;
 
-const DISPLAY = [1080, 2400];
+const DISPLAY = display.split('x').map(Number);
 let rotation = 0;
 const note = (what, said) => appendFileSync(join(state, 'controlled'), `${JSON.stringify({ [what]: said })}\n`);
 
@@ -39,19 +39,16 @@ server.addService(EmulatorController.service, {
     let number = 0;
     let ready = true;
     call.on('drain', () => (ready = true));
-    const timer = setInterval(
-      () => {
-        if (!ready) return;
-        const [across, down] = rotation % 2 ? [...DISPLAY].reverse() : DISPLAY;
-        const scale = Math.min(most / across, highest / down);
-        const [width, height] = [across, down].map((side) => Math.floor(side * scale));
-        const pixels = Buffer.alloc(width * height * 3, Uint8Array.of((number >> 2) & 255, (number & 3) * 64 + 32, 96));
-        const facts = { format, width, height, rotation: { quarters: rotation } };
-        ready = call.write({ format: facts, pixels, seq: number, takenAt: Math.round(Date.now() * 1000) });
-        number++;
-      },
-      1000 / Number(pace),
-    );
+    const timer = setInterval(() => {
+      if (!ready) return;
+      const [across, down] = rotation % 2 ? [...DISPLAY].reverse() : DISPLAY;
+      const scale = Math.min(most / across, highest / down);
+      const [width, height] = [across, down].map((side) => Math.floor(side * scale));
+      const pixels = Buffer.alloc(width * height * 3, Uint8Array.of((number >> 2) & 255, (number & 3) * 64 + 32, 96));
+      const facts = { format, width, height, rotation: { quarters: rotation } };
+      ready = call.write({ format: facts, pixels, seq: number, takenAt: Math.round(Date.now() * 1000) });
+      number++;
+    }, 1000 / 60);
     call.on('cancelled', () => clearInterval(timer));
   }),
   sendTouch: guarded((call, done) => {
