@@ -128,6 +128,8 @@ export class ScreenInput {
   key(event: KeyboardEvent): void {
     const { id, viewOnly } = this.mirror;
     if (id === null || viewOnly || event.metaKey || event.ctrlKey || event.altKey) return;
+    // The way out for whoever has no pointer.
+    if (event.key === 'Tab' && event.shiftKey) return;
     const named = Object.hasOwn(KEYS, event.key) ? KEYS[event.key] : undefined;
     if (named) tarvik.deviceMirror.key(id, named);
     else if ([...event.key].length === 1) tarvik.deviceMirror.text(id, event.key);
