@@ -61,9 +61,9 @@ export class NotesService {
     return notes.find((note) => note.id === id) ?? null;
   }
 
-  async create(body = ''): Promise<Note> {
+  async create(body = '', id: string = randomUUID()): Promise<Note> {
     const now = Date.now();
-    const note: Note = { id: randomUUID(), body, created: now, updated: now, ...noteHeadings(body) };
+    const note: Note = { id, body, created: now, updated: now, ...noteHeadings(body) };
     await this.#change((notes) => (notes.some(({ id }) => id === note.id) ? notes : [...notes, note]));
     return note;
   }

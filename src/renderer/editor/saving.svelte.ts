@@ -217,10 +217,9 @@ export class Saving {
   }
 
   /** Saves one file over whatever others made of it: somebody has read that they did, and says so. */
-  async saveOver(tab: DocumentTab): Promise<boolean> {
+  async saveOver(tab: DocumentTab): Promise<void> {
     this.flushBuffer(tab.id);
     await this.#saveEach([tab], tab);
-    return !tab.dirty && !tab.standing;
   }
 
   /** Sends every changed text on its way in one go: the page may be gone before the first answer comes. */
@@ -232,11 +231,16 @@ export class Saving {
   /** Asked before the last place closes that holds what was typed. A conflict that git left is settled elsewhere. */
   #closeQuestion(lost: DocumentTab[]) {
     const save = async () => {
-      for (const tab of lost) if (!(await this.saveOver(tab))) return false;
+      for (const tab of lost) {
+        const saveIt = this.documents.kindOf(tab.id)?.save;
+        await (saveIt ? saveIt(tab) : this.saveOver(tab));
+        if (tab.dirty || tab.standing) return false;
+      }
       return true;
     };
     const question = unsavedCloseQuestion(lost.map(({ name }) => name));
-    return { question, agents: [], ...(lost.every(({ kind }) => kind === 'file') && { save }) };
+    const isSaved = ({ kind }: DocumentTab) => kind === 'file' || kind === 'note';
+    return { question, agents: [], ...(lost.every(isSaved) && { save }) };
   }
 
   /** Git is about to write the files that are open here. */

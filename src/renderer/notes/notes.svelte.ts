@@ -205,11 +205,14 @@ export class Notes implements OtherTexts {
     this.#saveSoon(note, Math.min(SAVE_DELAY, left));
   }
 
-  /** Writes what is typed. False: it could not be, the window says why, and it waits for the next try. */
-  async save(id: string): Promise<boolean> {
+  /**
+   * Writes what is typed. False: it could not be, the window says why, and it waits for the next try.
+   * @param insists also a note that another window has deleted: then it is there again
+   */
+  async save(id: string, insists = false): Promise<boolean> {
     const note = this.#open.get(id);
     if (!note) return true;
-    const problem = await this.#try(note);
+    const problem = await this.#try(note, insists);
     if (problem !== undefined) this.notice.refuse(problem);
     return problem === undefined;
   }
@@ -223,10 +226,10 @@ export class Notes implements OtherTexts {
     if (problem === undefined && known !== undefined) this.#sayIsSaved(note.id);
   }
 
-  async #try(note: OpenNote): Promise<string | undefined> {
+  async #try(note: OpenNote, insists = false): Promise<string | undefined> {
     clearTimeout(note.timer);
     note.waitsSince = undefined;
-    const problem = await note.turns.next(() => this.#save(note)).catch(failureText);
+    const problem = await note.turns.next(() => this.#save(note, insists)).catch(failureText);
     if (this.#open.get(note.id) !== note) return undefined;
     note.problem = problem;
     const tab = this.#tabOf(note.id);
@@ -240,18 +243,19 @@ export class Notes implements OtherTexts {
     note.timer = setTimeout(() => void this.#saveAgain(note), delay);
   }
 
-  async #save(note: OpenNote): Promise<string | undefined> {
+  async #save(note: OpenNote, insists: boolean): Promise<string | undefined> {
     while (note.isWaiting) {
       const body = note.text;
-      const answer = await tarvik.notes.save(note.id, body, note.updated);
+      const kept = await tarvik.notes.save(note.id, body, note.updated);
       // Deleted here while it was on its way.
       if (this.#open.get(note.id) !== note) return undefined;
-      if (!answer) return 'That note no longer exists, so the edit was not saved.';
+      if (!kept && !insists) return 'That note no longer exists, so the edit was not saved.';
       note.problem = undefined;
-      if ('body' in answer) {
-        await this.#takeIn(note, answer);
+      if (kept && 'body' in kept) {
+        await this.#takeIn(note, kept);
         continue;
       }
+      const answer = kept ?? (await tarvik.notes.create(body, note.id));
       note.body = body;
       note.updated = answer.updated;
       this.#list(answer);
@@ -278,7 +282,7 @@ export class Notes implements OtherTexts {
 
   async #saveForKey(tab: DocumentTab): Promise<void> {
     const id = tab.id.slice(PREFIX.length);
-    if (await this.save(id)) this.#sayIsSaved(id);
+    if (await this.save(id, true)) this.#sayIsSaved(id);
   }
 
   #sayIsSaved(id: string): void {

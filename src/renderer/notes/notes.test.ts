@@ -29,7 +29,7 @@ class Kept {
   bridge = {
     list: () => this.#answer(() => this.notes)(),
     read: (id: string) => this.#answer(() => this.find(id))(),
-    create: (body: string) => this.#answer(() => this.write(`new${this.clock}`, body))(),
+    create: (body: string, id = `new${this.clock}`) => this.#answer(() => this.write(id, body))(),
     save: (id: string, body: string, over: number) =>
       this.#answer(() => {
         const note = this.find(id);
@@ -164,6 +164,18 @@ test('a deleted note is gone everywhere, and nothing is written after it', async
   await vi.runAllTimersAsync();
   expect(kept.notes).toEqual([]);
   expect([note.tab(), app.sections.heldAnywhere('note:a'), noteTexts.size]).toEqual([null, false, 0]);
+
+  // Deleted in another window, it is kept for whoever types here, and comes back when they say so.
+  kept.write('b', 'one');
+  const typed = await open('b');
+  kept.notes = [];
+  typed.put('two');
+  await vi.advanceTimersByTimeAsync(6_000);
+  expect([kept.notes, typed.tab()!.dirty]).toEqual([[], true]);
+  const { save } = app.sections.owners.get('file')!.question!(['note:b'])!;
+  await Promise.all([save!(), vi.advanceTimersByTimeAsync(100)]);
+  expect([kept.find('b')!.body, typed.tab()!.dirty, app.notes.all[0]!.id]).toEqual(['two', false, 'b']);
+  kept.notes = [];
 
   await open('gone');
   expect(app.documents.documentOf('note:gone')).toMatchObject({ name: 'Note', error: 'This note was deleted.' });
