@@ -11,7 +11,7 @@ const READ_TO_WRITE = 15_000;
 /** From a write until it is heard of here, on a busy machine. */
 const NEWS = 2_000;
 /** Of a large file fewer earlier texts are kept: so many letters in all. */
-const REMEMBERED = 16_000_000;
+const REMEMBERED = 8_000_000;
 /** From so many bytes on only what was added to a file is read, where that is all that happened to it. */
 const LARGE = 100_000;
 /** After that it is left alone for so many times as long as it took: a log is written many times a second. */

@@ -1,5 +1,5 @@
 /** Whether somebody who wrote a file had read what was saved there before. */
-import { lineChanges } from './line-changes.ts';
+import { type LineChange, lineChanges } from './line-changes.ts';
 
 /** Words and signs; what only the layout of code asks for is none. */
 const WORDS = /[\p{L}\p{N}_$]+|[^\s\p{L}\p{N}_$;,()'"`]/gu;
@@ -10,16 +10,52 @@ const ALL_SIGNS = /[\p{L}\p{N}_$]+|[^\s\p{L}\p{N}_$]/gu;
  * out, for a formatter leaves no line as it was typed. A change that brought none is judged by what the text is nearer to.
  */
 export function isUnseen(before: string, after: string, text: string): boolean {
-  const [old, mine, theirs] = [before, after, text].map((one) => one.match(WORDS) ?? []);
+  const [old, mine, theirs] = [before, after, text].map((one) => one.split('\n'));
+  const since = lineChanges(mine!, theirs!);
+  let hasWords = false;
   let shift = 0;
-  const added = lineChanges(old!, mine!).flatMap(({ start, end, lines }) => {
+  for (const { start, end, lines } of lineChanges(old!, mine!)) {
+    const from = start + shift;
+    shift += lines.length - (end - start);
+    const added = newIn(wordsOf(old!.slice(start, end)), wordsOf(lines));
+    hasWords ||= added.length > 0;
+    const [here, there, place] = around(mine!, theirs!, since, from, from + lines.length);
+    if (added.length === 0 || here.length === 0) continue;
+    const ahead = wordsOf(mine!.slice(place, from)).length;
+    const gone = lineChanges(wordsOf(here), wordsOf(there)).filter(({ start, end }) => end > start);
+    if (added.some(({ from, to }) => gone.some(({ start, end }) => start < to + ahead && end > from + ahead)))
+      return true;
+  }
+  return !hasWords && isNearer(before, after, text);
+}
+
+const wordsOf = (lines: string[]): string[] => lines.join('\n').match(WORDS) ?? [];
+
+/** Where words stand in a text that were not in the one before. */
+function newIn(before: string[], after: string[]): { from: number; to: number }[] {
+  let shift = 0;
+  return lineChanges(before, after).flatMap(({ start, end, lines }) => {
     const from = start + shift;
     shift += lines.length - (end - start);
     return lines.length > 0 ? [{ from, to: from + lines.length }] : [];
   });
-  if (added.length === 0) return isNearer(before, after, text);
-  const gone = lineChanges(mine!, theirs!).filter(({ start, end }) => end > start);
-  return added.some(({ from, to }) => gone.some(({ start, end }) => start < to && end > from));
+}
+
+/** Some lines with all around them that changed together with them, what stands there in the other text, and where. */
+function around(
+  mine: string[],
+  theirs: string[],
+  since: LineChange[],
+  from: number,
+  to: number,
+): [string[], string[], number] {
+  const met = since.filter(({ start, end }) => start < to && end > from);
+  if (met.length === 0) return [[], [], from];
+  const [start, end] = [Math.min(from, met[0]!.start), Math.max(to, met.at(-1)!.end)];
+  const growth = (changes: LineChange[]) =>
+    changes.reduce((sum, { start, end, lines }) => sum + lines.length - (end - start), 0);
+  const there = start + growth(since.slice(0, since.indexOf(met[0]!)));
+  return [mine.slice(start, end), theirs.slice(there, there + end - start + growth(met)), start];
 }
 
 /** In words, else in signs, else in lines. */
