@@ -16,6 +16,8 @@ const ARROW_DOWN = '\x1b[B';
 const ARROW_MS = 60;
 const POINTER_MS = 80;
 const POINTER_LOOKS = 6;
+/** After that an Enter was lost, and the question can be answered again. */
+const ANSWERED_MS = 5_000;
 
 /** How long a message waits for its agent to be ready. */
 export const HAND_OFF_MS = 120_000;
@@ -110,7 +112,18 @@ export class AgentTyping {
     }
     tarvik.terminal.write(id, ENTER);
     this.screens.readIn(300);
+    await this.#untilAnswered(id, asked);
     return { ok: true };
+  }
+
+  /** A busy agent goes on showing what was answered: one more Enter would approve whatever it asks next. */
+  async #untilAnswered(id: string, asked: AgentQuestion): Promise<void> {
+    const patience = Date.now() + ANSWERED_MS;
+    while (Date.now() < patience && this.#lives(id)) {
+      await pause(POINTER_MS);
+      const now = await this.questionIn(id);
+      if (!now || !sameQuestion(now, asked)) return;
+    }
   }
 
   async #arrivesAt(id: string, asked: AgentQuestion, index: number): Promise<boolean> {

@@ -56,6 +56,24 @@ test.concurrent.each([
   expect(agent.heard('chose')).toEqual([chosen]);
 });
 
+test.concurrent(
+  'a second click, while a busy agent still shows what was answered, does not answer its next question',
+  async () => {
+    const { id, agent, app, ask, says } = await withAgent();
+    const question = await ask('ask Run it? Yes / No');
+    const pressed: string[] = [];
+    agents.set(id, { ...agent, write: (key: string) => pressed.push(key) });
+    const answer = app.agentTyping.deliverAnswer(id, question, 0);
+    await vi.waitFor(() => expect(pressed).toEqual(['\r']));
+    await new Promise((resolve) => setTimeout(resolve));
+    expect(await app.agentTyping.deliverAnswer(id, question, 0)).toMatchObject({ ok: false });
+    agent.write('\r');
+    await says('You chose Yes');
+    expect(await answer).toEqual({ ok: true });
+    expect(pressed).toEqual(['\r']);
+  },
+);
+
 test.concurrent('nothing is pressed on another question, nor when the pointer does not get there', async () => {
   const { id, agent, app, ask } = await withAgent({ stuck: true });
   const question = await ask('ask Run it? Yes / No');

@@ -63,7 +63,7 @@ export class Moves {
     private recentFolders: RecentFolders,
   ) {
     worktrees.missed.add(() => void this.#leaveGone());
-    agents.visited.add((folder) => this.#goToCheckout(folder));
+    agents.visited.add((folder) => this.#goToWork(folder));
     conversations.abandoned.add((root) => root === sections.activeRoot && this.#fill(root));
   }
 
@@ -165,14 +165,13 @@ export class Moves {
   }
 
   /** Moves to the checkout that holds a folder, unless the window stands there. */
-  async #goToCheckout(folder: string): Promise<void> {
-    const groups = this.worktrees.projectRows;
-    const row = deepest(
-      groups.flatMap(({ rows }) => rows),
-      folder,
+  /** To the checkout, or the project without any, that holds a folder. */
+  async #goToWork(folder: string): Promise<void> {
+    const places = this.worktrees.projectRows.flatMap(({ entry, rows }) =>
+      (rows.length > 0 ? rows : [null]).map((row) => ({ path: row?.path ?? entry.path, entry, row })),
     );
-    const group = groups.find(({ rows }) => row && rows.includes(row));
-    if (group && row && row.path !== this.folder.workspace?.rootPath) await this.openProject(group.entry, row);
+    const place = deepest(places, folder);
+    if (place && place.path !== this.folder.workspace?.rootPath) await this.openProject(place.entry, place.row);
     else this.panes.leaveChat();
   }
 

@@ -11,8 +11,9 @@ import { isShell } from '../../shared/terminals.ts';
 import type { Arrangement } from './arrangement.svelte.ts';
 import { shellsKeptAwake } from './kept-awake.ts';
 import type { NewWorktrees } from './new-worktrees.svelte.ts';
-import { type WorktreeStatus, worktreeStatus } from './worktree-status.ts';
-import type { Worktrees } from './worktrees.svelte.ts';
+import type { ProjectEntry } from './project-list.ts';
+import { type AgentStatus, agentStatus, type WorktreeStatus, worktreeStatus } from './worktree-status.ts';
+import type { OpenProject, Worktrees } from './worktrees.svelte.ts';
 
 /** Stands before the ids of what runs in a linked worktree; what runs elsewhere has nothing there. */
 const OF_A_WORKTREE = 'worktree:';
@@ -21,8 +22,8 @@ export class Overview {
   /** Something happens, or has been said unseen, in a checkout of any open project. */
   readonly busy = $derived.by(() => this.worktrees.projectRows.some(({ rows }) => this.isBusy(rows)));
 
-  /** An agent in any open project waits for an answer. */
-  readonly asks = $derived.by(() => this.worktrees.projectRows.some(({ rows }) => this.isAsking(rows)));
+  /** An agent waits for an answer, wherever it works. */
+  readonly asks = $derived.by(() => this.terminals.withAgents.some(({ screen }) => screen?.question));
 
   constructor(
     private folder: Folder,
@@ -60,6 +61,15 @@ export class Overview {
     });
   }
 
+  /** What the agents of a project say that has no checkouts; null where none runs. */
+  agentStatusIn({ path }: ProjectEntry): AgentStatus | null {
+    if (this.terminals.agentsOn({ path }).length === 0) return null;
+    return agentStatus({
+      screen: this.screens.agentScreenIn({ path })?.screen,
+      subagents: this.subagents.subagentsIn({ path }).length,
+    });
+  }
+
   /**
    * What runs in a checkout beside its agents, by name: a server that is left there unseen answers the page of another
    * checkout.
@@ -84,8 +94,9 @@ export class Overview {
     () => this.folder.target?.row ?? this.newWorktrees.chosen ?? this.worktrees.activeWorktree?.path ?? null,
   );
 
-  isAsking(rows: WorktreeRow[]): boolean {
-    return rows.some((row) => this.terminals.agentsOn(row).some(({ screen }) => screen?.question));
+  isAsking({ entry, rows }: OpenProject): boolean {
+    const places = rows.length > 0 ? rows : [entry];
+    return places.some((place) => this.terminals.agentsOn(place).some(({ screen }) => screen?.question));
   }
 
   isBusy(rows: WorktreeRow[]): boolean {

@@ -85,6 +85,19 @@ describe('several projects', () => {
     }
   });
 
+  test('an agent in a folder without checkouts is seen from elsewhere when it asks, and met in that folder', async () => {
+    const app = newApp({ openFolder }, [{ id: 't', title: '', cwd: '/code/notes' }]);
+    for (const folder of ['/code/notes', '/code/a']) await app.moves.openFolder(folder);
+    const shell = app.terminals.shell('t')!;
+    shell.agent = 'codex';
+    expect(app.overview.asks).toBe(false);
+    shell.shows({ question: { body: ['Go on?'], choices: [], selected: 0 } }, false);
+    const notes = app.worktrees.projectRows.find(({ entry }) => entry.path === '/code/notes')!;
+    expect([app.overview.asks, app.overview.agentStatusIn(notes.entry)?.label]).toEqual([true, 'asks you']);
+    await app.agents.revealAgentShell('t');
+    expect([app.folder.workspace?.rootPath, tabs(app, '/code/notes')]).toEqual(['/code/notes', ['t']]);
+  });
+
   test('a repository inside the folder of another one keeps its own checkouts', async () => {
     const row = (path: string) => ({ path, name: 'main', branch: 'main', main: true, active: true });
     let here = '';

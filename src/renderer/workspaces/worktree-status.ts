@@ -9,6 +9,8 @@ export type WorktreeStatus = {
   tone: StatusTone;
 };
 
+export type AgentStatus = Pick<WorktreeStatus, 'label' | 'tone'>;
+
 export type WorkOnRow = {
   agents: string[];
   /** The screen of the agent that the row speaks of; absent until one was read. */
@@ -43,7 +45,7 @@ export function worktreeStatus(row: WorktreeRow, work: WorkOnRow): WorktreeStatu
   return { id: 'idle', label: 'clean', tone: 'quiet' };
 }
 
-function agentStatus({ screen, subagents }: WorkOnRow): Pick<WorktreeStatus, 'label' | 'tone'> {
+export function agentStatus({ screen, subagents }: Pick<WorkOnRow, 'screen' | 'subagents'>): AgentStatus {
   if (!screen) return { label: 'agent running', tone: 'busy' };
   if (screen.question) return { label: 'asks you', tone: 'warn' };
   if (screen.working) return { label: screen.working.trim().split(/\s/, 1)[0]!.toLowerCase(), tone: 'busy' };

@@ -437,8 +437,8 @@ function checkoutOf(rows: WorktreeRow[], folder: string, repository: string | nu
   return inside(folder, repository) && inside(repository, row.path) ? null : row;
 }
 
-export function deepest(rows: WorktreeRow[], directory: string): WorktreeRow | null {
+export function deepest<Place extends { path: string }>(rows: readonly Place[], directory: string): Place | null {
   return rows
     .filter((row) => inside(directory, row.path))
-    .reduce<WorktreeRow | null>((best, row) => (best && best.path.length >= row.path.length ? best : row), null);
+    .reduce<Place | null>((best, row) => (best && best.path.length >= row.path.length ? best : row), null);
 }
