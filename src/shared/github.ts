@@ -128,6 +128,8 @@ export type PullFile = {
   additions: number;
   deletions: number;
   patch: string | null;
+  /** Of its content: where there is no patch, only this tells that it has changed. */
+  sha: string;
 };
 export type PullDetail = Omit<PullRequest, 'repo' | 'comments'> & {
   repo: GitHubRepo;

@@ -35,6 +35,12 @@ export class OwnGitHub {
   /** What the sign-in by code answers, one after another; the last one stays. */
   codes: Fields[] = [];
   pulls: Fields[] = [];
+  /** The changed files of each pull request, by its number; a text stands for a page that is refused. */
+  files: Record<number, (Fields | string)[]> = {};
+  /** What was written by REST, and by whom. */
+  written: { route: string; login: string; body: Fields }[] = [];
+  /** What the next writes get instead: one after another. */
+  refusals: { status: number; answer: Fields }[] = [];
   /** A company's own, older one does not know of them. */
   hasStacks = true;
   /** Every request so far: "GET /user ada". */
@@ -104,6 +110,17 @@ export class OwnGitHub {
     const { emails, scopes, isStranger, ...user } = person;
     if (path === '/user') return void send(200, user, scopes === undefined ? {} : { 'X-OAuth-Scopes': scopes });
     if (path === '/user/emails') return void send(emails ? 200 : 403, emails ?? { message: 'Not for this token' });
+    const [, number, page] =
+      /^\/repos\/harbor-dev\/harbor\/pulls\/(\d+)\/files\?per_page=100&page=(\d)$/.exec(path) ?? [];
+    if (number) {
+      const rows = (this.files[Number(number)] ?? []).slice(100 * (Number(page) - 1)).slice(0, 100);
+      return void (typeof rows[0] === 'string' ? send(502, { message: rows[0] }) : send(200, rows));
+    }
+    if (path.startsWith('/repos/')) {
+      const refusal = this.refusals.shift();
+      this.written.push({ route: path, login: person.login, body: JSON.parse(body) as Fields });
+      return void (refusal ? send(refusal.status, refusal.answer) : send(201, {}));
+    }
     const { query, variables } = JSON.parse(body) as { query: string; variables: Fields };
     if (!this.hasStacks && query.includes('stackEntry'))
       return void send(200, { errors: [{ message: "Field 'stackEntry' doesn't exist on type 'PullRequest'" }] });
@@ -111,6 +128,8 @@ export class OwnGitHub {
       viewer: { login: person.login },
       search: this.#search,
       repository: isStranger ? null : this.#repository,
+      resolveReviewThread: this.#settle(true),
+      unresolveReviewThread: this.#settle(false),
     };
     send(200, await graphql({ schema, source: query, variableValues: variables, rootValue }));
   }
@@ -125,7 +144,20 @@ export class OwnGitHub {
     return { nodes: this.pulls.filter(isListed) };
   };
 
+  #settle = (isResolved: boolean) => (given: { input: { threadId: string } }) => {
+    const threads = this.pulls.flatMap((pull) => (pull['reviewThreads'] as { nodes: Fields[] }).nodes);
+    const thread = threads.find(({ id }) => id === given.input.threadId);
+    if (!thread) throw new Error('Could not resolve to a node.');
+    return { thread: Object.assign(thread, { isResolved }) };
+  };
+
   #repository = ({ owner, name }: Record<string, string>) => ({
+    pullRequest: (asked: { number: number }) =>
+      this.pulls.find(
+        (pull) =>
+          pull['number'] === asked.number &&
+          (pull['repository'] as { nameWithOwner: string }).nameWithOwner === `${owner}/${name}`,
+      ) ?? null,
     pullRequests: ({ headRefName }: { headRefName: string }) => ({
       nodes: this.pulls.filter(
         (pull) =>
@@ -186,12 +218,16 @@ export class OwnGitHub {
       lists: ['review-requested'],
       state: 'OPEN',
       isDraft: false,
+      body: '',
+      viewerDidAuthor: false,
+      reviewThreads: { nodes: [] },
       createdAt: new Date(Date.now() - 86_400_000).toISOString(),
       updatedAt: new Date(Date.now() - 7_200_000).toISOString(),
       repository: { nameWithOwner: 'harbor-dev/harbor' },
       author: person('mirasato'),
       headRefName: `feature/${number}`,
       headRefOid: '0'.repeat(40),
+      baseRefOid: 'b'.repeat(40),
       baseRefName: 'main',
       isCrossRepository: false,
       additions: 31,
@@ -210,3 +246,30 @@ export class OwnGitHub {
 }
 
 export const person = (login: string) => ({ __typename: 'User', login, avatarUrl: '' });
+
+/** A comment as GitHub gives it. Its id has no room in 32 bits, as those of today. */
+export const comment = (id: number, login: string, body: string, more: Fields = {}) => ({
+  id: `C${id}`,
+  fullDatabaseId: String(3_000_000_000 + id),
+  body,
+  createdAt: new Date(Date.now() - 3_600_000 + id).toISOString(),
+  url: '',
+  viewerDidAuthor: false,
+  diffHunk: '',
+  author: person(login),
+  ...more,
+});
+
+/** A thread on a line of a file. */
+export const thread = (id: string, path: string, line: number | null, comments: Fields[], more: Fields = {}) => ({
+  id,
+  path,
+  line,
+  startLine: null,
+  diffSide: 'RIGHT',
+  isResolved: false,
+  isOutdated: line === null,
+  viewerCanResolve: true,
+  comments: { nodes: comments },
+  ...more,
+});

@@ -41,11 +41,29 @@ export class GitHubApi {
   #agent: EnvHttpProxyAgent | undefined;
 
   get(token: string, route: string): Promise<ApiAnswer> {
-    const headers = { Accept: 'application/vnd.github+json', 'X-GitHub-Api-Version': '2022-11-28', ...bearer(token) };
-    return this.#ask(`${API}${route}`, { headers }, QUICK_MS);
+    return this.#rest(token, route, {}, QUICK_MS);
   }
 
-  query(token: string, query: string, variables: Record<string, string>): Promise<ApiAnswer> {
+  /** The same for what may take GitHub long to put together. */
+  read(token: string, route: string): Promise<ApiAnswer> {
+    return this.#rest(token, route, {}, QUERY_MS);
+  }
+
+  post(token: string, route: string, body: object): Promise<ApiAnswer> {
+    return this.#rest(token, route, { method: 'POST', body: JSON.stringify(body) }, QUERY_MS);
+  }
+
+  #rest(token: string, route: string, request: RequestInit, limit: number): Promise<ApiAnswer> {
+    const headers = {
+      Accept: 'application/vnd.github+json',
+      'X-GitHub-Api-Version': '2022-11-28',
+      ...(request.body ? { 'Content-Type': 'application/json' } : {}),
+      ...bearer(token),
+    };
+    return this.#ask(`${API}${route}`, { ...request, headers }, limit);
+  }
+
+  query(token: string, query: string, variables: Record<string, string | number>): Promise<ApiAnswer> {
     const headers = { 'Content-Type': 'application/json', ...bearer(token) };
     return this.#ask(
       `${API}/graphql`,
@@ -102,4 +120,17 @@ export function complaintOf({ body }: ApiAnswer, login: string): string | null {
   if (first['type'] === 'INSUFFICIENT_SCOPES')
     return `${login} needs to sign in again to grant Tarvik a permission GitHub now asks for. Use GitHub in Settings, Tools.`;
   return textIn(first['message']);
+}
+
+/** Why GitHub did not do what was asked, as it says itself; `failed` where it says nothing. */
+export function refusalOf({ status, body }: ApiAnswer, failed: string): string {
+  if (status === 401) return 'GitHub no longer accepts this sign-in. Sign in again.';
+  const message = textIn(body['message']);
+  if (status === 403) return message ?? 'GitHub refused that: this account may not write here.';
+  const entries = Array.isArray(body['errors']) ? body['errors'] : [];
+  const details = entries.map((entry) => {
+    const { message, field, code } = objectIn(entry);
+    return textIn(entry) ?? textIn(message) ?? (textIn(field) ? `${field}: ${code}` : null);
+  });
+  return [message, ...details].filter(Boolean).join('. ') || `${failed} (GitHub answered ${status}).`;
 }

@@ -5,6 +5,7 @@ import { BranchPulls } from './branch-pulls.ts';
 import { DeviceSignIn } from './device-sign-in.ts';
 import { GitHubApi } from './github-api.ts';
 import { PullRequests } from './pull-requests.ts';
+import { Reviews } from './reviews.ts';
 
 interface Surroundings {
   profile: string;
@@ -22,5 +23,6 @@ export function gitHub(surroundings: Surroundings) {
     signIn: new DeviceSignIn(api, accounts),
     pullRequests: new PullRequests(api, accounts),
     branchPulls: new BranchPulls(api, accounts),
+    reviews: new Reviews(api, accounts),
   };
 }

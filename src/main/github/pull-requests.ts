@@ -1,5 +1,5 @@
 import type { GitCheckout } from '../../core/core.ts';
-import type { PullRequest, PullRequestLists, PullReviewer } from '../../shared/github.ts';
+import type { PullRequest, PullRequestLists, PullReview, PullReviewer } from '../../shared/github.ts';
 import type { GitHubAccounts } from './accounts.ts';
 import { complaintOf, type GitHubApi, Unreachable } from './github-api.ts';
 import { nodesIn, numberIn, objectIn, personIn, type Reply, textIn } from './reply.ts';
@@ -11,6 +11,8 @@ const NONE: Lists = { reviewRequested: [], reviewed: [], authored: [] };
 const MOST = 30;
 /** Any of them lets a token see a team. */
 const TEAM_SCOPES = ['read:org', 'write:org', 'admin:org'];
+
+export const mayReadTeams = (scopes: readonly string[]): boolean => TEAM_SCOPES.some((scope) => scopes.includes(scope));
 
 /** The open pull requests that concern whoever is signed in. */
 export class PullRequests {
@@ -34,7 +36,7 @@ export class PullRequests {
     const failed = (error: string) => ({ ...empty, fetchedAt: 0, error });
 
     const { login, scopes } = held.account;
-    const teams = TEAM_SCOPES.some((scope) => scopes.includes(scope));
+    const teams = mayReadTeams(scopes);
     const place = repo && scope === 'repo' ? ` repo:${repo.owner}/${repo.name}` : '';
     const open = `is:pr is:open archived:false${place} sort:updated-desc`;
     try {
@@ -59,27 +61,30 @@ export class PullRequests {
 const search = (name: string) =>
   `${name}: search(query: $${name}, type: ISSUE, first: ${MOST}) { nodes { ... on PullRequest { ...row } } }`;
 
-/** A user's picture and a team's differ in type, and need names of their own. */
 const listsQuery = (teams: boolean) => `
   query ($reviewRequested: String!, $reviewed: String!, $authored: String!) {
     ${['reviewRequested', 'reviewed', 'authored'].map(search).join('\n')}
   }
   fragment row on PullRequest {
+    ${pullFields(teams, 6)}
+    comments { totalCount }
+  }`;
+
+/** What `pullRequestIn` reads. A user's picture and a team's differ in type, and need names of their own. */
+export const pullFields = (teams: boolean, labels: number) => `
     id number title url isDraft createdAt updatedAt
     repository { nameWithOwner }
     author { login avatarUrl(size: 48) }
     headRefName baseRefName isCrossRepository
     additions deletions changedFiles
-    comments { totalCount }
     reviewDecision mergeable
-    labels(first: 6) { nodes { name color } }
+    labels(first: ${labels}) { nodes { name color } }
     reviewRequests(first: 10) { nodes { requestedReviewer {
       ... on User { login avatarUrl(size: 48) }
       ${teams ? '... on Team { name teamAvatarUrl: avatarUrl(size: 48) }' : ''}
     } } }
     latestReviews(first: 10) { nodes { state author { login avatarUrl(size: 48) } } }
-    commits(last: 1) { nodes { commit { statusCheckRollup { state } } } }
-  }`;
+    commits(last: 1) { nodes { commit { statusCheckRollup { state } } } }`;
 
 function listsIn(data: Reply): Lists {
   const rows = (name: keyof Lists) => nodesIn(data[name]).flatMap((node) => pullRequestIn(node) ?? []);
@@ -92,7 +97,7 @@ function listsIn(data: Reply): Lists {
   };
 }
 
-const CHECKS: Record<string, PullRequest['checks']> = {
+export const CHECKS: Record<string, PullRequest['checks']> = {
   SUCCESS: 'success',
   FAILURE: 'failure',
   ERROR: 'failure',
@@ -104,7 +109,7 @@ const DECISIONS: Record<string, PullRequest['reviewDecision']> = {
   CHANGES_REQUESTED: 'changes_requested',
   REVIEW_REQUIRED: 'review_required',
 };
-const VERDICTS: Record<string, PullReviewer['state']> = {
+export const VERDICTS: Record<string, PullReview['state']> = {
   APPROVED: 'approved',
   CHANGES_REQUESTED: 'changes_requested',
   DISMISSED: 'dismissed',
@@ -116,7 +121,7 @@ const MERGEABLE: Record<string, PullRequest['mergeable']> = { MERGEABLE: 'mergea
 export const checksIn = (pull: Reply): string =>
   String(objectIn(objectIn(nodesIn(pull['commits'])[0]?.['commit'])['statusCheckRollup'])['state']);
 
-function pullRequestIn(node: Reply): PullRequest | null {
+export function pullRequestIn(node: Reply): PullRequest | null {
   const [id, number] = [textIn(node['id']), numberIn(node['number'])];
   // One that the token may not see comes as an empty object.
   if (id === null || number === null) return null;

@@ -1,0 +1,109 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, realpathSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { startProgram } from './harness.ts';
+import { comment, OwnGitHub, thread } from './own-github.ts';
+
+const REPO = { owner: 'harbor-dev', name: 'harbor' };
+const PATH = 'app/Berths.kt';
+const PATCH = '@@ -1,3 +1,4 @@\n class Berths {\n-  val all = 1\n+  val all = 2\n+  val free = 1\n }';
+
+/** A project of Ada's on GitHub, and its pull request 214 with one thread. */
+async function start() {
+  const own = await OwnGitHub.start();
+  onTestFinished(() => own.end());
+  own.people = {
+    ada1: { id: 7, login: 'ada', emails: [{ email: 'ada@harbor.test', verified: true }], scopes: 'repo' },
+  };
+  own.pull(214, 'Show free berths first', {
+    body: 'Who looks for a berth wants a *free* one.',
+    reviewThreads: { nodes: [thread('T1', PATH, 2, [comment(1, 'jolind', 'Why 2?')])] },
+  });
+  own.files[214] = [{ filename: PATH, status: 'modified', additions: 2, deletions: 1, patch: PATCH, sha: 'f1' }];
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-project-')));
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, stdio: 'pipe' });
+  git('init', '--quiet', '--initial-branch=main');
+  git('config', 'user.email', 'ada@harbor.test');
+  git('remote', 'add', 'origin', 'git@github.com:harbor-dev/harbor.git');
+  const env = { ...own.env, DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' };
+  const program = await startProgram({ folder, env });
+  const { page } = program;
+  await expect.poll(() => page.evaluate(async () => (await tarvik.github.state()).project)).not.toBe(null);
+  return { own, page, program };
+}
+
+test('a pull request is read whole and answered, and what GitHub refuses says why', async () => {
+  const { own, page } = await start();
+  const read = (number = 214) =>
+    page.evaluate(([repo, n]) => tarvik.github.pullDetail(repo, n), [REPO, number] as const);
+  expect(await read()).toEqual({ ok: false, error: 'Sign in to GitHub to read this pull request.' });
+  await page.evaluate(() => tarvik.github.addToken('ada1'));
+
+  expect(await read()).toMatchObject({
+    ok: true,
+    detail: {
+      title: 'Show free berths first',
+      viewerLogin: 'ada',
+      truncated: false,
+      files: [{ path: PATH, patch: PATCH }],
+      threads: [{ id: 'T1', line: 2, comments: [{ databaseId: 3_000_000_001, body: 'Why 2?' }] }],
+    },
+  });
+  expect(await read(9)).toEqual({
+    ok: false,
+    error: expect.stringMatching(
+      /^There is no pull request #9 in harbor-dev\/harbor, or this account cannot see it\.$/,
+    ),
+  });
+  const many = Array.from({ length: 301 }, (_, at) => ({ filename: `${at}.kt`, status: 'added' }));
+  for (const [files, shown, truncated] of [
+    [many.slice(0, 250), 250, false],
+    [many, 300, true],
+    [[...many.slice(0, 100), 'Bad gateway'], 100, true],
+  ] as const) {
+    own.files[214] = [...files];
+    const { detail } = await read();
+    expect([detail?.files.length, detail?.truncated]).toEqual([shown, truncated]);
+  }
+
+  own.refusals = [
+    { status: 422, answer: { message: 'Validation Failed', errors: [{ field: 'line', code: 'invalid' }] } },
+    { status: 500, answer: {} },
+  ];
+  const answers = await page.evaluate(async (repo) => {
+    const { github } = tarvik;
+    const held = { path: 'a b.kt', line: 2, side: 'RIGHT', body: 'Hm' } as const;
+    return [
+      await github.inlineComment(repo, 214, { ...held, commitId: 'abc' }),
+      await github.comment(repo, 214, 'Hello'),
+      await github.reply(repo, 214, 3_000_000_001, 'Because'),
+      await github.review(repo, 214, 'abc', { event: 'APPROVE', body: '', comments: [held] }),
+      await github.resolveThread('T1', true),
+      await github.resolveThread('T9', true),
+      await github.comment({ owner: '..', name: 'user' }, 1, 'Elsewhere'),
+    ];
+  }, REPO);
+  expect(answers).toEqual([
+    { ok: false, error: 'Validation Failed. line: invalid' },
+    { ok: false, error: 'The comment was not posted (GitHub answered 500).' },
+    { ok: true },
+    { ok: true },
+    { ok: true },
+    { ok: false, error: 'Could not resolve to a node.' },
+    { ok: false, error: 'That names no pull request on GitHub.' },
+  ]);
+  expect(own.written.map(({ route }) => route.replace('/repos/harbor-dev/harbor', ''))).toEqual([
+    '/pulls/214/comments',
+    '/issues/214/comments',
+    '/pulls/214/comments/3000000001/replies',
+    '/pulls/214/reviews',
+  ]);
+  expect(own.written[3]!.body).toEqual({
+    commit_id: 'abc',
+    event: 'APPROVE',
+    body: '',
+    comments: [{ path: 'a b.kt', line: 2, side: 'RIGHT', body: 'Hm' }],
+  });
+});
