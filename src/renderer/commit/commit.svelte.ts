@@ -339,6 +339,9 @@ export class Commit {
       const undone = await git.reset('soft', before!);
       if (undone.ok && draft.message.trim() === '') {
         Object.assign(draft, { message: written, lent, amended: amend ? Promise.resolve(before) : null });
+      } else if (undone.ok && (await draft.amended) !== before) {
+        // It was to amend the commit that has just gone.
+        draft.amended = null;
       }
       return undone;
     };

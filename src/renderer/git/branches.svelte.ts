@@ -3,12 +3,17 @@ import type { DeletedBranch } from '../../shared/git.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { OperationHistory, WayBack } from '../state/operation-history.svelte.ts';
+import type { Checkout } from './checkout.svelte.ts';
 import { closed, type GitActions } from './git-actions.svelte.ts';
 import type { Git } from './git.svelte.ts';
 import type { Reports } from './reports.svelte.ts';
 
 /** A whole hash leaves no room for anything beside it. */
 const shown = (ref: string) => (/^[0-9a-f]{40,}$/.test(ref) ? ref.slice(0, 7) : ref);
+
+/** What is checked out there, as last read: a branch, or a commit by its hash. */
+const standing = async ({ status, git }: Checkout): Promise<string | null> =>
+  status?.detached ? git.revParse('HEAD') : (status?.branch ?? null);
 
 export class Branches {
   constructor(
@@ -22,19 +27,23 @@ export class Branches {
 
   async checkout(ref: string): Promise<void> {
     const checkout = this.git.here;
-    const { git, status, root: folder } = checkout;
+    const { git, root: folder } = checkout;
     this.reports.clear();
-    const from = status?.detached ? await git.revParse('HEAD') : (status?.branch ?? null);
+    const from = await standing(checkout);
     if (!(await this.gitActions.run('Checkout', () => git.checkout(ref), undefined, true, checkout))) return;
     const landed = shown(checkout.status?.detached ? ref : (checkout.status?.branch ?? ref));
     this.notice.flash(this.folder.said(`Switched to ${landed}`, checkout.requests));
     const entry = { label: 'Checkout', detail: `${shown(from ?? '?')} → ${landed}`, folder };
     if (from === null) this.history.record({ ...entry, irreversible: 'the previous ref is unknown' });
     else {
-      const undo = async () =>
-        (await git.revParse(from)) === null
-          ? closed(`Checkout cannot be undone: ${shown(from)} is gone.`)
-          : this.gitActions.undo(() => git.checkout(from));
+      const to = await standing(checkout);
+      const undo = async () => {
+        await checkout.refresh();
+        const now = await standing(checkout);
+        if (now !== to) return closed(`Checkout cannot be undone any more: ${shown(now ?? '?')} is checked out by now.`);
+        if ((await git.revParse(from)) === null) return closed(`Checkout cannot be undone: ${shown(from)} is gone.`);
+        return this.gitActions.undo(() => git.checkout(from));
+      };
       this.history.record({ ...entry, undo });
     }
   }
@@ -45,7 +54,9 @@ export class Branches {
   }
 
   async create(name: string, checkout: boolean, startPoint?: string): Promise<boolean> {
-    const { git, requests, root: folder } = this.git.here;
+    const { here } = this.git;
+    const { git, requests, root: folder } = here;
+    const from = await standing(here);
     const create = () => git.createBranch(name, checkout, startPoint);
     if (!(await this.gitActions.run('Create branch', create, undefined, checkout))) return false;
     this.#settleFailure();
@@ -57,8 +68,12 @@ export class Branches {
       if (tip === null) return closed(`${name} is gone already.`);
       // Commits made there since then, in a terminal perhaps, would be on no branch.
       if (tip !== start) return closed(`${name} has commits of its own by now.`);
-      if (checkout) {
-        const left = await this.folder.changing(() => git.checkout('-'));
+      await here.refresh();
+      if ((await standing(here)) === name) {
+        if (from === null || (await git.revParse(from)) === null) {
+          return closed(`${name} cannot be left: ${shown(from ?? 'what was there before')} is gone.`);
+        }
+        const left = await this.folder.changing(() => git.checkout(from));
         if (!left.ok) return { ok: false, error: left.error || 'Could not leave the branch.' };
       }
       return this.gitActions.undo(() => git.deleteBranch(name, true));

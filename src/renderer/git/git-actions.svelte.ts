@@ -4,7 +4,7 @@ import { answered } from '../failure.ts';
 import type { Concerned, Folder } from '../state/folder.svelte.ts';
 import type { OperationHistory, WayBack } from '../state/operation-history.svelte.ts';
 import type { Checkout } from './checkout.svelte.ts';
-import { switchWarning } from './git-messages.ts';
+import { knownGitError, switchWarning } from './git-messages.ts';
 import type { Git } from './git.svelte.ts';
 import type { OfferedAction, Reports } from './reports.svelte.ts';
 
@@ -64,7 +64,7 @@ export class GitActions {
     const checkout = this.git.here;
     const undo = () => answered(() => this.folder.changing(action));
     const outcome: WayBack & { warning?: string } = await checkout.work.announcedLate('Undoing', undo);
-    if (!outcome.ok) return { ...outcome, error: outcome.error || 'git refused' };
+    if (!outcome.ok) return { ...outcome, error: knownGitError(outcome.error) ?? (outcome.error || 'git refused') };
     await checkout.refresh();
     this.#warn(outcome.warning, checkout);
     return { ok: true };

@@ -55,13 +55,17 @@ const PREAMBLE = [
 ];
 const LONGEST = 120;
 
+/** What git said, in words for the developer, where they are known. */
+export const knownGitError = (text: string, known = KNOWN): string | undefined =>
+  known.find(([said]) => said.test(text))?.[1];
+
 /** `running` is the action as the page names it while it goes on: "Pushing", "Commit". */
 export function shortGitError(error: string | undefined, running: string): string {
   const text = (error ?? '').trim();
   if (!text) return `${running} failed`;
   const isRemote = running.endsWith('ing');
-  const known = [...KNOWN, ...(isRemote ? KNOWN_OF_REMOTES : [])].find(([said]) => said.test(text));
-  if (known) return known[1];
+  const known = knownGitError(text, isRemote ? [...KNOWN, ...KNOWN_OF_REMOTES] : KNOWN);
+  if (known) return known;
   const lines = text.split('\n').map((line) => line.trim());
   const said = lines.filter((line) => line && !PREAMBLE.some((one) => one.test(line)));
   // The hooks of a commit print what they do before one of them refuses. What goes on ends in a commit, too.

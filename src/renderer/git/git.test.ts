@@ -216,34 +216,38 @@ test('what git refuses after the window has gone on names its project, and offer
   }
 });
 
-test('a new branch can be undone until it has commits of its own', async () => {
-  let tip = 'a';
-  const calls: unknown[] = [];
-  const note =
-    (name: string) =>
-    async (...args: unknown[]) => (calls.push([name, ...args]), { ok: true });
+test('a new branch is undone from where one stands, until it has commits of its own', async () => {
+  let here = 'main';
+  const tips: Record<string, string> = { main: 'a', other: 'a' };
   const git = {
-    status: async () => status(),
+    status: async () => status({ branch: here }),
     branches: async () => [],
     log: async () => [],
-    revParse: async () => tip,
-    createBranch: note('create'),
-    checkout: note('checkout'),
-    deleteBranch: note('delete'),
+    revParse: async (ref: string) => tips[ref.replace('refs/heads/', '')] ?? null,
+    createBranch: async (name: string) => ((tips[name] = 'a'), (here = name), { ok: true }),
+    checkout: async (ref: string) => ((here = ref), { ok: true }),
+    deleteBranch: async (name: string) => (delete tips[name], { ok: name !== here }),
   };
   const app = newApp({ git });
-  expect(await app.branches.create('topic', true, 'origin/main')).toBe(true);
-  tip = 'b';
-  await app.history.undo();
-  expect(app.notice.statusMessage).toBe('topic has commits of its own by now.');
-  tip = 'a';
-  await app.history.undo();
-  expect(app.notice.statusMessage).toBe('Undid create branch');
-  expect(calls).toEqual([
-    ['create', 'topic', true, 'origin/main'],
-    ['checkout', '-'],
-    ['delete', 'topic', true],
-  ]);
+  await app.git.here.refresh();
+  const undo = async () => {
+    await app.history.undo();
+    return [app.notice.statusMessage, here, ...Object.keys(tips).slice(2)];
+  };
+  await app.branches.create('one', true);
+  await app.branches.create('two', true, 'origin/main');
+  tips['two'] = 'b';
+  expect(await undo()).toEqual([expect.stringContaining('two has commits of its own by now.'), 'two', 'one', 'two']);
+  tips['two'] = 'a';
+  expect(await undo()).toEqual(['Undid create branch', 'one', 'one']);
+  expect(await undo()).toEqual(['Undid create branch', 'main']);
+
+  await app.branches.create('one', true);
+  await app.branches.checkout('main');
+  here = 'other';
+  // Somebody has gone on in a shell: neither step leads away from there.
+  expect(await undo()).toEqual([expect.stringContaining('other is checked out by now.'), 'other', 'one']);
+  expect(await undo()).toEqual(['Undid create branch', 'other']);
 });
 
 test('what is typed is saved before git writes, and what cannot be saved stops it', async () => {
