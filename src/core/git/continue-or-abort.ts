@@ -21,12 +21,13 @@ export async function continueOperation(repository: Repository): Promise<Outcome
 export async function abortOperation(repository: Repository, force = false): Promise<Outcome> {
   const operation = operationInProgress(repository);
   if (!operation) return NOTHING_OPEN;
-  return unlessLost(repository, operation, force, () => repository.change([operation, '--abort']));
+  const made = operation === 'rebase' && force !== true ? await madeMeanwhile(repository) : [];
+  return unlessLost(repository, operation, force, made, () => repository.change([operation, '--abort']));
 }
 
 /** Leaves out the commit that the rebase stopped at; force as for an abort. */
 export async function rebaseSkip(repository: Repository, force = false): Promise<Outcome> {
-  return unlessLost(repository, 'rebase', force, () => goOn(repository, ['rebase', '--skip']));
+  return unlessLost(repository, 'rebase', force, [], () => goOn(repository, ['rebase', '--skip']));
 }
 
 export const end = (operation: GitOperation, option: '--continue' | '--abort') => (repository: Repository) =>
@@ -42,16 +43,29 @@ async function unlessLost(
   repository: Repository,
   operation: GitOperation,
   force: boolean,
+  commits: string[],
   job: () => Promise<Outcome>,
 ): Promise<Outcome> {
   const files = force === true ? [] : await writtenMeanwhile(repository, operation);
-  const [first, ...others] = files;
+  const lost = [...files, ...commits];
+  const [first, ...others] = lost;
   if (first === undefined) return job();
   const more = others.length > 0 ? ` and ${others.length} more` : '';
   return {
     ok: false,
-    error: `this would throw away what was written meanwhile in ${first}${more}.\n\n${files.join('\n')}`,
+    error: `this would throw away what was written meanwhile in ${first}${more}.\n\n${lost.join('\n')}`,
   };
+}
+
+/** What a rebase did not put together by itself: commits with a settled conflict in them, and whole new ones. */
+async function madeMeanwhile(repository: Repository): Promise<string[]> {
+  const format = ['--walk-reflogs', '--no-show-signature', '--format=%gs', '--max-count=1000'];
+  const moves = (await repository.read(['log', ...format, 'HEAD', '--'])).split('\n');
+  const start = moves.findIndex((move) => /^rebase.*\(start\)/.test(move));
+  const subjects = moves
+    .slice(0, Math.max(0, start))
+    .map((move) => /^(rebase.*\(continue\)|commit.*?): (.*)/.exec(move));
+  return subjects.flatMap((subject) => (subject ? `"${subject[2]}"` : []));
 }
 
 /**

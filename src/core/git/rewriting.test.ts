@@ -331,6 +331,23 @@ test.each<[GitOperation, () => Promise<Outcome>]>([
   expect(scratch.everything()).toEqual(before);
 });
 
+test('an aborted rebase does not take along the conflicts that were settled on the way, unless told to', async () => {
+  const scratch = scratchRepository();
+  history(scratch);
+  scratch.git('switch', '--quiet', 'topic');
+  scratch.commit('again', { a: 'again' });
+  scratch.commit('new', { b: 'new' });
+  git = await core.gitOpen(scratch.root);
+  expect(await git.gitRebase('main')).toEqual(refused(/CONFLICT/));
+  scratch.write('a', 'settled');
+  scratch.git('add', 'a');
+  expect(await git.gitContinueOperation()).toMatchObject({ ok: true });
+  expect((await git.gitStatus())!.conflicted).toHaveLength(1);
+  expect(await git.gitAbortOperation()).toEqual(refused(/written meanwhile in "topic a"\./));
+  expect(await git.gitAbortOperation(true)).toMatchObject({ ok: true });
+  expect(scratch.git('log', '-1', '--format=%s')).toBe('new');
+});
+
 test('neither an abort nor a skip takes along what was written after a rebase stopped without a conflict', async () => {
   const scratch = scratchRepository();
   history(scratch);

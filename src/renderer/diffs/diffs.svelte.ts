@@ -343,7 +343,8 @@ export class Diffs {
    */
   async #followMerges(): Promise<void> {
     const { here } = this.folder;
-    const merges = () => this.documents.tabs.filter(({ id, kind }) => kind === 'merge' && this.documents.documentOf(id));
+    const merges = () =>
+      this.documents.tabs.filter(({ id, kind }) => kind === 'merge' && this.documents.documentOf(id));
     for (const { id, path } of merges()) {
       const conflict = await here.git.conflict(path).catch(() => null);
       if (here !== this.folder.here) return;

@@ -40,7 +40,8 @@ export class Branches {
       const undo = async () => {
         await checkout.refresh();
         const now = await standing(checkout);
-        if (now !== to) return closed(`Checkout cannot be undone any more: ${shown(now ?? '?')} is checked out by now.`);
+        if (now !== to)
+          return closed(`Checkout cannot be undone any more: ${shown(now ?? '?')} is checked out by now.`);
         if ((await git.revParse(from)) === null) return closed(`Checkout cannot be undone: ${shown(from)} is gone.`);
         return this.gitActions.undo(() => git.checkout(from));
       };
