@@ -102,7 +102,9 @@ function versionIn(script: string, name: RegExp, versions: ReadonlyMap<string, s
   const value = script.slice(at.index + at[0].length, at.index + at[0].length + 200).split('\n', 1)[0]!;
   const block = /^\s*\{[^}]*?release\((\d+)\)/.exec(script.slice(at.index + at[0].length, at.index + 300));
   if (block) return block[1]!;
-  const written = /^(?:\.set)?\s*[=(]?\s*["']?(?:android-)?(\d+(?:\.\d+)*(?:-\w+)?)["']?\s*\)?\s*;?\s*$/.exec(value);
+  const written = /^(?:\.set)?\s*[=(]?\s*["']?(?:android-)?(\d+(?:\.\d+)*(?:-\w+)?)["']?\s*\)?\s*(?:[;}]|$)/.exec(
+    value,
+  );
   if (written) return written[1]!;
   const alias = /\bversions\.([\w.]+?)(?:\.get\(\)|\.toInt|\s|\)|$)/.exec(value)?.[1];
   return (alias && versions.get(alias)) ?? null;

@@ -137,7 +137,10 @@ test('a broken sdk.dir is named, and set once', async () => {
 test('a phone is enough, an Apple project needs a Mac, and a folder may be neither', async () => {
   devices = [{ providerId: 'android', physical: true } as DeviceInfo];
   const setup = open();
-  expect(said(await setup.check(project))).not.toContain('emulator');
+  write(join(project, 'core/build.gradle.kts'), 'plugins { id("com.android.library") }\nandroid { compileSdk = 34 }');
+  const report = said(await setup.check(project));
+  expect(report).toContain('Compiles against API 34, 35.');
+  expect(report).not.toContain('emulator');
   write(join(project, 'ios/Shop.xcodeproj/project.pbxproj'), 'SDKROOT = iphoneos;\nIPHONEOS_DEPLOYMENT_TARGET = 17.0;');
   expect(said(await setup.check(project))).toMatch(
     /Runs on iOS, from iOS 17\.0\.[^]*- Xcode runs on macOS only\. The developer has to install it\./,
