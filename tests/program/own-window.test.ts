@@ -12,6 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { Page } from '../../src/desktop/channels.ts';
 import { Desktop } from '../../src/desktop/desktop.ts';
 import { PageDriver } from '../../src/desktop/driver.ts';
 
@@ -241,6 +242,11 @@ test('a window is named as the program, stands where it stood, and outlives its 
     await closed;
     await reopen();
   };
+  // A small window beside it is closed last: the place of that one is not the main window's.
+  const beside = new Promise<Page>((resolve) => desktop.once('opened', resolve));
+  await desktop.sides.open(desktop.addressOf('index.html', { beside: '1' }), { width: 380, height: 500 });
+  await desktop.sides.close(await beside);
+  await until(() => expect(windows()).toHaveLength(1));
   await restart();
   // How far the frame moves it is the window manager's affair.
   await until(() => expect(geometry()).toMatch(/Position: 21\d,1[3-9]\d .*\n.*900x640/));

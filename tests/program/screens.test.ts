@@ -141,15 +141,18 @@ test.each(['with', 'without'])(
       tools.connect('emulator-5554', { avd: 'Tablet' });
       await tools.controlEmulator('emulator-5554');
     });
-    // What a browser without one answers.
-    if (card === 'without') {
-      await page.evaluate(() => {
-        const { getContext } = HTMLCanvasElement.prototype;
-        HTMLCanvasElement.prototype.getContext = function (this: HTMLCanvasElement, kind: string, ...rest: never[]) {
-          return kind === 'webgl' ? null : getContext.call(this, kind, ...rest);
-        } as typeof getContext;
-      });
-    }
+    // The browser of the tests only plays a card: here it says that it has one, or that there is none at all.
+    await page.evaluate((hasCard) => {
+      const { getContext } = HTMLCanvasElement.prototype;
+      const { getParameter } = WebGLRenderingContext.prototype;
+      const UNMASKED_RENDERER = 37446;
+      WebGLRenderingContext.prototype.getParameter = function (name) {
+        return name === UNMASKED_RENDERER ? 'A card' : getParameter.call(this, name);
+      };
+      HTMLCanvasElement.prototype.getContext = function (this: HTMLCanvasElement, kind: string, ...rest: never[]) {
+        return kind === 'webgl' && !hasCard ? null : getContext.call(this, kind, ...rest);
+      } as typeof getContext;
+    }, card === 'with');
     await page.locator('[data-device-toggle]').click();
     const screen = page.locator('.screen:visible');
     await screen.waitFor();
@@ -166,6 +169,8 @@ test.each(['with', 'without'])(
     };
     const first = await numberShown();
     await expect.poll(numberShown, { timeout: 30_000 }).not.toBe(first);
+    const isDrawnByCard = await screen.evaluate((canvas) => (canvas as HTMLCanvasElement).getContext('2d') === null);
+    expect(isDrawnByCard).toBe(card === 'with');
 
     const { x, y, width, height } = (await screen.boundingBox())!;
     await page.mouse.move(x + width / 2, y + height / 2);
