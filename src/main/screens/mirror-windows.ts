@@ -45,20 +45,26 @@ export class MirrorWindows {
   open(deviceId: string, name: string): void {
     const existing = this.#windows.get(deviceId);
     if (existing) return void this.desktop.sides.show(existing.address).catch(() => {});
-    const id = randomUUID();
-    const address = this.desktop.addressOf('mirror.html', { window: id, device: deviceId, name });
-    const window: MirrorWindow = { id, name, address, timer: undefined, fitted: null };
-    this.#windows.set(deviceId, window);
+    const window = this.#register(randomUUID(), deviceId, name);
     // Where no window opens, the screen would be nowhere.
     window.timer = setTimeout(() => {
       this.told.docked(deviceId);
       this.#forget(deviceId, window);
     }, OPEN_MS);
-    void this.desktop.sides.open(address, SIZE).catch((error) => console.error('A window did not open:', error));
+    void this.desktop.sides.open(window.address, SIZE).catch((error) => console.error('A window did not open:', error));
   }
 
-  /** A page has begun to talk: is it one of ours? */
+  #register(id: string, deviceId: string, name: string): MirrorWindow {
+    const address = this.desktop.addressOf('mirror.html', { window: id, device: deviceId, name });
+    const window: MirrorWindow = { id, name, address, timer: undefined, fitted: null };
+    this.#windows.set(deviceId, window);
+    return window;
+  }
+
+  /** A page has begun to talk: is it one of ours? It may have been loaded anew so slowly that it was given up. */
   arrived(page: Page): void {
+    const [id, deviceId, name] = ['window', 'device', 'name'].map((part) => page.query.get(part));
+    if (id && deviceId && !this.#windows.has(deviceId)) this.#register(id, deviceId, name || 'Device');
     clearTimeout(this.#of(page)?.window.timer);
   }
 
