@@ -34,3 +34,22 @@ test.each(['before', 'after'])('a path typed %s the first folder is listed is th
   expect(said).toEqual([{ list: ASK.folder }, { list: '/work/shop' }, { answer: ['/work/shop'] }]);
   await unmount(dialogs);
 });
+
+test('a name typed in the list leads to that folder, not to another that begins alike', async () => {
+  const line = { post: () => {}, receive: null } as unknown as Line;
+  const dialogs = mount(Dialogs, { target: document.body, props: { line } });
+  flushSync();
+  const entries = ['node', 'shop', 'site', 'store'].map((name) => ({ name, folder: true }));
+  for (const message of [
+    { question: { box: 'file', dark: true, ask: ASK } },
+    { listing: { ...listing(ASK.folder), entries } },
+  ]) {
+    line.receive!(message as ToDialogs);
+    flushSync();
+  }
+  const rows = [...document.querySelectorAll<HTMLElement>('[role=option]')];
+  rows[0]!.focus();
+  for (const key of 'sto') document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+  expect(document.activeElement).toBe(rows[3]);
+  await unmount(dialogs);
+});

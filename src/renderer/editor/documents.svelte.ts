@@ -9,7 +9,9 @@ import { noteUse } from '../panes/layout-tree.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
+import { Listeners } from '../state/listeners.ts';
 import { type DocumentTab, fileTab, type Reveal } from './documents.ts';
+import { takeUpText } from './kept-texts.ts';
 
 const RECENT_FILES = 30;
 
@@ -32,6 +34,9 @@ export type DocumentSource = {
 export class Documents {
   /** Subjects with documents of their own add theirs. */
   readonly kinds: DocumentSource[] = [{ prefix: '/', read: readFileTab }];
+
+  /** A file was opened with text that an earlier page could not save. */
+  readonly tookUp = new Listeners<[tab: DocumentTab]>();
 
   constructor(
     private folder: Folder,
@@ -107,7 +112,9 @@ export class Documents {
     const open = this.tabs.find((other) => other.id === id && other.root === tab?.root);
     if (!tab || (open && open !== before)) return open ?? null;
     this.tabs = [...this.tabs.filter((other) => other !== before), tab];
-    return this.tabs.at(-1)!;
+    const built = this.tabs.at(-1)!;
+    if (built.kind === 'file' && built.dirty) this.tookUp.tell(built);
+    return built;
   }
 
   forget(tab: DocumentTab): void {
@@ -138,5 +145,7 @@ export class Documents {
 
 async function readFileTab(path: string): Promise<DocumentTab> {
   const failed = (error: unknown) => ({ content: '', languageId: 'plaintext', error: failureText(error) });
-  return fileTab({ ...(await tarvik.readFile(path).catch(failed)), path });
+  const tab = fileTab({ ...(await tarvik.readFile(path).catch(failed)), path });
+  if (tab.kind === 'file') await takeUpText(tab);
+  return tab;
 }

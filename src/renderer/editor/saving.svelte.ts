@@ -20,6 +20,7 @@ import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
 import type { Documents } from './documents.svelte.ts';
 import type { DocumentTab } from './documents.ts';
 import { FileOnDisk, isUnsaved, standingText } from './file-on-disk.ts';
+import { forgetText, isKept, keepText } from './kept-texts.ts';
 import { type OpenText, openTexts } from './open-texts.ts';
 
 /** How long typing pauses before its text is copied out of the editor, and before the file is written. */
@@ -69,6 +70,10 @@ export class Saving {
     private documents: Documents,
   ) {
     folder.willChange.add((concerned) => this.#saveForChange(concerned));
+    documents.tookUp.add((tab) => {
+      this.notice.flash(`What was typed in ${tab.name} is back`);
+      this.#saveSoon(tab.id);
+    });
     // All of them: a link leads to a file that has another path, and one stamp costs next to nothing.
     folder.changed.add(() => this.reloadOpenFiles(null));
     sections.owners.set('file', {
@@ -137,6 +142,14 @@ export class Saving {
     tab.content = text;
     tab.dirty = text !== tab.baseline;
     if (!tab.dirty && tab.standing === 'undone') tab.standing = undefined;
+    this.#keep(tab);
+  }
+
+  /** The page may end at any moment, and takes along what is neither on disk nor on its way there. */
+  #keep(tab: DocumentTab): void {
+    if (tab.kind !== 'file' || tab.error !== undefined) return;
+    if (!tab.dirty || this.#givenUp) forgetText(tab.path);
+    else if (!this.#savesItself(tab) || isKept(tab.path)) keepText(tab);
   }
 
   flushBuffers(): void {
@@ -176,6 +189,7 @@ export class Saving {
     const isRefused = !outcome.ok && !('changed' in outcome) && !tab.standing;
     tab.unwritten = isRefused ? outcome.error || `${tab.name} could not be saved.` : undefined;
     if (isRefused) this.#saveSoon(tab.id, RETRY_DELAY);
+    this.#keep(tab);
     return outcome;
   }
 
@@ -269,6 +283,7 @@ export class Saving {
     if (lost.length === 0 || this.#givenUp) return true;
     const close = () => {
       this.#givenUp = true;
+      for (const { path } of lost) forgetText(path);
       tarvik.window.close();
     };
     const keep = () => tarvik.window.stay();
@@ -442,7 +457,9 @@ export class Saving {
       return this.documents.ensureTab(moved);
     }
     if (stop(this.#saveTimers, id)) this.#saveSoon(moved);
+    forgetText(id);
     Object.assign(tab, { id: moved, path: moved, name: nameOf(moved) });
+    this.#keep(tab);
     openTexts.get(id)?.moveTo(moved, tab.language);
     // The new name may be that of another language.
     const { languageId } = await tarvik.readFile(moved).catch(() => ({ languageId: tab.language }));
@@ -462,6 +479,7 @@ export class Saving {
     if (gone) {
       this.#files.delete(gone);
       this.documents.forget(gone);
+      if (gone.kind === 'file') forgetText(gone.path);
     }
     openTexts.get(id)?.close();
   }
@@ -494,6 +512,7 @@ export class Saving {
     const conflicts = await Promise.all(
       stamps.map((stamp, at) => isDue(open[at]!, stamp.exists) && this.#fileOf(open[at]!).look(stamp)),
     );
+    for (const tab of open) if (isOpen(tab)) this.#keep(tab);
     // What both wrote stands together only here.
     for (const tab of open) if (isOpen(tab) && isUnsaved(tab) && !this.#saveTimers.has(tab.id)) this.#saveSoon(tab.id);
     const names = open.filter((tab, at) => conflicts[at] && isOpen(tab)).map((tab) => tab.name);

@@ -455,6 +455,43 @@ test('a window with text that cannot be saved closes only after a yes', async ()
   expect(await second).toBe(true);
 });
 
+test.each([
+  ['the file is as it was', 'one\ntwo\n', 'one!\ntwo\n', undefined],
+  ['others wrote elsewhere in it', 'one\ntwo\nthree\n', 'one!\ntwo\nthree\n', undefined],
+  ['others wrote the same line', 'ONE\ntwo\n', 'one!\ntwo\n', 'conflict'],
+  ['it was deleted', null, 'one!\ntwo\n', 'deleted'],
+])('what could not be saved outlives the page when %s', async (_, meanwhile, text, standing) => {
+  const [a] = await open('/a');
+  writeOutside('/a', 'one\ntwo\n');
+  await later(10);
+  expect(a!.text()).toBe('one\ntwo\n');
+  disk.refuses = '/a';
+  app.saving.noteEdit('/a');
+  openTexts.get('/a')!.replace('one!\ntwo\n');
+  await later(1_100);
+  // The page ends without a word, and so does its editor.
+  openTexts.clear();
+  vi.clearAllTimers();
+  disk.refuses = null;
+  if (meanwhile === null) disk.files.delete('/a');
+  else disk.write('/a', meanwhile);
+  app = newApp(bridge);
+  void app.documents.openFile('/a');
+  await later(10);
+  const { content, standing: stands } = app.documents.documentOf('/a')!;
+  expect([content, stands]).toEqual([text, standing]);
+  await later(1_100);
+  expect(disk.files.get('/a')?.text ?? null).toBe(standing ? meanwhile : text);
+  // Once it is saved, or given up, it does not come back again.
+  void app.saving.saveOver(app.documents.documentOf('/a')!);
+  await later(10);
+  disk.write('/a', 'anew');
+  app = newApp(bridge);
+  void app.documents.openFile('/a');
+  await later(10);
+  expect(app.documents.documentOf('/a')!.content).toBe('anew');
+});
+
 test('a conflict settled in part goes with the window only after a yes, and a settled one does not open again', async () => {
   let conflictKind: string | undefined = 'both modified';
   app = newApp({ ...bridge, git: { conflict: async (path: string) => ({ path, merged: '<<<<<<<', conflictKind }) } });

@@ -213,13 +213,16 @@ function enter(place: Place, spared?: string): boolean {
   const { activeElement } = document;
   if (activeElement !== body && body.contains(activeElement) && canTake(activeElement as HTMLElement)) return true;
   const first = ['[data-keyboard]', 'textarea', 'input, [tabindex="0"], button'].flatMap((kind) =>
-    [...body.querySelectorAll<HTMLElement>(kind)].filter((element) => canTake(element)).slice(0, 1),
+    [...body.querySelectorAll<HTMLElement>(kind)].filter((element) => canTake(element) && !isSaid(element)).slice(0, 1),
   )[0];
   const target = spared && first?.closest(spared) ? undefined : first;
   (target ?? body).focus({ preventScroll: true });
   if (target instanceof HTMLInputElement) target.select();
   return target !== undefined && document.activeElement === target;
 }
+
+/** What a line of news offers may be there before the text below which it stands: nobody is to type into its button. */
+const isSaid = (element: HTMLElement): boolean => element.closest('[role="status"]') !== null;
 
 const canTake = (element: HTMLElement): boolean =>
   !element.matches(':disabled') &&
