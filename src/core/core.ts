@@ -4,6 +4,8 @@ import type { GitOperations } from './git/contract.ts';
 import { gitIn } from './git/git.ts';
 import { OpenFolder } from './git/open-folder.ts';
 import { askForPrograms, type ProgramConsent } from './git/repository-programs.ts';
+import type { LanguageCore } from './language/contract.ts';
+import { language } from './language/language.ts';
 import type { RunCore } from './runs/contract.ts';
 import { runs } from './runs/runs.ts';
 import type { SetupCore } from './setup/contract.ts';
@@ -19,7 +21,7 @@ import { worktrees, worktreesOf } from './worktrees/worktrees.ts';
 export interface GitCheckout extends GitOperations, WorktreeOperations {}
 
 /** All that the core does, as one flat list of operations. */
-export interface NativeCore extends FilesCore, WorktreesCore, TasksCore, RunCore, WorkspaceCore, SetupCore {
+export interface NativeCore extends FilesCore, LanguageCore, WorktreesCore, TasksCore, RunCore, WorkspaceCore, SetupCore {
   /** Without a folder, an object that finds nothing. */
   gitOpen(folder: string | null): Promise<GitCheckout>;
   /** Who says which programs may run that only a repository's own settings name; until then none may. */
@@ -28,6 +30,7 @@ export interface NativeCore extends FilesCore, WorktreesCore, TasksCore, RunCore
 
 export const core: NativeCore = {
   ...files,
+  ...language,
   ...worktrees,
   ...tasks,
   ...runs,

@@ -1,9 +1,11 @@
 import { join } from 'node:path';
 import type { Desktop } from '../desktop/desktop.ts';
 import { edit } from '../shared/channels/app.ts';
+import { language } from '../shared/channels/language.ts';
 import { runs } from '../shared/channels/runs.ts';
 import { BUILD_OWNER } from '../shared/tasks.ts';
 import { forgetRepository } from '../shared/git-config.ts';
+import { LANGUAGE_INTELLIGENCE } from '../shared/language.ts';
 import { registerChannels } from './channels/channels.ts';
 import { serveMedia } from './media/media-server.ts';
 import { applicationMenu } from './menu/application-menu.ts';
@@ -70,6 +72,7 @@ export async function start(desktop: Desktop, theme: Theme, login: Promise<void>
   startTelemetry(root);
   tasks.stream.pump();
   void serveAgents(root);
+  serveLanguages(root);
   void root.menuBar.start().catch((error) => console.warn('The agents have no status icon:', error));
   void proveItself(root);
 }
@@ -102,6 +105,29 @@ async function useTestFolder({ folderLists, native }: Root): Promise<void> {
   if (folder === undefined) return;
   await folderLists.begin(folder).catch(() => {});
   native().setRoots([folder]);
+}
+
+/** The program for one server may be named by the environment: "name=program". */
+function serveLanguages({ native, endings, push }: Root): void {
+  const [server, ...program] = (process.env['TARVIK_LSP_PROGRAM'] ?? '').split('=');
+  try {
+    if (server && program.length > 0) native().lspSetProgram(server, program.join('='), []);
+  } catch (error) {
+    console.error('TARVIK_LSP_PROGRAM was not usable:', error);
+  }
+  let isOver = !LANGUAGE_INTELLIGENCE;
+  const telling = (async () => {
+    while (!isOver) for (const event of (await native().lspNext(500)) ?? []) push(language.onEvent, event);
+  })();
+  endings.own(
+    'the language servers',
+    async () => {
+      isOver = true;
+      await telling.catch(() => {});
+      await native().lspStopAll();
+    },
+    4_000,
+  );
 }
 
 /** Agents reach whichever Tarvik came first; this one goes on without them. */

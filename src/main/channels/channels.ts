@@ -34,7 +34,7 @@ export function handlersOver(root: Root): Handlers<typeof everything> {
     files: fileHandlers(root),
     images: imageHandlers(root),
     update: updateHandlers(root),
-    language: languageHandlers(),
+    language: languageHandlers(root),
     daemons: daemonHandlers(root),
     clipboard: clipboardHandlers(root),
     terminal: terminalHandlers(root),

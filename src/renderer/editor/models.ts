@@ -11,6 +11,7 @@ import type { DocumentTab } from './documents.ts';
 import { indentationOf } from './indentation.ts';
 import { monaco } from './monaco.ts';
 import { type OpenText, openTexts } from './open-texts.ts';
+import { serveText } from './served-text.ts';
 import { tokenizeAtOnce } from './tokens.ts';
 import { editByOthers, followUndo } from './undo-stack.ts';
 
@@ -122,6 +123,7 @@ export function modelFor({ path, content, language }: Pick<DocumentTab, 'path' |
   let place = path;
   const watch = model.onDidChangeContent(() => app.saving.noteEdit(place));
   followUndo(model, (isTheirsUndone) => app.saving.noteUndo(place, isTheirsUndone));
+  const served = serveText(model, path);
   const text: OpenText = {
     read: () => fileText(model),
     replace: (text) => replaceText(model, text),
@@ -133,10 +135,13 @@ export function modelFor({ path, content, language }: Pick<DocumentTab, 'path' |
       openTexts.set(path, text);
       monaco.editor.setModelLanguage(model, language);
       markFile(path);
+      served.moveTo(path);
     },
+    saved: () => served.saved(),
     close() {
       openTexts.delete(place);
       watch.dispose();
+      served.close();
       model.dispose();
     },
   };

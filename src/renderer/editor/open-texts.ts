@@ -11,6 +11,8 @@ export interface OpenText {
   append(text: string): boolean;
   /** The file has another path now; the text and its undo stay. */
   moveTo(path: string, language: string): void;
+  /** The file holds it now. */
+  saved?(): void;
   close(): void;
 }
 

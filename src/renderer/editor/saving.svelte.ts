@@ -186,6 +186,7 @@ export class Saving {
   async #write(tab: DocumentTab, insists = false): Promise<Saved | Outcome> {
     stop(this.#saveTimers, tab.id);
     const outcome = await this.#fileOf(tab).save(insists);
+    if (outcome.ok) openTexts.get(tab.id)?.saved?.();
     const isRefused = !outcome.ok && !('changed' in outcome) && !tab.standing;
     tab.unwritten = isRefused ? outcome.error || `${tab.name} could not be saved.` : undefined;
     if (isRefused) this.#saveSoon(tab.id, RETRY_DELAY);

@@ -29,6 +29,7 @@ import { Remotes } from '../git/remotes.svelte.ts';
 import { Reports } from '../git/reports.svelte.ts';
 import { Sequencer } from '../git/sequencer.svelte.ts';
 import { GitHub } from '../github/github.svelte.ts';
+import { Languages } from '../language/languages.svelte.ts';
 import { Log } from '../log/log.svelte.ts';
 import { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import { Notes } from '../notes/notes.svelte.ts';
@@ -136,6 +137,7 @@ export class AppState extends Page {
     this.worktrees,
     this.documents,
   );
+  readonly languages = new Languages(this.notice, this.folder, this.documents, this.terminals);
   readonly mentions = new Mentions(this.folder, this.documents, this.terminals);
   readonly commands = new Commands(this.notice, this.worktrees, this.terminals);
   readonly agents = new Agents(this.notice, this.sections, this.panes, this.worktrees, this.terminals);

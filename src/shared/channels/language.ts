@@ -1,4 +1,4 @@
-import type { InstallChoice, LanguageServerStatus } from '../language.ts';
+import type { InstallChoice, LanguageEvent, LanguageServerStatus, TextChange } from '../language.ts';
 import { event, request } from './kinds.ts';
 
 /** Documents are named by their file path; only the main process knows what a language server calls them. */
@@ -8,9 +8,11 @@ export const language = {
   offerInstall: request<(name: string, command: string) => InstallChoice>('lsp:offerInstall'),
   didOpen: request<(languageId: string, filePath: string, version: number, text: string) => boolean>('lsp:didOpen'),
   didChange:
-    request<(languageId: string, filePath: string, version: number, changes: unknown[]) => boolean>('lsp:didChange'),
+    request<(languageId: string, filePath: string, version: number, changes: readonly TextChange[]) => boolean>(
+      'lsp:didChange',
+    ),
   didSave: request<(languageId: string, filePath: string) => boolean>('lsp:didSave'),
   didClose: request<(languageId: string, filePath: string) => boolean>('lsp:didClose'),
   request: request<(languageId: string, method: string, params: unknown) => unknown>('lsp:request'),
-  onEvent: event<(event: unknown) => void>('lsp:event'),
+  onEvent: event<(event: LanguageEvent) => void>('lsp:event'),
 };
