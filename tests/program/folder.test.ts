@@ -42,7 +42,7 @@ test('a folder opens, is searched, and shows what others do in it', async () => 
 
   const trash = (path: string) => page.evaluate((target) => tarvik.files.trash(target), path);
   expect(await trash(join(home, 'other'))).toEqual({ ok: false, error: 'That path is outside the open workspace.' });
-  expect(await trash(join(project, 'src/new.ts'))).toEqual({ ok: true });
+  expect(await trash(join(project, 'src/new.ts'))).toEqual({ ok: true, canRestore: true });
   expect([existsSync(join(project, 'src/new.ts')), existsSync(join(home, 'other'))]).toEqual([false, true]);
   expect(JSON.parse(readFileSync(join(profile, 'recent-folders.json'), 'utf8'))).toEqual([
     project,

@@ -87,10 +87,13 @@ printf '\\e[r\\e[?25h\\e[?1000l\\e[?1006l\\e[14;1H'; stty sane
 test('what runs in a shell is ended only after a yes that names it; one at its prompt just closes', async () => {
   const { page } = await withShell();
   await page.keyboard.type('vim -u NONE notes.txt\n');
-  await shows(page, 'notes.txt');
-  await page.keyboard.press('Control+F4');
+  // It says so itself; the line typed names the file too.
+  await shows(page, '"notes.txt"');
+  // A full-screen program has the keys to itself.
+  await page.locator('.tab .close').click();
   await page.getByText('Close the tab running vim?').waitFor();
   await page.keyboard.press('Escape');
+  await page.locator('.xterm-screen').click();
   await page.keyboard.type(':q\n');
   await expect.poll(async () => (await rows(page)).join('\n')).not.toContain('notes.txt"');
   await shows(page, PROMPT);
