@@ -50,7 +50,7 @@ export function logTools(host: LogToolsHost): Tools<'read_log'> {
         after > 0 && `after line ${after}`,
       ].filter(Boolean);
       const which = conditions.length > 0 ? ` ${conditions.join(', ')}` : '';
-      if (after > 0 && after + 1 < first) text.push(`Lines before ${first} are no longer kept.`);
+      if (after + 1 < first && (after > 0 || matched === 0)) text.push(`Lines before ${first} are no longer kept.`);
       text.push('');
       if (last === 0) text.push('Ledgra is empty.');
       else if (matched === 0) text.push(`No lines${which}.`);

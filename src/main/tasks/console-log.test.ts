@@ -27,6 +27,14 @@ test('an unfinished line without end costs little and is kept only in part', () 
   expect(log.tail({ count: 1 }).lines[0]!.text).toHaveLength(65_536);
 });
 
+test('of long lines fewer are kept', () => {
+  const log = new ConsoleLog(100_000);
+  for (let count = 0; count < 10; count += 1) log.write(`${'x'.repeat(2_000)}\n`.repeat(1_000));
+  const { first, last, matched } = log.tail({ count: 0 });
+  expect([last, matched]).toEqual([10_000, 10_001 - first]);
+  expect(first).toBeGreaterThan(1_000);
+});
+
 test('numbers count what fell off, and queries choose by number, text and priority', () => {
   const log = new ConsoleLog(4);
   log.write('one\ntwo\nthree\n');

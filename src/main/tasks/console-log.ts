@@ -3,6 +3,8 @@ import { atLeast } from './logcat.ts';
 
 const LONGEST_LINE = 2_000;
 const LONGEST_UNFINISHED = 65_536;
+/** Of long lines fewer are kept. */
+const MOST_CHARACTERS = 16 * 1024 * 1024;
 
 export interface LogQuery {
   /** How many of the matching lines to give, the newest ones. */
@@ -26,6 +28,7 @@ export interface LogTail {
 /** The plain lines of one console, numbered from 1 for as long as it lives. */
 export class ConsoleLog {
   #lines: string[] = [];
+  #characters = 0;
   #dropped = 0;
   #unfinished = '';
   /** The unfinished line was returned to its start: what follows, unless it ends the line, overwrites it. */
@@ -40,7 +43,7 @@ export class ConsoleLog {
 
   reset(): void {
     this.#lines = [];
-    this.#dropped = 0;
+    this.#dropped = this.#characters = 0;
     this.#unfinished = this.#escape = '';
     this.#returned = false;
   }
@@ -56,13 +59,19 @@ export class ConsoleLog {
         continue;
       }
       this.#continue(piece);
-      this.#lines.push(cut(this.#unfinished));
+      const line = cut(this.#unfinished);
+      this.#lines.push(line);
+      this.#characters += line.length;
       this.#unfinished = '';
       this.#returned = false;
     }
     this.#continue(last);
-    const excess = this.#lines.length - this.limit;
-    if (excess <= 0) return;
+    let excess = 0;
+    while (this.#lines.length - excess > this.limit || this.#characters > MOST_CHARACTERS) {
+      this.#characters -= this.#lines[excess]!.length;
+      excess += 1;
+    }
+    if (excess === 0) return;
     this.#lines.splice(0, excess);
     this.#dropped += excess;
   }

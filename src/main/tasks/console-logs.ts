@@ -1,7 +1,8 @@
 import { ConsoleLog } from './console-log.ts';
 import type { LogQuery, LogTail } from './console-log.ts';
 
-const MAX_LINES = 5_000;
+/** The reason of a failure may lie far above what a talkative program said since. */
+const MAX_LINES = 100_000;
 const NEVER_WRITTEN = new ConsoleLog(0);
 
 /** What every console said, for the agents, who read it without the page. A new run goes on in the same log. */
@@ -24,12 +25,16 @@ export class ConsoleLogs {
   /** Whether a line that matches is there, or comes within `ms`. */
   async waitForLine(console: string, query: LogQuery, ms: number): Promise<boolean> {
     const deadline = performance.now() + ms;
-    while (this.tail(console, { ...query, count: 0 }).matched === 0) {
+    let { after = 0 } = query;
+    for (;;) {
+      const { matched, last } = this.tail(console, { ...query, after, count: 0 });
+      if (matched > 0) return true;
+      // Of what was looked at only the newest line can still change.
+      after = Math.max(after, last - 1);
       const left = deadline - performance.now();
       if (left <= 0) return false;
       await this.nextWrite(console, left);
     }
-    return true;
   }
 
   nextWrite(console: string, ms: number): Promise<void> {

@@ -165,8 +165,8 @@ test('the log holds line for line what a program at its worst prints', async () 
     })();`,
   );
   await stream.run('worktree:worst:a', process.execPath, [script], { matchers: [] });
-  const { lines, last } = logs.tail('worktree:worst:tarvik:run', { count: 9_999 });
-  const flood = Array.from({ length: 4_995 }, (_, at) => `line ${55_005 + at}`);
+  const { lines, last } = logs.tail('worktree:worst:tarvik:run', { count: 99_999 });
+  const flood = Array.from({ length: 60_000 }, (_, at) => `line ${at}`);
   const end = ['100%', 'see the page now', 'bä\ufffd', 'no end', '[exited with code 0]'];
   expect(lines.map((line) => line.text)).toEqual([...flood, ...end]);
   expect(last).toBe(60_005);

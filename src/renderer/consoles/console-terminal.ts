@@ -14,6 +14,8 @@ import { LogLines } from './log-lines.ts';
 import { findPlaces } from './places.ts';
 
 const SCROLLBACK = 20_000;
+/** Text alone takes little room: the one line that matters may lie far above what the terminal can hold. */
+const KEPT_LINES = 200_000;
 /** A reset that waits its turn behind what was written before it. */
 const RESET = '\x1bc';
 
@@ -28,7 +30,7 @@ const LITTLE_PARSING = 64 * 1024;
 
 /** One console: a terminal without a program, that can show only the lines with a certain text. */
 export class ConsoleTerminal {
-  readonly lines = new LogLines(SCROLLBACK);
+  readonly lines = new LogLines(KEPT_LINES, SCROLLBACK);
   readonly search = newSearch();
   readonly terminal = new Terminal({
     ...TERMINAL_OPTIONS,

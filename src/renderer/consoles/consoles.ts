@@ -48,6 +48,11 @@ export function consoleMatches(id: string, filter: string, enough: number): bool
   return consoles.get(id)?.lines.matchesAtLeast(filter, enough) ?? false;
 }
 
+/** Whether any line contains a text, also one that has scrolled out of the terminal. */
+export function consoleHolds(id: string, text: string): boolean {
+  return consoles.get(id)?.lines.holds(text) ?? false;
+}
+
 /** Shows a console in a container; answers how to take it out again. */
 export function mountConsole(id: string, container: HTMLElement): () => void {
   return open(id).show(container);

@@ -28,6 +28,15 @@ test('the oldest lines go in one step, and the counts follow', () => {
   expect(log.counts).toEqual({ total: 2_000, visible: 1 });
 });
 
+test('a filter finds what the terminal has let go long ago, and without one only the newest lines are drawn', () => {
+  const log = new LogLines(10_000, 3);
+  log.feed(`token expired\n${'fine\n'.repeat(5_000)}`);
+  expect([log.holds('Token'), log.holds('nobody'), log.matchesAtLeast('token', 1)]).toEqual([true, false, false]);
+  expect(log.setFilter('token')).toBe('token expired\n');
+  expect(log.setFilter('')).toBe('fine\n'.repeat(3));
+  expect(log.counts).toEqual({ total: 5_001, visible: 5_001 });
+});
+
 test('the followed app stands out in its log, also under the name without its kind of build', () => {
   const log = new LogLines(100);
   const mark = (name: string) => `\x1b[1;38;2;133;160;236m${name}\x1b[0m`;

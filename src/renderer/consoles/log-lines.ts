@@ -7,6 +7,9 @@ const TRIM = 1_000;
 /** Of a longer line only this much is drawn again when the filter changes. */
 const LONGEST_LINE = 65_536;
 
+/** However many lines they are, more characters than these are kept only of what is drawn. */
+const MOST_CHARACTERS = 64 * 1024 * 1024;
+
 /** `plain` is what a filter compares; made when one first asks. */
 type Line = { text: string; plain: string | null };
 
@@ -19,8 +22,13 @@ export class LogLines {
   #names: string[] = [];
   #logcat = new LogcatLines();
   #visible = 0;
+  #characters = 0;
 
-  constructor(private limit: number) {}
+  /** @param drawn how many the terminal holds; a filter finds the older ones too */
+  constructor(
+    private limit: number,
+    private drawn = limit,
+  ) {}
 
   get filter(): string {
     return this.#filter;
@@ -51,6 +59,7 @@ export class LogLines {
       const app = announces && packageOf(line.text);
       if (app) this.#names = namesOf(app);
       this.#lines.push(line);
+      this.#characters += line.text.length;
       if (!this.#passes(line)) continue;
       this.#visible += 1;
       if (!asItIs) output += `${highlight(unshown, this.#names)}\n`;
@@ -74,23 +83,34 @@ export class LogLines {
     const shown = this.#lines.filter((line) => this.#passes(line));
     this.#visible = shown.length;
     this.#pendingShown = !this.#filter && this.#pending !== '' && !mayBeLogcat(this.#pending);
-    const output = shown.map((line) => `${highlight(line.text, this.#names)}\n`).join('');
+    const output = shown
+      .slice(-this.drawn)
+      .map((line) => `${highlight(line.text, this.#names)}\n`)
+      .join('');
     return this.#pendingShown ? output + this.#pending : output;
   }
 
   clear(): void {
     this.#lines = [];
+    this.#characters = 0;
     this.#pending = '';
     this.#pendingShown = false;
     this.#names = [];
     this.#visible = 0;
   }
 
-  /** Whether that many lines would pass another filter; the newest are looked at first. */
+  /** Whether any line would pass that filter, also one that the terminal has let go. */
+  holds(filter: string): boolean {
+    const needle = filter.toLowerCase();
+    return this.#lines.some((line) => contains(line, needle));
+  }
+
+  /** Whether that many of the lines that can be drawn would pass another filter; the newest are looked at first. */
   matchesAtLeast(filter: string, enough: number): boolean {
     const needle = filter.toLowerCase();
+    const oldest = Math.max(0, this.#lines.length - this.drawn);
     let found = 0;
-    for (let index = this.#lines.length - 1; index >= 0 && found < enough; index -= 1) {
+    for (let index = this.#lines.length - 1; index >= oldest && found < enough; index -= 1) {
       if (contains(this.#lines[index]!, needle)) found += 1;
     }
     return found >= enough;
@@ -101,8 +121,10 @@ export class LogLines {
   }
 
   #trim(): void {
-    if (this.#lines.length <= this.limit + TRIM) return;
-    const dropped = this.#lines.splice(0, this.#lines.length - this.limit);
+    const isHeavy = this.#characters > MOST_CHARACTERS && this.#lines.length > this.drawn + TRIM;
+    if (this.#lines.length <= this.limit + TRIM && !isHeavy) return;
+    const dropped = this.#lines.splice(0, this.#lines.length - (isHeavy ? this.drawn : this.limit));
+    for (const { text } of dropped) this.#characters -= text.length;
     this.#visible -= dropped.filter((line) => this.#passes(line)).length;
   }
 }
