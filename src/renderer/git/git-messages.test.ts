@@ -50,6 +50,10 @@ test.each([
 test.each([
   ['Warning: you are leaving 1 commit behind, not', '1 commit is on no branch now. Undo leads back there.'],
   ['Warning: you are leaving 12 commits behind', '12 commits are on no branch now. Undo leads back there.'],
+  [
+    "error: unable to unlink old 'a/b.txt': Operation not permitted\nSwitched to branch 'a'",
+    'The branch is switched, but a/b.txt could not be written and is as it was before.',
+  ],
   ["no\nSwitched to branch 'a'", 'The branch is switched, but a hook failed.'],
 ])('%j', (text, line) => expect(switchWarning(text)).toBe(line));
 

@@ -77,6 +77,8 @@ export function shortGitError(error: string | undefined, running: string): strin
 
 /** What `git checkout` has to say although it has switched. */
 export function switchWarning(text: string): string {
+  const kept = /^error: unable to .*'(.+)'/m.exec(text)?.[1];
+  if (kept !== undefined) return `The branch is switched, but ${kept} could not be written and is as it was before.`;
   const left = /you are leaving (\d+) commit/.exec(text)?.[1];
   if (left === undefined) return 'The branch is switched, but a hook failed.';
   return `${left === '1' ? '1 commit is' : `${left} commits are`} on no branch now. Undo leads back there.`;
