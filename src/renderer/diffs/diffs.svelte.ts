@@ -343,8 +343,9 @@ export class Diffs {
    */
   async #followMerges(): Promise<void> {
     const { here } = this.folder;
-    const merges = () =>
-      this.documents.tabs.filter(({ id, kind }) => kind === 'merge' && this.documents.documentOf(id));
+    // The same file may be in conflict in another checkout, too.
+    const isHere = (tab: DocumentTab) => this.documents.documentOf(tab.id) === tab;
+    const merges = () => this.documents.tabs.filter((tab) => tab.kind === 'merge' && isHere(tab));
     for (const { id, path } of merges()) {
       const conflict = await here.git.conflict(path).catch(() => null);
       if (here !== this.folder.here) return;
@@ -366,9 +367,10 @@ export class Diffs {
   }
 }
 
-/** Whether two conflicts are between the same versions. */
-const isSameChoice = (one: ConflictDocument, other: ConflictDocument): boolean =>
-  one.base === other.base && one.ours === other.ours && one.theirs === other.theirs;
+/** Whether a conflict is still between the same versions. While somebody settles it, git may answer with none. */
+const isSameChoice = ({ base, ours, theirs }: ConflictDocument, known: ConflictDocument): boolean =>
+  [base, ours, theirs].every((text) => !text) ||
+  (base === known.base && ours === known.ours && theirs === known.theirs);
 
 const document = (id: string, kind: DocumentTab['kind'], path: string): DocumentTab => ({
   ...{ id, kind, path, name: changeLabel(id), dirty: false },

@@ -532,6 +532,25 @@ test('a conflict that git goes on from elsewhere is followed, and gone once it i
   expect([app.documents.tabs[0]!.conflict!.theirs, app.reports.current?.detail]).toEqual(['two', 'half']);
 });
 
+test('what was chosen in a conflict stays while the same file is in conflict in another worktree', async () => {
+  const conflict = async (path: string) => {
+    return { path, merged: '<<<<<<<', theirs: app.folder.workspace!.rootPath, conflictKind: 'both modified' };
+  };
+  app = newApp({ ...bridge, git: { conflict } });
+  const openIn = async (rootPath: string) => {
+    app.folder.moveTo({ rootPath } as OpenedWorkspace);
+    void app.diffs.openMerge('a');
+    await later(10);
+    return app.documents.documentOf('merge:a')!;
+  };
+  const chosen = await openIn('/one');
+  app.diffs.editMerge('merge:a', 'half');
+  const other = await openIn('/two');
+  app.git.refreshed.tell(app.git.here);
+  await later(10);
+  expect([chosen.content, chosen.dirty, other.conflict!.theirs]).toEqual(['half', true, '/two']);
+});
+
 test('the next conflict is settled while git still reads what became of the last one', async () => {
   const settled: string[] = [];
   const git = {
