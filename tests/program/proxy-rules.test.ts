@@ -52,7 +52,11 @@ test('an answer is copied, changed, and given to the app while the server is off
   await sheet.getByText('Matches 1 recorded request', { exact: true }).waitFor();
   await sheet.getByRole('group', { name: 'Body' }).locator('.view-line').first().click();
   await page.keyboard.press('ControlOrMeta+a');
-  await page.keyboard.insertText('42');
+  await page.keyboard.insertText('4');
+  // Whoever saves in between goes on where they are.
+  await page.keyboard.press('ControlOrMeta+s');
+  await expect.poll(() => sheet.getByText('Not saved').count()).toBe(0);
+  await page.keyboard.type('2');
 
   // An agent's rule comes in between; neither undoes the other, and what is typed stays.
   const added: ProxyRule = {
@@ -121,7 +125,7 @@ test('a request is held over a form being typed, changed and let go, and the for
   await page.keyboard.press('ControlOrMeta+Enter');
   await editor.getByText('Held before the device got it').waitFor();
   // Left alone, the long number goes on as it came.
-  await editor.getByRole('button', { name: 'Continue' }).click();
+  await editor.getByRole('button', { name: 'Continue' }).press('Enter');
   expect(await answer(id)).toBe('200 {"id": 12345678901234567890, "saw": "POST {\\"a\\":1}"}');
   expect((await detail(id)).summary.url).toBe(`${base}/other`);
   await page.getByRole('button', { name: 'Continue all' }).click();

@@ -22,7 +22,8 @@ export type ComposeDraft = {
 };
 
 type Side = 'request' | 'response';
-export type Held = { id: number; side: Side; draft: ComposeDraft; filled: string };
+/** `filled` is the draft as it came. */
+export type Held = { id: number; side: Side; draft: ComposeDraft; filled: ComposeDraft };
 
 const emptyDraft = (): ComposeDraft => ({
   method: 'GET',
@@ -102,15 +103,16 @@ export class Composer {
     const type = source && headerValue(source.headers, 'content-type');
     // The text shown is no longer encoded.
     const encoding = side === 'response' && source?.text != null ? ['content-encoding'] : [];
-    const draft: ComposeDraft = $state({
+    const filled: ComposeDraft = {
       method: summary.method,
       url: summary.url,
       status: summary.status ?? 200,
       headers: without(source, 'content-length', 'transfer-encoding', ...encoding),
       body: prettyBody(text, bodyLanguage(type, text)),
       binary: isBinary(source),
-    });
-    const held = { id: summary.id, side, draft, filled: draft.body };
+    };
+    const draft = $state({ ...filled });
+    const held = { id: summary.id, side, draft, filled };
     this.#held.set(key, held);
     return held;
   }
@@ -165,9 +167,11 @@ export class Composer {
 }
 
 function edited({ side, draft, filled }: Held): ResumeAction {
+  const fields = Object.keys(filled) as (keyof ComposeDraft)[];
+  if (fields.every((field) => draft[field] === filled[field])) return { type: 'continue' };
   const headers = linePairs(draft.headers);
   // Left alone it goes on byte for byte, and not as it was laid out to be read.
-  const body = draft.binary || draft.body === filled ? null : draft.body;
+  const body = draft.binary || draft.body === filled.body ? null : draft.body;
   if (side === 'response') return { type: 'response', status: draft.status, headers, body };
   return { type: 'request', method: draft.method, url: draft.url.trim(), headers, body };
 }

@@ -14,8 +14,17 @@ export class RuleDraft {
   changes = 0;
 
   constructor(rule: ProxyRule) {
+    this.#read(rule);
+  }
+
+  #read(rule: ProxyRule): void {
     this.rule = structuredClone(rule);
     this.#readHeaders(rule.action);
+  }
+
+  /** The rule as it is stored now. Whoever has the caret in the form keeps it. */
+  follow(rule: ProxyRule): void {
+    if (JSON.stringify(this.finished()) !== JSON.stringify(rule)) this.#read(rule);
   }
 
   #readHeaders(action: RuleAction): void {

@@ -89,7 +89,9 @@ export class Rules {
   #load(): void {
     if (this.draft?.touched) this.#drafts.set(this.draft.rule.id, this.draft);
     const kept = this.#drafts.get(this.editingId ?? '');
-    this.draft = kept?.touched ? kept : this.editing && new RuleDraft(this.editing);
+    if (kept?.touched) this.draft = kept;
+    else if (this.editing && this.draft?.rule.id === this.editingId) this.draft.follow(this.editing);
+    else this.draft = this.editing && new RuleDraft(this.editing);
   }
 
   revert(): void {
