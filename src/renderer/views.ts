@@ -16,6 +16,7 @@ import NotesView from './notes/NotesView.svelte';
 import type { ToolView } from './docks/tool-windows.ts';
 import ProxyView from './proxy/ProxyView.svelte';
 import PullRequestsView from './github/PullRequestsView.svelte';
+import ReviewView from './reviews/ReviewView.svelte';
 import TasksView from './tasks/TasksView.svelte';
 import TerminalView from './terminals/TerminalView.svelte';
 import FileTree from './tree/FileTree.svelte';
@@ -35,6 +36,7 @@ export const tabViews: { file?: FileBody } & Partial<Record<Exclude<DocumentKind
   diff: ChangeBody,
   merge: ChangeBody,
   note: NoteBody,
+  review: ReviewView,
   terminal: TerminalView,
 };
 

@@ -107,3 +107,74 @@ test('a pull request is read whole and answered, and what GitHub refuses says wh
     comments: [{ path: 'a b.kt', line: 2, side: 'RIGHT', body: 'Hm' }],
   });
 });
+
+test('a review is written by keyboard, outlives a reload and a push, and goes out whole or not at all', async () => {
+  const { own, page } = await start();
+  await page.evaluate(() => tarvik.github.addToken('ada1'));
+  await page.reload();
+  await page.locator('.branch-widget .widget').click();
+  await page.getByRole('menuitem', { name: 'Pull Requests' }).click();
+  await page.getByText('Show free berths first').click();
+  await page.getByRole('button', { name: 'Review', exact: true }).press('Enter');
+
+  const lines = page.getByRole('group', { name: `Lines of ${PATH}` });
+  const field = (name: string | RegExp) => page.getByRole('textbox', { name });
+  const hasKeyboard = (of: ReturnType<typeof field>) =>
+    expect.poll(() => of.evaluate((element) => element === document.activeElement)).toBe(true);
+  await hasKeyboard(page.getByRole('button', { name: 'Conversation' }));
+  await page.getByLabel(`Mark ${PATH} as read`).waitFor();
+  await page.keyboard.press('ArrowDown');
+  await lines.getByText('Why 2?').waitFor();
+  await page.keyboard.press('Tab');
+  await page.keyboard.press('Space');
+  while (!(await lines.evaluate((element) => element === document.activeElement))) await page.keyboard.press('Tab');
+  for (const [steps, words] of [
+    [3, 'Two of <b>them</b>?'],
+    [1, 'Free of what?'],
+  ] as const) {
+    for (let step = 0; step < steps; step++) await page.keyboard.press('ArrowDown');
+    await page.keyboard.press('Enter');
+    await hasKeyboard(field(/^Comment on line/));
+    await page.keyboard.type(words);
+    await page.keyboard.press('Control+Enter');
+    await lines.getByText(words).waitFor();
+  }
+  await page.keyboard.press('ArrowUp');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Half a thought');
+  await page.reload();
+  await page.getByRole('navigation', { name: 'What changed' }).getByText('Berths.kt').click();
+  expect(await field('Comment on line 2').inputValue()).toBe('Half a thought');
+  await page.getByLabel(`Mark ${PATH} as read`).check();
+
+  // An agent pushes: one line has moved, the other is gone.
+  own.pulls[0]!['headRefOid'] = 'c'.repeat(40);
+  own.files[214] = [
+    { filename: PATH, status: 'modified', patch: '@@ -1,2 +1,4 @@\n class Berths {\n+\n+  val all = 2\n }' },
+  ];
+  await page.getByRole('button', { name: 'Refresh', exact: true }).click();
+  await page.getByText('1 file you had read changed, and is unread again.').waitFor();
+  expect(await page.getByLabel(`Mark ${PATH} as read`).isChecked()).toBe(false);
+  expect(await field('Comment on line 3').inputValue()).toBe('Half a thought');
+  await page.getByRole('button', { name: 'Finish review' }).click();
+  await page.getByText('1 line comment stays behind').waitFor();
+  const approve = page.getByRole('button', { name: 'Approve' });
+  expect(await approve.isDisabled()).toBe(true);
+  await page.getByRole('button', { name: 'Go on with these' }).click();
+
+  const talk = field(/^Say something/);
+  await talk.fill('Thank you');
+  own.refusals = [{ status: 422, answer: { message: 'Validation Failed' } }];
+  await approve.click();
+  await page.getByText('Validation Failed').waitFor();
+  expect(await talk.inputValue()).toBe('Thank you');
+  own.before = async (request) => {
+    if (request.startsWith('POST /repos')) await talk.fill('Thank you, and');
+  };
+  await approve.click();
+  await page.getByText('waiting to go out').waitFor({ state: 'detached' });
+  expect(await field('Comment on this pull request').inputValue()).toBe('Thank you, and');
+  const comments = [{ path: PATH, line: 3, side: 'RIGHT', body: 'Two of <b>them</b>?' }];
+  const sent = { commit_id: 'c'.repeat(40), event: 'APPROVE', body: 'Thank you', comments };
+  expect(own.written.map(({ body }) => body)).toEqual([sent, sent]);
+});

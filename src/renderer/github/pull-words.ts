@@ -5,7 +5,7 @@ import type { PullRequest, PullReviewer } from '../../shared/github.ts';
 
 type Word = { text: string; tone: Tone };
 
-const DECISIONS: Record<NonNullable<PullRequest['reviewDecision']>, Word> = {
+export const DECISIONS: Record<NonNullable<PullRequest['reviewDecision']>, Word> = {
   approved: { text: 'Approved', tone: 'ok' },
   changes_requested: { text: 'Changes requested', tone: 'danger' },
   review_required: { text: 'Review required', tone: 'warn' },

@@ -36,6 +36,7 @@ import { Notes } from '../notes/notes.svelte.ts';
 import { Panes } from '../panes/panes.svelte.ts';
 import { Sections } from '../panes/sections.svelte.ts';
 import { Tabs } from '../panes/tabs.svelte.ts';
+import { Reviews } from '../reviews/reviews.svelte.ts';
 import { Composer } from '../proxy/composer.svelte.ts';
 import { ProxyDevices } from '../proxy/devices/proxy-devices.svelte.ts';
 import { ProxyStore } from '../proxy/proxy.svelte.ts';
@@ -111,6 +112,7 @@ export class AppState extends Page {
   readonly arrangement = new Arrangement();
   readonly worktrees = new Worktrees(this.notice, this.folder, this.sections, this.docks, this.arrangement);
   readonly documents = new Documents(this.folder, this.sections, this.panes, this.docks);
+  readonly reviews = new Reviews(this.notice, this.folder, this.github, this.panes, this.documents);
   readonly saving = new Saving(this.notice, this.folder, this.sections, this.git, this.worktrees, this.documents);
   readonly updates = new Updates(this.notice, this.saving);
   readonly blame = new Blame(this.notice, this.folder, this.git, this.documents, this.saving);

@@ -1,0 +1,43 @@
+/** What a review says of files and verdicts. */
+import type { ChangeStatus } from '../../shared/git.ts';
+import type { PullDetail, PullFile, PullReview } from '../../shared/github.ts';
+import type { Tone } from '../components/tones.ts';
+import { folderOf } from '../files/paths.ts';
+
+export const STATES: Record<PullDetail['state'] | 'draft', { text: string; tone: Tone }> = {
+  open: { text: 'Open', tone: 'ok' },
+  closed: { text: 'Closed', tone: 'danger' },
+  merged: { text: 'Merged', tone: 'merged' },
+  draft: { text: 'Draft', tone: 'quiet' },
+};
+
+export const FILES: Record<PullFile['status'], { text: string; status: ChangeStatus }> = {
+  added: { text: 'Added', status: 'added' },
+  removed: { text: 'Deleted', status: 'deleted' },
+  modified: { text: 'Modified', status: 'modified' },
+  renamed: { text: 'Renamed', status: 'renamed' },
+  copied: { text: 'Copied', status: 'copied' },
+  changed: { text: 'Changed', status: 'modified' },
+};
+
+export const VERDICTS: Record<PullReview['state'], string> = {
+  approved: 'approved these changes',
+  changes_requested: 'requested changes',
+  commented: 'reviewed',
+  dismissed: 'had a review dismissed',
+  pending: 'has a review in progress',
+};
+
+/** "1 comment", "2 comments". */
+export const counted = (count: number, word: string): string => `${count} ${word}${count === 1 ? '' : 's'}`;
+
+/** The folder of a path with its last slash, cut from its start, at a slash, until the whole path has room. */
+export function shortFolder(path: string, room: number): string {
+  const folder = folderOf(path);
+  if (folder === '') return '';
+  const parts = folder.split('/');
+  const name = path.length - folder.length;
+  let from = 0;
+  while (from < parts.length && parts.slice(from).join('/').length + name + (from > 0 ? 2 : 0) > room) from += 1;
+  return [...(from > 0 ? ['…'] : []), ...parts.slice(from), ''].join('/');
+}

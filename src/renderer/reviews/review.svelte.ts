@@ -1,0 +1,291 @@
+/**
+ * One pull request that is being reviewed: what GitHub says of it, what was read, and all that is written and not sent.
+ * It outlives its tab. Nothing that was typed goes before GitHub has it, and then only what was sent.
+ */
+import type { GitHubRepo, PullDetail, PullFile, PullThread, ReviewSubmission } from '../../shared/github.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import { locate } from '../comments/line-notes.ts';
+import { answered } from '../failure.ts';
+import { type Anchor, anchorKey, linesOn, parsePatchRows, type Place } from './patch.ts';
+import { reviewTabId } from './review-id.ts';
+import { isBlank, isNothing, keepWritten, type PendingComment, readWritten, type Written } from './written.ts';
+
+/** The names of the fields. */
+export const TALK = 'talk';
+export const lineField = (path: string): string => `line:${path}`;
+export const replyField = ({ id }: PullThread): string => `reply:${id}`;
+
+interface Surroundings {
+  /** The requests about the folder in which it was opened: they say who speaks. */
+  github: typeof tarvik.github;
+  /** GitHub has something new. */
+  sent(): void;
+  /** What is written could not be stored. */
+  notKept(): void;
+}
+
+export class Review {
+  readonly id: string;
+  /** As fetched last; a failure leaves it as it was. */
+  detail = $state.raw<PullDetail | null>(null);
+  loading = $state(false);
+  /** Why the last fetch failed. */
+  error = $state<string | null>(null);
+  /** The changed file on screen; null: the conversation. */
+  file = $state<string | null>(null);
+  /** Something is on its way to GitHub, or what came of it on the way back. */
+  busy = $state(false);
+  /** Why the last thing that was sent was refused. */
+  refusal = $state<string | null>(null);
+  texts = $state<Record<string, string>>({});
+  boxes = $state.raw<readonly Place[]>([]);
+  pending = $state.raw<readonly PendingComment[]>([]);
+  /** The line that the file opens at. */
+  landing: string | null = null;
+  /** How far down each file was read. */
+  readonly scrolled = new Map<string | null, number>();
+
+  /** By path: the patch that was ticked off. */
+  #read = $state.raw<ReadonlyMap<string, string>>(new Map());
+  /** The newest commit that the reader knows of. */
+  #head = $state<string | null>(null);
+  #fetch = 0;
+  /** The field that somebody has just asked for. */
+  #asked: string | null = null;
+  #isKept = true;
+
+  /** What goes out with the review. */
+  readonly held = $derived(this.pending.filter(({ isGone }) => !isGone));
+  /** Somebody pushed since: what would be approved now was not read. */
+  readonly isPushed = $derived(this.#head !== null && this.detail !== null && this.detail.headSha !== this.#head);
+  /** How many files changed after they were ticked off. */
+  readonly unreadAgain = $derived(
+    this.detail?.files.filter((file) => this.#read.has(file.path) && !this.hasRead(file)).length ?? 0,
+  );
+
+  constructor(
+    readonly repo: GitHubRepo,
+    readonly number: number,
+    private surroundings: Surroundings,
+  ) {
+    this.id = reviewTabId(repo, number);
+    this.takeWritten();
+  }
+
+  /** As it was left, or as another window has left it. */
+  takeWritten(): void {
+    const { head, texts, boxes, pending } = readWritten(this.id);
+    this.#head ??= head;
+    this.texts = texts;
+    this.boxes = boxes;
+    this.pending = pending;
+  }
+
+  get isEmpty(): boolean {
+    return isNothing(this);
+  }
+
+  #keep(): void {
+    const { texts, boxes, pending } = this;
+    const isKept = keepWritten(this.id, { head: this.#head, texts, boxes, pending } satisfies Written);
+    if (!isKept && this.#isKept) this.surroundings.notKept();
+    this.#isKept = isKept;
+  }
+
+  // Reading
+
+  async refresh(): Promise<void> {
+    const fetch = ++this.#fetch;
+    this.loading = true;
+    const answer = await answered(() => this.surroundings.github.pullDetail(this.repo, this.number));
+    // A later one tells more.
+    if (fetch !== this.#fetch) return;
+    this.loading = false;
+    this.error = answer.ok ? null : answer.error;
+    if (answer.ok) this.#learn(answer.detail);
+  }
+
+  #learn(detail: PullDetail): void {
+    const lines = new Map<string, string[]>();
+    const follow = <P extends Place>(place: P): P => {
+      const { path, side, line, code } = place;
+      const key = `${side} ${path}`;
+      const patch = detail.files.find((file) => file.path === path)?.patch ?? '';
+      if (!lines.has(key)) lines.set(key, linesOn(side, parsePatchRows(patch)));
+      const { start, found } = locate({ start: line, end: line, code }, lines.get(key)!);
+      return { ...place, line: found ? start : line, isGone: !found };
+    };
+    this.detail = detail;
+    this.#head ??= detail.headSha;
+    this.pending = this.pending.map(follow);
+    this.boxes = this.boxes.map(follow);
+    this.#keep();
+  }
+
+  /** The reader goes on with what was pushed. */
+  acceptPushed(): void {
+    this.#head = this.detail?.headSha ?? null;
+    this.#keep();
+  }
+
+  show(path: string | null, at: Anchor | null = null): void {
+    this.landing = at && anchorKey(at);
+    this.file = path;
+  }
+
+  hasRead(file: PullFile): boolean {
+    return this.#read.get(file.path) === contentOf(file);
+  }
+
+  toggleRead(file: PullFile): void {
+    const read = new Map(this.#read);
+    if (this.hasRead(file)) read.delete(file.path);
+    else read.set(file.path, contentOf(file));
+    this.#read = read;
+  }
+
+  // Writing
+
+  write(field: string, text: string): void {
+    this.texts[field] = text;
+    this.#keep();
+  }
+
+  /** Opens a field for whoever asked for it. */
+  open(field: string): void {
+    this.#asked = field;
+    this.write(field, this.texts[field] ?? '');
+  }
+
+  /** Whether a field that appears was just asked for: one that only comes back takes nobody's keyboard. */
+  wasAsked(field: string): boolean {
+    const isAsked = this.#asked === field;
+    if (isAsked) this.#asked = null;
+    return isAsked;
+  }
+
+  close(field: string): void {
+    delete this.texts[field];
+    this.boxes = this.boxes.filter(({ path }) => lineField(path) !== field);
+    this.#keep();
+  }
+
+  boxOn(path: string): Place | null {
+    return this.boxes.find((box) => box.path === path) ?? null;
+  }
+
+  /** A file has one box for a comment. It takes what is written in it along to another line. */
+  openBox(place: Place): void {
+    this.boxes = [...this.boxes.filter(({ path }) => path !== place.path), place];
+    this.open(lineField(place.path));
+  }
+
+  /** Keeps the comment in the box for the review. */
+  hold(path: string): void {
+    const box = this.boxOn(path);
+    const body = this.texts[lineField(path)];
+    if (!box || box.isGone || body === undefined || isBlank(body)) return;
+    this.pending = [...this.pending, { ...box, id: crypto.randomUUID(), body }];
+    this.close(lineField(path));
+  }
+
+  discard(id: string): void {
+    this.pending = this.pending.filter((comment) => comment.id !== id);
+    this.#keep();
+  }
+
+  // Sending
+
+  /** True once GitHub has taken it. One thing at a time. */
+  async #send(send: () => Promise<Outcome>, taken: () => void = () => {}): Promise<boolean> {
+    if (this.busy) return false;
+    this.busy = true;
+    this.refusal = null;
+    try {
+      const answer = await answered(send);
+      if (!answer.ok) {
+        this.refusal = answer.error || 'GitHub refused that.';
+        return false;
+      }
+      // At once: what is still there after a crash would be sent again.
+      taken();
+      await this.refresh();
+      this.surroundings.sent();
+      return true;
+    } finally {
+      this.busy = false;
+    }
+  }
+
+  /** One goes on typing while something is on its way: only what was sent goes. */
+  #sent(field: string, text: string): void {
+    if (this.texts[field] === text) this.close(field);
+  }
+
+  async comment(): Promise<boolean> {
+    const body = this.texts[TALK] ?? '';
+    if (isBlank(body)) return false;
+    const { github } = this.surroundings;
+    return this.#send(
+      () => github.comment(this.repo, this.number, body),
+      () => this.#sent(TALK, body),
+    );
+  }
+
+  async reply(thread: PullThread): Promise<boolean> {
+    const field = replyField(thread);
+    const body = this.texts[field] ?? '';
+    const [first] = thread.comments;
+    if (isBlank(body) || !first) return false;
+    const { github } = this.surroundings;
+    return this.#send(
+      () => github.reply(this.repo, this.number, first.databaseId, body),
+      () => this.#sent(field, body),
+    );
+  }
+
+  /** Sends the comment in a file's box by itself. */
+  async commentNow(path: string): Promise<boolean> {
+    const box = this.boxOn(path);
+    const body = this.texts[lineField(path)] ?? '';
+    if (!box || box.isGone || isBlank(body) || !this.detail) return false;
+    const { line, side } = box;
+    const comment = { commitId: this.detail.headSha, path, line, side, body };
+    return this.#send(
+      () => this.surroundings.github.inlineComment(this.repo, this.number, comment),
+      () => {
+        const now = this.boxOn(path);
+        if (now && anchorKey(now) === anchorKey(box)) this.#sent(lineField(path), body);
+      },
+    );
+  }
+
+  /** A verdict with all held comments, as one: it happens whole or not at all. */
+  async submit(event: ReviewSubmission['event']): Promise<boolean> {
+    if (!this.detail) return false;
+    const { headSha } = this.detail;
+    const { held } = this;
+    const body = this.texts[TALK] ?? '';
+    const comments = held.map(({ path, line, side, body }) => ({ path, line, side, body }));
+    return this.#send(
+      () => this.surroundings.github.review(this.repo, this.number, headSha, { event, body, comments }),
+      () => {
+        this.pending = this.pending.filter(({ id }) => !held.some((sent) => sent.id === id));
+        this.#sent(TALK, body);
+        this.#keep();
+      },
+    );
+  }
+
+  /** What the text box of the conversation answers with: a comment, unless there is more to go with it. */
+  answer(event: ReviewSubmission['event']): Promise<boolean> {
+    return event === 'COMMENT' && this.held.length === 0 ? this.comment() : this.submit(event);
+  }
+
+  setResolved({ id }: PullThread, resolved: boolean): Promise<boolean> {
+    return this.#send(() => this.surroundings.github.resolveThread(id, resolved));
+  }
+}
+
+/** By which a file is known to be as it was read. */
+const contentOf = ({ patch, sha }: PullFile): string => patch ?? sha;

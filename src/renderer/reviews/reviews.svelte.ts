@@ -1,0 +1,77 @@
+/** The pull requests that are being reviewed, each in a tab among the files. */
+import type { GitHubRepo } from '../../shared/github.ts';
+import type { Documents } from '../editor/documents.svelte.ts';
+import type { DocumentTab } from '../editor/documents.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
+import type { GitHub } from '../github/github.svelte.ts';
+import type { Panes } from '../panes/panes.svelte.ts';
+import type { Folder } from '../state/folder.svelte.ts';
+import { parseReviewTabId, REVIEW_PREFIX, reviewTabId } from './review-id.ts';
+import { Review } from './review.svelte.ts';
+
+export class Reviews {
+  /** By tab. One with something unsent stays when its tab is closed. */
+  readonly #open = new Map<string, Review>();
+
+  constructor(
+    private notice: Notice,
+    private folder: Folder,
+    private github: GitHub,
+    private panes: Panes,
+    private documents: Documents,
+  ) {
+    documents.kinds.push({
+      prefix: REVIEW_PREFIX,
+      label: nameOf,
+      read: async (id) => tabFor(id),
+      closed: ({ id }) => {
+        if (this.#open.get(id)?.isEmpty) this.#open.delete(id);
+      },
+    });
+  }
+
+  start(): void {
+    // Another window may show the same one: both hold what is written in either.
+    addEventListener('storage', ({ key }) => this.#open.get(key?.replace('tarvik.', '') ?? '')?.takeWritten());
+  }
+
+  /** Whoever clicks a pull request asks what it says now. */
+  open(repo: GitHubRepo, number: number): void {
+    const id = reviewTabId(repo, number);
+    this.documents.revealEditor();
+    this.panes.placeItem(null, { kind: 'file', id });
+    void this.documents.ensureTab(id);
+    void this.#reviewOf(id)?.refresh();
+  }
+
+  /** For a tab that is drawn: after a restart there is nothing to show yet. */
+  attach(id: string): Review | null {
+    const review = this.#reviewOf(id);
+    if (review && !review.detail && !review.loading) void review.refresh();
+    return review;
+  }
+
+  #reviewOf(id: string): Review | null {
+    const named = parseReviewTabId(id);
+    const known = this.#open.get(id);
+    if (known || !named) return known ?? null;
+    const review = new Review(named.repo, named.number, {
+      github: this.folder.here.github,
+      sent: () => void this.github.refreshPulls(),
+      notKept: () => this.notice.refuse('What you write in this review will not outlast the window: there is no room.'),
+    });
+    this.#open.set(id, review);
+    return review;
+  }
+}
+
+function nameOf(id: string): string {
+  const named = parseReviewTabId(id);
+  return named ? `${named.repo.name} #${named.number}` : 'Review';
+}
+
+function tabFor(id: string): DocumentTab {
+  const tab = { id, path: id, kind: 'review' as const, name: nameOf(id), language: 'markdown' };
+  const error = parseReviewTabId(id) ? {} : { error: 'This tab does not name a pull request.' };
+  return { ...tab, content: '', baseline: '', dirty: false, ...error };
+}

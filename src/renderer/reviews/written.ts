@@ -1,0 +1,55 @@
+/** What somebody has written for a review and not sent: kept between launches. */
+import { isRecord, readJson, removeText, writeText } from '../state/storage.ts';
+import type { Place } from './patch.ts';
+
+/** A comment on a line that goes out with the review. */
+export type PendingComment = Place & { id: string; body: string };
+
+export type Written = {
+  /** The newest commit that was read. */
+  head: string | null;
+  /** By field: what stands in it. */
+  texts: Record<string, string>;
+  /** Where a comment is being written: one place in a file. */
+  boxes: readonly Place[];
+  pending: readonly PendingComment[];
+};
+
+export const NOTHING: Written = { head: null, texts: {}, boxes: [], pending: [] };
+
+export const isBlank = (text: string | undefined): boolean => (text ?? '').trim() === '';
+
+export const isNothing = ({ texts, pending }: Pick<Written, 'texts' | 'pending'>): boolean =>
+  pending.length === 0 && Object.values(texts).every(isBlank);
+
+const storedAt = (id: string) => `tarvik.${id}`;
+
+export function readWritten(id: string): Written {
+  const stored = readJson(storedAt(id));
+  if (!isRecord(stored)) return NOTHING;
+  const list = (value: unknown) => (Array.isArray(value) ? value.filter(isPlace) : []);
+  const texts = Object.entries(isRecord(stored.texts) ? stored.texts : {});
+  return {
+    head: typeof stored.head === 'string' ? stored.head : null,
+    texts: Object.fromEntries(texts.filter((entry): entry is [string, string] => typeof entry[1] === 'string')),
+    boxes: list(stored.boxes),
+    pending: list(stored.pending).filter((place): place is PendingComment => {
+      const { id, body } = place as Partial<PendingComment>;
+      return typeof id === 'string' && typeof body === 'string';
+    }),
+  };
+}
+
+function isPlace(value: unknown): value is Place {
+  if (!isRecord(value)) return false;
+  const { path, code, line, side } = value;
+  const isText = typeof path === 'string' && typeof code === 'string';
+  return isText && Number.isInteger(line) && (side === 'LEFT' || side === 'RIGHT');
+}
+
+/** False: it could not be kept. */
+export function keepWritten(id: string, written: Written): boolean {
+  if (!isNothing(written)) return writeText(storedAt(id), JSON.stringify(written));
+  removeText(storedAt(id));
+  return true;
+}
