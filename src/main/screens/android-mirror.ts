@@ -24,7 +24,7 @@ const HEARTBEAT_MISSES = 2;
 const HEARTBEAT_LIMIT = 2_500;
 const REFRESH_FLOOR = 1_500;
 const STILL_MS = 220;
-const STILL_LIMIT = 30_000;
+const STILL_LIMIT = 10_000;
 const EMPTY_STILLS = 10;
 
 type Timer = 'restart' | 'flush' | 'quiet' | 'handover' | 'heartbeat';
@@ -35,6 +35,8 @@ export interface MirrorTimes {
   retry: number;
   retryCap: number;
   heartbeat: number;
+  /** The longest that a recording may take to begin. */
+  silence: number;
   /** How long before the limit the next recording begins. */
   overlap: number;
 }
@@ -129,7 +131,7 @@ export class AndroidMirror {
   }
 
   #startRecording(): RecorderRun {
-    return new RecorderRun(this.target, this.#limit, {
+    return new RecorderRun(this.target, this.#limit, this.times.silence, {
       video: (run, bytes) => this.#receive(run, bytes),
       end: (run) => this.#finish(run),
     });
@@ -216,6 +218,9 @@ export class AndroidMirror {
   #goAway(): void {
     if (this.#away) return;
     this.#away = true;
+    // It hangs on a connection that nobody has the other end of.
+    this.#shell?.kill('SIGKILL');
+    this.#shell = null;
     this.tell?.({ kind: 'waiting' });
   }
 

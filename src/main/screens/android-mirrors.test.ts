@@ -5,7 +5,7 @@ import { FakeTools } from '../../core/workspace/fake-tools.ts';
 import type { Told } from './android-mirror.ts';
 import { AndroidMirrors } from './android-mirrors.ts';
 
-const HURRY = { retry: 20, retryCap: 50, heartbeat: 60, overlap: 400, rest: 5_000 };
+const HURRY = { retry: 20, retryCap: 50, heartbeat: 60, silence: 5_000, overlap: 400, rest: 5_000 };
 
 function phone(options: ConstructorParameters<typeof AndroidMirrors>[0] = {}) {
   const tools = new FakeTools();
@@ -51,6 +51,20 @@ test('a still screen is told whole, and goes on through the limit, a pulled cabl
   const second = watch(2);
   await second.hears('video');
   expect(second.heard[0]).toEqual({ kind: 'reset', transport: 'video' });
+});
+
+test('a device that hangs is left, and found again with its screen and its keys', async () => {
+  const { tools, mirrors, watch } = phone({ silence: 500 });
+  const { id, heard, hears } = watch();
+  await hears('video');
+  mirrors.input(id, { kind: 'key', key: 'home' });
+  await expect.poll(() => tools.typed().length, { timeout: 10_000 }).toBe(1);
+  tools.hang('adb');
+  await hears('waiting');
+  tools.mend('adb');
+  await expect.poll(() => heard.at(-1)?.kind, { timeout: 20_000 }).toBe('video');
+  mirrors.input(id, { kind: 'key', key: 'back' });
+  await expect.poll(() => tools.typed().at(-1), { timeout: 10_000 }).toBe('R5 <keyevent> <4>');
 });
 
 test('a device without an encoder shows stills, also one that speaks before each', async () => {

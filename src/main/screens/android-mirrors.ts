@@ -8,6 +8,7 @@ const TIMES = {
   retry: 250,
   retryCap: 2_000,
   heartbeat: 3_000,
+  silence: 8_000,
   overlap: 5_000,
   /** How long a mirror goes on that its page let go: after a reload the page asks for it again. */
   rest: 10_000,

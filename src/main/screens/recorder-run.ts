@@ -20,7 +20,8 @@ export class RecorderRun {
   #held: Buffer[] = [];
   #child: ChildProcessByStdio<null, Readable, null>;
 
-  constructor({ adb, serial }: AndroidTarget, limitSeconds: number, events: RunEvents) {
+  /** @param silence how long (ms) it may say nothing at first: adb waits for ever for a device that is half there */
+  constructor({ adb, serial }: AndroidTarget, limitSeconds: number, silence: number, events: RunEvents) {
     const recorder = ['screenrecord', '--output-format=h264', `--bit-rate=${BIT_RATE}`, `--time-limit=${limitSeconds}`];
     // Not "shell", which rewrites line ends: the stream has to arrive byte for byte.
     const args = ['-s', serial, 'exec-out', ...recorder, '-'];
@@ -29,8 +30,10 @@ export class RecorderRun {
       const video = this.#read(bytes);
       if (video) events.video(this, video);
     });
+    const timer = setTimeout(() => this.mode === 'deciding' && this.kill(), silence);
     let ended = false;
     const end = () => {
+      clearTimeout(timer);
       if (!ended) events.end(this);
       ended = true;
     };
