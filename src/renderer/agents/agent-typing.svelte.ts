@@ -100,6 +100,7 @@ export class AgentTyping {
 
   /** With the arrow keys: a digit means one thing to one agent and another to the next. */
   async #choose(id: string, asked: AgentQuestion, index: number): Promise<AnswerOutcome> {
+    if (await this.#hasEnded(id)) return { ok: false, message: 'The agent there has ended.' };
     const now = await this.questionIn(id);
     if (!now || !sameQuestion(now, asked)) return { ok: false, message: 'The agent is no longer asking that.' };
     const steps = index - now.selected;
@@ -216,6 +217,14 @@ export class AgentTyping {
    */
   async #agentReads(id: string): Promise<boolean> {
     return (await this.terminals.look()) && this.terminals.shell(id)?.agentReads === true;
+  }
+
+  /**
+   * The last question of an agent that crashed stands there still, but a shell reads the keys. A script that starts an
+   * agent looks like a shell, too: only the survey knows what runs below it.
+   */
+  async #hasEnded(id: string): Promise<boolean> {
+    return (await tarvik.terminal.writeToReader(id, '', '')) && !(await this.#agentReads(id));
   }
 
   #lives(id: string): boolean {

@@ -16,6 +16,7 @@ const bridge = {
       return agents.get(id)!.screen();
     },
     write: (id: string, text: string) => agents.get(id)!.write(text),
+    writeToReader: async (id: string) => agents.get(id)!.ended,
     activity: async () =>
       [...agents].map(([id, { ended }]) => ({ id, agent: ended ? '' : 'claude', agentReads: !ended })),
   },
@@ -115,6 +116,19 @@ test.concurrent.each<[string, object, string, string | null]>([
   await new Promise((resolve) => setTimeout(resolve, 1_500));
   expect(agent.heard('took')).toEqual([text]);
   expect(agent.heard('chose')).toEqual(answer ? [answer] : []);
+});
+
+test.concurrent('an answer to an agent that has crashed is no key for its shell', async () => {
+  const { id, agent, app, ask } = await withAgent();
+  const question = await ask('ask Delete it? Yes / No');
+  const typed: string[] = [];
+  agents.set(id, { ...agent, ended: true, write: (text: string) => typed.push(text) });
+  for (const index of [0, 1]) {
+    expect(await app.agentTyping.deliverAnswer(id, question, index)).toMatchObject({
+      message: 'The agent there has ended.',
+    });
+  }
+  expect(typed).toEqual([]);
 });
 
 test.concurrent('an agent that closes takes no message', async () => {
