@@ -5,6 +5,7 @@ test.each([
   ['laid out anew', 'a\n', 'a\nif(b){c()}\n', 'a;\nif (b) {\n  c();\n}\n', false],
   ['without the last space', 'a = 1', 'a = 1; ', 'a = 1;', false],
   ['as it was, with another line', 'a\n', 'a\nlet b = c(d)\n', 'a\nlet e = c(d)\n', true],
+  ['with more in the very line', 'a\nb', 'a\nb c', 'a\nb ctheirs\n', false],
   ['with a line of both', 'a\n', 'a\nb\n', 'a\nb\nc\n', false],
   ['with what was taken away', 'a b\n', 'a\n', 'a b\nc\n', true],
   ['without it too', 'a b\n', 'a\n', 'a\nc\n', false],

@@ -20,7 +20,8 @@ export function isUnseen(before: string, after: string, text: string): boolean {
     const added = newIn(wordsOf(old!.slice(start, end)), wordsOf(lines));
     hasWords ||= added.length > 0;
     const [here, there, place] = around(mine!, theirs!, since, from, from + lines.length);
-    if (added.length === 0 || here.length === 0) continue;
+    // A program that goes on in an unfinished line makes one word of its last and the next.
+    if (added.length === 0 || withoutSpace(there).includes(withoutSpace(here))) continue;
     const ahead = wordsOf(mine!.slice(place, from)).length;
     const gone = lineChanges(wordsOf(here), wordsOf(there)).filter(({ start, end }) => end > start);
     if (added.some(({ from, to }) => gone.some(({ start, end }) => start < to + ahead && end > from + ahead)))
@@ -28,6 +29,8 @@ export function isUnseen(before: string, after: string, text: string): boolean {
   }
   return !hasWords && isNearer(before, after, text);
 }
+
+const withoutSpace = (lines: string[]): string => lines.join('').replace(/\s+/g, '');
 
 const wordsOf = (lines: string[]): string[] => lines.join('\n').match(WORDS) ?? [];
 
