@@ -22,6 +22,8 @@ import { layout } from './stages/layout.ts';
 import { lightTour } from './stages/light-tour.ts';
 import { media } from './stages/media.ts';
 import { proxy } from './stages/proxy.ts';
+import { androidCertificate } from './stages/android-certificate.ts';
+import { proxyFolder } from './stages/proxy-folder.ts';
 import { proxyFit } from './stages/proxy-fit.ts';
 import { render } from './stages/render.ts';
 import { rewriting } from './stages/rewriting.ts';
@@ -88,7 +90,9 @@ export const stages: readonly Stage[] = [
   agentTools,
   gitWorkflow,
   reviewComments,
+  proxyFolder,
   proxyFit,
+  androidCertificate,
   deviceScreens,
   lightTour,
 ];

@@ -42,6 +42,7 @@ case "$*" in
   'shell rm -f /data/local/tmp/tarvik-ui.xml') rm -f "$state/dump.xml" ;;
   'logcat -d -b events -s am_proc_start') cat "$state/starts" 2> /dev/null ;;
   'logcat -d --pid '*) cat "$state/log-$4" 2> /dev/null ;;
+  'shell log -t CertInstaller '*) touch "$state/ca-installed" ;;
   'logcat -T '*CertInstaller*)
     until [ -e "$state/ca-installed" ]; do sleep 0.1; done
     echo 'D/CertInstaller( 1): has ca cert? true'
