@@ -140,8 +140,12 @@ export class Commit {
     undone?: () => unknown,
     tab?: string,
   ): () => Promise<Outcome> {
-    const { git, draft } = this.git.here;
-    const record = this.gitActions.recorder(label, detail, false, tab);
+    const checkout = this.git.here;
+    const { git, draft } = checkout;
+    // What was staged may have gone into that commit. What was not, is compared before it is put back.
+    const isStaged = (path: string) => checkout.status!.staged.some((change) => change.path === path);
+    const outlives = () => label.startsWith('Unstage') || paths.every(isStaged);
+    const record = this.gitActions.recorder(label, detail, outlives, tab);
     return async () => {
       const before = await git.indexEntries(paths);
       const outcome = await change();

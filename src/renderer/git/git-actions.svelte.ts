@@ -77,7 +77,8 @@ export class GitActions {
   /**
    * For the way back of something git is about to do here. It is open only while the checkout stands where that left
    * it: an agent may have committed since.
-   * @param moves whether it may commit or change the branch
+   * @param outlives for what leaves commits and branches alone: whether its way back is open, when somebody else has
+   * committed since
    * @param tab the document in which it was done
    * @returns call it as soon as it is done: whoever takes back the newest step at once means this one. It takes the way
    * back, or why there is none, and the commit that was left, where that is known; it answers how to forget the entry
@@ -85,7 +86,7 @@ export class GitActions {
   recorder(
     label: string,
     detail: string,
-    moves = true,
+    outlives?: () => boolean,
     tab?: string,
   ): (undo: string | (() => Promise<WayBack>), left?: string | null) => () => void {
     const checkout = this.git.here;
@@ -95,11 +96,12 @@ export class GitActions {
         return this.history.record({ label, detail, irreversible: undo, folder });
       }
       const ask = () => git.revParse('HEAD');
-      const head = left ?? (moves ? ask() : later(ask));
+      const head = left ?? (outlives ? later(ask) : ask());
       const stands = async () => {
-        if ((await git.revParse('HEAD')) !== (await head)) return false;
+        const isSame = (await git.revParse('HEAD')) === (await head);
+        if (!isSame && !outlives) return false;
         await checkout.refresh();
-        return checkout.head === branch;
+        return checkout.head === branch && (isSame || outlives!());
       };
       const back = async (): Promise<WayBack> => {
         if (await stands()) return this.undo(undo);

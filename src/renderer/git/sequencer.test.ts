@@ -303,3 +303,23 @@ test('a plan holds what git would replay, in its order, and only while the branc
   expect(await app.sequencer.runInteractiveRebase()).toBe(false);
   expect(app.notice.statusMessage).toBe('The first commit has nothing to fold into. Pick it, or drop it.');
 });
+
+test('a tick is taken back although an agent has committed, unless that took the file along', async () => {
+  const scratch = makeScratch();
+  for (const name of ['a', 'b', 'c']) scratch.write(name, 'mine');
+  scratch.git('add', 'b');
+  const app = await open(scratch);
+  const staged = () => scratch.git('diff', '--cached', '--name-only');
+  await app.commit.unstage(['b']);
+  await app.commit.stage(['a']);
+  scratch.git('commit', '--quiet', '--message', 'By an agent', '--', 'c');
+  expect(await app.history.undoLast()).toEqual({ ok: true, label: 'Stage' });
+  expect(staged()).toBe('');
+  expect(await app.history.undoLast()).toEqual({ ok: true, label: 'Unstage' });
+  expect(staged()).toBe('b');
+
+  await app.commit.stage(['a']);
+  scratch.git('commit', '--quiet', '--message', 'All of it');
+  expect(await app.history.undoLast()).toMatchObject({ ok: false });
+  expect([staged(), scratch.git('show', ':a')]).toEqual(['', 'mine']);
+});
