@@ -297,6 +297,9 @@ test('an agent records a phone, answers for the server, holds, changes and repea
   const request = Number(/^\d+/.exec(held)![0]);
   expect(held).toContain(`Held at a breakpoint. Call resume_request with ${request} to let it go.`);
   expect(await said('resume_request', { id: 1 })).toBe(`Request 1 is not held at a breakpoint. Held: ${request}.`);
+  // A change without its word, or for nobody in particular, lets nothing go.
+  expect((await call('resume_request', { id: request, body: 'now' })).text).toContain('Pass action "edit"');
+  expect((await call('resume_request', { action: 'abort' })).text).toBe('Pass id: which request to cut off.');
   await said('resume_request', { id: request, action: 'edit', method: 'put', body: 'now' });
   await expect.poll(() => said('read_request', { id: request })).toContain('{"saw":"PUT","bytes":3}');
   expect(await said('resume_request')).toBe('No request is held.');

@@ -60,6 +60,8 @@ const ACTION_FIELDS = ['action', 'status', 'headers', 'body', 'target_url', 'on_
   'request_headers',
 ]);
 
+const EDITED_FIELDS = ['method', 'new_url', 'status', 'headers', 'body'];
+
 const NEEDS_ID = "Pass id: a request's number from list_requests.";
 
 export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
@@ -310,8 +312,13 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
 
     async resume_request(args) {
       const held = proxy.flows.list().flows.filter((flow) => flow.paused !== null && !proxy.isScripting(flow.id));
-      const { id } = args;
+      const { id, action: how = 'continue' } = args;
+      // What has gone on cannot be called back.
+      if (how === 'continue' && EDITED_FIELDS.some((field) => args[field] != null)) {
+        return refuse('Pass action "edit" to change what is held. Nothing was let go.');
+      }
       if (id === undefined || id === null) {
+        if (how !== 'continue') return refuse(`Pass id: which request to ${how === 'abort' ? 'cut off' : 'change'}.`);
         if (held.length === 0) return toolText('No request is held.');
         await Promise.all(held.map((flow) => proxy.resume(flow.id, { type: 'continue' })));
         const one = held.length === 1;

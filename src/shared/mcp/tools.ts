@@ -271,7 +271,7 @@ export const TOOLS = [
       method: text('edit, held at the request: another HTTP method.'),
       new_url: text('edit, held at the request: another URL.'),
       status: number('edit, held at the response: another status.', 100, 599),
-      headers: headers('edit: headers to set; null removes one.'),
+      headers: headers('edit: all its headers, in place of those it has.'),
       body: json('edit: another body. A JSON value is sent as JSON.'),
     },
   ),
