@@ -65,8 +65,14 @@ export class FlowStore {
   #news = new Map<number, FlowRow>();
   #heard: (() => void) | null = null;
 
-  /** @param lastId of the engine before this one: no id is ever used again */
-  constructor(private lastId: number) {}
+  /**
+   * @param lastId of the engine before this one: no id is ever used again
+   * @param forgotten hears of each that is kept no longer
+   */
+  constructor(
+    private lastId: number,
+    private forgotten: (id: number) => void,
+  ) {}
 
   /**
    * @param client null: a program that is none of our business, and whose requests pass unseen
@@ -120,6 +126,7 @@ export class FlowStore {
     this.#flows.delete(id);
     this.#bytes -= this.#sizes.get(id) ?? 0;
     this.#sizes.delete(id);
+    this.forgotten(id);
   }
 
   remove(ids: Iterable<number>): void {
