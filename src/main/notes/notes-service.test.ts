@@ -131,7 +131,7 @@ describe('the notes', () => {
     mkdirSync(join(inTheWay, 'x'), { recursive: true });
     await expect(notes.save(note.id, 'tw', note.updated)).rejects.toThrow('could not be saved');
     await expect(notes.save(note.id, 'two', note.updated)).rejects.toThrow('could not be saved');
-    await expect(notes.create('three')).rejects.toThrow('could not be saved');
+    await notes.create('three');
     expect(await bodies(open())).toEqual(['one']);
     expect(await bodies(notes)).toEqual(['three', 'two']);
     rmSync(inTheWay, { recursive: true });

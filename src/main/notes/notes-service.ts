@@ -64,7 +64,11 @@ export class NotesService {
   async create(body = '', id: string = randomUUID()): Promise<Note> {
     const now = Date.now();
     const note: Note = { id, body, created: now, updated: now, ...noteHeadings(body) };
-    await this.#change((notes) => (notes.some(({ id }) => id === note.id) ? notes : [...notes, note]));
+    const add: Change = (notes) => (notes.some(({ id }) => id === note.id) ? notes : [...notes, note]);
+    await this.#change(add).catch((error) => {
+      // The next write takes it along. Who begins to write in it goes on, and hears then why that is not on disk yet.
+      if (!this.#unwritten.includes(add)) throw error;
+    });
     return note;
   }
 
