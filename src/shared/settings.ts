@@ -1,6 +1,6 @@
 /**
- * What the person chose for Tarvik as a whole, by the name under which the page stores it. A page's storage belongs to
- * one browser and one address: these are the same in every window. A new setting joins here.
+ * What the person chose for Tarvik as a whole, or has seen of it, by the name under which the page stores it. A page's
+ * storage belongs to one browser and one address: these are the same in every window. A new setting joins here.
  */
 export const SETTINGS = [
   'tarvik.theme',
@@ -12,6 +12,8 @@ export const SETTINGS = [
   'tarvik.emulatorsOutside',
   'tarvik.markdownFileMode',
   'tarvik.noteMode',
+  'tarvik.tour.seen',
+  'tarvik.tour.shown',
 ];
 
 export type StoredSettings = Record<string, string>;

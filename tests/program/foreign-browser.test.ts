@@ -44,5 +44,7 @@ test('another browser has the same settings and shows the folder that is open', 
   await second.goto(program.address!);
   await expect.poll(() => second.title()).toBe(await page.title());
   await expect.poll(() => second.evaluate(() => document.documentElement.dataset.theme)).toBe('light');
+  // Whoever has been shown the window is not shown it again in the next.
+  expect(await second.evaluate(() => localStorage['tarvik.tour.seen'])).toContain('worktrees');
   await expect.poll(() => second.locator('body').innerText()).toContain('second-');
 });

@@ -34,6 +34,14 @@ beforeEach(() => page.keyboard.press('Escape'));
 const dialog = () => page.getByRole('dialog');
 const frontTab = () => page.locator('.tab.active .name').innerText();
 
+async function openPlum() {
+  await page.keyboard.press('Control+Shift+N');
+  await page.keyboard.type('plum');
+  await page.getByRole('option', { name: 'plum.txt' }).waitFor();
+  await page.keyboard.press('Enter');
+  await expect.poll(frontTab).toBe('plum.txt');
+}
+
 test('shortcuts go by the letters of the layout, and digits by their place', async () => {
   const keyboard = await page.context().newCDPSession(page);
   const press = async (code: string, key: string, modifiers: number) => {
@@ -175,7 +183,8 @@ test('an editor action has the key that was pressed for it, also on a German key
   /** Control and "ü": to the browser it has the number that others give to another key. */
   const press = async () => {
     const key = { code: 'BracketLeft', key: 'ü', modifiers: 2, windowsVirtualKeyCode: 186 };
-    for (const type of ['rawKeyDown', 'keyUp'] as const) await keyboard.send('Input.dispatchKeyEvent', { type, ...key });
+    for (const type of ['rawKeyDown', 'keyUp'] as const)
+      await keyboard.send('Input.dispatchKeyEvent', { type, ...key });
   };
   const inKeymap = async (act: (row: Locator) => Promise<unknown>) => {
     await page.keyboard.press('Control+Alt+S');
@@ -185,10 +194,7 @@ test('an editor action has the key that was pressed for it, also on a German key
     await page.keyboard.press('Escape');
     await dialog().waitFor({ state: 'detached' });
   };
-  await page.keyboard.press('Control+Shift+N');
-  await page.keyboard.type('plum');
-  await page.getByRole('option', { name: 'plum.txt' }).waitFor();
-  await page.keyboard.press('Enter');
+  await openPlum();
   const lines = page.locator('.view-line', { hasText: 'plums' });
   await expect.poll(() => lines.count()).toBe(1);
 
@@ -210,4 +216,21 @@ test('an editor action has the key that was pressed for it, also on a German key
   await page.keyboard.type('!');
   await expect.poll(() => lines.first().innerText()).toMatch(/!$/);
   expect(await lines.count()).toBe(2);
+});
+
+test('of two actions with one key the same one runs in a text and beside it', async () => {
+  await openPlum();
+  await page.evaluate(() => localStorage.setItem('tarvik.keymap', '{"search.goToFile":["ctrl+shift+a"]}'));
+  await page.reload();
+  await page.locator('.monaco-editor textarea').first().focus();
+  for (const place of ['text', 'tree']) {
+    if (place === 'tree') await page.keyboard.press('Alt+1');
+    await expect
+      .poll(() => page.evaluate(() => document.activeElement?.tagName))
+      .toBe(place === 'tree' ? 'DIV' : 'TEXTAREA');
+    await page.keyboard.press('Control+Shift+A');
+    await dialog().getByPlaceholder('Search files by name').waitFor();
+    await page.keyboard.press('Escape');
+    await dialog().waitFor({ state: 'detached' });
+  }
 });

@@ -1,4 +1,5 @@
-import { mkdtempSync } from 'node:fs';
+import { once } from 'node:events';
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -63,4 +64,35 @@ test('a reload and a restart bring back the window as it was left, a reload with
   await until(async () => expect(await arrangement(next)).toEqual(left));
   await until(async () => expect(await shells(next)).toHaveLength(2));
   await stands(next);
+});
+
+test('what is in no file when everything ends is there again, and takes the next letter', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'kept-'));
+  const file = join(folder, 'plan.txt');
+  writeFileSync(file, 'first');
+  const program = await startProgram({ folder });
+  let { page } = program;
+  const text = () => page.locator('.view-line').first().innerText();
+  await page.locator('.tab').first().waitFor();
+  await page.keyboard.press('Control+Shift+N');
+  await page.keyboard.type('plan');
+  await page.getByRole('option', { name: 'plan.txt' }).waitFor();
+  await page.keyboard.press('Enter');
+  await expect.poll(text).toBe('first');
+  rmSync(file);
+  await page.getByText('Deleted on disk').waitFor();
+  await page.keyboard.type('my-');
+  await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain('my-first');
+
+  program.process.kill('SIGKILL');
+  await once(program.process, 'exit');
+  await page.close();
+  page = await program.open(await program.start());
+  await expect.poll(text).toBe('my-first');
+  // Its line of news offers "Save", and is there before the text.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe('TEXTAREA');
+  await page.keyboard.press('Home');
+  await page.keyboard.type('still-');
+  await expect.poll(text).toBe('still-my-first');
+  expect(existsSync(file)).toBe(false);
 });

@@ -218,7 +218,10 @@ export function keybindingRules(keymap: KeymapState): editor.IKeybindingRule[] {
     ...editorRules(false),
     ...leftToWindow.filter((action) => keymap.rebound(action)).flatMap((action) => bind(action, null)),
     ...editorRules(true),
-    ...GLOBAL_ACTIONS.filter((action) => GLOBAL_IN_EDITOR.includes(action.id)).flatMap((action) => bind(action)),
+    // Of two with one key the window runs the first, and so does the editor: its last rule is that of the first.
+    ...GLOBAL_ACTIONS.filter((action) => GLOBAL_IN_EDITOR.includes(action.id))
+      .reverse()
+      .flatMap((action) => bind(action)),
     // In a side of a diff that nobody types into, the arrows beside it are taken back, and nothing else.
     ...GLOBAL_ACTIONS.filter((action) => action.id === 'edit.undo').flatMap((action) =>
       bind(action).map((rule) => ({ ...rule, when: 'editorReadonly && isInDiffEditor' })),
