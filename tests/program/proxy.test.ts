@@ -124,3 +124,21 @@ test("a phone's requests come here once its chip is pressed, and its HTTPS once 
   await expect.poll(() => existsSync(join(tools.folder, 'ports-R5CT10'))).toBe(false);
   await expect.poll(() => chip.locator('.setup').count()).toBe(0);
 });
+
+test('a phone has its own proxy back after the next start, when the program was killed', async () => {
+  const tools = new FakeTools();
+  tools.connect('R5CT10');
+  tools.write('proxy-R5CT10', 'office.example:3128\n');
+  const setting = () => readFileSync(join(tools.folder, 'proxy-R5CT10'), 'utf8').trim();
+  const first = await startProgram({ folder: mkdtempSync(join(tmpdir(), 'tarvik-project-')), env: tools.env });
+  const status = await first.page.evaluate(async () => {
+    const [phone] = await tarvik.getRunningDevices();
+    return tarvik.proxy.start([phone!.id]);
+  });
+  expect(status.targets).toMatchObject([{ name: 'Pixel 9' }]);
+  expect(setting()).toMatch(/^127\.0\.0\.1:\d+$/);
+  first.process.kill('SIGKILL');
+  await startProgram({ env: { ...tools.env, TARVIK_USER_DATA: first.profile } });
+  await expect.poll(setting).toBe('office.example:3128');
+  await expect.poll(() => existsSync(join(tools.folder, 'ports-R5CT10'))).toBe(false);
+});
