@@ -322,12 +322,14 @@ test('a rollback keeps files that no commit holds, and comes back unless somebod
 
 test('a conflict is settled region by region, and what an agent writes meanwhile is not written over unseen', async () => {
   const text = (first: string, second: string) => `\ufeffmark\r\n${first}\r\n1\r\n2\r\n3\r\n4\r\n${second}\r\n`;
-  const project = new Project({ 'a.txt': text('top', 'end'), 'old.txt': 'old\n' });
+  const project = new Project({ 'a.txt': text('top', 'end'), 'old.txt': 'old\n', 'name.txt': 'name\n' });
   project.git('checkout', '--quiet', '-b', 'side');
+  project.git('mv', 'name.txt', 'theirs.txt');
   project.write({ 'a.txt': text('their top', 'their end') });
   rmSync(join(project.root, 'old.txt'));
   project.git('commit', '--quiet', '--all', '--message', 'Side');
   project.git('checkout', '--quiet', 'main');
+  project.git('mv', 'name.txt', 'ours.txt');
   project.write({ 'a.txt': text('our top', 'our end'), 'old.txt': 'changed\n' });
   project.git('commit', '--quiet', '--all', '--message', 'Main');
   expect(() => project.git('-c', 'merge.conflictStyle=diff3', 'merge', 'side')).toThrow();
@@ -356,12 +358,22 @@ test('a conflict is settled region by region, and what an agent writes meanwhile
   await merge.getByText('Mark Resolved').click();
   await expect.poll(() => project.read('a.txt')).toBe(text('our top', 'their end'));
   await merge.waitFor({ state: 'detached' });
-  await row(page, 'Merge conflicts', 'old.txt').getByText('Resolve').click();
-  await merge.getByText('Delete File').click();
-  await expect.poll(() => project.git('status', '--short')).toMatch(/^D {2}old.txt$/m);
+  // Renamed on both sides, a file is there under both names until one is dropped.
+  for (const [file, answer] of [
+    ['old.txt', 'Delete File'],
+    ['ours.txt', 'Delete File'],
+    ['theirs.txt', 'Keep File'],
+    ['name.txt', 'Mark Resolved'],
+  ] as const) {
+    await row(page, 'Merge conflicts', file).getByText('Resolve').click();
+    await merge.locator('.path', { hasText: file }).waitFor();
+    await merge.getByText(answer).click();
+    await row(page, 'Merge conflicts', file).waitFor({ state: 'detached' });
+  }
   await page.locator('.banner').getByRole('button', { name: 'Continue' }).click();
   await expect.poll(() => existsSync(join(project.root, '.git/MERGE_HEAD'))).toBe(false);
   expect(project.git('show', 'HEAD:a.txt')).toBe(text('our top', 'their end'));
+  expect(project.git('ls-tree', '--name-only', 'HEAD')).toBe('a.txt\ntheirs.txt\n');
 });
 
 test('a comment stays at its lines, and comes back with its tab half written', async () => {
