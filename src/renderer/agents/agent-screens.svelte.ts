@@ -37,9 +37,14 @@ export class AgentScreens {
     });
   }
 
-  /** The screen that speaks for a worktree: of an agent that asks, else of one at work, else of the first. */
+  /**
+   * The screen that speaks for a worktree: of an agent that asks, else of one at work, else of the first. Of several the
+   * one in front, whose question the person takes it for.
+   */
   agentScreenIn(row: { path: string }): { terminalId: string; screen: AgentScreen } | null {
-    const here = this.terminals.agentsOn(row).flatMap(({ id, screen }) => (screen ? [{ terminalId: id, screen }] : []));
+    const all = this.terminals.agentsOn(row).flatMap(({ id, screen }) => (screen ? [{ terminalId: id, screen }] : []));
+    const isInFront = ({ terminalId }: { terminalId: string }) => this.terminals.inFront.has(terminalId);
+    const here = [...all.filter(isInFront), ...all.filter((agent) => !isInFront(agent))];
     const speaks = (what: 'question' | 'working') => here.find(({ screen }) => screen[what]);
     return speaks('question') ?? speaks('working') ?? here[0] ?? null;
   }

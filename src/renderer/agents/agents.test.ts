@@ -18,3 +18,20 @@ test('side by side the worktrees stand as the panel lists them', async () => {
   await app.agents.watchAllWorktrees();
   expect(allGroups(app.sections.layout).map(({ activeId }) => activeId)).toEqual(['/shop', '/tide', '/login']);
 });
+
+test('of two agents that ask in one checkout, the card shows the question that one looks at', async () => {
+  const openFolder = async (rootPath: string) => ({ rootPath, name: 'shop', projects: [] });
+  const app = newApp(
+    { openFolder },
+    ['a', 'b'].map((id) => ({ id, cwd: '/shop', title: id })),
+  );
+  await app.moves.openFolder('/shop');
+  for (const shell of app.terminals.shells) {
+    shell.agent = 'claude';
+    shell.shows({ question: { body: ['Do you want to proceed?'], choices: [], selected: 0 } }, false);
+  }
+  for (const front of ['a', 'b', 'a']) {
+    app.panes.placeItem(null, { kind: 'terminal', id: front });
+    expect(app.agentScreens.agentScreenIn({ path: '/shop' })?.terminalId).toBe(front);
+  }
+});

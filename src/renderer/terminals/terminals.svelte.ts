@@ -80,6 +80,8 @@ export class Terminals {
 
   /** Every shell in the panes on screen, in front or behind another tab. */
   readonly visibleTerminals = $derived.by(() => new Set(shellIds(this.sections.layout)));
+  /** What one looks at: the tabs in front of the panes on screen. */
+  readonly inFront = $derived.by(() => new Set(allGroups(this.sections.layout).map(({ activeId }) => activeId)));
   /** The oldest first. */
   shells = $state.raw<readonly Shell[]>([]);
   /** By tab: the shells not started again yet. */
