@@ -20,6 +20,8 @@ interface Surroundings {
   github: typeof tarvik.github;
   /** GitHub has something new. */
   sent(): void;
+  /** The person let go of something they wrote, and may want it back. */
+  dropped(undo: () => Outcome): void;
   /** What is written could not be stored. */
   notKept(): void;
 }
@@ -170,6 +172,20 @@ export class Review {
     this.#keep();
   }
 
+  /** The person gives up what they were writing there. */
+  drop(field: string): void {
+    const text = this.texts[field];
+    const box = this.boxes.find(({ path }) => lineField(path) === field);
+    this.close(field);
+    if (text === undefined || isBlank(text)) return;
+    this.surroundings.dropped(() => {
+      if (box && !this.boxOn(box.path)) this.boxes = [...this.boxes, box];
+      const now = this.texts[field];
+      this.write(field, isBlank(now) ? text : `${text}\n\n${now}`);
+      return { ok: true };
+    });
+  }
+
   boxOn(path: string): Place | null {
     return this.boxes.find((box) => box.path === path) ?? null;
   }
@@ -189,9 +205,14 @@ export class Review {
     this.close(lineField(path));
   }
 
-  discard(id: string): void {
-    this.pending = this.pending.filter((comment) => comment.id !== id);
+  discard(dropped: PendingComment): void {
+    this.pending = this.pending.filter(({ id }) => id !== dropped.id);
     this.#keep();
+    this.surroundings.dropped(() => {
+      this.pending = [...this.pending, dropped];
+      this.#keep();
+      return { ok: true };
+    });
   }
 
   // Sending

@@ -19,7 +19,8 @@ function start(first = detail('1', 'one', 'two')) {
     pullDetail: vi.fn(async (): Promise<unknown> => ({ ok: true, detail: first })),
     ...{ comment: vi.fn(takes), reply: vi.fn(takes), inlineComment: vi.fn(takes), review: vi.fn(takes) },
   };
-  const make = () => new Review(REPO, 1, { github: github as never, sent: () => {}, notKept: () => {} });
+  const make = () =>
+    new Review(REPO, 1, { github: github as never, sent: () => {}, dropped: () => {}, notKept: () => {} });
   return { github, make, review: make() };
 }
 

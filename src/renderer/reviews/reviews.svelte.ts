@@ -5,7 +5,9 @@ import type { DocumentTab } from '../editor/documents.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { GitHub } from '../github/github.svelte.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
-import type { Folder } from '../state/folder.svelte.ts';
+import { NO_ROOT } from '../panes/stored-layout.ts';
+import type { Sections } from '../panes/sections.svelte.ts';
+import type { OperationHistory } from '../state/operation-history.svelte.ts';
 import { parseReviewTabId, REVIEW_PREFIX, reviewTabId } from './review-id.ts';
 import { Review } from './review.svelte.ts';
 
@@ -15,7 +17,8 @@ export class Reviews {
 
   constructor(
     private notice: Notice,
-    private folder: Folder,
+    private history: OperationHistory,
+    private sections: Sections,
     private github: GitHub,
     private panes: Panes,
     private documents: Documents,
@@ -55,9 +58,12 @@ export class Reviews {
     const named = parseReviewTabId(id);
     const known = this.#open.get(id);
     if (known || !named) return known ?? null;
+    // The folder whose tabs are on screen: the window itself may still be on its way there.
+    const { activeRoot } = this.sections;
     const review = new Review(named.repo, named.number, {
-      github: this.folder.here.github,
+      github: (activeRoot === NO_ROOT ? tarvik : tarvik.at(activeRoot)).github,
       sent: () => void this.github.refreshPulls(),
+      dropped: (undo) => void this.history.record({ label: 'Discard comment', folder: activeRoot || null, undo }),
       notKept: () => this.notice.refuse('What you write in this review will not outlast the window: there is no room.'),
     });
     this.#open.set(id, review);

@@ -112,7 +112,7 @@ export class AppState extends Page {
   readonly arrangement = new Arrangement();
   readonly worktrees = new Worktrees(this.notice, this.folder, this.sections, this.docks, this.arrangement);
   readonly documents = new Documents(this.folder, this.sections, this.panes, this.docks);
-  readonly reviews = new Reviews(this.notice, this.folder, this.github, this.panes, this.documents);
+  readonly reviews = new Reviews(this.notice, this.history, this.sections, this.github, this.panes, this.documents);
   readonly saving = new Saving(this.notice, this.folder, this.sections, this.git, this.worktrees, this.documents);
   readonly updates = new Updates(this.notice, this.saving);
   readonly blame = new Blame(this.notice, this.folder, this.git, this.documents, this.saving);
