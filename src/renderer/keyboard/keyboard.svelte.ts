@@ -212,13 +212,20 @@ function enter(place: Place, spared?: string): boolean {
   if (!body) return false;
   const { activeElement } = document;
   if (activeElement !== body && body.contains(activeElement) && canTake(activeElement as HTMLElement)) return true;
-  const first = ['[data-keyboard]', 'textarea', 'input, [tabindex="0"], button'].flatMap((kind) =>
-    [...body.querySelectorAll<HTMLElement>(kind)].filter((element) => canTake(element) && !isSaid(element)).slice(0, 1),
-  )[0];
+  const first = firstOf(body);
   const target = spared && first?.closest(spared) ? undefined : first;
   (target ?? body).focus({ preventScroll: true });
   if (target instanceof HTMLInputElement) target.select();
   return target !== undefined && document.activeElement === target;
+}
+
+function firstOf(body: HTMLElement): HTMLElement | undefined {
+  for (const kind of ['[data-keyboard]', 'textarea', 'input, [tabindex="0"], button']) {
+    // One after another: a long view has thousands, and whether one can be seen costs a look at the whole page.
+    const found = [...body.querySelectorAll<HTMLElement>(kind)].find((element) => canTake(element) && !isSaid(element));
+    if (found) return found;
+  }
+  return undefined;
 }
 
 /** What a line of news offers may be there before the text below which it stands: nobody is to type into its button. */
