@@ -2,12 +2,14 @@ import { beforeEach, expect, test } from 'vitest';
 import type { SettingChanges } from '../shared/settings.ts';
 import { shareSettings } from './settings.ts';
 
+let isHeard = true;
+
 beforeEach(() => localStorage.clear());
 
 /** Loads a page with these settings of the main process; answers what it told. */
 function load(settings: Record<string, string>, open?: string): SettingChanges[] {
   const told: SettingChanges[] = [];
-  shareSettings({ settings: JSON.stringify(settings), open }, (changes) => told.push(changes));
+  shareSettings({ settings: JSON.stringify(settings), open }, (changes) => isHeard && told.push(changes) > 0);
   return told;
 }
 
@@ -32,4 +34,14 @@ test('what was changed here and not told yet stays, and what was changed elsewhe
   expect(told).toEqual([{ 'tarvik.theme': 'dark', 'tarvik.skin': null }]);
   const now = ['theme', 'skin', 'autosave', 'root.last'].map((name) => localStorage.getItem(`tarvik.${name}`));
   expect(now).toEqual(['dark', null, 'on', null]);
+});
+
+test('what was changed when nobody heard of it any more is told at the next start', () => {
+  load({ 'tarvik.theme': 'light' });
+  isHeard = false;
+  localStorage.setItem('tarvik.theme', 'dark');
+  dispatchEvent(new Event('blur'));
+  isHeard = true;
+  expect(load({ 'tarvik.theme': 'light' })).toEqual([{ 'tarvik.theme': 'dark' }]);
+  expect(localStorage.getItem('tarvik.theme')).toBe('dark');
 });

@@ -1,5 +1,8 @@
 import { type SettingChanges, SETTINGS, type StoredSettings } from '../shared/settings.ts';
 
+/** Answers whether the main process hears of it. */
+type Tell = (changes: SettingChanges) => boolean;
+
 /** What page and main process agreed on last: whatever differs from it was changed here since. */
 const AGREED = 'tarvik.settings.agreed';
 const LAST_ROOT = 'tarvik.root.last';
@@ -9,13 +12,13 @@ const LAST_ROOT = 'tarvik.root.last';
  * what is changed later. A browser that is new here also learns which folder is open.
  * @param given the root element's data attributes
  */
-export function shareSettings(given: DOMStringMap, tell: (changes: SettingChanges) => void): void {
+export function shareSettings(given: DOMStringMap, tell: Tell): void {
   takeUp(given, tell);
   // Whoever starts a second window leaves this one first.
   for (const event of ['blur', 'leave']) addEventListener(event, () => tellChanges(tell));
 }
 
-function takeUp(given: DOMStringMap, tell: (changes: SettingChanges) => void): void {
+function takeUp(given: DOMStringMap, tell: Tell): void {
   const theirs = parse(given.settings);
   const isNew = localStorage.getItem(AGREED) === null;
   const changed = tellChanges(tell);
@@ -34,15 +37,13 @@ function store(name: string, text: string | undefined): void {
   }
 }
 
-function tellChanges(tell: (changes: SettingChanges) => void): SettingChanges {
+function tellChanges(tell: Tell): SettingChanges {
   const agreed = parse(localStorage.getItem(AGREED));
   const now = read();
   const changes: SettingChanges = {};
   for (const name of SETTINGS) if (now[name] !== agreed[name]) changes[name] = now[name] ?? null;
-  if (Object.keys(changes).length) {
-    tell(changes);
-    store(AGREED, JSON.stringify(now));
-  }
+  // What nobody heard of is told at the next start.
+  if (Object.keys(changes).length && tell(changes)) store(AGREED, JSON.stringify(now));
   return changes;
 }
 

@@ -9,7 +9,7 @@ function wireToHosts() {
   let introduce: (line: Line, payload?: unknown) => void = () => {};
   const wire = {
     listen: () => () => {},
-    tell: () => {},
+    tell: () => true,
     listenForLines: (name: string, listener: typeof introduce) => {
       if (name === TERMINAL_LINE) introduce = listener;
     },

@@ -62,9 +62,11 @@ export function connect(): Wire {
   const { platform, window: kind } = document.documentElement.dataset;
   let socket: WebSocket;
 
-  const post = (message: unknown[]) => {
+  /** False: nobody will ever hear of it. */
+  const post = (message: unknown[]): boolean => {
     if (socket.readyState === WebSocket.CONNECTING) early.push(message);
     else if (socket.readyState === WebSocket.OPEN) for (const frame of pack(message)) socket.send(frame);
+    return socket.readyState <= WebSocket.OPEN;
   };
 
   const receive = ([kind, ...rest]: any[]) => {

@@ -5,8 +5,11 @@
 export interface Wire {
   /** Asks and waits, about the open folder or the one named; a handler's failure rejects with "Error invoking remote method '<channel>': Error: <message>". */
   request(channel: string, args: unknown[], folder?: string): Promise<unknown>;
-  /** Tells and forgets. Messages and requests of one page arrive in the order they were made. */
-  tell(channel: string, args: unknown[]): void;
+  /**
+   * Tells and forgets; false when the connection has ended. Messages and requests of one page arrive in the order they
+   * were made.
+   */
+  tell(channel: string, args: unknown[]): boolean;
   /** Receives what the main process pushes; answers how to stop. */
   listen(channel: string, receive: (...payload: unknown[]) => void): () => void;
   /** Receives the direct lines to hosts that the main process introduces on this channel. */

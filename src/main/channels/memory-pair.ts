@@ -35,7 +35,10 @@ export function memoryPair() {
         throw new Error(`Error invoking remote method '${channel}': ${error}`);
       }
     },
-    tell: (channel, args) => receivers.get(channel)?.({ page }, ...structuredClone(args)),
+    tell(channel, args) {
+      receivers.get(channel)?.({ page }, ...structuredClone(args));
+      return true;
+    },
     listen: (channel, receive) => {
       const all = listeners.get(channel) ?? new Set();
       listeners.set(channel, all.add(receive));
