@@ -22,6 +22,11 @@ test.each([
   click('dialog');
   click('.answers button:last-child');
   expect(given).toEqual(unasked ? [0] : [0, 1, 0]);
+  // The end of a command that somebody had begun: its Enter is a click without a pointer.
+  const before = given.length;
+  document.querySelector('dialog')!.dispatchEvent(new KeyboardEvent('keydown', { key: 's', bubbles: true }));
+  document.querySelector<HTMLElement>('.answers button:last-child')!.click();
+  expect(given.slice(before)).toEqual(early);
   await unmount(box);
   vi.useRealTimers();
 });
