@@ -64,9 +64,13 @@ const duties: Record<string, (...args: any[]) => unknown> = {
     shown?.focus();
     return shown !== null;
   },
+  /** How large the page is, and how large it can become here. */
   windowRoom: () => ({
     page: { width: innerWidth, height: innerHeight },
-    screen: { width: screen.availWidth, height: screen.availHeight },
+    screen: {
+      width: screen.availWidth - (outerWidth - innerWidth),
+      height: screen.availHeight - (outerHeight - innerHeight),
+    },
   }),
   /** What the browser draws around the page is added. */
   sizeWindow(width: number, height: number) {
