@@ -43,7 +43,10 @@ export class Draft {
   }
 
   async #keep(): Promise<void> {
-    const amended = this.#amended && (await this.#amended.catch(() => null));
+    const asked = this.#amended;
+    const amended = asked && (await asked.catch(() => null));
+    // Ticked or unticked since, that has been kept already.
+    if (asked !== this.#amended) return;
     const { message, lent } = this;
     if (message === '' && !amended) removeText(this.#key);
     else writeText(this.#key, JSON.stringify({ message, lent, amended }));
