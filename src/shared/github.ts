@@ -145,6 +145,8 @@ export type PullDetail = Omit<PullRequest, 'repo' | 'comments'> & {
   viewerLogin: string | null;
   viewerDidAuthor: boolean;
   truncated: boolean;
+  /** How much was said that is not among these: GitHub gives the oldest. */
+  unlisted: number;
   fetchedAt: number;
 };
 

@@ -152,12 +152,13 @@ export class OwnGitHub {
   };
 
   #repository = ({ owner, name }: Record<string, string>) => ({
-    pullRequest: (asked: { number: number }) =>
-      this.pulls.find(
-        (pull) =>
-          pull['number'] === asked.number &&
-          (pull['repository'] as { nameWithOwner: string }).nameWithOwner === `${owner}/${name}`,
-      ) ?? null,
+    pullRequest: (asked: { number: number }) => {
+      const isAsked = ({ number, repository }: Fields) =>
+        number === asked.number && (repository as { nameWithOwner: string }).nameWithOwner === `${owner}/${name}`;
+      const pull = this.pulls.find(isAsked);
+      const threads = pull?.['reviewThreads'] as { nodes: Fields[] };
+      return pull ? { ...pull, reviewThreads: { totalCount: threads.nodes.length, ...threads } } : null;
+    },
     pullRequests: ({ headRefName }: { headRefName: string }) => ({
       nodes: this.pulls.filter(
         (pull) =>

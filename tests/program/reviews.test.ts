@@ -19,6 +19,7 @@ async function start() {
   };
   own.pull(214, 'Show free berths first', {
     body: 'Who looks for a berth wants a *free* one.',
+    comments: { totalCount: 3, nodes: [comment(2, 'jolind', 'Good on the phone.')] },
     reviewThreads: { nodes: [thread('T1', PATH, 2, [comment(1, 'jolind', 'Why 2?')])] },
   });
   own.files[214] = [{ filename: PATH, status: 'modified', additions: 2, deletions: 1, patch: PATCH, sha: 'f1' }];
@@ -47,6 +48,7 @@ test('a pull request is read whole and answered, and what GitHub refuses says wh
       title: 'Show free berths first',
       viewerLogin: 'ada',
       truncated: false,
+      unlisted: 2,
       files: [{ path: PATH, patch: PATCH }],
       threads: [{ id: 'T1', line: 2, comments: [{ databaseId: 3_000_000_001, body: 'Why 2?' }] }],
     },

@@ -153,9 +153,9 @@ const detailQuery = (teams: boolean) => `
         ... on CheckRun { name conclusion status detailsUrl }
         ... on StatusContext { context state targetUrl }
       } } } } } }
-      comments(first: 100) { nodes { ${COMMENT} } }
-      reviews(first: 50) { nodes { id state body submittedAt url ${AUTHOR} } }
-      reviewThreads(first: 100) { nodes {
+      comments(first: 100) { totalCount nodes { ${COMMENT} } }
+      reviews(first: 50) { totalCount nodes { id state body submittedAt url ${AUTHOR} } }
+      reviewThreads(first: 100) { totalCount nodes {
         id isResolved isOutdated path line startLine diffSide viewerCanResolve
         comments(first: 50) { nodes { ${COMMENT} diffHunk } }
       } }
@@ -178,6 +178,7 @@ function detailIn(node: Reply): Read | null {
     baseSha: textIn(node['baseRefOid']) ?? '',
     viewerDidAuthor: node['viewerDidAuthor'] === true,
     checkRuns: nodesIn(rollup['contexts']).flatMap((check) => checkIn(check) ?? []),
+    unlisted: ['comments', 'reviews', 'reviewThreads'].reduce((sum, name) => sum + unlistedIn(node[name]), 0),
     comments: commentsIn(node['comments']),
     reviews: nodesIn(node['reviews']).flatMap((review) => reviewIn(review) ?? []),
     threads: nodesIn(node['reviewThreads']).flatMap((thread) => threadIn(thread) ?? []),
@@ -197,6 +198,9 @@ function checkIn(node: Reply): PullCheck | null {
   const state = conclusion === null ? going : (CONCLUSIONS[conclusion] ?? null);
   return { name, state, url: textIn(node['detailsUrl']) ?? textIn(node['targetUrl']) ?? '' };
 }
+
+const unlistedIn = (connection: unknown): number =>
+  Math.max(0, (numberIn(objectIn(connection)['totalCount']) ?? 0) - nodesIn(connection).length);
 
 function commentsIn(connection: unknown): PullComment[] {
   return nodesIn(connection).flatMap((node) => {
