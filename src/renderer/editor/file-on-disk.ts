@@ -154,7 +154,6 @@ export class FileOnDisk {
     if (joined === null) {
       tab.standing = 'conflict';
       // Also when it was saved: theirs went over it.
-      tab.baseline = base;
       tab.dirty = true;
       this.#told = file.stamp.hash;
       return;
@@ -171,7 +170,8 @@ export class FileOnDisk {
 
   /** The text that others began with: the last one, but for what they had not read of our saves. */
   #beginningOf(theirs: string, writtenMs: number): string {
-    const past = this.#past.filter(({ until }) => writtenMs <= until);
+    // In a conflict it stays open what they had read, however long that takes.
+    const past = this.#past.filter(({ until }) => writtenMs <= until || this.tab.standing === 'conflict');
     let beginning = this.tab.baseline;
     // Exactly an old text is what somebody went back to.
     if (theirs === beginning || past.some(({ before }) => before === theirs)) return beginning;

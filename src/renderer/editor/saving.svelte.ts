@@ -140,7 +140,7 @@ export class Saving {
     const text = openTexts.get(id)?.read();
     if (!tab || text === undefined) return;
     tab.content = text;
-    tab.dirty = text !== tab.baseline;
+    tab.dirty = text !== tab.baseline || tab.standing === 'conflict';
     if (!tab.dirty && tab.standing === 'undone') tab.standing = undefined;
     this.#keep(tab);
   }

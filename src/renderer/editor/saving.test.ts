@@ -71,8 +71,9 @@ function edit(path: string) {
     close: () => openTexts.delete(path),
   });
   return {
-    type(letters: string) {
-      text += letters;
+    type(letters: string, behind = text) {
+      const at = text.indexOf(behind) + behind.length;
+      text = text.slice(0, at) + letters + text.slice(at);
       app.saving.noteEdit(path);
     },
     text: () => text,
@@ -269,6 +270,45 @@ test('whenever a formatter reads and writes, each typed word stays, once', async
     for (let rest = 0; rest < 600; rest++) await formatter();
     const [got, typed] = [file!.text(), `text${words}`].map((text) => text.replace(/\s+/g, ''));
     expect(got, `round ${round}`).toBe(typed);
+  }
+});
+
+test('a file that was read while another program had only emptied it is in conflict no longer than that', async () => {
+  const [a] = await open('/a');
+  for (const letters of ['one', 'two']) {
+    a!.type(letters);
+    await later(1_100);
+  }
+  a!.type('!');
+  writeOutside('/a', '');
+  await later(10);
+  expect(app.documents.documentOf('/a')!.standing).toBe('conflict');
+  writeOutside('/a', 'textonetwo\nmore\n');
+  await later(1_100);
+  expect([disk.files.get('/a')!.text, dirty()]).toEqual(['textonetwo!\nmore\n', []]);
+});
+
+test('a program that adds to a text where one types is never in conflict with it', async () => {
+  let seed = 7;
+  const below = (end: number) => (seed = (seed * 48_271) % 2_147_483_647) % end;
+  for (let round = 0; round < 30; round++) {
+    const path = `/${round}`;
+    const [file] = await open(path);
+    let added = 0;
+    let typed = '';
+    for (let step = 0; step < 400; step++) {
+      [disk.readTakes, disk.writeTakes] = [[below(400)], [below(400)]];
+      const letter = ` word${step}`[step % 7] ?? '';
+      // The caret stays where it is when a line comes in behind it.
+      file!.type(letter, `text${typed}`);
+      typed += letter;
+      await later(step % 60 === 0 ? 1_300 : 40);
+      if (below(5) === 0) writeOutside(path, `${disk.files.get(path)!.text}theirs ${added++}\n`);
+    }
+    await later(5_000);
+    const { text } = disk.files.get(path)!;
+    const missing = Array.from({ length: added }, (_, at) => `theirs ${at}\n`).filter((line) => !text.includes(line));
+    expect([round, dirty(), missing, text.includes(typed)]).toEqual([round, [], [], true]);
   }
 });
 
