@@ -130,8 +130,10 @@ export class Review {
     this.#keep();
   }
 
-  show(path: string | null, at: Anchor | null = null): void {
-    this.landing = at && anchorKey(at);
+  /** @param at a line to begin at, or the top, where stands what has lost its line; else where one was before */
+  show(path: string | null, at: Anchor | 'top' | null = null): void {
+    if (at === 'top') this.scrolled.delete(path);
+    this.landing = at === null || at === 'top' ? null : anchorKey(at);
     this.file = path;
   }
 
