@@ -190,9 +190,11 @@ export class Moves {
       this.keyboard.cutOff('texts and shells');
       await this.goTo(place);
     }
-    if (root === this.folder.workspace?.rootPath) return;
+    const now = this.folder.workspace?.rootPath;
+    if (now === undefined || root === now) return;
     await this.restored;
     this.#bringUnsaved(root);
+    this.notice.refuse(`${folderName(root)} was moved or deleted. You are in ${folderName(now)} now.`);
   }
 
   /** What was typed in a folder that has gone is in no file: it comes along, to be copied or saved elsewhere. */

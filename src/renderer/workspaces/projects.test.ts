@@ -169,6 +169,7 @@ describe('several projects', () => {
     await app.moves.openFolder(gone);
     await expect.poll(() => tabs(app, '/code/a')).toEqual([typed]);
     expect([app.folder.workspace?.rootPath, tabs(app, gone)]).toEqual(['/code/a', [saved]]);
+    expect(app.notice.statusMessage).toBe('a-login was moved or deleted. You are in a now.');
   });
 
   test('a project with a working agent closes only after a yes', async () => {
