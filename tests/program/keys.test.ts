@@ -234,3 +234,15 @@ test('of two actions with one key the same one runs in a text and beside it', as
     await dialog().waitFor({ state: 'detached' });
   }
 });
+
+test('a split shows the text where one stands in it, and the next letter goes there', async () => {
+  await page.locator('.tab', { hasText: 'plum.txt' }).first().click();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type('here');
+  await page.keyboard.press('Control+Backslash');
+  await expect.poll(() => page.locator('.monaco-editor[role="code"]').count()).toBe(2);
+  const second = page.locator('[data-pane-group]').nth(1);
+  await second.locator('textarea:focus').waitFor();
+  await page.keyboard.type('!');
+  await second.locator('.view-line', { hasText: /here!$/ }).waitFor();
+});

@@ -9,9 +9,12 @@ const KEY = 'tarvik.editor.places';
 const KEPT = 200;
 
 let places: Map<string, Place> | undefined;
+/** Of each editor on screen: how it says where it is. */
+const onScreen = new Set<() => void>();
 
-/** In a pane, else wherever the file was seen last. */
+/** In a pane, else wherever the file was seen last, be it in an editor that still shows it: a split goes on from there. */
 export function placeOf(pane: string, path: string): Place | undefined {
+  for (const leave of onScreen) leave();
   const all = stored();
   return all.get(`${pane} ${path}`) ?? all.get(path);
 }
@@ -30,11 +33,13 @@ export function keepPlaces(leave: () => void): () => void {
     leave();
     storePlaces();
   };
+  onScreen.add(leave);
   const ends = ['leave', 'pagehide'];
   for (const end of ends) addEventListener(end, store);
   return () => {
     for (const end of ends) removeEventListener(end, store);
     store();
+    onScreen.delete(leave);
   };
 }
 
