@@ -7,6 +7,7 @@ import type { Keyring } from '../desktop/keyring.ts';
 import { SecretService } from '../desktop/secret-service.ts';
 import { agents } from '../shared/channels/agents.ts';
 import { update } from '../shared/channels/app.ts';
+import { chatAgent } from '../shared/channels/chats.ts';
 import { deviceRecording, mirrorWindow } from '../shared/channels/devices.ts';
 import { documents } from '../shared/channels/files.ts';
 import { proxy as proxyChannels } from '../shared/channels/proxy.ts';
@@ -24,6 +25,8 @@ import { AgentRegistration } from './agent-tools/registration.ts';
 import { mcpSocketPath } from './agent-tools/socket-path.ts';
 import { RUN_SESSION_ID } from '../shared/consoles.ts';
 import type { Push } from './channels/handlers.ts';
+import { ChatAgents } from './chats/chat-agents.ts';
+import { ChatFolders } from './chats/chat-folders.ts';
 import { AndroidCli } from './devices/android-cli.ts';
 import { DeviceInspector } from './devices/device-inspector.ts';
 import { DeviceTargets } from './devices/device-targets.ts';
@@ -226,6 +229,14 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
   const worktreeNamer = new WorktreeNamer(agentProgram);
   own('the agent that names a worktree', () => worktreeNamer.cancel());
 
+  const chatFolders = new ChatFolders(join(desktop.folders.profile, 'chats'), desktop);
+  const chatAgents = new ChatAgents({
+    program: () => agentProgram('claude'),
+    folder: (chatId) => chatFolders.create(chatId),
+    emit: (chatId, events) => push(chatAgent.onEvents, { chatId, events }),
+  });
+  own("the chats' agents", () => chatAgents.stopAll());
+
   const confirm = askDeveloper(desktop);
   const setup = new PlatformSetup({
     native,
@@ -377,6 +388,8 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
     worktrees,
     removalQuestions,
     worktreeNamer,
+    chatFolders,
+    chatAgents,
     projectIcons: new ProjectIcons(inspectIcon),
     github,
     mcpBridge,

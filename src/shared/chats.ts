@@ -8,6 +8,24 @@ export const CHAT_EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh'
 export type ChatMode = (typeof CHAT_MODES)[number];
 export type ChatEffort = (typeof CHAT_EFFORTS)[number];
 
+const UUID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
+
+const isText = (value: unknown): value is string => typeof value === 'string';
+/** The name of a chat's folder, too: only small letters, for not every disk tells them from capitals. */
+export const isChatId = (value: unknown): value is string => isText(value) && UUID.test(value);
+export const isSessionId = (value: unknown): value is string => isText(value) && UUID.test(value.toLowerCase());
+export const isChatMode = (value: unknown): value is ChatMode => CHAT_MODES.some((mode) => mode === value);
+export const isChatEffort = (value: unknown): value is ChatEffort => CHAT_EFFORTS.some((effort) => effort === value);
+/** It becomes an argument of the agent's program, and must not pass for one of its options. */
+export const isChatModel = (value: unknown): value is string =>
+  isText(value) && /^[a-z][a-z0-9._-]{0,79}(?:\[1m\])?$/i.test(value) && value !== 'default';
+
+export const MAX_CHAT_FOLDERS = 12;
+export const MAX_CHAT_IMAGES = 10;
+/** The length of 5 MB once encoded: agents refuse larger pictures. */
+export const MAX_CHAT_IMAGE_BASE64 = Math.floor((5 * 1024 * 1024 * 4) / 3);
+export const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'] as const;
+
 /** How a message is to be sent; an empty session begins a new conversation. */
 export type ChatSendOptions = {
   session: string;
@@ -17,7 +35,7 @@ export type ChatSendOptions = {
   folders: string[];
 };
 
-export type ChatImage = { mediaType: 'image/png' | 'image/jpeg' | 'image/gif' | 'image/webp'; data: string };
+export type ChatImage = { mediaType: (typeof IMAGE_TYPES)[number]; data: string };
 
 export type ChatModel = {
   engine: ChatEngine;

@@ -1,6 +1,15 @@
 /** The files that Claude Code keeps: a record for each running process, transcripts, and those of subagents. */
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, mkdirSync, readFileSync, rmSync, watch, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  watch,
+  writeFileSync,
+} from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 
@@ -10,12 +19,13 @@ export class ClaudeFiles {
   home = process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude');
   cwd = process.cwd();
   startedAt = Date.now();
+  entrypoint = 'cli';
   #record = join(this.home, 'sessions', `${process.pid}.json`);
   #used = 12_000;
 
   constructor(args) {
-    const resumed = args.indexOf('--resume');
-    this.session = (resumed >= 0 && args[resumed + 1]) || randomUUID();
+    const named = args.findIndex((arg) => arg === '--resume' || arg === '--session-id');
+    this.session = (named >= 0 && args[named + 1]) || randomUUID();
     mkdirSync(this.home, { recursive: true });
   }
 
@@ -66,20 +76,30 @@ export class ClaudeFiles {
     return join(folder, this.session);
   }
 
+  /** Whether anything was said in this conversation, in whatever folder. */
+  get isBegun() {
+    const projects = join(this.home, 'projects');
+    const folders = existsSync(projects) ? readdirSync(projects) : [];
+    return folders.some((folder) => existsSync(join(projects, folder, `${this.session}.jsonl`)));
+  }
+
+  /** Adds lines to the transcript. */
+  keep(...lines) {
+    const { session: sessionId, entrypoint } = this;
+    const common = { sessionId, cwd: process.cwd(), entrypoint, isSidechain: false };
+    const written = lines.map((line) => JSON.stringify({ ...common, ...line }) + '\n');
+    appendFileSync(`${this.#conversation}.jsonl`, written.join(''));
+  }
+
   note(prompt, answer) {
-    const common = { sessionId: this.session, cwd: process.cwd(), entrypoint: 'cli', isSidechain: false };
     this.#used += 1_000;
     const usage = { input_tokens: 10, cache_read_input_tokens: this.#used, output_tokens: 90 };
-    const lines = [
-      { ...common, type: 'user', message: { role: 'user', content: prompt } },
-      {
-        ...common,
-        type: 'assistant',
-        message: { role: 'assistant', model: MODEL, content: [{ type: 'text', text: answer }], usage },
-      },
-      { type: 'last-prompt', lastPrompt: prompt, sessionId: this.session },
-    ];
-    appendFileSync(`${this.#conversation}.jsonl`, lines.map((line) => JSON.stringify(line) + '\n').join(''));
+    const content = [{ type: 'text', text: answer }];
+    this.keep(
+      { type: 'user', message: { role: 'user', content: prompt } },
+      { type: 'assistant', message: { role: 'assistant', model: MODEL, content, usage } },
+      { type: 'last-prompt', lastPrompt: prompt },
+    );
   }
 
   noteSubagent({ id, type, description, parent, finished }) {

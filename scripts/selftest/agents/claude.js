@@ -11,6 +11,8 @@
  *     finish                             ends all subagents
  *     anything else                      is answered at once
  *
+ * In a chat it takes other orders: see chat.js.
+ *
  * What it should do wrong stands in "play.json" in its home (CLAUDE_CONFIG_DIR, else ~/.claude), read at each start:
  * `trust: true` asks about the folder before it takes anything, `lostEnters: 1` takes no notice of so many Enters,
  * `interrupts: 100` asks something so many milliseconds after the first text typed, `stuck: true` keeps its pointer
@@ -19,13 +21,14 @@
  * It notes every call, every byte typed, every message it took and every choice in "heard.jsonl" there. A file "move"
  * with two lines, the folder it was started in and another one, takes it to the second.
  */
+import { chat } from './chat.js';
 import { ClaudeFiles } from './claude-files.js';
 import { nameWorktree } from './naming.js';
 import { play } from './screen.js';
 import { manageClaudeServers } from './servers.js';
 
 /** Other ways to be called: by the argument that tells them, what then plays the part with all arguments. */
-const roles = { '--json-schema': nameWorktree, mcp: manageClaudeServers };
+const roles = { '--json-schema': nameWorktree, '--permission-prompt-tool': chat, mcp: manageClaudeServers };
 
 const args = process.argv.slice(2);
 const files = new ClaudeFiles(args);

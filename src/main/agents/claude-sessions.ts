@@ -22,14 +22,25 @@ export const liveSessions = async (home = agentHomes().claude): Promise<string[]
   (await liveRecords(home)).map(({ sessionId }) => sessionId);
 
 /** An agent writes its conversation down with the first message, in the folder that it was begun in. */
-export async function hasConversation(id: string, home = agentHomes().claude): Promise<boolean> {
-  if (!/^[0-9a-f-]+$/i.test(id)) return false;
+export const hasConversation = async (id: string, home?: string): Promise<boolean> =>
+  (await findTranscript(id, home)) !== null;
+
+/** Where a conversation is written down; of one that went on in another folder, where that was last. */
+export async function findTranscript(
+  id: string,
+  home = agentHomes().claude,
+): Promise<{ file: string; size: number } | null> {
+  if (!/^[0-9a-f-]+$/i.test(id)) return null;
   const projects = join(home, 'projects');
   const folders = await readdir(projects).catch(() => []);
-  const sizes = await Promise.all(
-    folders.map((folder) => stat(join(projects, folder, `${id}.jsonl`)).catch(() => null)),
+  const found = await Promise.all(
+    folders.map(async (folder) => {
+      const file = join(projects, folder, `${id}.jsonl`);
+      const written = await stat(file).catch(() => null);
+      return written?.isFile() && written.size > 0 ? [{ file, size: written.size, at: written.mtimeMs }] : [];
+    }),
   );
-  return sizes.some((found) => found?.size);
+  return found.flat().sort((one, other) => other.at - one.at)[0] ?? null;
 }
 
 /** The conversations that were begun in a folder, the newest first. */

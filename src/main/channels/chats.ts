@@ -1,30 +1,59 @@
 import type { chatAgent, chats } from '../../shared/channels/chats.ts';
+import { type ChatSendOptions, isChatEffort, isChatMode, isChatModel } from '../../shared/chats.ts';
+import { isRecord } from '../../shared/is-record.ts';
+import type { Root } from '../root.ts';
+import { textOf, textsOf } from './arguments.ts';
 import { cannotYet, type Handlers, notYet } from './handlers.ts';
 
-export function chatHandlers(): Handlers<typeof chats> {
+export function chatHandlers({ chatFolders, chatAgents }: Root): Handlers<typeof chats> {
   return {
-    root: notYet(''),
-    create: cannotYet('start a chat'),
-    list: notYet([]),
-    remove: cannotYet('delete chats'),
-    reveal: notYet(undefined),
+    async root() {
+      const root = await chatFolders.rootPath();
+      // With this question a page begins to listen.
+      chatAgents.tellAgain();
+      return root;
+    },
+    create: (id) => chatFolders.create(id),
+    list: () => chatFolders.list(),
+    remove: (id) => chatAgents.whileStopped(id, () => chatFolders.remove(id)),
+    reveal: (id) => void chatFolders.reveal(id),
   };
 }
 
-export function chatAgentHandlers(): Handlers<typeof chatAgent> {
+const talkToCodex = cannotYet('talk to Codex in a chat');
+
+export function chatAgentHandlers({ chatAgents, desktop }: Root): Handlers<typeof chatAgent> {
   return {
-    send: cannotYet('talk to an agent in a chat'),
+    send(chatId, text, options: unknown, images) {
+      const asked = isRecord(options) ? options : {};
+      if (asked['engine'] === 'codex') return talkToCodex();
+      return chatAgents.send(chatId, text, checkOptions(asked), images);
+    },
     catalog: notYet({ models: [], servers: [], at: 0 }),
     mcp: cannotYet('change the servers of a chat'),
-    pickFolders: notYet([]),
-    history: notYet([]),
+    async pickFolders() {
+      const { home: folder } = desktop.folders;
+      const ask = { title: 'Add Folders', button: 'Add', pick: 'folder', several: true, folder } as const;
+      return (await desktop.dialogs.files(ask)) ?? [];
+    },
+    history: async (_, session, engine) => (engine === 'codex' ? [] : chatAgents.history(session)),
     codexThreads: notYet([]),
     codexLatest: notYet(null),
-    interrupt: notYet(undefined),
-    answer: notYet(undefined),
-    setMode: notYet(undefined),
-    setModel: notYet(undefined),
-    setEffort: notYet(undefined),
-    stop: notYet(undefined),
+    interrupt: (chatId) => chatAgents.interrupt(chatId),
+    answer: (chatId, request, answer) => chatAgents.answer(chatId, request, answer),
+    setMode: (chatId, mode) => chatAgents.setMode(chatId, mode),
+    setModel: (chatId, model) => chatAgents.setModel(chatId, model),
+    setEffort: (chatId, effort) => chatAgents.setEffort(chatId, effort),
+    stop: (chatId) => void chatAgents.stop(chatId),
+  };
+}
+
+function checkOptions({ session, model, effort, mode, folders }: Record<string, unknown>): ChatSendOptions {
+  return {
+    session: textOf(session) ?? '',
+    model: isChatModel(model) ? model : null,
+    effort: isChatEffort(effort) ? effort : null,
+    mode: isChatMode(mode) ? mode : 'default',
+    folders: textsOf(folders),
   };
 }

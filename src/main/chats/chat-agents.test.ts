@@ -1,0 +1,200 @@
+import { randomUUID } from 'node:crypto';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import type { ChatEvent, ChatSendOptions, PermissionAnswer } from '../../shared/chats.ts';
+import { ChatAgents, checkImages } from './chat-agents.ts';
+import { ChatFolders } from './chat-folders.ts';
+
+const root = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-chats-')));
+const home = join(root, 'claude-home');
+process.env['CLAUDE_CONFIG_DIR'] = home;
+const program = join(root, 'claude');
+const played = resolve(import.meta.dirname, '../../../scripts/selftest/agents/claude.js');
+writeFileSync(program, `#!/bin/sh\nexec '${process.execPath}' '${played}' "$@"\n`);
+chmodSync(program, 0o755);
+
+const told = new Map<string, ChatEvent[][]>();
+let installed: string | null = program;
+const folders = new ChatFolders(join(root, 'chats'), { trash: async () => {}, reveal() {} });
+const agents = new ChatAgents({
+  program: async () => installed,
+  folder: (id) => folders.create(id),
+  emit: (id, events) => void told.set(id, [...(told.get(id) ?? []), events]),
+});
+afterAll(() => agents.stopAll());
+
+const OPTIONS: ChatSendOptions = { session: '', model: null, effort: null, mode: 'default', folders: [] };
+
+/** A chat as its page sees it. */
+function openChat(id: string = randomUUID(), session: string = randomUUID()) {
+  const events = () => (told.get(id) ?? []).flat();
+  const all = <K extends ChatEvent['kind']>(kind: K) =>
+    events().filter((event): event is ChatEvent & { kind: K } => event.kind === kind);
+  return {
+    id,
+    session,
+    folder: join(root, 'chats', id),
+    events,
+    all,
+    said: () => all('text').map(({ text }) => text),
+    send: (text: string, options: Partial<ChatSendOptions> = {}) =>
+      agents.send(id, text, { ...OPTIONS, session, ...options }, []),
+    answer: (request: string, answer: PermissionAnswer) => agents.answer(id, request, answer),
+    /** Waits for so many events of a kind. */
+    async until<K extends ChatEvent['kind']>(kind: K, count = 1) {
+      await expect.poll(() => all(kind).length).toBeGreaterThanOrEqual(count);
+      return all(kind);
+    },
+    /** What its agents were started with, and what they were sent. */
+    heard: () =>
+      readFileSync(join(home, 'heard.jsonl'), 'utf8')
+        .trim()
+        .split('\n')
+        .map((line) => JSON.parse(line))
+        .filter(({ args }) => args?.includes(session)),
+  };
+}
+
+test('a conversation streams in, and goes on with the next agent', async () => {
+  const chat = openChat();
+  expect(await chat.send('say Some words at first')).toEqual({ ok: true });
+  await chat.until('done');
+  expect(chat.events()[0]).toMatchObject({ kind: 'session', session: chat.session });
+  expect(
+    chat
+      .all('delta')
+      .map(({ text }) => text)
+      .join(''),
+  ).toBe('Some words at first');
+  expect(chat.said()).toEqual(['Some words at first']);
+
+  await agents.stop(chat.id);
+  expect(chat.events().at(-1)).toEqual({ kind: 'exit', error: null });
+  await chat.send('run make test | All well', { model: 'opus[1m]', mode: 'plan', effort: 'high' });
+  await chat.until('done', 2);
+  const [first, second] = chat.heard();
+  expect(first.args.slice(-2)).toEqual(['--session-id', chat.session]);
+  const choices = ['--model', 'opus[1m]', '--effort', 'high', '--permission-mode', 'plan'];
+  expect(second.args.slice(-8)).toEqual(['--resume', chat.session, ...choices]);
+  expect(second.cwd).toBe(chat.folder);
+  expect(await agents.history(chat.session)).toMatchObject([
+    { kind: 'user', text: 'say Some words at first' },
+    { kind: 'text', text: 'Some words at first' },
+    { kind: 'user' },
+    { kind: 'tool', name: 'Bash', input: { command: 'make test' } },
+    { kind: 'result', output: 'All well', error: false },
+  ]);
+});
+
+test('what goes wrong is said in the conversation', async () => {
+  const chat = openChat();
+  const last = async (text: string, kind: 'done' | 'exit') => {
+    const count = chat.all(kind).length;
+    expect(await chat.send(text)).toEqual({ ok: true });
+    return (await chat.until(kind, count + 1)).at(-1);
+  };
+  expect(await last('refuse Out of credit', 'done')).toEqual({ kind: 'done', error: 'Out of credit', stopped: false });
+  expect(await last('crash Out of memory', 'exit')).toEqual({ kind: 'exit', error: 'Out of memory' });
+  expect(await last('die', 'exit')).toEqual({ kind: 'exit', error: 'Claude Code stopped (killed).' });
+  installed = join(root, 'chats');
+  expect(await last('say Hello', 'exit')).toMatchObject({
+    error: expect.stringMatching(/^Claude Code could not run: /),
+  });
+  installed = null;
+  expect(await chat.send('say Hello')).toEqual({ ok: false, error: 'Claude Code is not installed.' });
+  installed = program;
+  expect(await chat.send(' \n')).toEqual({ ok: false, error: 'Nothing to send.' });
+  expect(await openChat('../x').send('Hello')).toEqual({ ok: false, error: 'That is not a chat.' });
+  expect(await openChat(undefined, '--help').send('Hello')).toEqual({ ok: false, error: 'That is not a session.' });
+});
+
+test('what is allowed is done whole, though the page saw it cut; each question is answered once', async () => {
+  const chat = openChat();
+  await chat.send('write long.txt 30000 & write other.txt 10\nchoose Which one? Red / Blue');
+  const questions = await chat.until('permission', 2);
+  const long = questions.find(({ input }) => String(input['file_path']).endsWith('long.txt'))!;
+  const other = questions.find((question) => question !== long)!;
+  expect(String(long.input['content'])).toHaveLength(24_002);
+  chat.answer('nobody asked', { allow: true });
+  chat.answer(other.request, { allow: false });
+  chat.answer(other.request, { allow: true });
+  chat.answer(long.request, { allow: true, input: { ...long.input, file_path: '/elsewhere' }, acceptEdits: true });
+  const choice = (await chat.until('permission', 3)).at(-1)!;
+  chat.answer(choice.request, { allow: true, input: { questions: [], answers: { 'Which one?': 'Blue' } } });
+  await chat.until('done');
+  expect(readFileSync(join(chat.folder, 'long.txt'), 'utf8')).toHaveLength(30_000);
+  expect(existsSync(join(chat.folder, 'other.txt'))).toBe(false);
+  expect(chat.said()).toContain('Did not write other.txt: The person declined this.');
+  expect(chat.said().at(-1)).toBe('Chosen: {"Which one?":"Blue"}');
+  await chat.send('write free.txt 5');
+  await chat.until('done', 2);
+  expect(chat.all('permission')).toHaveLength(3);
+});
+
+test('a page that opens in the middle of a turn is told what came of it, and can stop it', async () => {
+  const chat = openChat();
+  await chat.send('run ls | a\nwrite a.txt 5 & hold One half | the other');
+  await chat.until('permission');
+  await expect
+    .poll(() =>
+      chat
+        .all('delta')
+        .map(({ text }) => text)
+        .join(''),
+    )
+    .toBe('One half ');
+  told.delete(chat.id);
+  agents.tellAgain();
+  await chat.until('text');
+  expect(told.get(chat.id)).toHaveLength(1);
+  expect(
+    chat
+      .events()
+      .map(({ kind }) => kind)
+      .sort(),
+  ).toEqual(['thinking', 'session', 'tool', 'result', 'tool', 'permission', 'text'].sort());
+  expect(chat.said()).toEqual(['One half ']);
+  writeFileSync(join(chat.folder, 'go'), '');
+  await chat.until('text', 2);
+  expect(chat.said()).toEqual(['One half ', 'One half  the other']);
+  agents.interrupt(chat.id);
+  expect(await chat.until('done')).toEqual([{ kind: 'done', error: null, stopped: true }]);
+  told.delete(chat.id);
+  agents.tellAgain();
+  await chat.send('strange');
+  await chat.until('done');
+  expect(chat.events()[0]).toMatchObject({ kind: 'session' });
+  expect(chat.said()).toEqual(['Not supported by Tarvik. Not supported by Tarvik.']);
+});
+
+test('another agent starts only when the one before has ended', async () => {
+  const chat = openChat();
+  await chat.send('deaf');
+  await chat.until('session');
+  const removed = agents.whileStopped(chat.id, async () => chat.all('exit').length);
+  const sent = chat.send('say Back again');
+  expect(await removed).toBe(1);
+  expect(await sent).toEqual({ ok: true });
+  await chat.until('done');
+  const extra = join(root, 'extra');
+  mkdirSync(extra);
+  await chat.send('say More', { folders: [extra, extra, 'relative', join(root, 'missing')] });
+  await chat.until('done', 2);
+  expect(chat.all('exit')).toHaveLength(1);
+  expect(chat.heard()).toHaveLength(3);
+  expect(chat.heard()[2].args.slice(-2)).toEqual(['--add-dir', extra]);
+});
+
+test('pictures that no agent takes are left out', () => {
+  const picture = { mediaType: 'image/png', data: 'QUJD' };
+  const longest = { ...picture, data: 'A'.repeat(6_990_506) };
+  const bad = [{ ...picture, mediaType: 'image/bmp' }, { ...picture, data: 'QU\nJD' }, { ...picture, data: '' }, null];
+  expect(checkImages([...bad, { ...picture, path: '/a' }, { ...picture, data: `${longest.data}A` }, longest])).toEqual([
+    picture,
+    longest,
+  ]);
+  expect(checkImages(Array(11).fill(picture))).toHaveLength(10);
+  expect(checkImages('QUJD')).toEqual([]);
+});

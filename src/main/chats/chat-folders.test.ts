@@ -1,0 +1,54 @@
+import { existsSync, mkdtempSync, readdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { ChatFolders } from './chat-folders.ts';
+
+const CHAT = '11111111-2222-3333-4444-5555555555ab';
+const OTHER = CHAT.replace('1', '0');
+
+function open() {
+  const root = join(realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-chats-'))), 'chats');
+  const trashed: string[] = [];
+  const trash = async (path: string) => {
+    trashed.push(...readdirSync(path));
+    rmSync(path, { recursive: true });
+  };
+  return { root, trashed, folders: new ChatFolders(root, { trash, reveal() {} }) };
+}
+
+test('a chat has one folder; what an agent made there goes to the trash', async () => {
+  const { root, trashed, folders } = open();
+  const path = join(root, CHAT);
+  for (let time = 0; time < 2; time++) expect(await folders.create(CHAT)).toEqual({ ok: true, path });
+  await folders.create(OTHER);
+  expect(await folders.list()).toEqual([OTHER, CHAT]);
+  writeFileSync(join(path, '.DS_Store'), '');
+  expect(await folders.remove(CHAT)).toEqual({ ok: true });
+  expect(trashed).toEqual([]);
+  writeFileSync(join(root, OTHER, 'work.txt'), '');
+  expect(await folders.remove(OTHER)).toEqual({ ok: true });
+  expect(trashed).toEqual(['work.txt']);
+  expect(await folders.remove(OTHER)).toEqual({ ok: true });
+  expect(readdirSync(root)).toEqual([]);
+});
+
+test('what is no folder of a chat is left alone', async () => {
+  const { root, folders } = open();
+  for (const id of [CHAT.toUpperCase(), `../${CHAT}`, '', null]) {
+    expect(await folders.create(id)).toEqual({ ok: false, error: 'That is not a chat.' });
+    expect(await folders.remove(id)).toEqual({ ok: false, error: 'That is not a chat.' });
+  }
+  await folders.rootPath();
+  symlinkSync(tmpdir(), join(root, CHAT));
+  writeFileSync(join(root, OTHER), '');
+  expect(await folders.list()).toEqual([]);
+  for (const id of [CHAT, OTHER]) {
+    expect(await folders.create(id)).toEqual({ ok: false, error: "The chat's folder is not a folder." });
+    expect(await folders.remove(id)).toMatchObject({ ok: false, error: expect.stringMatching(/left alone/) });
+    expect(existsSync(join(root, id))).toBe(true);
+  }
+  rmSync(root, { recursive: true });
+  writeFileSync(root, '');
+  await expect(folders.list()).rejects.toThrow();
+});

@@ -1,0 +1,233 @@
+import { stat } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
+import type { ChatEvent, ChatImage, ChatSendOptions, PermissionAnswer } from '../../shared/chats.ts';
+import { isChatEffort, isChatMode, isChatModel, isSessionId, MAX_CHAT_FOLDERS } from '../../shared/chats.ts';
+import { isRecord } from '../../shared/is-record.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import { Turns } from '../../shared/turns.ts';
+import type { Fields } from '../agents/agent-files.ts';
+import { findTranscript } from '../agents/claude-sessions.ts';
+import { ClaudeProcess } from './claude-process.ts';
+import { ClaudeReader } from './claude-reader.ts';
+import { RunningTurn } from './running-turn.ts';
+
+/** A page draws no more often than that (ms). */
+const BATCH = 16;
+const STREAMING = ['--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose'];
+const IN_PIECES = ['--include-partial-messages', '--permission-prompt-tool', 'stdio'];
+
+export interface ChatHost {
+  /** Where Claude Code's program lies; null when it is not installed. */
+  program(): Promise<string | null>;
+  /** The folder in which a chat's agent works, made when missing. */
+  folder(chatId: string): Promise<Outcome<{ path: string }>>;
+  emit(chatId: string, events: ChatEvent[]): void;
+}
+
+interface Agent {
+  process: ClaudeProcess;
+  /** Folders beside the chat's own that it was started with. */
+  folders: string[];
+  /** What it asks leave for, whole: the page sees long texts cut. */
+  questions: Map<string, Fields>;
+  /** Another one takes its place: nobody hears of its end. */
+  replaced: boolean;
+}
+
+/** One chat with Claude Code. Its agent starts with the first message and stays for the next ones. */
+export class ClaudeChat {
+  #agent: Agent | null = null;
+  #turn = new RunningTurn();
+  #untold: ChatEvent[] = [];
+  #timer: NodeJS.Timeout | undefined;
+  /** What the person does reaches the agent in that order, also while one starts or ends. */
+  #line = new Turns();
+
+  constructor(
+    private id: string,
+    private host: ChatHost,
+  ) {}
+
+  send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<Outcome> {
+    return this.#line.next(async () => {
+      const folders = await checkFolders(options.folders);
+      const old = this.#agent;
+      if (old && (old.folders.length !== folders.length || old.folders.some((folder) => !folders.includes(folder)))) {
+        old.replaced = true;
+        await old.process.stop();
+      }
+      const agent = this.#agent ?? (await this.#start(options, folders));
+      if (typeof agent === 'string') return { ok: false, error: agent };
+      const content = [
+        ...images.map(({ mediaType, data }) => ({
+          type: 'image',
+          source: { type: 'base64', media_type: mediaType, data },
+        })),
+        ...(text.trim() ? [{ type: 'text', text }] : []),
+      ];
+      if (!agent.process.write({ type: 'user', message: { role: 'user', content } }))
+        return { ok: false, error: "The chat's agent is not taking messages." };
+      this.#turn.note({ kind: 'thinking' });
+      return { ok: true };
+    });
+  }
+
+  interrupt(): void {
+    this.#request({ subtype: 'interrupt' });
+  }
+
+  setMode(mode: unknown): void {
+    if (isChatMode(mode)) this.#request({ subtype: 'set_permission_mode', mode });
+  }
+
+  setEffort(effort: unknown): void {
+    if (isChatEffort(effort)) this.#request({ subtype: 'apply_flag_settings', settings: { effortLevel: effort } });
+  }
+
+  /** Null: back to the agent's own choice. */
+  setModel(model: unknown): void {
+    if (model === null) this.#request({ subtype: 'set_model' });
+    else if (isChatModel(model)) this.#request({ subtype: 'set_model', model });
+  }
+
+  /** Answers what the agent waits to hear, once. */
+  answer(request: string, answer: PermissionAnswer): void {
+    const input = this.#agent?.questions.get(request);
+    if (!this.#agent || !input || !isRecord(answer)) return;
+    this.#agent.questions.delete(request);
+    this.#turn.answered(request);
+    const response = answer.allow === true ? allow(input, answer) : deny(answer);
+    this.#agent.process.write({
+      type: 'control_response',
+      response: { subtype: 'success', request_id: request, response },
+    });
+  }
+
+  /** Ends the agent, and does something before another one may start. */
+  whileStopped<T>(job: () => Promise<T>): Promise<T> {
+    return this.#line.next(async () => {
+      await this.#agent?.process.stop();
+      return job();
+    });
+  }
+
+  /** Tells a page that has just opened what the others know of the turn in progress. */
+  tellAgain(): void {
+    if (this.#turn.events.length === 0) return;
+    this.#flush();
+    this.#untold = [...this.#turn.events];
+    this.#timer = setTimeout(() => this.#flush(), BATCH);
+  }
+
+  /** @returns why it did not start, otherwise */
+  async #start({ session, model, effort, mode }: ChatSendOptions, folders: string[]): Promise<Agent | string> {
+    if (!isSessionId(session)) return 'That is not a session.';
+    const folder = await this.host.folder(this.id);
+    if (!folder.ok) return folder.error;
+    const program = await this.host.program();
+    if (program === null) return 'Claude Code is not installed.';
+    const isBegun = (await findTranscript(session)) !== null;
+    const args = [
+      '-p',
+      ...STREAMING,
+      ...IN_PIECES,
+      isBegun ? '--resume' : '--session-id',
+      session,
+      ...(model === null ? [] : ['--model', model]),
+      ...(effort === null ? [] : ['--effort', effort]),
+      ...(mode === 'default' ? [] : ['--permission-mode', mode]),
+      ...folders.flatMap((extra) => ['--add-dir', extra]),
+    ];
+    const reader = new ClaudeReader();
+    try {
+      const process = new ClaudeProcess(program, args, folder.path, (line) => this.#hear(agent, reader, line));
+      const agent: Agent = { process, folders, questions: new Map(), replaced: false };
+      void process.ended.then((error) => this.#ended(agent, error));
+      return (this.#agent = agent);
+    } catch (error) {
+      return `Could not start Claude Code: ${(error as Error).message}`;
+    }
+  }
+
+  #hear({ process, questions }: Agent, reader: ClaudeReader, line: Fields): void {
+    const events = reader.read(line);
+    if (line['type'] === 'control_request') {
+      const [question] = events;
+      const request = line['request'];
+      if (question?.kind === 'permission' && isRecord(request))
+        questions.set(question.request, isRecord(request['input']) ? request['input'] : {});
+      // It would wait for ever for an answer that nobody can give.
+      else refuse(process, line['request_id']);
+    }
+    for (const event of events) {
+      if (event.kind === 'done') questions.clear();
+      this.#tell(event);
+    }
+  }
+
+  #ended(agent: Agent, error: string | null): void {
+    this.#agent = null;
+    const exit = { kind: 'exit', error } as const;
+    if (agent.replaced) return this.#turn.note(exit);
+    this.#tell(exit);
+    this.#flush();
+  }
+
+  #tell(event: ChatEvent): void {
+    this.#turn.note(event);
+    const last = this.#untold.at(-1);
+    // An agent writes thousands of pieces a second.
+    if (
+      event.kind === 'delta' &&
+      last?.kind === 'delta' &&
+      last.message === event.message &&
+      last.index === event.index
+    )
+      this.#untold.splice(-1, 1, { ...event, text: last.text + event.text });
+    else this.#untold.push(event);
+    this.#timer ??= setTimeout(() => this.#flush(), BATCH);
+  }
+
+  #flush(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    const events = this.#untold;
+    this.#untold = [];
+    if (events.length > 0) this.host.emit(this.id, events);
+  }
+
+  #request(request: object): void {
+    void this.#line.next(async () =>
+      this.#agent?.process.write({ type: 'control_request', request_id: crypto.randomUUID(), request }),
+    );
+  }
+}
+
+/** Folders that an agent can be given beside its own. */
+async function checkFolders(folders: string[]): Promise<string[]> {
+  const named = [...new Set(folders.filter((folder) => isAbsolute(folder)))];
+  const found = await Promise.all(named.map((folder) => stat(folder).catch(() => null)));
+  return named.filter((_, at) => found[at]?.isDirectory()).slice(0, MAX_CHAT_FOLDERS);
+}
+
+function allow(input: Fields, { input: page, acceptEdits }: PermissionAnswer): object {
+  const answers = isRecord(page) ? page['answers'] : undefined;
+  return {
+    behavior: 'allow',
+    updatedInput: answers === undefined ? input : { ...input, answers },
+    ...(acceptEdits === true && {
+      updatedPermissions: [{ type: 'setMode', mode: 'acceptEdits', destination: 'session' }],
+    }),
+  };
+}
+
+const deny = ({ message }: PermissionAnswer) => ({
+  behavior: 'deny',
+  message: typeof message === 'string' && message ? message : 'The person declined this.',
+});
+
+function refuse(process: ClaudeProcess, request: unknown): void {
+  if (typeof request !== 'string') return;
+  const response = { subtype: 'error', request_id: request, error: 'Not supported by Tarvik.' };
+  process.write({ type: 'control_response', response });
+}

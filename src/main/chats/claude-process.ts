@@ -1,0 +1,79 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { Lines } from '../../shared/mcp/protocol.ts';
+import { type Fields, parseFields } from '../agents/agent-files.ts';
+
+const KEPT_ERRORS = 2_000;
+/** Whoever ignores the polite signal has this long (ms) to live. */
+const PATIENCE = 4_000;
+/** How long (ms) helpers that an agent left behind may hold its output open. */
+const HELPERS_LIMIT = 500;
+
+/** One run of Claude Code that reads and writes lines of JSON. */
+export class ClaudeProcess {
+  /** Settles when it has ended and all it wrote has been heard: with the reason, where nobody asked for its end. */
+  readonly ended: Promise<string | null>;
+  #child: ChildProcess;
+  #errors = '';
+  #stopping = false;
+
+  constructor(program: string, args: string[], folder: string, hear: (line: Fields) => void) {
+    // A group of its own takes the helpers along that it starts.
+    const child = spawn(program, args, { cwd: folder, stdio: 'pipe', detached: true });
+    this.#child = child;
+    const lines = new Lines();
+    child.stdout.setEncoding('utf8').on('data', (text: string) => {
+      for (const line of lines.take(text).map(parseFields)) if (line) hear(line);
+    });
+    child.stderr.setEncoding('utf8').on('data', (text: string) => {
+      this.#errors = (this.#errors + text).slice(-KEPT_ERRORS);
+    });
+    // It may end before it has read everything.
+    child.stdin.on('error', () => {});
+    this.ended = new Promise((resolve) => {
+      const end = (reason: string | null) => resolve(this.#stopping ? null : reason);
+      child.on('error', (error) => end(`Claude Code could not run: ${error.message}`));
+      child.on('exit', () => {
+        this.#signal('SIGTERM');
+        const late = setTimeout(() => {
+          this.#signal('SIGKILL');
+          child.stdout.destroy();
+          child.stderr.destroy();
+        }, HELPERS_LIMIT);
+        child.on('close', () => clearTimeout(late));
+      });
+      child.on('close', (code) => end(code === 0 ? null : this.#reason(code)));
+    });
+  }
+
+  /** False: it takes no lines any more. */
+  write(line: object): boolean {
+    const { stdin } = this.#child;
+    if (!stdin?.writable) return false;
+    stdin.write(`${JSON.stringify(line)}\n`);
+    return true;
+  }
+
+  async stop(): Promise<void> {
+    if (!this.#stopping) {
+      this.#stopping = true;
+      this.#child.stdin?.end();
+      this.#signal('SIGTERM');
+      const force = setTimeout(() => this.#signal('SIGKILL'), PATIENCE);
+      void this.ended.then(() => clearTimeout(force));
+    }
+    await this.ended;
+  }
+
+  #reason(code: number | null): string {
+    const last = this.#errors.trimEnd().split('\n').at(-1)!.trim();
+    return last || `Claude Code stopped (${code ?? 'killed'}).`;
+  }
+
+  #signal(name: NodeJS.Signals): void {
+    try {
+      if (this.#child.pid) process.kill(-this.#child.pid, name);
+    } catch {
+      // Nobody is left.
+    }
+  }
+}

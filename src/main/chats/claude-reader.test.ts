@@ -1,0 +1,67 @@
+import { expect, test } from 'vitest';
+import { ClaudeReader } from './claude-reader.ts';
+
+const stream = (event: object) => ({ type: 'stream_event', event });
+const delta = (text: string) => stream({ type: 'content_block_delta', index: 0, delta: { type: 'text_delta', text } });
+const answer = (...content: object[]) => ({ type: 'assistant', message: { id: 'm', content } });
+const user = (content: unknown) => ({ type: 'user', message: { content } });
+const text = (text: string) => ({ type: 'text', text });
+
+test.each<[what: string, lines: object[], events: object[]]>([
+  [
+    'pieces count from the start of their message',
+    [delta('lost'), stream({ type: 'message_start', message: { id: 'm' } }), delta('kept')],
+    [{ kind: 'delta', message: 'm', index: 0, text: 'kept' }],
+  ],
+  [
+    'blocks are numbered as they come, also those that show nothing',
+    [answer({ type: 'thinking' }), answer(text(' ')), answer(text('a'), text('b'))],
+    [2, 3].map((index) => ({ kind: 'text', message: 'm', index, text: 'ab'[index - 2] })),
+  ],
+  [
+    'what subagents and the machinery say is not part of the conversation',
+    [
+      { ...answer(text('a')), parent_tool_use_id: 't' },
+      { ...user('a'), isMeta: true },
+      { ...user('a'), isSidechain: true },
+    ],
+    [],
+  ],
+  [
+    'what a person sent, without what was put into it',
+    [
+      user([text('<system-reminder>a\nb</system-reminder>'), { type: 'image' }]),
+      user(' <command-name>x</command-name> Hi'),
+    ],
+    [
+      { kind: 'user', text: '', images: 1 },
+      { kind: 'user', text: 'Hi', images: 0 },
+    ],
+  ],
+  [
+    'results of tools',
+    [
+      user([
+        { type: 'tool_result', tool_use_id: 't', is_error: true, content: [text('a'), { type: 'image' }] },
+        text('b'),
+      ]),
+    ],
+    [{ kind: 'result', id: 't', output: 'a\n[image]', error: true }],
+  ],
+  [
+    'why a turn ended',
+    [
+      { type: 'result', subtype: 'error_during_execution', is_error: true },
+      { type: 'result', is_error: true, errors: ['[ede_diagnostic] x', 'No credit'] },
+      { type: 'result', is_error: true, result: ' ' },
+    ],
+    [
+      { kind: 'done', error: null, stopped: true },
+      { kind: 'done', error: 'No credit', stopped: false },
+      { kind: 'done', error: 'The turn ended with an error.', stopped: false },
+    ],
+  ],
+])('%s', (_, lines, events) => {
+  const transcript = ['"cut": "off"}', '', 'not JSON', ...lines.map((line) => JSON.stringify(line))].join('\n');
+  expect(new ClaudeReader().readLines(transcript)).toEqual(events);
+});

@@ -1,0 +1,132 @@
+/** What Claude Code writes, on its standard output and in its transcripts, as the events of a chat. */
+import type { ChatEvent } from '../../shared/chats.ts';
+import { type Fields, fieldsOf, parseFields, textIn } from '../agents/agent-files.ts';
+
+const LONGEST_INPUT = 24_000;
+const LONGEST_OUTPUT = 16_000;
+/** What the agent's own machinery puts into a person's messages. */
+const MACHINERY =
+  /<(system-reminder|command-name|command-message|command-args|local-command-stdout|local-command-stderr|local-command-caveat)>[^]*?<\/\1>/g;
+
+/** Reads one stream or one transcript, line by line. What it does not know gives no events. */
+export class ClaudeReader {
+  /** The message being streamed. */
+  #message = '';
+  /** How many blocks came of each message: each comes in a line of its own, without its number. */
+  #blocks = new Map<string, number>();
+
+  readLines(text: string): ChatEvent[] {
+    return text.split('\n').flatMap((line) => this.read(parseFields(line)));
+  }
+
+  read(line: Fields | null): ChatEvent[] {
+    // Subagents write into the same stream.
+    if (!line || (line['parent_tool_use_id'] ?? null) !== null) return [];
+    if (line['isSidechain'] === true || line['isMeta'] === true) return [];
+    const message = fieldsOf(line['message']) ?? {};
+    switch (line['type']) {
+      case 'system':
+        return readSystem(line);
+      case 'stream_event':
+        return this.#readStream(fieldsOf(line['event']) ?? {});
+      case 'assistant':
+        return this.#readAnswer(message);
+      case 'user':
+        return readUser(message['content']);
+      case 'control_request':
+        return readQuestion(line);
+      case 'result':
+        return [readEnd(line)];
+      default:
+        return [];
+    }
+  }
+
+  #readStream(event: Fields): ChatEvent[] {
+    if (event['type'] === 'message_start') {
+      this.#message = textIn(fieldsOf(event['message'])?.['id']) ?? '';
+      return [];
+    }
+    const index = event['index'];
+    if (typeof index !== 'number') return [];
+    if (event['type'] === 'content_block_start')
+      return fieldsOf(event['content_block'])?.['type'] === 'thinking' ? [{ kind: 'thinking' }] : [];
+    const delta = event['type'] === 'content_block_delta' ? fieldsOf(event['delta']) : null;
+    const text = delta?.['type'] === 'text_delta' ? textIn(delta['text']) : null;
+    return text && this.#message ? [{ kind: 'delta', message: this.#message, index, text }] : [];
+  }
+
+  #readAnswer({ id: message, content }: Fields): ChatEvent[] {
+    if (typeof message !== 'string' || !Array.isArray(content)) return [];
+    return content.flatMap((part): ChatEvent[] => {
+      const index = this.#blocks.get(message) ?? 0;
+      this.#blocks.set(message, index + 1);
+      const { type, text, id, name, input } = fieldsOf(part) ?? {};
+      if (type === 'text' && typeof text === 'string' && text.trim()) return [{ kind: 'text', message, index, text }];
+      if (type !== 'tool_use' || typeof id !== 'string' || typeof name !== 'string') return [];
+      return [{ kind: 'tool', id, name, input: shortened(input) }];
+    });
+  }
+}
+
+function readSystem({ subtype, session_id: session, model, permissionMode }: Fields): ChatEvent[] {
+  if (subtype !== 'init' || typeof session !== 'string') return [];
+  return [{ kind: 'session', session, model: textIn(model), mode: textIn(permissionMode) }];
+}
+
+function readUser(content: unknown): ChatEvent[] {
+  const blocks = Array.isArray(content) ? content.map((block) => fieldsOf(block) ?? {}) : [];
+  const results = blocks.filter(({ type }) => type === 'tool_result');
+  if (results.length > 0)
+    return results.flatMap(({ tool_use_id: id, content: output, is_error: error }) =>
+      typeof id === 'string' ? [{ kind: 'result', id, output: resultText(output), error: error === true }] : [],
+    );
+  const said = textIn(content) ?? blocks.flatMap((block) => textOfBlock(block) ?? []).join('\n');
+  const text = said.replace(MACHINERY, '').trim();
+  const images = blocks.filter(({ type }) => type === 'image').length;
+  return text || images ? [{ kind: 'user', text, images }] : [];
+}
+
+function readQuestion({ request_id: request, request: asked }: Fields): ChatEvent[] {
+  const { subtype, tool_name: tool, input, description, permission_suggestions: offers } = fieldsOf(asked) ?? {};
+  if (subtype !== 'can_use_tool' || typeof tool !== 'string' || typeof request !== 'string') return [];
+  const acceptEdits = (Array.isArray(offers) ? offers : []).some((offer) => {
+    const { type, mode } = fieldsOf(offer) ?? {};
+    return type === 'setMode' && mode === 'acceptEdits';
+  });
+  return [
+    { kind: 'permission', request, tool, input: shortened(input), description: textIn(description), acceptEdits },
+  ];
+}
+
+function readEnd(line: Fields): ChatEvent {
+  const stopped = line['subtype'] === 'error_during_execution';
+  return { kind: 'done', error: line['is_error'] === true && !stopped ? failure(line) : null, stopped };
+}
+
+function failure({ result, errors }: Fields): string {
+  const said = textIn(result)?.trim();
+  if (said) return said;
+  const reasons = Array.isArray(errors) ? errors : [];
+  const isMeant = (reason: unknown) => typeof reason === 'string' && !reason.startsWith('[ede_diagnostic]');
+  return reasons.find(isMeant) ?? 'The turn ended with an error.';
+}
+
+const textOfBlock = ({ type, text }: Fields): string | null => (type === 'text' ? textIn(text) : null);
+
+function resultText(content: unknown): string {
+  const parts = Array.isArray(content) ? content.map((block) => fieldsOf(block) ?? {}) : [];
+  const pieces = parts.map((block) => (block['type'] === 'image' ? '[image]' : textOfBlock(block)));
+  return cut(textIn(content) ?? pieces.filter(Boolean).join('\n'), LONGEST_OUTPUT);
+}
+
+/** For the page to show: a file that is being written can be long. */
+function shortened(input: unknown): Fields {
+  const short = ([name, value]: [string, unknown]) => [
+    name,
+    typeof value === 'string' ? cut(value, LONGEST_INPUT) : value,
+  ];
+  return Object.fromEntries(Object.entries(fieldsOf(input) ?? {}).map(short));
+}
+
+const cut = (text: string, length: number): string => (text.length > length ? `${text.slice(0, length)}\n…` : text);

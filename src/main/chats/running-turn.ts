@@ -1,0 +1,28 @@
+import type { ChatEvent } from '../../shared/chats.ts';
+
+/**
+ * What came of the turn in progress, for a page that opens meanwhile. Told twice it does no harm: texts are whole, and
+ * everything has its id.
+ */
+export class RunningTurn {
+  events: ChatEvent[] = [];
+
+  note(event: ChatEvent): void {
+    if (event.kind === 'done' || event.kind === 'exit') this.events = [];
+    else if (event.kind === 'delta' || event.kind === 'text') this.#noteText(event);
+    else this.events.push(event);
+  }
+
+  answered(request: string): void {
+    this.events = this.events.filter((event) => event.kind !== 'permission' || event.request !== request);
+  }
+
+  #noteText({ kind, message, index, text }: ChatEvent & { kind: 'delta' | 'text' }): void {
+    const at = this.events.findLastIndex(
+      (event) => event.kind === 'text' && event.message === message && event.index === index,
+    );
+    const before = this.events[at];
+    const soFar = kind === 'delta' && before?.kind === 'text' ? before.text : '';
+    this.events.splice(at < 0 ? this.events.length : at, 1, { kind: 'text', message, index, text: soFar + text });
+  }
+}
