@@ -1,21 +1,207 @@
-/** The chats with coding agents, in front of the panes. */
+/**
+ * Chats with coding agents that belong to no project, each in a folder of its own. One may stand in front of the panes;
+ * the others go on meanwhile.
+ */
+import type { ChatEvent } from '../../shared/chats.ts';
+import { agentById } from '../../shared/agents.ts';
+import type { Agents } from '../agents/agents.svelte.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
+import type { Documents } from '../editor/documents.svelte.ts';
+import { answered } from '../failure.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
+import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
+import type { OperationHistory } from '../state/operation-history.svelte.ts';
+import { readJson, writeText } from '../state/storage.ts';
+import { Chat } from './chat.svelte.ts';
+import { CHATS_KEY, inOrder, matchFolders, MAX_CHATS, newRecord, parseChats, stepFrom } from './chat-records.ts';
+import { chatsSummary } from './chat-status.ts';
+import { DEFAULT_CHOICES, lastChoices, readChoices, writeChoices } from './choices.ts';
+
+/** The place of the conversation, for the keyboard. */
+export const CHAT_PLACE = 'chat';
+const AGENT = 'claude';
 
 export class Chats {
+  /** In the order in which they were made. */
+  all = $state.raw<readonly Chat[]>([]);
+  /** Where their folders are; empty as long as nobody can have one. */
+  root = $state('');
+  readonly listed = $derived(inOrder(this.all));
+  readonly status = $derived(chatsSummary(this.all.map(({ status }) => status)));
+  readonly front = $derived.by(() => this.all.find(({ id }) => id === this.panes.activeChatId) ?? null);
+  /** The one that was in front last. */
+  #last: Chat | null = null;
+  #loading: Promise<void> | null = null;
+  #making: Promise<void> | null = null;
+
   constructor(
+    private notice: Notice,
+    private history: OperationHistory,
+    private keyboard: Keyboard,
     private panes: Panes,
     private docks: Docks,
-  ) {}
-
-  async toggleChats(): Promise<void> {
-    if (this.panes.activeChatId !== null) return this.docks.toggle('worktrees');
-    this.docks.show('worktrees');
-    await this.showChats();
+    private documents: Documents,
+    private agents: Agents,
+  ) {
+    const choices = readChoices();
+    this.all = parseChats(readJson(CHATS_KEY)).map(
+      (record) => new Chat(record, choices.get(record.id) ?? DEFAULT_CHOICES, this.#keep),
+    );
   }
 
-  async showChats(): Promise<void> {}
+  start(): void {
+    tarvik.chatAgent.onEvents((id, events) => this.#hear(id, events));
+    addEventListener('storage', ({ key }) => key === CHATS_KEY && this.#followOthers());
+    void this.load();
+  }
 
-  /** Carries the conversation of a worktree's agent, or of the one in a shell, into a chat. */
-  async continueInChat(worktree: { path: string }, terminalId: string | null): Promise<void> {}
+  readonly #keep = (): void => {
+    writeChoices(this.all);
+    writeText(CHATS_KEY, JSON.stringify(this.all.map(({ record }) => record)));
+  };
+
+  /** Another window has the same chats: what it wrote down must not be lost with the next word from here. */
+  #followOthers(): void {
+    const choices = readChoices();
+    this.all = parseChats(readJson(CHATS_KEY)).map((record) => {
+      const known = this.all.find(({ id }) => id === record.id);
+      known?.follow(record);
+      return known ?? new Chat(record, choices.get(record.id) ?? DEFAULT_CHOICES, this.#keep);
+    });
+  }
+
+  #set(all: readonly Chat[]): void {
+    this.all = all;
+    this.#keep();
+  }
+
+  /** Finds which chats there are; what failed is tried again by whoever asks next. */
+  load(): Promise<void> {
+    return (this.#loading ??= this.#load().catch(() => void (this.#loading = null)));
+  }
+
+  async #load(): Promise<void> {
+    const folders = await tarvik.chats.list();
+    const now = Date.now();
+    const all = matchFolders(this.all, folders, (id) => new Chat(newRecord(id, now), DEFAULT_CHOICES, this.#keep));
+    if (all.length !== this.all.length || all.some((chat, index) => chat !== this.all[index])) this.#set(all);
+    // Last: the answer is followed by what goes on in these chats.
+    this.root = await tarvik.chats.root();
+  }
+
+  #hear(id: string, events: ChatEvent[]): void {
+    const chat = this.all.find((known) => known.id === id);
+    if (!chat?.hear(events)) return;
+    chat.used = Date.now();
+    this.#keep();
+    void this.#readTitle(chat);
+  }
+
+  /** The agent names a conversation once it knows what it is about. */
+  async #readTitle(chat: Chat): Promise<void> {
+    if (chat.name !== null) return;
+    const sessions = await tarvik.agents.claudeSessions(`${this.root.replace(/\/+$/, '')}/${chat.id}`).catch(() => []);
+    const title = sessions.find(({ id }) => id === chat.session)?.title.trim();
+    if (title) chat.hear([{ kind: 'title', title }]);
+  }
+
+  // Going there
+
+  /** The button on the stripe: to the chats, or the list away when they are there. */
+  async toggle(): Promise<void> {
+    if (this.panes.activeChatId !== null) return this.docks.toggle('worktrees');
+    this.docks.reveal('worktrees');
+    const chat = this.all.find((known) => known === this.#last) ?? this.listed[0];
+    if (chat) this.open(chat);
+    else await this.create();
+  }
+
+  open(chat: Chat): void {
+    this.panes.activeChatId = chat.id;
+    this.#last = chat;
+    this.documents.revealEditor();
+    this.keyboard.give(CHAT_PLACE);
+    void chat.load();
+  }
+
+  /** The next or previous one of the list, around its ends. */
+  step(step: 1 | -1): void {
+    const next = stepFrom(this.listed, this.front, step);
+    if (next && next !== this.front) this.open(next);
+  }
+
+  /** A new chat, or the one in which nobody has written yet. */
+  create(): Promise<void> {
+    return (this.#making ??= this.#create().finally(() => (this.#making = null)));
+  }
+
+  async #create(): Promise<void> {
+    const unused = this.listed.find((chat) => chat.isUnused && chat.agent === AGENT);
+    if (unused) return this.open(unused);
+    await this.agents.refreshInstalledAgents().catch(() => {});
+    if (!this.agents.installedAgents?.includes(AGENT)) {
+      return this.notice.refuse(`${agentById(AGENT)!.name} is not installed.`);
+    }
+    await this.load();
+    if (this.root === '') return this.notice.refuse('Tarvik could not make a folder for chats.');
+    const id = crypto.randomUUID();
+    const made = await answered(() => tarvik.chats.create(id));
+    if (!made.ok) return this.notice.refuse(made.error);
+    const chat = new Chat(newRecord(id, Date.now(), AGENT), lastChoices(), this.#keep);
+    this.#set([...this.all, chat].slice(-MAX_CHATS));
+    this.open(chat);
+  }
+
+  // The list
+
+  pin(chat: Chat, pinned: boolean): void {
+    chat.pinned = pinned;
+    this.#keep();
+  }
+
+  /** An empty name gives back the one that its agent found. */
+  rename(chat: Chat, name: string): void {
+    chat.name = name.replace(/\s+/g, ' ').trim() || null;
+    this.#keep();
+    void this.#readTitle(chat);
+  }
+
+  askToDelete(chat: Chat): void {
+    const agent = agentById(chat.agent)?.name ?? 'Its agent';
+    const running = chat.thread.live || chat.thread.busy ? [`${agent} is still running in it.`] : [];
+    this.notice.ask({
+      question: {
+        message: 'Delete this chat?',
+        detail: [...running, 'Files in its folder move to the Trash.'].join('\n\n'),
+        confirm: 'Delete Chat',
+      },
+      agents: [chat.agent],
+      close: () => this.#delete(chat),
+    });
+  }
+
+  async #delete(chat: Chat): Promise<void> {
+    this.#stepAwayFrom(chat);
+    const removed = await answered(() => tarvik.chats.remove(chat.id));
+    if (!removed.ok) return this.notice.refuse(removed.error || 'The chat could not be deleted.');
+    // Somebody may have gone back to it meanwhile.
+    this.#stepAwayFrom(chat);
+    chat.draft = { text: '', pictures: [] };
+    this.#set(this.all.filter((other) => other !== chat));
+    this.history.recordIrreversible('Delete chat', 'its folder is in the Trash', chat.label);
+  }
+
+  /** To the one below it, else the one above, else to the panes. */
+  #stepAwayFrom(chat: Chat): void {
+    if (this.#last === chat) this.#last = null;
+    if (this.front !== chat) return;
+    const at = this.listed.indexOf(chat);
+    const next = this.listed[at + 1] ?? this.listed[at - 1];
+    if (next) this.open(next);
+    else {
+      this.panes.leaveChat();
+      this.keyboard.givePane();
+    }
+  }
 }

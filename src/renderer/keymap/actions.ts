@@ -146,7 +146,7 @@ export const GLOBAL_ACTIONS = [
       id: 'pane.chat',
       title: 'New Chat',
       tarvikSpecific: true,
-      note: 'An agent with no project, as a tab in the pane you are working in.',
+      note: 'An agent with no project, in a folder of its own.',
     },
   ]),
   ...inCategory('Tool Windows', [

@@ -23,6 +23,18 @@ export type RunnableAction = ActionDefinition & { run: Run };
 
 const visit = (view: ToolView): Run => (toolViews[view] ? () => app.docks.visit(view) : null);
 
+/** Behind a chat nobody would see what becomes of the panes. */
+const inSight =
+  (run: () => unknown): Run =>
+  () =>
+    app.panes.activeChatId === null ? run() : undefined;
+
+/** The keys that go through the tabs go through the chats while one is in front. */
+const orChats =
+  (step: 1 | -1, run: () => unknown): Run =>
+  () =>
+    app.panes.activeChatId === null ? run() : app.chats.step(step);
+
 /** The field for the new name stands in the tree, so the tree is shown first. */
 function createInTree(isDirectory: boolean): void {
   if (!app.folder.workspace) return;
@@ -43,21 +55,21 @@ const globalHandlers: Record<GlobalActionId, Run> = {
   'file.saveAll': () => app.saving.saveActive(),
   'file.new': () => createInTree(false),
   'file.newFolder': () => createInTree(true),
-  'file.close': () => app.tabs.closeActiveTab(),
-  'file.nextTab': () => app.tabs.stepTab(1),
-  'file.previousTab': () => app.tabs.stepTab(-1),
-  'window.switcher': () => app.tabs.openSwitcher(),
-  'window.switcherBack': () => app.tabs.openSwitcher(true),
-  'pane.splitRight': () => app.panes.splitPane('right'),
-  'pane.splitDown': () => app.panes.splitPane('bottom'),
-  'pane.close': () => app.tabs.closePane(),
-  'pane.focusLeft': () => app.panes.focusPane('left'),
-  'pane.focusRight': () => app.panes.focusPane('right'),
-  'pane.focusUp': () => app.panes.focusPane('up'),
-  'pane.focusDown': () => app.panes.focusPane('down'),
+  'file.close': inSight(() => app.tabs.closeActiveTab()),
+  'file.nextTab': orChats(1, () => app.tabs.stepTab(1)),
+  'file.previousTab': orChats(-1, () => app.tabs.stepTab(-1)),
+  'window.switcher': orChats(1, () => app.tabs.openSwitcher()),
+  'window.switcherBack': orChats(-1, () => app.tabs.openSwitcher(true)),
+  'pane.splitRight': inSight(() => app.panes.splitPane('right')),
+  'pane.splitDown': inSight(() => app.panes.splitPane('bottom')),
+  'pane.close': inSight(() => app.tabs.closePane()),
+  'pane.focusLeft': inSight(() => app.panes.focusPane('left')),
+  'pane.focusRight': inSight(() => app.panes.focusPane('right')),
+  'pane.focusUp': inSight(() => app.panes.focusPane('up')),
+  'pane.focusDown': inSight(() => app.panes.focusPane('down')),
   'pane.terminal': () => app.terminals.newTerminalInPane(),
-  'pane.unsplit': () => app.panes.resetPanes(),
-  'pane.chat': null,
+  'pane.unsplit': inSight(() => app.panes.resetPanes()),
+  'pane.chat': () => app.chats.create(),
   'window.project': visit('files'),
   'window.find': visit('find'),
   'window.run': visit('run'),
@@ -103,13 +115,13 @@ const paletteHandlers: Record<PaletteActionId, Run> = {
   'workspace.detect': () => app.devices.refreshToolchains(),
   'help.tour': () => app.tour.startTour(),
   'workspace.showTasks': () => app.docks.show('tasks'),
-  'pane.grid': () => app.panes.applyGrid(2, 2),
+  'pane.grid': inSight(() => app.panes.applyGrid(2, 2)),
   'file.toggleAutoSave': () => app.saving.toggleAutoSave(),
   'file.paste': () => app.files.pasteFiles(),
   'device.mirror': () => app.screens.openSelected(),
   'terminal.new': () => app.terminals.newTerminalInPane(),
-  'terminal.splitRight': () => app.terminals.splitTerminal('right'),
-  'terminal.splitDown': () => app.terminals.splitTerminal('bottom'),
+  'terminal.splitRight': inSight(() => app.terminals.splitTerminal('right')),
+  'terminal.splitDown': inSight(() => app.terminals.splitTerminal('bottom')),
   'vcs.fetch': () => app.remotes.fetch(),
   'vcs.pulls': () => app.docks.show('pulls'),
   'menu.reload': reloadWindow,

@@ -71,7 +71,9 @@ export class Panes {
 
   set activeTabId(id: string | null) {
     this.#bringToFront('file', id);
-    if (id !== null) this.keyboard.givePane();
+    if (id === null) return;
+    this.leaveChat();
+    this.keyboard.givePane();
   }
 
   /** The shell in front of the focused pane. */
@@ -87,6 +89,7 @@ export class Panes {
     // It may have closed since it was offered.
     const item = findGroup(this.sections.layout, groupId)?.items.find((held) => held.id === itemId);
     if (!item) return;
+    this.leaveChat();
     this.sections.focusedGroupId = groupId;
     this.sections.setLayout(setActive(this.sections.layout, groupId, itemId));
     this.keyboard.givePane(groupId);

@@ -160,8 +160,6 @@ export class Tabs {
   openSwitcher(backward = false): void {
     const step = backward ? -1 : 1;
     if (this.switcher) return this.moveSwitcher(step);
-    // The same keys walk the chats, which have no list of their own.
-    if (this.panes.activeChatId !== null) return this.stepTab(step);
     const focusedFirst = this.sections.paneGroups.toSorted(
       (a, b) => Number(b.id === this.sections.focusedGroupId) - Number(a.id === this.sections.focusedGroupId),
     );

@@ -201,7 +201,15 @@ export class AppState extends Page {
     this.agentTyping,
     this.subagents,
   );
-  readonly chats = new Chats(this.panes, this.docks);
+  readonly chats = new Chats(
+    this.notice,
+    this.history,
+    this.keyboard,
+    this.panes,
+    this.docks,
+    this.documents,
+    this.agents,
+  );
   readonly recentFolders = new RecentFolders(this.notice, this.folder);
   readonly moves = new Moves(
     this.notice,

@@ -1,0 +1,85 @@
+/** The list of chats as it is kept between launches, in the order in which they were made. */
+import { agentById } from '../../shared/agents.ts';
+import { isChatId, isSessionId } from '../../shared/chats.ts';
+import { isRecord } from '../state/storage.ts';
+
+export interface ChatRecord {
+  /** Also the name of its folder. */
+  id: string;
+  /** The one that the person gave it. */
+  name: string | null;
+  /** What its agent calls the conversation. */
+  title: string | null;
+  agent: string;
+  created: number;
+  session: string | null;
+  /** The agent has worked in it. */
+  worked: boolean;
+  pinned: boolean;
+  used: number;
+}
+
+export const CHATS_KEY = 'tarvik.chats';
+export const MAX_CHATS = 200;
+
+export const newRecord = (id: string, created: number, agent = 'claude'): ChatRecord => ({
+  id,
+  name: null,
+  title: null,
+  agent,
+  created,
+  session: null,
+  worked: false,
+  pinned: false,
+  used: created,
+});
+
+const wordsOf = (value: unknown): string | null => (typeof value === 'string' && value.trim()) || null;
+const timeOf = (value: unknown): number => (Number.isFinite(value) ? Number(value) : 0);
+
+export function parseChats(raw: unknown): ChatRecord[] {
+  const chats = new Map<string, ChatRecord>();
+  for (const chat of Array.isArray(raw) ? raw : []) {
+    if (!isRecord(chat) || !isChatId(chat['id']) || chats.has(chat['id'])) continue;
+    const created = timeOf(chat['created']);
+    chats.set(chat['id'], {
+      id: chat['id'],
+      name: wordsOf(chat['name']),
+      title: wordsOf(chat['title']),
+      agent: agentById(String(chat['agent']))?.id ?? 'claude',
+      created,
+      session: isSessionId(chat['session']) ? chat['session'] : null,
+      worked: chat['worked'] === true,
+      pinned: chat['pinned'] === true,
+      used: Math.max(created, timeOf(chat['used'])),
+    });
+  }
+  return [...chats.values()].slice(-MAX_CHATS);
+}
+
+/**
+ * The folders on disk say which chats there are. Those without a row get one, as long as there is room: a row that
+ * exists has a name and a conversation to lose.
+ */
+export function matchFolders<Row extends { id: string }>(
+  rows: readonly Row[],
+  folders: readonly string[],
+  make: (id: string) => Row,
+): Row[] {
+  const ids = new Set(folders.filter(isChatId));
+  const kept = rows.filter(({ id }) => ids.delete(id));
+  const added = [...ids].sort().slice(0, Math.max(0, MAX_CHATS - kept.length));
+  return [...kept, ...added.map(make)];
+}
+
+type Ordered = Pick<ChatRecord, 'pinned' | 'used' | 'created'>;
+
+/** Pinned ones first, then what was used last. */
+export const inOrder = <Row extends Ordered>(rows: readonly Row[]): Row[] =>
+  rows.toReversed().sort((a, b) => Number(b.pinned) - Number(a.pinned) || b.used - a.used || b.created - a.created);
+
+/** The row so many places away, around the ends; the first one for whoever stands in none. */
+export function stepFrom<Row>(rows: readonly Row[], current: Row | null, step: number): Row | null {
+  const at = current === null ? -1 : rows.indexOf(current);
+  return (at < 0 ? rows[0] : rows.at((at + step) % rows.length)) ?? null;
+}

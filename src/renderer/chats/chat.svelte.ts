@@ -1,0 +1,211 @@
+/** One chat with a coding agent: what is said in it, and how the agent is to go about it. */
+import { type ChatEvent, type ChatMode, MAX_CHAT_FOLDERS, type PermissionAnswer } from '../../shared/chats.ts';
+import { answered } from '../failure.ts';
+import { readText, removeText, writeText } from '../state/storage.ts';
+import type { ChatRecord } from './chat-records.ts';
+import { threadStatus } from './chat-status.ts';
+import { type ChatChoices, DEFAULT_CHOICES, rememberLast } from './choices.ts';
+import type { Picture } from './pictures.ts';
+import {
+  addNotice,
+  addUserMessage,
+  answerQuestion,
+  applyEvents,
+  type ChatThread,
+  EMPTY_THREAD,
+  markStopping,
+  withHistory,
+} from './thread.ts';
+
+export type ChatDraft = { text: string; pictures: readonly Picture[] };
+
+const TITLE_LENGTH = 80;
+/** An agent that was asked to stop so long ago (ms) and goes on is ended when it is asked again. */
+const DEAF_MS = 3_000;
+
+export class Chat {
+  readonly id: string;
+  readonly agent: string;
+  readonly created: number;
+  name = $state<string | null>(null);
+  /** What its agent, or its first message, calls it. */
+  title = $state<string | null>(null);
+  session: string | null;
+  worked: boolean;
+  pinned = $state(false);
+  used = $state(0);
+
+  thread = $state.raw<ChatThread>(EMPTY_THREAD);
+  choices = $state.raw<ChatChoices>(DEFAULT_CHOICES);
+  /** What was said before is on its way. */
+  isLoading = $state(false);
+  readonly status = $derived(threadStatus(this.thread));
+  readonly label = $derived(this.name ?? this.title ?? 'Untitled');
+  #draft = $state.raw<ChatDraft>({ text: '', pictures: [] });
+  #history: Promise<void> | null = null;
+  #stopAsked = -Infinity;
+
+  /** @param keep the list and its choices are to be written down */
+  constructor(
+    record: ChatRecord,
+    choices: ChatChoices,
+    private keep: () => void,
+  ) {
+    this.id = record.id;
+    this.agent = record.agent;
+    this.created = record.created;
+    this.name = record.name;
+    this.title = record.title;
+    this.session = record.session;
+    this.worked = record.worked;
+    this.pinned = record.pinned;
+    this.used = record.used;
+    this.choices = choices;
+    this.#draft = { text: readText(this.#draftKey) ?? '', pictures: [] };
+  }
+
+  /** Another window has changed it. */
+  follow({ name, title, session, pinned, used }: ChatRecord): void {
+    this.name = name;
+    this.title = title;
+    this.session ??= session;
+    this.pinned = pinned;
+    this.used = Math.max(used, this.used);
+  }
+
+  get record(): ChatRecord {
+    const { id, name, title, agent, created, session, worked, pinned, used } = this;
+    return { id, name, title, agent, created, session, worked, pinned, used };
+  }
+
+  /** Nobody has written anything in it. */
+  get isUnused(): boolean {
+    const { text, pictures } = this.#draft;
+    return this.session === null && this.thread.items.length === 0 && text.trim() === '' && pictures.length === 0;
+  }
+
+  // What is being written
+
+  get #draftKey(): string {
+    return `tarvik.chats.draft.${this.id}`;
+  }
+
+  get draft(): ChatDraft {
+    return this.#draft;
+  }
+
+  /** The words also outlive the program. */
+  set draft(draft: ChatDraft) {
+    if (draft.text === '') removeText(this.#draftKey);
+    else if (draft.text !== this.#draft.text) writeText(this.#draftKey, draft.text);
+    this.#draft = draft;
+  }
+
+  // The conversation
+
+  /** Answers whether a turn has ended. */
+  hear(events: readonly ChatEvent[]): boolean {
+    const before = this.thread;
+    const title = events.findLast((event) => event.kind === 'title');
+    if (title) this.#call(title.title);
+    this.thread = applyEvents(before, events);
+    return before.busy && !this.thread.busy;
+  }
+
+  #call(title: string): void {
+    if (title.trim() === '' || title === this.title) return;
+    this.title = title.trim();
+    this.keep();
+  }
+
+  /** Brings what was said before, once. */
+  load(): Promise<void> {
+    if (this.session === null) return Promise.resolve();
+    return (this.#history ??= this.#read(this.session));
+  }
+
+  async #read(session: string): Promise<void> {
+    this.isLoading = true;
+    try {
+      const events = await tarvik.chatAgent.history(this.id, session, this.choices.engine);
+      this.thread = withHistory(this.thread, events);
+    } catch {
+      // It is asked for again when the chat is shown next.
+      this.#history = null;
+    } finally {
+      this.isLoading = false;
+    }
+  }
+
+  /** The message stands in the conversation at once. Where it cannot be sent, the reason follows it. */
+  async send(text: string, pictures: readonly Picture[]): Promise<void> {
+    const words = text.trim();
+    if (words === '' && pictures.length === 0) return;
+    const urls = pictures.map(({ url }) => url);
+    this.thread = addUserMessage(this.thread, words, urls);
+    // Else the history might tell of this message too.
+    if (this.session !== null) await this.load();
+    else {
+      this.#history = Promise.resolve();
+      this.session = crypto.randomUUID();
+      this.title ??= words.split('\n', 1)[0]!.slice(0, TITLE_LENGTH) || null;
+    }
+    this.worked = true;
+    this.used = Date.now();
+    this.keep();
+    const { engine, model, effort, mode, folders } = this.choices;
+    const options = { engine, session: this.session, model, effort, mode, folders: [...folders] };
+    const images = pictures.map(({ mediaType, data }) => ({ mediaType, data }));
+    const outcome = await answered(() => tarvik.chatAgent.send(this.id, words, options, images));
+    if (outcome.ok) return;
+    const thread = addNotice(this.thread, outcome.error || 'The message was not sent.', 'danger');
+    this.thread = { ...thread, busy: false, thinking: false, stopping: false };
+    // To be sent again once the reason is gone, unless the person writes something else by now.
+    if (this.draft.text === '' && this.draft.pictures.length === 0) this.draft = { text, pictures };
+  }
+
+  stop(): void {
+    const isDeaf = this.thread.stopping && performance.now() - this.#stopAsked > DEAF_MS;
+    if (!this.thread.stopping) this.#stopAsked = performance.now();
+    this.thread = markStopping(this.thread);
+    if (isDeaf) tarvik.chatAgent.stop(this.id);
+    else tarvik.chatAgent.interrupt(this.id);
+  }
+
+  answer(request: string, answer: PermissionAnswer): void {
+    tarvik.chatAgent.answer(this.id, request, answer);
+    this.thread = answerQuestion(this.thread, request);
+    // The agent knows by the answer. For new chats nothing was chosen.
+    if (answer.allow && answer.acceptEdits) this.#choose({ mode: 'acceptEdits' });
+  }
+
+  // The choices
+
+  #choose(change: Partial<ChatChoices>): void {
+    this.choices = { ...this.choices, ...change };
+    this.keep();
+  }
+
+  setMode(mode: ChatMode): void {
+    this.#choose({ mode });
+    rememberLast(this.choices);
+    tarvik.chatAgent.setMode(this.id, mode);
+  }
+
+  setModel(model: string | null): void {
+    this.#choose({ model });
+    rememberLast(this.choices);
+    tarvik.chatAgent.setModel(this.id, model);
+  }
+
+  /** The agent gets them with the next message. */
+  async addFolders(): Promise<void> {
+    const picked = await tarvik.chatAgent.pickFolders();
+    const folders = [...new Set([...this.choices.folders, ...picked])].slice(0, MAX_CHAT_FOLDERS);
+    if (folders.length !== this.choices.folders.length) this.#choose({ folders });
+  }
+
+  removeFolder(folder: string): void {
+    this.#choose({ folders: this.choices.folders.filter((other) => other !== folder) });
+  }
+}

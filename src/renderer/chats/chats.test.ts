@@ -1,0 +1,105 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { newApp } from '../state/testing.ts';
+import { inOrder, matchFolders, newRecord, parseChats } from './chat-records.ts';
+
+const id = (digit: number) => `${digit}`.repeat(8) + '-0000-4000-8000-000000000000';
+
+beforeEach(() => localStorage.clear());
+
+test('a stored list is read field by field', () => {
+  const good = {
+    id: id(1),
+    name: ' Plan ',
+    agent: 'odd',
+    created: 5,
+    used: 3,
+    session: id(2).toUpperCase(),
+    pinned: 1,
+  };
+  const [chat, ...others] = parseChats([good, { ...good, name: 'Again' }, { id: 'x' }, null]);
+  expect(others).toEqual([]);
+  expect(chat).toMatchObject({ name: 'Plan', agent: 'claude', used: 5, session: id(2).toUpperCase(), pinned: false });
+  expect(parseChats({ id: id(1) })).toEqual([]);
+});
+
+test('folders decide which chats there are; with too many of them the rows that exist stay', () => {
+  const row = (id: string) => newRecord(id, 1);
+  const rows = [row(id(3)), row(id(1))];
+  expect(matchFolders(rows, [id(4), 'notes', id(1), id(2)], row).map((chat) => chat.id)).toEqual([id(1), id(2), id(4)]);
+  const many = Array.from({ length: 300 }, (_, at) => `${at}`.padStart(8, '0') + id(1).slice(8));
+  const all = matchFolders(rows, [...many, id(1), id(3)], row);
+  expect(all).toHaveLength(200);
+  expect(all.slice(0, 2)).toEqual(rows);
+});
+
+test('pinned ones come first, then the latest', () => {
+  const chats = [
+    { name: 'a', pinned: false, used: 2, created: 1 },
+    { name: 'b', pinned: false, used: 2, created: 1 },
+    { name: 'c', pinned: false, used: 2, created: 2 },
+    { name: 'd', pinned: true, used: 1, created: 1 },
+  ];
+  expect(
+    inOrder(chats)
+      .map(({ name }) => name)
+      .join(''),
+  ).toBe('dcba');
+});
+
+/** A store that has one chat, with what its main process answers. */
+async function withChat(chatAgent: Record<string, unknown>, chats: Record<string, unknown> = {}) {
+  localStorage.setItem('tarvik.chats', JSON.stringify([{ ...newRecord(id(1), 1), session: id(2) }]));
+  const app = newApp({
+    chats: { list: async () => [id(1)], root: async () => '/chats', ...chats },
+    chatAgent,
+    agents: { claudeSessions: async () => [] },
+  });
+  await app.chats.load();
+  return { app, chat: app.chats.all[0]! };
+}
+
+test('a message that cannot be sent says why, and is there to be sent again', async () => {
+  const history = vi.fn(async () => [{ kind: 'user', text: 'Before', images: 0 }]);
+  const { chat } = await withChat({
+    history,
+    send: async () => ({ ok: false, error: 'Claude Code is not installed.' }),
+  });
+  const sent = chat.send(' Now ', []);
+  expect(chat.thread).toMatchObject({ busy: true, items: [{ text: 'Now' }] });
+  await sent;
+  expect(chat.thread.items.map((item) => 'text' in item && item.text)).toEqual([
+    'Before',
+    'Now',
+    'Claude Code is not installed.',
+  ]);
+  expect(chat.thread.busy).toBe(false);
+  expect(chat.draft.text).toBe(' Now ');
+  await chat.load();
+  expect(history).toHaveBeenCalledOnce();
+});
+
+test('chats that cannot be listed stay, and one whose folder stays does too', async () => {
+  const failed = async () => {
+    throw new Error('No disk');
+  };
+  const { app } = await withChat({}, { list: failed });
+  expect(app.chats.all).toHaveLength(1);
+
+  const { app: other, chat } = await withChat({}, { remove: async () => ({ ok: false, error: 'It is in use.' }) });
+  other.chats.askToDelete(chat);
+  other.notice.answerCloseQuestion(true);
+  await vi.waitFor(() => expect(other.notice.statusMessage).toBe('It is in use.'));
+  expect(other.chats.all).toEqual([chat]);
+});
+
+test('what another window writes down is not lost with the next word from here', async () => {
+  const { app, chat } = await withChat({});
+  const others = [{ ...chat.record, name: 'Plan' }, newRecord(id(3), 2)];
+  app.chats.start();
+  localStorage.setItem('tarvik.chats', JSON.stringify(others));
+  dispatchEvent(new StorageEvent('storage', { key: 'tarvik.chats' }));
+  expect(app.chats.all[0]).toBe(chat);
+  app.chats.pin(chat, true);
+  const stored = JSON.parse(localStorage.getItem('tarvik.chats')!);
+  expect(stored).toMatchObject([{ name: 'Plan', pinned: true }, { id: id(3) }]);
+});

@@ -1,0 +1,78 @@
+/** How the agent of a chat is to go about it. */
+import {
+  type ChatEffort,
+  type ChatEngine,
+  type ChatMode,
+  isChatEffort,
+  isChatMode,
+  isChatModel,
+  MAX_CHAT_FOLDERS,
+} from '../../shared/chats.ts';
+import { isRecord, readJson, writeText } from '../state/storage.ts';
+
+export interface ChatChoices {
+  engine: ChatEngine;
+  mode: ChatMode;
+  /** Null is the agent's own default. */
+  model: string | null;
+  effort: ChatEffort | null;
+  /** Given to the agent to read and work in. */
+  folders: readonly string[];
+}
+
+export const DEFAULT_CHOICES: ChatChoices = {
+  engine: 'claude',
+  mode: 'default',
+  model: null,
+  effort: null,
+  folders: [],
+};
+
+export const MODES: readonly { value: ChatMode; label: string; hint: string }[] = [
+  { value: 'default', label: 'Ask first', hint: 'Asks before edits and commands' },
+  { value: 'acceptEdits', label: 'Accept edits', hint: 'Edits files without asking' },
+  { value: 'plan', label: 'Plan', hint: 'Plans first, changes nothing' },
+  { value: 'auto', label: 'Auto', hint: 'Decides what is safe to run' },
+];
+
+/** The names that Claude Code takes whatever models there are. */
+export const MODELS: readonly { value: string | null; label: string }[] = [
+  { value: null, label: 'Default' },
+  { value: 'opus', label: 'Opus' },
+  { value: 'sonnet', label: 'Sonnet' },
+  { value: 'haiku', label: 'Haiku' },
+];
+
+function parse(raw: unknown): ChatChoices {
+  const stored = isRecord(raw) ? raw : {};
+  const { engine, mode, model, effort, folders } = stored;
+  const paths = Array.isArray(folders) ? folders : [];
+  return {
+    engine: engine === 'codex' ? engine : 'claude',
+    mode: isChatMode(mode) ? mode : 'default',
+    model: isChatModel(model) ? model : null,
+    effort: isChatEffort(effort) ? effort : null,
+    folders: paths
+      .filter((path): path is string => typeof path === 'string' && path.startsWith('/'))
+      .slice(0, MAX_CHAT_FOLDERS),
+  };
+}
+
+const CHOICES_KEY = 'tarvik.chats.prefs';
+const LAST_KEY = 'tarvik.chats.last';
+
+export function readChoices(): Map<string, ChatChoices> {
+  const stored = readJson(CHOICES_KEY);
+  return new Map(Object.entries(isRecord(stored) ? stored : {}).map(([id, raw]) => [id, parse(raw)]));
+}
+
+export function writeChoices(chats: readonly { id: string; choices: ChatChoices }[]): void {
+  writeText(CHOICES_KEY, JSON.stringify(Object.fromEntries(chats.map(({ id, choices }) => [id, choices]))));
+}
+
+/** A new chat begins as the person last wanted it, without the folders. */
+export const lastChoices = (): ChatChoices => ({ ...parse(readJson(LAST_KEY)), engine: 'claude', folders: [] });
+
+export function rememberLast({ engine, mode, model, effort }: ChatChoices): void {
+  writeText(LAST_KEY, JSON.stringify({ engine, mode, model, effort }));
+}

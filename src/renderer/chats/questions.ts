@@ -1,0 +1,57 @@
+/** What an agent asks before it goes on, and how it is answered. */
+import { isRecord } from '../../shared/is-record.ts';
+import { baseName, plainName, shortUrl, textIn } from './steps.ts';
+
+export interface ChoiceQuestion {
+  question: string;
+  options: { label: string; description: string }[];
+  /** Several may be picked. */
+  multi: boolean;
+}
+
+/** By question: the labels, in the order in which they were picked. */
+export type Picks = Readonly<Record<string, readonly string[]>>;
+
+const recordsIn = (value: unknown): Record<string, unknown>[] =>
+  Array.isArray(value) ? value.map((entry) => (isRecord(entry) ? entry : {})) : [];
+
+export function choiceQuestions(input: Record<string, unknown>): ChoiceQuestion[] {
+  return recordsIn(input['questions'])
+    .map((entry) => ({
+      question: textIn(entry, 'question'),
+      options: recordsIn(entry['options'])
+        .map((option) => ({ label: textIn(option, 'label'), description: textIn(option, 'description') }))
+        .filter(({ label }) => label !== ''),
+      multi: entry['multiSelect'] === true,
+    }))
+    .filter(({ question, options }) => question !== '' && options.length > 0);
+}
+
+export function choiceAnswer(input: Record<string, unknown>, picks: Picks): Record<string, unknown> {
+  const answers = Object.entries(picks).flatMap(([question, labels]) =>
+    labels.length > 0 ? [[question, labels.join(', ')]] : [],
+  );
+  return { ...input, answers: Object.fromEntries(answers) };
+}
+
+export function questionLine(tool: string, input: Record<string, unknown>): string {
+  switch (tool) {
+    case 'Write':
+      return `Create ${baseName(textIn(input, 'file_path'))}?`;
+    case 'Edit':
+    case 'MultiEdit':
+      return `Edit ${baseName(textIn(input, 'file_path'))}?`;
+    case 'NotebookEdit':
+      return `Edit ${baseName(textIn(input, 'notebook_path'))}?`;
+    case 'Bash':
+      return 'Run this command?';
+    case 'WebFetch':
+      return `Open ${shortUrl(textIn(input, 'url'))}?`;
+    case 'WebSearch':
+      return 'Search the web?';
+    case 'ExitPlanMode':
+      return 'Ready to start?';
+    default:
+      return `Use ${plainName(tool)}?`;
+  }
+}

@@ -1,0 +1,56 @@
+import { expect, test } from 'vitest';
+import { choiceAnswer, choiceQuestions, questionLine } from './questions.ts';
+import { editLines, plainName, stepLine, summaryOf } from './steps.ts';
+
+test.each([
+  ['Read', { file_path: '/a/b/notes.txt/' }, 'Reading notes.txt'],
+  ['Bash', { command: `${'x'.repeat(81)}\nmore` }, `Running ${'x'.repeat(79)}…`],
+  ['Bash', { command: ['no', 'text'] }, 'Running '],
+  ['WebFetch', { url: 'https://a.b/c/' }, 'Reading a.b/c'],
+  ['mcp__github__create_issue', {}, 'Create issue '],
+])('%s %o', (name, input, line) => {
+  const { verb, target } = stepLine({ name, input, state: 'running' });
+  expect(`${verb} ${target}`).toBe(line);
+});
+
+test('names for people', () => {
+  expect(['mcp__a__b__c', 'ExitPlanMode', 'to_do-list'].map(plainName)).toEqual([
+    'b c',
+    'Exit Plan Mode',
+    'to do list',
+  ]);
+});
+
+test('many steps in one line', () => {
+  const step = (name: string, state: 'done' | 'failed' | 'stopped' = 'done') => ({ name, state });
+  const steps = [step('Grep'), step('Read'), step('Read', 'stopped'), step('Bash', 'failed')];
+  expect(summaryOf(steps)).toBe('Searched, read 2 files, 1 step failed');
+  expect(summaryOf([step('Odd', 'failed'), step('Bash', 'failed')])).toBe('2 steps failed');
+});
+
+test('what an edit changes, from either form of it', () => {
+  const told = (tool: string, input: Record<string, unknown>) =>
+    editLines(tool, input).map(({ sign, text }) => sign + text);
+  expect(told('Edit', { diff: '--- a\n+++ b\n@@ -1 +1 @@\n-old\n+new\n same' })).toEqual(['-old', '+new']);
+  expect(told('Edit', { old_string: '', new_string: 'a\n' })).toEqual(['+a', '+']);
+  const edits = [{ old_string: 'a', new_string: 'b' }, null, { old_string: 'c' }];
+  expect(told('MultiEdit', { edits })).toEqual(['-a', '+b', '-c']);
+  expect(told('Write', { old_string: 'a' })).toEqual([]);
+});
+
+test('questions are read from whatever comes, and answered beside what came', () => {
+  const questions = [
+    { question: 'Which?', options: [{ label: 'A' }, { label: '' }, 7], multiSelect: true },
+    { question: 'None?', options: [{}] },
+    'odd',
+  ];
+  expect(choiceQuestions({ questions })).toEqual([
+    { question: 'Which?', options: [{ label: 'A', description: '' }], multi: true },
+  ]);
+  expect(choiceQuestions({ questions: 'odd' })).toEqual([]);
+  expect(choiceAnswer({ id: 1, answers: 'old' }, { 'Which?': ['C', 'B'], 'None?': [] })).toEqual({
+    id: 1,
+    answers: { 'Which?': 'C, B' },
+  });
+  expect(questionLine('AskUserQuestion', {})).toBe('Use Ask User Question?');
+});
