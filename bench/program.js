@@ -8,13 +8,13 @@ import { chromium } from 'playwright-core';
 
 /**
  * @param {{ folder?: string, shell?: string, preload?: string }} [options] a folder to open, what runs in terminals,
- * and a script that runs in the main process before its own
+ * a script that runs in the main process before its own, and what puts files into the home and answers more environment
  * @returns the page, the program's process id, and `end`, which leaves nothing behind
  */
-export async function openProgram({ folder, shell = '/bin/sh', preload } = {}) {
+export async function openProgram({ folder, shell = '/bin/sh', preload, prepare = () => ({}) } = {}) {
   const root = mkdtempSync(join(tmpdir(), 'tarvik-bench-'));
   const { DISPLAY, WAYLAND_DISPLAY, ...inherited } = process.env;
-  const env = { ...inherited, HOME: root, SHELL: shell, TARVIK_USER_DATA: join(root, 'profile') };
+  const env = { ...inherited, HOME: root, SHELL: shell, TARVIK_USER_DATA: join(root, 'profile'), ...prepare(root) };
   const before = preload ? ['--import', preload] : [];
   const program = spawn(process.execPath, [...before, 'out/main/main.js', ...(folder ? [folder] : [])], {
     env,

@@ -5,6 +5,7 @@ import { agentsInShells } from './stages/agents-in-shells.ts';
 import { autosave } from './stages/autosave.ts';
 import { branchDelete } from './stages/branch-delete.ts';
 import { branches } from './stages/branches.ts';
+import { chats } from './stages/chats.ts';
 import { commitList } from './stages/commit-list.ts';
 import { commitPanel } from './stages/commit-panel.ts';
 import { comparing } from './stages/comparing.ts';
@@ -82,6 +83,7 @@ export const stages: readonly Stage[] = [
   worktreeWork,
   worktreeNaming,
   worktreeStatus,
+  chats,
   proxy,
   agentMoves,
   worktreeOrder,

@@ -1,0 +1,83 @@
+/** Chats that are long, and agents that write faster than anybody reads. */
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { makePrograms } from '../scripts/selftest/fixture.js';
+import { percentile, report } from './figures.js';
+import { openProgram } from './program.js';
+
+const MB = 1_000_000;
+const SECONDS = 10;
+
+const { page, root, end } = await openProgram({
+  folder: import.meta.dirname,
+  prepare(home) {
+    const programs = join(home, 'programs');
+    mkdirSync(programs);
+    makePrograms(programs, home);
+    return { PATH: programs + delimiter + process.env.PATH, CLAUDE_CONFIG_DIR: join(home, '.claude') };
+  },
+});
+
+const say = async (text) => {
+  const field = page.locator('.composer textarea');
+  await field.fill(text);
+  await field.press('Enter');
+};
+const rests = () => page.locator('.chats-section .composer .send').waitFor({ timeout: 120_000 });
+
+await page.locator('.stripe-button[title="Chats"]').click();
+await page.locator('.conversation').waitFor();
+await say('steps 100\n'.repeat(5).trim());
+await page.locator('.chats-section .composer .stop').waitFor();
+await rests();
+
+await page.evaluate(() => {
+  globalThis.seen = { messages: 0, frames: [], on: true };
+  tarvik.chatAgent.onEvents(() => seen.messages++);
+  let last = performance.now();
+  const frame = (now) => {
+    seen.frames.push(now - last);
+    last = now;
+    if (seen.on) requestAnimationFrame(frame);
+  };
+  requestAnimationFrame(frame);
+});
+const began = performance.now();
+await say(`stream ${SECONDS * 2_000}`);
+await page.locator('.chats-section .composer .stop').waitFor();
+await rests();
+const took = (performance.now() - began) / 1_000;
+const { messages, frames } = await page.evaluate(() => ((seen.on = false), seen));
+report(`2,000 pieces a second into a chat of 500 steps: messages to the page`, messages / took, 'a second');
+report('  frames drawn meanwhile', frames.length / took, 'a second');
+report('  time from one frame to the next, 95th percentile', percentile(frames, 0.95), 'ms');
+
+// A conversation of many months, as its agent wrote it down.
+const { id, session } = await page.evaluate(() => JSON.parse(localStorage['tarvik.chats'])[0]);
+const folder = join(root, '.claude', 'projects', 'long');
+mkdirSync(folder, { recursive: true });
+const lines = [];
+for (let size = 0; size < 6 * MB; size += lines.at(-1).length) {
+  const content = [{ type: 'text', text: `Answer ${lines.length}: ${'some **words** and `code`, '.repeat(30)}` }];
+  const said = { type: 'user', message: { role: 'user', content: `Question ${lines.length}` } };
+  const answer = { type: 'assistant', message: { id: randomUUID(), role: 'assistant', content } };
+  lines.push(`${JSON.stringify(said)}\n${JSON.stringify(answer)}\n`);
+}
+writeFileSync(join(folder, `${session}.jsonl`), lines.join(''));
+await page.evaluate((id) => tarvik.chatAgent.stop(id), id);
+await page.reload();
+await page.locator('.stripe-button[title="Chats"]').waitFor();
+await page.waitForTimeout(2_000);
+const shown = await page.evaluate(
+  async (last) => {
+    const began = performance.now();
+    document.querySelector('.stripe-button[title="Chats"]').click();
+    const isThere = () => [...document.querySelectorAll('.reply')].at(-1)?.textContent.includes(last);
+    while (!isThere()) await new Promise(requestAnimationFrame);
+    return performance.now() - began;
+  },
+  `Answer ${lines.length - 1}:`,
+);
+report('a conversation of 6 MB, from the click until its end is there', shown, 'ms');
+await end();
