@@ -70,6 +70,16 @@ test('a pull request is read whole and answered, and what GitHub refuses says wh
     expect([detail?.files.length, detail?.truncated]).toEqual([shown, truncated]);
   }
 
+  // Somebody pushes between the answers that tell the newest commit and its files.
+  const pushed = 'c'.repeat(40);
+  const contents_url = `https://api.github.com/repos/harbor-dev/harbor/contents/${PATH}?ref=${pushed}`;
+  own.files[214] = [{ filename: PATH, status: 'modified', patch: PATCH, contents_url }];
+  let queries = 0;
+  own.before = (request) => {
+    if (request.startsWith('POST /graphql') && ++queries === 2) own.pulls[0]!['headRefOid'] = pushed;
+  };
+  expect((await read()).detail?.headSha).toBe(pushed);
+
   own.refusals = [
     { status: 422, answer: { message: 'Validation Failed', errors: [{ field: 'line', code: 'invalid' }] } },
     { status: 500, answer: {} },

@@ -34,10 +34,14 @@ export class Reviews {
       'Sign in to GitHub to read this pull request.',
       async ({ token, account }) => {
         const asked = { owner: repo.owner, name: repo.name, number };
-        const [reply, { files, truncated }] = await Promise.all([
-          this.api.query(token, detailQuery(mayReadTeams(account.scopes)), asked),
-          this.#files(token, repo, number),
-        ]);
+        const ask = () =>
+          Promise.all([
+            this.api.query(token, detailQuery(mayReadTeams(account.scopes)), asked),
+            this.#files(token, repo, number),
+          ]);
+        let [reply, { files, truncated, heads }] = await ask();
+        // Somebody pushed in between: the lines of one commit would be read, and approved, under the name of another.
+        if (heads.some((head) => head !== headIn(reply))) [reply, { files, truncated, heads }] = await ask();
         if (reply.status === 401) return { ok: false, error: refusalOf(reply, '') };
         const data = objectIn(reply.body['data']);
         const pull = objectIn(objectIn(data['repository'])['pullRequest']);
@@ -56,16 +60,22 @@ export class Reviews {
     );
   }
 
-  async #files(token: string, repo: GitHubRepo, number: number): Promise<Pick<PullDetail, 'files' | 'truncated'>> {
+  async #files(
+    token: string,
+    repo: GitHubRepo,
+    number: number,
+  ): Promise<Pick<PullDetail, 'files' | 'truncated'> & { heads: string[] }> {
     const files: PullFile[] = [];
+    const heads: string[] = [];
     for (let page = 1; page <= MOST_PAGES; page++) {
       const answer = await this.api.read(token, `${routeOf(repo, number)}/files?per_page=${PER_PAGE}&page=${page}`);
       // What is missing then is not to be taken for all there is.
-      if (!answer.ok || !Array.isArray(answer.json)) return { files, truncated: true };
+      if (!answer.ok || !Array.isArray(answer.json)) return { files, heads, truncated: true };
       files.push(...answer.json.flatMap((entry) => fileIn(objectIn(entry)) ?? []));
-      if (answer.json.length < PER_PAGE) return { files, truncated: false };
+      heads.push(...answer.json.flatMap((entry) => commitOf(objectIn(entry)) ?? []));
+      if (answer.json.length < PER_PAGE) return { files, heads, truncated: false };
     }
-    return { files, truncated: true };
+    return { files, heads, truncated: true };
   }
 
   comment(git: GitCheckout, repo: GitHubRepo, number: number, body: string): Promise<Outcome> {
@@ -251,6 +261,15 @@ function threadIn(node: Reply): PullThread | null {
     comments,
   };
 }
+
+const headIn = ({ body }: ApiAnswer): string | null =>
+  textIn(objectIn(objectIn(objectIn(body['data'])['repository'])['pullRequest'])['headRefOid']);
+
+/** The commit in which a file was listed; one that was deleted is not in it. */
+const commitOf = (entry: Reply): string | null =>
+  entry['status'] === 'removed'
+    ? null
+    : (/[?&]ref=([0-9a-f]{40,})$/.exec(textIn(entry['contents_url']) ?? '')?.[1] ?? null);
 
 const STATUSES = ['added', 'removed', 'modified', 'renamed', 'copied', 'changed'] as const;
 

@@ -1,6 +1,15 @@
 import { expect, test } from 'vitest';
 import type { PullDetail, PullThread } from '../../shared/github.ts';
-import { detachedThreads, openThreadCount, parsePatchRows, threadsByRow } from './patch.ts';
+import {
+  detachedThreads,
+  follow,
+  type Place,
+  linesOn,
+  nearOf,
+  openThreadCount,
+  parsePatchRows,
+  threadsByRow,
+} from './patch.ts';
 import { parseReviewTabId, reviewTabId } from './review-id.ts';
 import { shortFolder } from './review-words.ts';
 import { commentCount, conversation } from './talk.ts';
@@ -20,6 +29,19 @@ test.each([
     [kind, text, oldLine, newLine].filter((part) => part !== null).join(' '),
   );
   expect(said).toEqual(rows);
+});
+
+test.each([
+  ['lines came above', 4, '+new\n+new\n+a {\n+}\n+b {\n+}\n+c {\n+}', 6],
+  ['the line below changed', 4, '+new\n+a {\n+}\n+b {\n+}\n+d {\n+}', 5],
+  ['its block went', 4, '+a {\n+}\n+c {\n+}', null],
+  ['a line with words, all around it new', 3, '+x\n+y\n+z\n+b {\n+w', 4],
+])('a comment stays with its own line among those that look alike: %s', (_, line, after, now) => {
+  const linesOf = (patch: string) => linesOn('RIGHT', parsePatchRows(`@@ -0,0 +1 @@\n${patch}`));
+  const before = linesOf('+a {\n+}\n+b {\n+}\n+c {\n+}');
+  const place: Place = { path: 'a', side: 'RIGHT', line, code: before[line - 1]!, near: nearOf(before, line) };
+  const found = follow(place, linesOf(after));
+  expect(found.isGone ? null : found.line).toBe(now);
 });
 
 const at = (minute: number) => `2026-05-01T10:${String(minute).padStart(2, '0')}:00Z`;

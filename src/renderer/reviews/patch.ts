@@ -1,5 +1,6 @@
 /** A changed file's patch as rows to draw, and where comments sit on them. */
 import type { LineComment, PullThread } from '../../shared/github.ts';
+import { locate } from '../comments/line-notes.ts';
 
 export type PatchRow = {
   kind: 'hunk' | 'add' | 'del' | 'context' | 'note';
@@ -16,6 +17,8 @@ export type Place = Anchor & {
   path: string;
   /** The line itself, by which it is found again. */
   code: string;
+  /** The same with the lines around it: by itself one "}" is like the next. */
+  near?: string;
   /** It is not among the changes any more: GitHub would refuse a comment there. */
   isGone?: boolean;
 };
@@ -59,6 +62,25 @@ export function linesOn(side: Anchor['side'], rows: readonly PatchRow[]): string
     if (anchor?.side === side) lines[anchor.line - 1] = row.text;
   }
   return lines;
+}
+
+export const nearOf = (lines: readonly string[], line: number): string =>
+  [line - 2, line - 1, line].map((at) => lines[at] ?? '').join('\n');
+
+/** Where a place is among the lines of its side now. */
+export function follow<P extends Place>(place: P, lines: string[]): P {
+  const { line, code, near } = place;
+  // One more at either end, so that the first and the last line have neighbours too.
+  const padded = ['', ...Array.from(lines, (text) => text ?? ''), ''];
+  const ways: [code: string, among: string[]][] = [];
+  if (near !== undefined) ways.push([near, padded], [near.split('\n').slice(0, 2).join('\n'), padded]);
+  // Without a word of its own it could be any.
+  if (near === undefined || /\w/.test(code)) ways.push([code, lines]);
+  for (const [wanted, among] of ways) {
+    const { start, found } = locate({ start: line, end: line, code: wanted }, among);
+    if (found && lines[start - 1] === code) return { ...place, line: start, near: nearOf(lines, start), isGone: false };
+  }
+  return { ...place, isGone: true };
 }
 
 export const threadAnchor = ({ side, line }: PullThread): string | null =>

@@ -4,9 +4,8 @@
  */
 import type { GitHubRepo, PullDetail, PullFile, PullThread, ReviewSubmission } from '../../shared/github.ts';
 import type { Outcome } from '../../shared/outcome.ts';
-import { locate } from '../comments/line-notes.ts';
 import { answered } from '../failure.ts';
-import { type Anchor, anchorKey, linesOn, parsePatchRows, type Place } from './patch.ts';
+import { type Anchor, anchorKey, follow, linesOn, nearOf, parsePatchRows, type Place } from './patch.ts';
 import { reviewTabId } from './review-id.ts';
 import { isBlank, isNothing, keepWritten, type PendingComment, readWritten, type Written } from './written.ts';
 
@@ -17,13 +16,15 @@ export const replyField = ({ id }: PullThread): string => `reply:${id}`;
 
 interface Surroundings {
   /** The requests about the folder in which it was opened: they say who speaks. */
-  github: typeof tarvik.github;
+  readonly github: typeof tarvik.github;
   /** GitHub has something new. */
   sent(): void;
   /** The person let go of something they wrote, and may want it back. */
   dropped(undo: () => Outcome): void;
   /** What is written could not be stored. */
   notKept(): void;
+  /** GitHub refused something while the review was not on screen. */
+  refusedUnseen(why: string): void;
 }
 
 export class Review {
@@ -46,6 +47,10 @@ export class Review {
   landing: string | null = null;
   /** How far down each file was read. */
   readonly scrolled = new Map<string | null, number>();
+  /** How many blocks of its lines were drawn by then. */
+  readonly drawn = new Map<string, number>();
+  /** How many views show it. */
+  views = 0;
 
   /** By path: the patch that was ticked off. */
   #read = $state.raw<ReadonlyMap<string, string>>(new Map());
@@ -79,12 +84,12 @@ export class Review {
     const { head, texts, boxes, pending } = readWritten(this.id);
     this.#head ??= head;
     this.texts = texts;
-    this.boxes = boxes;
-    this.pending = pending;
+    this.#place(boxes, pending);
   }
 
-  get isEmpty(): boolean {
-    return isNothing(this);
+  /** Nothing would be missed if it were forgotten. */
+  get isDone(): boolean {
+    return isNothing(this) && !this.busy && !this.loading;
   }
 
   #keep(): void {
@@ -96,37 +101,49 @@ export class Review {
 
   // Reading
 
-  async refresh(): Promise<void> {
+  async refresh(): Promise<Outcome<{ detail: PullDetail }>> {
     const fetch = ++this.#fetch;
     this.loading = true;
     const answer = await answered(() => this.surroundings.github.pullDetail(this.repo, this.number));
     // A later one tells more.
-    if (fetch !== this.#fetch) return;
+    if (fetch !== this.#fetch) return answer;
     this.loading = false;
     this.error = answer.ok ? null : answer.error;
-    if (answer.ok) this.#learn(answer.detail);
+    if (!answer.ok) return answer;
+    this.detail = answer.detail;
+    this.#head ??= answer.detail.headSha;
+    this.#place(this.boxes, this.pending);
+    this.#keep();
+    return answer;
   }
 
-  #learn(detail: PullDetail): void {
+  /** What one sees, and may do, hangs on who asks. */
+  readAs(login: string): void {
+    if (this.detail ? this.detail.viewerLogin !== login : !this.loading) void this.refresh();
+  }
+
+  /** Puts comments to their lines in the changes as they are known here: another window may know others. */
+  #place(boxes: readonly Place[], pending: readonly PendingComment[]): void {
     const lines = new Map<string, string[]>();
-    const follow = <P extends Place>(place: P): P => {
-      const { path, side, line, code } = place;
+    const placed = <P extends Place>(place: P): P => {
+      if (!this.detail) return place;
+      const { path, side } = place;
       const key = `${side} ${path}`;
-      const patch = detail.files.find((file) => file.path === path)?.patch ?? '';
-      if (!lines.has(key)) lines.set(key, linesOn(side, parsePatchRows(patch)));
-      const { start, found } = locate({ start: line, end: line, code }, lines.get(key)!);
-      return { ...place, line: found ? start : line, isGone: !found };
+      if (!lines.has(key)) lines.set(key, this.#linesOn(place));
+      return follow(place, lines.get(key)!);
     };
-    this.detail = detail;
-    this.#head ??= detail.headSha;
-    this.pending = this.pending.map(follow);
-    this.boxes = this.boxes.map(follow);
-    this.#keep();
+    this.boxes = boxes.map(placed);
+    this.pending = pending.map(placed);
+  }
+
+  #linesOn({ path, side }: Place): string[] {
+    return linesOn(side, parsePatchRows(this.detail?.files.find((file) => file.path === path)?.patch ?? ''));
   }
 
   /** The reader goes on with what was pushed. */
   acceptPushed(): void {
     this.#head = this.detail?.headSha ?? null;
+    this.refusal = null;
     this.#keep();
   }
 
@@ -194,7 +211,8 @@ export class Review {
 
   /** A file has one box for a comment. It takes what is written in it along to another line. */
   openBox(place: Place): void {
-    this.boxes = [...this.boxes.filter(({ path }) => path !== place.path), place];
+    const known = { ...place, near: nearOf(this.#linesOn(place), place.line) };
+    this.boxes = [...this.boxes.filter(({ path }) => path !== place.path), known];
     this.open(lineField(place.path));
   }
 
@@ -228,6 +246,9 @@ export class Review {
       const answer = await answered(send);
       if (!answer.ok) {
         this.refusal = answer.error || 'GitHub refused that.';
+        if (this.views === 0) this.surroundings.refusedUnseen(this.refusal);
+        // It may have arrived, and only the answer was lost: whoever sends it again would say it twice.
+        void this.refresh();
         return false;
       }
       // At once: what is still there after a crash would be sent again.
@@ -286,12 +307,22 @@ export class Review {
   /** A verdict with all held comments, as one: it happens whole or not at all. */
   async submit(event: ReviewSubmission['event']): Promise<boolean> {
     if (!this.detail) return false;
-    const { headSha } = this.detail;
+    const { headSha, viewerLogin } = this.detail;
     const { held } = this;
     const body = this.texts[TALK] ?? '';
     const comments = held.map(({ path, line, side, body }) => ({ path, line, side, body }));
     return this.#send(
-      () => this.surroundings.github.review(this.repo, this.number, headSha, { event, body, comments }),
+      async () => {
+        // GitHub counts an approval for whatever was pushed by then.
+        const newest = event === 'APPROVE' ? await this.refresh() : null;
+        if (newest?.ok === false)
+          return { ok: false, error: 'Not approved: GitHub did not say whether somebody has pushed since.' };
+        if (newest && newest.detail.headSha !== headSha)
+          return { ok: false, error: 'Not approved: new commits were pushed while you were reading.' };
+        if (newest && newest.detail.viewerLogin !== viewerLogin)
+          return { ok: false, error: `Not approved: you would speak as ${newest.detail.viewerLogin} now.` };
+        return this.surroundings.github.review(this.repo, this.number, headSha, { event, body, comments });
+      },
       () => {
         this.pending = this.pending.filter(({ id }) => !held.some((sent) => sent.id === id));
         this.#sent(TALK, body);

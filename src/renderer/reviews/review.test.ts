@@ -19,9 +19,10 @@ function start(first = detail('1', 'one', 'two')) {
     pullDetail: vi.fn(async (): Promise<unknown> => ({ ok: true, detail: first })),
     ...{ comment: vi.fn(takes), reply: vi.fn(takes), inlineComment: vi.fn(takes), review: vi.fn(takes) },
   };
-  const make = () =>
-    new Review(REPO, 1, { github: github as never, sent: () => {}, dropped: () => {}, notKept: () => {} });
-  return { github, make, review: make() };
+  const refusedUnseen = vi.fn();
+  const others = { sent: () => {}, dropped: () => {}, notKept: () => {}, refusedUnseen };
+  const make = () => new Review(REPO, 1, { github: github as never, ...others });
+  return { github, make, refusedUnseen, review: make() };
 }
 
 test('only what was sent goes from a field that somebody types on in', async () => {
@@ -91,4 +92,36 @@ test('comments follow their lines through a push, and what was read is unread ag
   expect([again.pending.map(({ body }) => body), again.isPushed]).toEqual([['About two'], true]);
   again.acceptPushed();
   expect(again.isPushed).toBe(false);
+});
+
+test('nobody approves what was pushed while they read, and a refusal is heard wherever one is by then', async () => {
+  const { github, refusedUnseen, review } = start();
+  await review.refresh();
+  github.pullDetail.mockImplementation(async () => ({ ok: false, error: 'Away.' }));
+  expect(await review.submit('APPROVE')).toBe(false);
+  github.pullDetail.mockImplementation(async () => ({ ok: true, detail: detail('2', 'zero') }));
+  expect([await review.submit('APPROVE'), review.isPushed]).toEqual([false, true]);
+  expect(github.review).not.toHaveBeenCalled();
+  expect(refusedUnseen.mock.calls).toEqual([
+    [expect.stringMatching(/^Not approved: GitHub did not say/)],
+    [expect.stringMatching(/^Not approved: new commits/)],
+  ]);
+  review.acceptPushed();
+  expect(await review.submit('APPROVE')).toBe(true);
+  expect(github.review).toHaveBeenCalledWith(REPO, 1, '2', { event: 'APPROVE', body: '', comments: [] });
+});
+
+test('a window that has not heard of a push sends comments on the lines that it knows', async () => {
+  const { github, make, review } = start();
+  const other = make();
+  await Promise.all([review.refresh(), other.refresh()]);
+  review.openBox({ path: 'a.kt', side: 'RIGHT', line: 1, code: 'one' });
+  review.write(lineField('a.kt'), 'Why?');
+  review.hold('a.kt');
+  github.pullDetail.mockImplementation(async () => ({ ok: true, detail: detail('2', 'zero', 'one', 'two') }));
+  await review.refresh();
+  other.takeWritten();
+  await other.submit('COMMENT');
+  const comments = [{ path: 'a.kt', line: 1, side: 'RIGHT', body: 'Why?' }];
+  expect(github.review).toHaveBeenCalledWith(REPO, 1, '1', { event: 'COMMENT', body: '', comments });
 });

@@ -28,7 +28,7 @@ export class Reviews {
       label: nameOf,
       read: async (id) => tabFor(id),
       closed: ({ id }) => {
-        if (this.#open.get(id)?.isEmpty) this.#open.delete(id);
+        if (this.#open.get(id)?.isDone) this.#open.delete(id);
       },
     });
   }
@@ -59,12 +59,18 @@ export class Reviews {
     const known = this.#open.get(id);
     if (known || !named) return known ?? null;
     // The folder whose tabs are on screen: the window itself may still be on its way there.
-    const { activeRoot } = this.sections;
+    const { sections } = this;
+    let { activeRoot } = sections;
     const review = new Review(named.repo, named.number, {
-      github: (activeRoot === NO_ROOT ? tarvik : tarvik.at(activeRoot)).github,
+      get github() {
+        // A worktree that was removed says nothing of whose it was: GitHub would hear it from somebody else.
+        if (!sections.byRoot.has(activeRoot)) activeRoot = sections.activeRoot;
+        return (activeRoot === NO_ROOT ? tarvik : tarvik.at(activeRoot)).github;
+      },
       sent: () => void this.github.refreshPulls(),
       dropped: (undo) => void this.history.record({ label: 'Discard comment', folder: activeRoot || null, undo }),
       notKept: () => this.notice.refuse('What you write in this review will not outlast the window: there is no room.'),
+      refusedUnseen: (why) => this.notice.refuse(`${nameOf(id)}: ${why}`),
     });
     this.#open.set(id, review);
     return review;

@@ -42,8 +42,8 @@ export function readWritten(id: string): Written {
 
 function isPlace(value: unknown): value is Place {
   if (!isRecord(value)) return false;
-  const { path, code, line, side } = value;
-  const isText = typeof path === 'string' && typeof code === 'string';
+  const { path, code, near = '', line, side } = value;
+  const isText = [path, code, near].every((text) => typeof text === 'string');
   return isText && Number.isInteger(line) && (side === 'LEFT' || side === 'RIGHT');
 }
 
