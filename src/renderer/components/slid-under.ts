@@ -3,6 +3,9 @@ const UNREAD = 700;
 /** What moves so soon after the wheel (ms) was scrolled by the person, who looks at it. */
 const SCROLLED = 200;
 
+/** Less than that (px) is no other place: it may still be rising into its own. */
+const NEAR = 6;
+
 const STEPS = Array.from({ length: 21 }, (_, step) => step / 20);
 
 let wheeledAt = -Infinity;
@@ -24,43 +27,52 @@ function guard(button: HTMLElement, movedAt: number): () => void {
   };
   const click = (event: MouseEvent) => {
     // Enter and Space mean the button that has the keyboard.
-    if (event.detail === 0 || performance.now() - movedAt > UNREAD) return;
+    if (event.detail === 0) return;
+    // The second half of a double click comes before anybody was told.
+    if (watch.isElsewhere()) watch.again();
+    if (performance.now() - movedAt > UNREAD) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };
-  const end = whenMoved(button, moved);
+  const watch = whenMoved(button, moved);
   button.addEventListener('click', click, { capture: true });
   return () => {
-    end();
+    watch.end();
     button.removeEventListener('click', click, { capture: true });
   };
 }
 
 /** Tells when an element stands elsewhere on screen, whatever moved it: it is watched through a hole as large as itself. */
-function whenMoved(element: HTMLElement, moved: () => void): () => void {
+function whenMoved(element: HTMLElement, moved: () => void): { isElsewhere(): boolean; again(): void; end(): void } {
   let observer: IntersectionObserver;
+  let place: DOMRect;
   const followInPlace = () => {
-    const { top, right, bottom, left } = element.getBoundingClientRect();
+    place = element.getBoundingClientRect();
+    const { top, right, bottom, left } = place;
     const gaps = [top, innerWidth - right, innerHeight - bottom, left];
     let isFirst = true;
     follow({ rootMargin: gaps.map((gap) => `${-Math.floor(gap)}px`).join(' '), threshold: STEPS }, (seen) => {
-      if (!isFirst) moved();
-      if (!isFirst) followInPlace();
-      else if (seen === 0) followOutOfSight();
+      // What stands above it may have got its height only now.
+      if (!isFirst || (seen > 0 && isElsewhere())) {
+        again();
+      } else if (seen === 0) followOutOfSight();
       isFirst = false;
     });
   };
-  const followOutOfSight = () =>
-    follow({}, (seen) => {
-      if (seen === 0) return;
-      moved();
-      followInPlace();
-    });
-  const follow = (hole: IntersectionObserverInit, tell: (seen: number) => void) => {
+  const followOutOfSight = () => follow({}, (seen) => seen > 0 && again());
+  const follow = (hole: IntersectionObserverInit, tell: (seen: number) => unknown) => {
     observer?.disconnect();
     observer = new IntersectionObserver((entries) => tell(entries.at(-1)!.intersectionRatio), hole);
     observer.observe(element);
   };
+  const isElsewhere = () => {
+    const { left, top } = element.getBoundingClientRect();
+    return Math.abs(left - place.left) > NEAR || Math.abs(top - place.top) > NEAR;
+  };
+  const again = () => {
+    moved();
+    followInPlace();
+  };
   followInPlace();
-  return () => observer.disconnect();
+  return { isElsewhere, again, end: () => observer.disconnect() };
 }

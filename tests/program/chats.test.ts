@@ -1,0 +1,122 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test, vi } from 'vitest';
+import { makePrograms } from '../../scripts/selftest/fixture.js';
+import { startProgram, type TestProgram } from './harness.ts';
+
+const until = <Value>(check: () => Promise<Value> | Value) => vi.waitFor(check, { timeout: 60_000, interval: 100 });
+
+function begin(): Promise<TestProgram> {
+  return startProgram({
+    folder: mkdtempSync(join(tmpdir(), 'tarvik-chats-')),
+    prepare({ home, profile }) {
+      makePrograms(join(home, 'bin'), home);
+      writeFileSync(join(profile, 'worktree-agent.json'), '{ "on": false }');
+    },
+  });
+}
+
+const openChats = (page: Page) => page.getByTitle('Chats', { exact: true }).click();
+const field = (page: Page) => page.locator('.composer textarea');
+const replies = (page: Page) => page.locator('.reply');
+
+async function say(page: Page, text: string) {
+  await page.getByRole('button', { name: 'Send', exact: true }).waitFor();
+  await field(page).fill(text);
+  await field(page).press('Enter');
+}
+
+/** The folder of the only chat. */
+function folderIn({ profile }: TestProgram): string {
+  const chats = join(profile, 'chats');
+  return join(chats, readdirSync(chats)[0]!);
+}
+
+test('a chat goes on where it was after a reload in the middle of an answer, and after a restart', async () => {
+  const program = await begin();
+  const { page } = program;
+  await openChats(page);
+  await say(page, 'hold One half | of it');
+  await until(async () => expect(await replies(page).innerText()).toBe('One half'));
+
+  await page.reload();
+  // The chat is not in front, and its turn is known all the same.
+  await openChats(page);
+  await until(async () => expect(await replies(page).innerText()).toBe('One half'));
+  expect(await page.locator('.bubble').allInnerTexts()).toEqual(['hold One half | of it']);
+  await page.getByRole('button', { name: 'Stop', exact: true }).waitFor();
+  writeFileSync(join(folderIn(program), 'go'), '');
+  await until(async () => expect(await replies(page).innerText()).toBe('One half of it'));
+
+  // The page sees only the beginning of it; the file is written whole.
+  await say(page, 'write long.txt 30000');
+  await page.getByRole('button', { name: 'Allow', exact: true }).press('Enter');
+  await until(async () => expect(await replies(page).allInnerTexts()).toContain('Wrote long.txt.'));
+  expect(readFileSync(join(folderIn(program), 'long.txt'), 'utf8')).toHaveLength(30_000);
+
+  await field(page).fill('Half a thou');
+  await page.close();
+  await program.quit();
+  const next = await program.open(await program.start());
+  await openChats(next);
+  await until(async () => expect(await replies(next).allInnerTexts()).toEqual(['One half of it', 'Wrote long.txt.']));
+  expect(await field(next).inputValue()).toBe('Half a thou');
+  await say(next, 'And now?');
+  await until(async () => expect(await replies(next).last().innerText()).toBe('Stand-in reply to And now?'));
+});
+
+test('of two questions a double click answers one, and Escape closes a menu before it stops the turn', async () => {
+  const program = await begin();
+  const { page } = program;
+  await openChats(page);
+  await say(page, 'write a.txt 10 & write b.txt 10');
+  await until(async () => expect(await page.locator('.card').count()).toBe(2));
+  // By then one can have read what is asked.
+  await page.waitForTimeout(1_000);
+  await page.getByRole('button', { name: 'Allow', exact: true }).first().dblclick();
+  await until(() => expect(existsSync(join(folderIn(program), 'a.txt'))).toBe(true));
+  expect(await page.locator('.card h3').allInnerTexts()).toEqual(['Create b.txt?']);
+
+  const menu = page.getByRole('menu', { name: 'What the agent may do' });
+  await page.getByRole('button', { name: 'Ask first' }).click();
+  await menu.waitFor();
+  await page.keyboard.press('Escape');
+  await menu.waitFor({ state: 'detached' });
+  expect(await page.locator('.card').count()).toBe(1);
+  await field(page).press('Escape');
+  await until(async () => expect(await page.locator('.notice').innerText()).toBe('Stopped'));
+  expect(existsSync(join(folderIn(program), 'b.txt'))).toBe(false);
+});
+
+test('keys for tabs leave alone what a chat covers', async () => {
+  const { page } = await begin();
+  const shells = () => page.evaluate(async () => (await (globalThis as any).tarvik.terminal.list()).length);
+  await until(async () => expect(await shells()).toBe(1));
+  await openChats(page);
+  await field(page).waitFor();
+  await page.keyboard.type('Hello');
+  expect(await field(page).inputValue()).toBe('Hello');
+  await page.keyboard.press('Control+w');
+  await page.getByTitle('Workspaces', { exact: true }).click();
+  await page.locator('.tab').waitFor();
+  expect(await shells()).toBe(1);
+  expect(await page.locator('.chats-section').count()).toBe(0);
+});
+
+test('a picture reaches the agent as it is; one that is none says so and keeps the others', async () => {
+  const program = await begin();
+  const { page, home } = program;
+  await openChats(page);
+  const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+  const file = (name: string, content: Buffer) => ({ name, mimeType: 'image/png', buffer: content });
+  await page
+    .locator('.composer input[type=file]')
+    .setInputFiles([file('dot.png', Buffer.from(dot, 'base64')), file('text.png', Buffer.from('No picture'))]);
+  await page.getByText('That is not an image Tarvik can read.').waitFor();
+  expect(await page.locator('.pictures img').count()).toBe(1);
+  await field(page).press('Enter');
+  await page.locator('.user img').waitFor();
+  await until(() => expect(readFileSync(join(home, '.claude/heard.jsonl'), 'utf8')).toContain(dot));
+});
