@@ -46,6 +46,7 @@ test.each<[string, ChatThread, ChatEvent[], string[], Partial<ChatThread>]>([
   ['the turn ends', asked, [delta('a'), tool('t'), done()], ['user: Hi', 'a', 'Bash stopped'], { busy: false }],
   ['it fails', asked, [done('No credit')], ['user: Hi', 'danger: No credit'], { busy: false }],
   ['it was stopped', markStopping(asked), [done('Oops')], ['user: Hi', 'quiet: Stopped'], { stopping: false }],
+  ['it had to be ended for that', markStopping(asked), [exit()], ['user: Hi', 'quiet: Stopped'], { busy: false }],
   [
     'the agent ends',
     asked,

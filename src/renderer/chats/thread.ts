@@ -143,11 +143,15 @@ export function applyEvents(before: ChatThread, events: readonly ChatEvent[]): C
         else if (event.error !== null) say(event.error, 'danger');
         break;
       }
-      case 'exit':
+      case 'exit': {
+        const { stopping } = thread;
         end();
         if (event.error !== null) say(event.error, 'danger');
+        // It did not listen, and was ended instead.
+        else if (stopping) say('Stopped', 'quiet');
         thread.live = false;
         break;
+      }
     }
   }
   return { ...thread, items };
