@@ -123,6 +123,7 @@ test('a pull request is read whole and answered, and what GitHub refuses says wh
 test('a review is written by keyboard, outlives a reload and a push, and goes out whole or not at all', async () => {
   const { own, page } = await start();
   await page.evaluate(() => tarvik.github.addToken('ada1'));
+  await page.evaluate(() => localStorage.setItem('tarvik.theme', 'light'));
   await page.reload();
   await page.locator('.branch-widget .widget').click();
   await page.getByRole('menuitem', { name: 'Pull Requests' }).click();
@@ -137,6 +138,10 @@ test('a review is written by keyboard, outlives a reload and a push, and goes ou
   await page.getByLabel(`Mark ${PATH} as read`).waitFor();
   await page.keyboard.press('ArrowDown');
   await lines.getByText('Why 2?').waitFor();
+  // Dark on light, though no editor was opened yet.
+  const name = lines.locator('code span').getByText('Berths', { exact: false }).first();
+  const colour = await name.evaluate((element) => getComputedStyle(element).color.match(/\d+/g)!.map(Number));
+  expect(Math.max(...colour)).toBeLessThan(128);
   await page.keyboard.press('Tab');
   await page.keyboard.press('Space');
   while (!(await lines.evaluate((element) => element === document.activeElement))) await page.keyboard.press('Tab');

@@ -2,7 +2,11 @@
 
 let editor: typeof import('./monaco.ts') | undefined;
 /** Once it is there, nobody waits for the next frame to get colours: a text that is typed into would flicker. */
-const loaded = async () => (editor ??= await import('./monaco.ts')).monaco;
+async function loaded() {
+  // Its colours are those of a dark window until somebody tells it of this one.
+  if (!editor) [editor] = await Promise.all([import('./monaco.ts'), import('./follow-window.svelte.ts')]);
+  return editor.monaco;
+}
 
 /** Some text and the class that gives it its colour. */
 export type Piece = [text: string, colour: string];

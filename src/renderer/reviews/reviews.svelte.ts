@@ -14,6 +14,8 @@ import { Review } from './review.svelte.ts';
 export class Reviews {
   /** By tab. One with something unsent stays when its tab is closed. */
   readonly #open = new Map<string, Review>();
+  /** The folder in which each was opened. */
+  readonly #folders = new Map<string, string>();
 
   constructor(
     private notice: Notice,
@@ -44,7 +46,30 @@ export class Reviews {
     this.documents.revealEditor();
     this.panes.placeItem(null, { kind: 'file', id });
     void this.documents.ensureTab(id);
-    void this.#reviewOf(id)?.refresh();
+    void this.#openAnew(id);
+  }
+
+  async #openAnew(id: string): Promise<void> {
+    // Somebody may have removed the worktree in which it was begun: from there nothing can be sent any more.
+    if (this.#open.has(id) && !(await this.#canAsk(id))) this.#folders.set(id, this.sections.activeRoot);
+    await this.#reviewOf(id)?.refresh();
+  }
+
+  #canAsk(id: string): Promise<boolean> {
+    const state = this.#githubOf(id).state();
+    return state.then(
+      () => true,
+      () => false,
+    );
+  }
+
+  /** The requests about the folder of a review: who speaks hangs on it. */
+  #githubOf(id: string): typeof tarvik.github {
+    const { byRoot, activeRoot } = this.sections;
+    const known = this.#folders.get(id);
+    const root = known !== undefined && byRoot.has(known) ? known : activeRoot;
+    this.#folders.set(id, root);
+    return (root === NO_ROOT ? tarvik : tarvik.at(root)).github;
   }
 
   /** For a tab that is drawn: after a restart there is nothing to show yet. */
@@ -59,13 +84,12 @@ export class Reviews {
     const known = this.#open.get(id);
     if (known || !named) return known ?? null;
     // The folder whose tabs are on screen: the window itself may still be on its way there.
-    const { sections } = this;
-    let { activeRoot } = sections;
+    const { activeRoot } = this.sections;
+    this.#folders.set(id, activeRoot);
+    const github = () => this.#githubOf(id);
     const review = new Review(named.repo, named.number, {
       get github() {
-        // A worktree that was removed says nothing of whose it was: GitHub would hear it from somebody else.
-        if (!sections.byRoot.has(activeRoot)) activeRoot = sections.activeRoot;
-        return (activeRoot === NO_ROOT ? tarvik : tarvik.at(activeRoot)).github;
+        return github();
       },
       sent: () => void this.github.refreshPulls(),
       dropped: (undo) => void this.history.record({ label: 'Discard comment', folder: activeRoot || null, undo }),
