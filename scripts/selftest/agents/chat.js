@@ -2,7 +2,7 @@
  * Plays Claude Code for a chat: streaming JSON on standard input and output. What it does stands in the message, one
  * order a line; orders joined by " & " are done at the same time:
  *
- *     say Some **text**          streams it, word by word
+ *     say Some **text**          streams it, word by word; "\n" begins a line
  *     hold One half | the other  streams the first half; the other once a file "go" is in the chat's folder
  *     stream 20000               so many words, 2,000 a second
  *     think                      reasons, and says nothing of it
@@ -130,7 +130,7 @@ export async function chat(args, files) {
   }
 
   const orders = [
-    [/^say (.+)$/, (text) => say(text)],
+    [/^say (.+)$/, (text) => say(text.replaceAll('\\n', '\n'))],
     [/^hold (.+?)\|(.+)$/, say],
     [/^stream (\d+)$/, (count) => say(Array.from({ length: count }, wordOf).join(''), '', 2_000)],
     [/^think$/, () => stream({ type: 'content_block_start', index: 0, content_block: { type: 'thinking' } })],
