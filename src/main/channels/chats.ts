@@ -36,7 +36,7 @@ export function chatAgentHandlers({ chatAgents, desktop }: Root): Handlers<typeo
       const ask = { title: 'Add Folders', button: 'Add', pick: 'folder', several: true, folder } as const;
       return (await desktop.dialogs.files(ask)) ?? [];
     },
-    history: async (_, session, engine) => (engine === 'codex' ? [] : chatAgents.history(session)),
+    history: async (chatId, session, engine) => (engine === 'codex' ? [] : chatAgents.history(chatId, session)),
     codexThreads: notYet([]),
     codexLatest: notYet(null),
     interrupt: (chatId) => chatAgents.interrupt(chatId),

@@ -79,7 +79,7 @@ test('a conversation streams in, and goes on with the next agent', async () => {
   const choices = ['--model', 'opus[1m]', '--effort', 'high', '--permission-mode', 'plan'];
   expect(second.args.slice(-8)).toEqual(['--resume', chat.session, ...choices]);
   expect(second.cwd).toBe(chat.folder);
-  expect(await agents.history(chat.session)).toMatchObject([
+  expect(await agents.history(chat.id, chat.session)).toMatchObject([
     { kind: 'user', text: 'say Some words at first' },
     { kind: 'text', text: 'Some words at first' },
     { kind: 'user' },
@@ -156,6 +156,8 @@ test('a page that opens in the middle of a turn is told what came of it, and can
       .sort(),
   ).toEqual(['thinking', 'session', 'tool', 'result', 'tool', 'permission', 'text'].sort());
   expect(chat.said()).toEqual(['One half ']);
+  const asked = async () => (await agents.history(chat.id, chat.session)).filter(({ kind }) => kind === 'user');
+  expect(await asked()).toHaveLength(1);
   writeFileSync(join(chat.folder, 'go'), '');
   await chat.until('text', 2);
   expect(chat.said()).toEqual(['One half ', 'One half  the other']);
@@ -167,6 +169,12 @@ test('a page that opens in the middle of a turn is told what came of it, and can
   await chat.until('done');
   expect(chat.events()[0]).toMatchObject({ kind: 'session' });
   expect(chat.said()).toEqual(['Not supported by Tarvik. Not supported by Tarvik.']);
+
+  // The agent gets to the second only later, and writes it down only then.
+  await chat.send('silent');
+  await chat.until('session', 2);
+  await chat.send('say Next');
+  expect((await asked()).slice(1)).toMatchObject([{ text: 'strange' }, { text: 'silent' }, { text: 'say Next' }]);
 });
 
 test('another agent starts only when the one before has ended', async () => {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import {
   type ChatEvent,
   type ChatImage,
@@ -71,13 +72,14 @@ export class ChatAgents {
     for (const chat of this.#chats.values()) chat.tellAgain();
   }
 
-  /** The conversation as far as its agent has written it down; of a very long one the end. */
-  async history(session: unknown): Promise<ChatEvent[]> {
-    const transcript = isSessionId(session) ? await findTranscript(session) : null;
-    if (!transcript) return [];
-    const length = Math.min(transcript.size, HISTORY_BYTES);
-    const text = await readRange(transcript.file, transcript.size - length, length);
-    return new ClaudeReader().readLines(text ?? '');
+  /** The conversation so far; of a very long one the end. */
+  async history(chatId: string, session: unknown): Promise<ChatEvent[]> {
+    const events = isSessionId(session) ? await readTranscript(session) : [];
+    const asked = this.#chats.get(chatId)?.asked;
+    const last = events.findLast(({ kind }) => kind === 'user');
+    // An agent that has only just started has not written it down yet.
+    if (asked && (last ? !isDeepStrictEqual(last, asked) : events.length === 0)) events.push(asked);
+    return events;
   }
 
   #chat(id: string): ClaudeChat {
@@ -85,6 +87,14 @@ export class ChatAgents {
     this.#chats.set(id, chat);
     return chat;
   }
+}
+
+async function readTranscript(session: string): Promise<ChatEvent[]> {
+  const transcript = await findTranscript(session);
+  if (!transcript) return [];
+  const length = Math.min(transcript.size, HISTORY_BYTES);
+  const text = await readRange(transcript.file, transcript.size - length, length);
+  return new ClaudeReader().readLines(text ?? '');
 }
 
 /** Those pictures of a message that an agent takes. */

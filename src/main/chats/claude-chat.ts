@@ -65,11 +65,16 @@ export class ClaudeChat {
         })),
         ...(text.trim() ? [{ type: 'text', text }] : []),
       ];
-      if (!agent.process.write({ type: 'user', message: { role: 'user', content } }))
-        return { ok: false, error: "The chat's agent is not taking messages." };
-      this.#turn.note({ kind: 'thinking' });
+      const line = { type: 'user', message: { role: 'user', content } };
+      if (!agent.process.write(line)) return { ok: false, error: "The chat's agent is not taking messages." };
+      this.#turn.begin(new ClaudeReader().read(line)[0] ?? null);
       return { ok: true };
     });
+  }
+
+  /** The message that is being answered. */
+  get asked(): ChatEvent | null {
+    return this.#turn.asked;
   }
 
   interrupt(): void {

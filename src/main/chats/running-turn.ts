@@ -6,10 +6,19 @@ import type { ChatEvent } from '../../shared/chats.ts';
  */
 export class RunningTurn {
   events: ChatEvent[] = [];
+  /** The message that it answers. */
+  asked: ChatEvent | null = null;
+
+  begin(asked: ChatEvent | null): void {
+    this.asked = asked;
+    this.note({ kind: 'thinking' });
+  }
 
   note(event: ChatEvent): void {
-    if (event.kind === 'done' || event.kind === 'exit') this.events = [];
-    else if (event.kind === 'delta' || event.kind === 'text') this.#noteText(event);
+    if (event.kind === 'done' || event.kind === 'exit') {
+      this.events = [];
+      this.asked = null;
+    } else if (event.kind === 'delta' || event.kind === 'text') this.#noteText(event);
     else this.events.push(event);
   }
 
