@@ -34,6 +34,11 @@ export function choiceAnswer(input: Record<string, unknown>, picks: Picks): Reco
   return { ...input, answers: Object.fromEntries(answers) };
 }
 
+/** What is asked, in one line. */
+export function askedIn(tool: string, input: Record<string, unknown>): string {
+  return (tool === 'AskUserQuestion' && choiceQuestions(input)[0]?.question) || questionLine(tool, input);
+}
+
 export function questionLine(tool: string, input: Record<string, unknown>): string {
   switch (tool) {
     case 'Write':
