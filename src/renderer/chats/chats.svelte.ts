@@ -82,12 +82,17 @@ export class Chats {
   }
 
   async #load(): Promise<void> {
-    const folders = await tarvik.chats.list();
+    const folders = await tarvik.chats.list().catch(() => null);
+    if (folders) this.#match(folders);
+    // Last: the answer is followed by what goes on in these chats.
+    this.root = await tarvik.chats.root();
+    if (!folders) this.#loading = null;
+  }
+
+  #match(folders: string[]): void {
     const now = Date.now();
     const all = matchFolders(this.all, folders, (id) => new Chat(newRecord(id, now), DEFAULT_CHOICES, this.#keep));
     if (all.length !== this.all.length || all.some((chat, index) => chat !== this.all[index])) this.#set(all);
-    // Last: the answer is followed by what goes on in these chats.
-    this.root = await tarvik.chats.root();
   }
 
   #hear(id: string, events: ChatEvent[]): void {
@@ -103,7 +108,9 @@ export class Chats {
     if (chat.name !== null) return;
     const sessions = await tarvik.agents.claudeSessions(`${this.root.replace(/\/+$/, '')}/${chat.id}`).catch(() => []);
     const title = sessions.find(({ id }) => id === chat.session)?.title.trim();
-    if (title) chat.hear([{ kind: 'title', title }]);
+    // Without an idea of its own it repeats the first message, which stands there already, and shorter.
+    const isKnown = chat.title !== null && title?.startsWith(chat.title);
+    if (title && !isKnown) chat.hear([{ kind: 'title', title }]);
   }
 
   // Going there

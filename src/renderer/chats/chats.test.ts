@@ -83,7 +83,7 @@ test('chats that cannot be listed stay, and one whose folder stays does too', as
     throw new Error('No disk');
   };
   const { app } = await withChat({}, { list: failed });
-  expect(app.chats.all).toHaveLength(1);
+  expect(app.chats).toMatchObject({ all: [{ id: id(1) }], root: '/chats' });
 
   const { app: other, chat } = await withChat({}, { remove: async () => ({ ok: false, error: 'It is in use.' }) });
   other.chats.askToDelete(chat);
