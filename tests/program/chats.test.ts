@@ -90,7 +90,7 @@ test('of two questions a double click answers one, and Escape closes a menu befo
   expect(existsSync(join(folderIn(program), 'b.txt'))).toBe(false);
 });
 
-test('keys for tabs leave alone what a chat covers', async () => {
+test('keys for tabs leave alone what a chat or a panel covers', async () => {
   const { page } = await begin();
   const shells = () => page.evaluate(async () => (await (globalThis as any).tarvik.terminal.list()).length);
   await until(async () => expect(await shells()).toBe(1));
@@ -103,6 +103,13 @@ test('keys for tabs leave alone what a chat covers', async () => {
   await page.locator('.tab').waitFor();
   expect(await shells()).toBe(1);
   expect(await page.locator('.chats-section').count()).toBe(0);
+
+  await page.getByTitle('Git', { exact: true }).click();
+  await page.locator('.tw-act[title^="Maximize"]').click();
+  await page.keyboard.press('Control+w');
+  await page.getByTitle('Git', { exact: true }).click();
+  await page.locator('.tab').waitFor();
+  expect(await shells()).toBe(1);
 });
 
 test('a picture reaches the agent as it is; one that is none says so and keeps the others', async () => {

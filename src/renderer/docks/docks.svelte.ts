@@ -151,6 +151,11 @@ export class Docks {
     this.sections.panelVisible = false;
   }
 
+  /** Nothing is seen of the panes behind it. */
+  get panelCovers(): boolean {
+    return this.sections.panelVisible && this.panelZoom !== 'split';
+  }
+
   /** "full" hides the docks, and any other size gives them back. */
   setPanelZoom(zoom: PanelZoom): void {
     if (zoom === this.panelZoom) return;

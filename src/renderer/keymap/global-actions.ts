@@ -23,11 +23,9 @@ export type RunnableAction = ActionDefinition & { run: Run };
 
 const visit = (view: ToolView): Run => (toolViews[view] ? () => app.docks.visit(view) : null);
 
-/** Behind a chat nobody would see what becomes of the panes. */
-const inSight =
-  (run: () => unknown): Run =>
-  () =>
-    app.panes.activeChatId === null ? run() : undefined;
+/** Behind a chat or a panel that covers them nobody would see what becomes of the panes. */
+const inSight = (run: () => unknown) => () =>
+  app.panes.activeChatId === null && !app.docks.panelCovers ? run() : undefined;
 
 /** The keys that go through the tabs go through the chats while one is in front. */
 const orChats =
@@ -56,8 +54,14 @@ const globalHandlers: Record<GlobalActionId, Run> = {
   'file.new': () => createInTree(false),
   'file.newFolder': () => createInTree(true),
   'file.close': inSight(() => app.tabs.closeActiveTab()),
-  'file.nextTab': orChats(1, () => app.tabs.stepTab(1)),
-  'file.previousTab': orChats(-1, () => app.tabs.stepTab(-1)),
+  'file.nextTab': orChats(
+    1,
+    inSight(() => app.tabs.stepTab(1)),
+  ),
+  'file.previousTab': orChats(
+    -1,
+    inSight(() => app.tabs.stepTab(-1)),
+  ),
   'window.switcher': orChats(1, () => app.tabs.openSwitcher()),
   'window.switcherBack': orChats(-1, () => app.tabs.openSwitcher(true)),
   'pane.splitRight': inSight(() => app.panes.splitPane('right')),
