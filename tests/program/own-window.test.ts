@@ -243,7 +243,8 @@ test('a window is named as the program, stands where it stood, and outlives its 
     await reopen();
   };
   // A small window beside it is closed last: the place of that one is not the main window's.
-  const beside = new Promise<Page>((resolve) => desktop.once('opened', resolve));
+  // The main one may still be on its way.
+  const beside = new Promise<Page>((resolve) => desktop.on('opened', (page) => page.path !== '/' && resolve(page)));
   await desktop.sides.open(desktop.addressOf('index.html', { beside: '1' }), { width: 380, height: 500 });
   await desktop.sides.close(await beside);
   await until(() => expect(windows()).toHaveLength(1));
