@@ -13,6 +13,7 @@ import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
 import type { OperationHistory } from '../state/operation-history.svelte.ts';
 import { readJson, writeText } from '../state/storage.ts';
+import type { Terminals } from '../terminals/terminals.svelte.ts';
 import { Chat } from './chat.svelte.ts';
 import { CHATS_KEY, inOrder, matchFolders, MAX_CHATS, newRecord, parseChats, stepFrom } from './chat-records.ts';
 import { chatsSummary } from './chat-status.ts';
@@ -43,7 +44,11 @@ export class Chats {
     private docks: Docks,
     private documents: Documents,
     private agents: Agents,
+    terminals: Terminals,
   ) {
+    terminals.endingWithWindow.add(() =>
+      this.all.flatMap(({ agent, thread }) => (thread.busy ? (agentById(agent)?.name ?? []) : [])),
+    );
     const choices = readChoices();
     this.all = parseChats(readJson(CHATS_KEY)).map(
       (record) => new Chat(record, choices.get(record.id) ?? DEFAULT_CHOICES, this.#keep),

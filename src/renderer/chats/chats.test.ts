@@ -60,11 +60,13 @@ async function withChat(chatAgent: Record<string, unknown>, chats: Record<string
 
 test('a message that cannot be sent says why, and is there to be sent again', async () => {
   const history = vi.fn(async () => [{ kind: 'user', text: 'Before', images: 0 }]);
-  const { chat } = await withChat({
+  const { app, chat } = await withChat({
     history,
     send: async () => ({ ok: false, error: 'Claude Code is not installed.' }),
   });
   const sent = chat.send(' Now ', []);
+  // Whoever closes the window now is asked.
+  expect(app.terminals.endsPrograms).toBe(true);
   expect(chat.thread).toMatchObject({ busy: true, items: [{ text: 'Now' }] });
   await sent;
   expect(chat.thread.items.map((item) => 'text' in item && item.text)).toEqual([
@@ -73,6 +75,7 @@ test('a message that cannot be sent says why, and is there to be sent again', as
     'Claude Code is not installed.',
   ]);
   expect(chat.thread.busy).toBe(false);
+  expect(app.terminals.endsPrograms).toBe(false);
   expect(chat.draft.text).toBe(' Now ');
   await chat.load();
   expect(history).toHaveBeenCalledOnce();

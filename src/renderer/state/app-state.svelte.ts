@@ -209,6 +209,7 @@ export class AppState extends Page {
     this.docks,
     this.documents,
     this.agents,
+    this.terminals,
   );
   readonly recentFolders = new RecentFolders(this.notice, this.folder);
   readonly moves = new Moves(

@@ -69,6 +69,8 @@ export class Terminals {
   readonly surveyed = new Listeners<[changed: boolean]>();
   /** A shell of an earlier launch runs again. */
   readonly restored = new Listeners<[id: string, shell: StoredShell]>();
+  /** What else works and ends with the window, by the name that people know it by. */
+  readonly endingWithWindow = new Listeners<[], string[]>();
   /** A shell was closed by hand; one that ends by itself is not told of. */
   readonly closed = new Listeners<[id: string]>();
 
@@ -153,7 +155,11 @@ export class Terminals {
 
   /** Whether something would end with the window, as it was last read. */
   get endsPrograms(): boolean {
-    return !this.#mayEnd && this.shells.some(({ running }) => running !== null);
+    return !this.#mayEnd && this.#running.length > 0;
+  }
+
+  get #running(): string[] {
+    return [...this.shells.flatMap(({ running }) => running ?? []), ...this.endingWithWindow.tell().flat()];
   }
 
   /** Asks before the window takes along what runs in its shells: false until then. */
@@ -165,8 +171,7 @@ export class Terminals {
       tarvik.window.close();
     };
     const keep = () => tarvik.window.stay();
-    const running = this.shells.flatMap((shell) => shell.running ?? []);
-    this.notice.ask({ question: programCloseQuestion(running, 'window'), agents: [], close, keep });
+    this.notice.ask({ question: programCloseQuestion(this.#running, 'window'), agents: [], close, keep });
     return false;
   }
 
