@@ -164,13 +164,20 @@ test('a review is written by keyboard, outlives a reload and a push, and goes ou
   expect(await field('Comment on line 2').inputValue()).toBe('Half a thought');
   await page.getByLabel(`Mark ${PATH} as read`).check();
 
-  // An agent pushes: one line has moved, the other is gone.
+  await lines.getByRole('button', { name: 'Reply' }).click();
+  await page.keyboard.type('Because');
+
+  // An agent pushes: one line has moved, the other is gone. Somebody settles what is being answered.
+  (own.pulls[0]!['reviewThreads'] as { nodes: { isResolved: boolean }[] }).nodes[0]!.isResolved = true;
   own.pulls[0]!['headRefOid'] = 'c'.repeat(40);
   own.files[214] = [
     { filename: PATH, status: 'modified', patch: '@@ -1,2 +1,4 @@\n class Berths {\n+\n+  val all = 2\n }' },
   ];
-  await page.getByRole('button', { name: 'Refresh', exact: true }).click();
+  // As after a write: whoever types goes on.
+  await page.getByRole('button', { name: 'Refresh', exact: true }).evaluate((button: HTMLElement) => button.click());
   await page.getByText('1 file you had read changed, and is unread again.').waitFor();
+  await page.keyboard.type(' of them');
+  expect(await field('Reply').inputValue()).toBe('Because of them');
   expect(await page.getByLabel(`Mark ${PATH} as read`).isChecked()).toBe(false);
   expect(await field('Comment on line 3').inputValue()).toBe('Half a thought');
   await page.getByRole('button', { name: 'Finish review' }).click();
