@@ -14,6 +14,7 @@ const isText = (value: unknown): value is string => typeof value === 'string';
 /** The name of a chat's folder, too: only small letters, for not every disk tells them from capitals. */
 export const isChatId = (value: unknown): value is string => isText(value) && UUID.test(value);
 export const isSessionId = (value: unknown): value is string => isText(value) && UUID.test(value.toLowerCase());
+export const isChatEngine = (value: unknown): value is ChatEngine => value === 'claude' || value === 'codex';
 export const isChatMode = (value: unknown): value is ChatMode => CHAT_MODES.some((mode) => mode === value);
 export const isChatEffort = (value: unknown): value is ChatEffort => CHAT_EFFORTS.some((effort) => effort === value);
 /** It becomes an argument of the agent's program, and must not pass for one of its options. */

@@ -15,6 +15,8 @@ export interface ProgramOptions {
   /** Somebody new, who has not seen the tour of the window. */
   newcomer?: boolean;
   env?: Record<string, string>;
+  /** The built main script, when it is not the one of this checkout. */
+  main?: string;
   /** Runs before the program does: put files into its profile or its home here. */
   prepare?(places: { profile: string; home: string }): void;
 }
@@ -60,7 +62,10 @@ export class TestProgram {
     };
     const folder = this.options.folder ? [this.options.folder] : [];
     this.output = '';
-    this.process = spawn(process.execPath, ['--enable-source-maps', MAIN, ...folder], { env, cwd: this.root });
+    this.process = spawn(process.execPath, ['--enable-source-maps', this.options.main ?? MAIN, ...folder], {
+      env,
+      cwd: this.root,
+    });
     return new Promise((resolve, reject) => {
       const read = (chunk: Buffer) => {
         this.output += chunk;

@@ -29,6 +29,8 @@ const MAX_COLUMNS = 3;
 export class Agents {
   /** Somebody wants to see the checkout that holds a folder; settled when the window stands there. */
   readonly visited = new Listeners<[folder: string], Promise<void>>();
+  /** Somebody wants to see an agent that works in a chat, by its shell. */
+  readonly chatWanted = new Listeners<[shell: string]>();
   /** The agents found on this machine; null until the first answer. */
   installedAgents = $state.raw<string[] | null>(null);
 
@@ -162,6 +164,7 @@ export class Agents {
   async revealAgentShell(id: string): Promise<void> {
     const shell = this.terminals.shell(id);
     if (!shell) return;
+    if (this.terminals.isChatTerminal(id)) return void this.chatWanted.tell(id);
     const root = this.worktrees.worktreeHolding(shell.cwd)?.path;
     const section = this.sections.byRoot.get(root ?? '');
     // Its tab goes ahead: a worktree that opens empty would be given another shell.

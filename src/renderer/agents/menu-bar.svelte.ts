@@ -2,7 +2,6 @@
 import { agentState } from '../../shared/agent-screen.ts';
 import type { MenuBarAgent, MenuBarSnapshot } from '../../shared/menu-bar.ts';
 import { inside } from '../../shared/paths.ts';
-import type { AgentShell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import { folderName, worktreeTitle } from '../workspaces/project-list.ts';
 import type { OpenProject, Worktrees } from '../workspaces/worktrees.svelte.ts';
@@ -50,7 +49,7 @@ export class MenuBar {
   }
 
   get #snapshot(): MenuBarSnapshot {
-    return agentSnapshot(this.worktrees.projectRows, this.terminals.withAgents);
+    return agentSnapshot(this.worktrees.projectRows, this.terminals);
   }
 
   /** @param always also when nothing is new: the menu waits for it */
@@ -65,18 +64,21 @@ export class MenuBar {
 /** The agents as the panel lists their worktrees; last those that stand in none. */
 export function agentSnapshot(
   groups: readonly OpenProject[],
-  shells: readonly Pick<AgentShell, 'id' | 'cwd' | 'agent' | 'screen'>[],
+  terminals: Pick<Terminals, 'withAgents' | 'isChatTerminal'>,
 ): MenuBarSnapshot {
   const rows = groups.flatMap(({ name, rows }) => rows.map((row) => ({ project: name, row })));
-  const listed = shells.map(({ id, cwd, agent, screen }): { place: number; agent: MenuBarAgent } => {
-    const holding = rows.filter(({ row }) => inside(cwd, row.path));
-    const deepest = Math.max(...holding.map(({ row }) => row.path.length));
-    const held = holding.find(({ row }) => row.path.length === deepest);
-    const project = held?.project ?? folderName(cwd);
-    const worktree = held ? worktreeTitle(held.row) : folderName(cwd);
-    const { state } = agentState(agent, screen ?? undefined);
-    return { place: held ? rows.indexOf(held) : Infinity, agent: { id, agent, project, worktree, state, ...screen } };
-  });
+  const listed = terminals.withAgents.map(
+    ({ id, title, cwd, agent, screen }): { place: number; agent: MenuBarAgent } => {
+      const holding = rows.filter(({ row }) => inside(cwd, row.path));
+      const deepest = Math.max(...holding.map(({ row }) => row.path.length));
+      const held = holding.find(({ row }) => row.path.length === deepest);
+      const isInChat = terminals.isChatTerminal(id);
+      const project = held?.project ?? (isInChat ? 'Chats' : folderName(cwd));
+      const worktree = held ? worktreeTitle(held.row) : isInChat ? title : folderName(cwd);
+      const { state } = agentState(agent, screen ?? undefined);
+      return { place: held ? rows.indexOf(held) : Infinity, agent: { id, agent, project, worktree, state, ...screen } };
+    },
+  );
   // Agents of one worktree keep the order of their shells.
   return {
     agents: listed

@@ -1,5 +1,11 @@
 /** One chat with a coding agent: what is said in it, and how the agent is to go about it. */
-import { type ChatEvent, type ChatMode, MAX_CHAT_FOLDERS, type PermissionAnswer } from '../../shared/chats.ts';
+import {
+  type ChatEvent,
+  type ChatMode,
+  isChatEngine,
+  MAX_CHAT_FOLDERS,
+  type PermissionAnswer,
+} from '../../shared/chats.ts';
 import { answered } from '../failure.ts';
 import { readText, removeText, writeText } from '../state/storage.ts';
 import type { ChatRecord } from './chat-records.ts';
@@ -76,6 +82,11 @@ export class Chat {
   get record(): ChatRecord {
     const { id, name, title, agent, created, session, worked, pinned, used } = this;
     return { id, name, title, agent, created, session, worked, pinned, used };
+  }
+
+  /** Its agent streams what it says. Any other has a screen of its own, which is shown as it is. */
+  get isDrawn(): boolean {
+    return isChatEngine(this.agent);
   }
 
   /** Nobody has written anything in it. */

@@ -2,8 +2,8 @@
  * Chats with coding agents that belong to no project, each in a folder of its own. One may stand in front of the panes;
  * the others go on meanwhile.
  */
-import type { ChatEvent } from '../../shared/chats.ts';
-import { agentById } from '../../shared/agents.ts';
+import { type ChatEvent, isChatEngine } from '../../shared/chats.ts';
+import { type Agent, agentById, AGENTS } from '../../shared/agents.ts';
 import type { Agents } from '../agents/agents.svelte.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import type { Documents } from '../editor/documents.svelte.ts';
@@ -11,26 +11,32 @@ import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
+import type { Sections } from '../panes/sections.svelte.ts';
 import type { OperationHistory } from '../state/operation-history.svelte.ts';
-import { readJson, writeText } from '../state/storage.ts';
+import { readJson, readText, writeText } from '../state/storage.ts';
+import { hasAgent } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import { Chat } from './chat.svelte.ts';
 import { CHATS_KEY, inOrder, matchFolders, MAX_CHATS, newRecord, parseChats, stepFrom } from './chat-records.ts';
-import { chatsSummary } from './chat-status.ts';
+import { ChatShells } from './chat-shells.svelte.ts';
+import { type ChatStatus, chatsSummary } from './chat-status.ts';
 import { DEFAULT_CHOICES, lastChoices, readChoices, writeChoices } from './choices.ts';
 
 /** The place of the conversation, for the keyboard. */
 export const CHAT_PLACE = 'chat';
-const AGENT = 'claude';
+/** The agent of the chat that was begun last. */
+const AGENT_KEY = 'tarvik.chats.agent';
+const USUAL_AGENT = 'claude';
+/** Nobody can talk to Codex in a chat yet. */
+const CHAT_AGENTS = AGENTS.filter(({ id }) => id === USUAL_AGENT || !isChatEngine(id));
 
 export class Chats {
   /** In the order in which they were made. */
   all = $state.raw<readonly Chat[]>([]);
-  /** Where their folders are; empty as long as nobody can have one. */
-  root = $state('');
   readonly listed = $derived(inOrder(this.all));
-  readonly status = $derived(chatsSummary(this.all.map(({ status }) => status)));
+  readonly status = $derived(chatsSummary(this.all.map((chat) => this.statusOf(chat))));
   readonly front = $derived.by(() => this.all.find(({ id }) => id === this.panes.activeChatId) ?? null);
+  readonly shells: ChatShells;
   /** The one that was in front last. */
   #last: Chat | null = null;
   #loading: Promise<void> | null = null;
@@ -40,12 +46,21 @@ export class Chats {
     private notice: Notice,
     private history: OperationHistory,
     private keyboard: Keyboard,
+    sections: Sections,
     private panes: Panes,
     private docks: Docks,
     private documents: Documents,
     private agents: Agents,
-    terminals: Terminals,
+    private terminals: Terminals,
   ) {
+    this.shells = new ChatShells(notice, sections, terminals);
+    terminals.surveyed.add(() => {
+      for (const chat of this.shells.note(this.all)) this.#settled(chat);
+    });
+    agents.chatWanted.add((shell) => {
+      const chat = this.all.find((chat) => this.shells.of(chat).some(({ id }) => id === shell));
+      if (chat) this.open(chat);
+    });
     terminals.endingWithWindow.add(() =>
       this.all.flatMap(({ agent, thread }) => (thread.busy ? (agentById(agent)?.name ?? []) : [])),
     );
@@ -53,6 +68,15 @@ export class Chats {
     this.all = parseChats(readJson(CHATS_KEY)).map(
       (record) => new Chat(record, choices.get(record.id) ?? DEFAULT_CHOICES, this.#keep),
     );
+  }
+
+  /** Where their folders are; empty as long as nobody can have one. */
+  get root(): string {
+    return this.terminals.chatsRoot;
+  }
+
+  statusOf(chat: Chat): ChatStatus {
+    return chat.isDrawn ? chat.status : this.shells.status(chat);
   }
 
   start(): void {
@@ -90,7 +114,8 @@ export class Chats {
     const folders = await tarvik.chats.list().catch(() => null);
     if (folders) this.#match(folders);
     // Last: the answer is followed by what goes on in these chats.
-    this.root = await tarvik.chats.root();
+    this.terminals.chatsRoot = await tarvik.chats.root();
+    void this.shells.restore(this.all);
     if (!folders) this.#loading = null;
   }
 
@@ -103,14 +128,18 @@ export class Chats {
   #hear(id: string, events: ChatEvent[]): void {
     const chat = this.all.find((known) => known.id === id);
     if (!chat?.hear(events)) return;
+    this.#settled(chat);
+    void this.#readTitle(chat);
+  }
+
+  #settled(chat: Chat): void {
     chat.used = Date.now();
     this.#keep();
-    void this.#readTitle(chat);
   }
 
   /** The agent names a conversation once it knows what it is about. */
   async #readTitle(chat: Chat): Promise<void> {
-    if (chat.name !== null) return;
+    if (chat.name !== null || !chat.isDrawn) return;
     const sessions = await tarvik.agents.claudeSessions(`${this.root.replace(/\/+$/, '')}/${chat.id}`).catch(() => []);
     const title = sessions.find(({ id }) => id === chat.session)?.title.trim();
     // Without an idea of its own it repeats the first message, which stands there already, and shorter.
@@ -134,7 +163,8 @@ export class Chats {
     this.#last = chat;
     this.documents.revealEditor();
     this.keyboard.give(CHAT_PLACE);
-    void chat.load();
+    if (chat.isDrawn) void chat.load();
+    else void this.shells.begin(chat, () => this.#canStart(chat.agent));
   }
 
   /** The next or previous one of the list, around its ends. */
@@ -143,25 +173,44 @@ export class Chats {
     if (next && next !== this.front) this.open(next);
   }
 
-  /** A new chat, or the one in which nobody has written yet. */
-  create(): Promise<void> {
-    return (this.#making ??= this.#create().finally(() => (this.#making = null)));
+  /** The agents that a chat can be begun with on this machine. */
+  get startable(): Agent[] {
+    return CHAT_AGENTS.filter(({ id }) => this.agents.installedAgents?.includes(id));
   }
 
-  async #create(): Promise<void> {
-    const unused = this.listed.find((chat) => chat.isUnused && chat.agent === AGENT);
-    if (unused) return this.open(unused);
+  /** As the last one, while that agent is there. */
+  get #nextAgent(): string {
+    const last = CHAT_AGENTS.find(({ id }) => id === readText(AGENT_KEY))?.id ?? USUAL_AGENT;
+    const { startable } = this;
+    return startable.some(({ id }) => id === last) ? last : (startable[0]?.id ?? last);
+  }
+
+  /** A new chat, or the one in which nobody has written yet. */
+  create(agent = this.#nextAgent): Promise<void> {
+    return (this.#making ??= this.#create(agent).finally(() => (this.#making = null)));
+  }
+
+  async #canStart(agent: string): Promise<boolean> {
     await this.agents.refreshInstalledAgents().catch(() => {});
-    if (!this.agents.installedAgents?.includes(AGENT)) {
-      return this.notice.refuse(`${agentById(AGENT)!.name} is not installed.`);
-    }
-    await this.load();
-    if (this.root === '') return this.notice.refuse('Tarvik could not make a folder for chats.');
+    const isInstalled = this.agents.installedAgents?.includes(agent);
+    if (isInstalled) await this.load();
+    if (isInstalled && this.root !== '') return true;
+    this.notice.refuse(
+      isInstalled ? 'Tarvik could not make a folder for chats.' : `${agentById(agent)?.name} is not installed.`,
+    );
+    return false;
+  }
+
+  async #create(agent: string): Promise<void> {
+    const unused = this.listed.find((chat) => chat.isDrawn && chat.isUnused && chat.agent === agent);
+    if (unused) return this.open(unused);
+    if (!(await this.#canStart(agent))) return;
     const id = crypto.randomUUID();
     const made = await answered(() => tarvik.chats.create(id));
     if (!made.ok) return this.notice.refuse(made.error);
-    const chat = new Chat(newRecord(id, Date.now(), AGENT), lastChoices(), this.#keep);
+    const chat = new Chat(newRecord(id, Date.now(), agent), lastChoices(), this.#keep);
     this.#set([...this.all, chat].slice(-MAX_CHATS));
+    writeText(AGENT_KEY, agent);
     this.open(chat);
   }
 
@@ -181,7 +230,8 @@ export class Chats {
 
   askToDelete(chat: Chat): void {
     const agent = agentById(chat.agent)?.name ?? 'Its agent';
-    const running = chat.thread.live || chat.thread.busy ? [`${agent} is still running in it.`] : [];
+    const isRunning = chat.thread.live || chat.thread.busy || this.shells.of(chat).some(hasAgent);
+    const running = isRunning ? [`${agent} is still running in it.`] : [];
     this.notice.ask({
       question: {
         message: 'Delete this chat?',
@@ -195,7 +245,9 @@ export class Chats {
 
   async #delete(chat: Chat): Promise<void> {
     this.#stepAwayFrom(chat);
+    await this.shells.end(chat);
     const removed = await answered(() => tarvik.chats.remove(chat.id));
+    this.shells.ended(chat);
     if (!removed.ok) return this.notice.refuse(removed.error || 'The chat could not be deleted.');
     // Somebody may have gone back to it meanwhile.
     this.#stepAwayFrom(chat);

@@ -205,6 +205,7 @@ export class AppState extends Page {
     this.notice,
     this.history,
     this.keyboard,
+    this.sections,
     this.panes,
     this.docks,
     this.documents,

@@ -1,4 +1,6 @@
+import { isChatId } from '../../shared/chats.ts';
 import type { TerminalSession } from '../../shared/terminals.ts';
+import { nameOf } from '../files/paths.ts';
 import { allGroups, findGroup, insertItem, makeGroup } from '../panes/layout-tree.ts';
 import { isRecord, readJson, readText } from './storage.ts';
 import {
@@ -41,12 +43,13 @@ export function readRestoredWindow(sessions: TerminalSession[] = []): RestoredWi
 
 /**
  * No shell runs without a tab: those whose tab was never stored, or stored by another browser, get one. When a browser
- * has crashed it is the shell that was opened last, in the pane that one was in.
+ * has crashed it is the shell that was opened last, in the pane that one was in. That of a chat, whose folder is called
+ * by the chat's id, is shown there.
  */
 function withTabs(sections: ByRoot, sessions: TerminalSession[], focused: RestoredWindow['focused']): ByRoot {
   const held = new Set([...sections.values()].flatMap(({ tree }) => shellIds(tree)));
   const next = new Map(sections);
-  for (const { id, cwd } of sessions.filter((session) => !held.has(session.id))) {
+  for (const { id, cwd } of sessions.filter((session) => !held.has(session.id) && !isChatId(nameOf(session.cwd)))) {
     const holders = [...next.keys()].filter((root) => inside(cwd, root));
     const root = holders.toSorted((one, other) => other.length - one.length)[0] ?? cwd;
     const { tree, at } = next.get(root) ?? { tree: makeGroup(), at: 0 };

@@ -2,6 +2,7 @@
 import type { LinkedPicture } from '../../shared/folder.ts';
 import type { TerminalSession } from '../../shared/terminals.ts';
 import type { Documents } from '../editor/documents.svelte.ts';
+import { answered } from '../failure.ts';
 import { straight } from '../files/paths.ts';
 import { agentCloseQuestion, programCloseQuestion } from '../frame/close-questions.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
@@ -74,6 +75,8 @@ export class Terminals {
   /** A shell was closed by hand; one that ends by itself is not told of. */
   readonly closed = new Listeners<[id: string]>();
 
+  /** Where the folders of chats are; empty until that is known. */
+  chatsRoot = $state('');
   imagePreview = $state.raw<LinkedPicture | null>(null);
   storedShellsText: string | null = null;
 
@@ -357,6 +360,18 @@ export class Terminals {
     return item.id;
   }
 
+  /** One that stands in no pane, for a chat shows it. What is typed there waits for the agent that it is to run. */
+  async newChatTerminal(folder: string, title: string): Promise<string | null> {
+    const created = await answered(() => tarvik.terminal.create(folder, title));
+    if (!created.ok) {
+      this.notice.refuse(created.error);
+      return null;
+    }
+    this.#add(created.session);
+    awaitCommand(created.session.id, '');
+    return created.session.id;
+  }
+
   /** Ends a shell and takes its tab away. */
   closeTerminal(id: string): void {
     tarvik.terminal.kill(id);
@@ -542,7 +557,8 @@ export class Terminals {
   }
 
   isChatTerminal(id: string): boolean {
-    return false;
+    const { chatsRoot } = this;
+    return chatsRoot !== '' && inside(this.shell(id)?.cwd ?? '', chatsRoot);
   }
 
   /** What a shell's tab is called: one in which an agent works goes by its branch. */
