@@ -52,7 +52,12 @@ export class LanguageServer {
     });
     this.#answerItsQuestions();
     this.#connection.listen();
-    this.started = Promise.race([this.#begin(), gone, sleep(START_MS, null, { ref: false }).then(tooLong)]).then(
+    // What it said before it went tells more than that nobody listens any more.
+    const begun = this.#begin().catch(async (error) => {
+      await Promise.race([gone, sleep(END_MS, null, { ref: false })]);
+      throw error;
+    });
+    this.started = Promise.race([begun, gone, sleep(START_MS, null, { ref: false }).then(tooLong)]).then(
       () => ({ state: 'running', name: command.name, ...(this.#sync === WHOLE && { fullSync: true }) }),
       (error) => {
         this.#child.kill('SIGKILL');

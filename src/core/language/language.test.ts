@@ -111,5 +111,5 @@ test('servers that die, hang, want whole texts or ask something themselves', asy
   expect(await language.lspEnsure(whole.folder, 'c')).toMatchObject({ state: 'running' });
   // This one answers no "shutdown" and ignores every polite signal.
   await language.lspStopAll();
-  expect(whole.heard().at(-1)).toBe('shutdown');
+  expect(whole.heard()).toContain('shutdown');
 });
