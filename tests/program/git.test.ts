@@ -200,7 +200,9 @@ test('what an unpacked repository names for its files runs once somebody has rea
   await changed.waitFor();
   await dialogs.getByText(command).waitFor();
   expect(existsSync(trace)).toBe(false);
-  await dialogs.getByRole('button', { name: 'Run', exact: true }).press('Enter');
+  // It takes clicks only once it can have been read.
+  await page.waitForTimeout(1_000);
+  await dialogs.getByRole('button', { name: 'Run', exact: true }).click();
   await changed.waitFor({ state: 'detached' });
   expect(existsSync(trace)).toBe(true);
 });

@@ -2,7 +2,7 @@ import { readFileSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from '
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { type Scratch, scratchRepository } from '../../src/core/git/scratch-repository.ts';
 import { startProgram } from './harness.ts';
 
@@ -128,8 +128,15 @@ test('pictures in conflict are seen side by side, and an open one follows its fi
   await page.getByText('Take Theirs').click();
   await expect.poll(() => project.git('ls-files', '--unmerged', 'logo.png')).toBe('');
 
-  await page.locator('.changes .change', { hasText: 'logo.png' }).locator('.open').click();
-  await expect.poll(widths).toEqual([20, 30]);
+  // Until the list has heard of it, the row leads to the conflict that is no more.
+  const row = page.locator('.changes .change', { hasText: 'logo.png' });
+  await vi.waitFor(
+    async () => {
+      await row.locator('.open').click();
+      await expect.poll(widths, { timeout: 3_000 }).toEqual([20, 30]);
+    },
+    { timeout: 60_000 },
+  );
   project.write('logo.png', await png(40));
   await page
     .locator('section', { hasText: 'Changes' })
