@@ -228,7 +228,7 @@ test('the only change of a new or deleted file is the file; ticks and their undo
   await arrow(page, 'right').waitFor();
   rmSync(join(project.root, 'new.txt'));
   await page.locator('.diff .counter', { hasText: 'No changes' }).waitFor();
-  expect(await arrow(page, 'right').count()).toBe(0);
+  await arrow(page, 'right').waitFor({ state: 'detached' });
 });
 
 test('a commit: refused by a hook it keeps the message, done it can be taken back until the branch moves', async () => {
