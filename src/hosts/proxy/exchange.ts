@@ -7,7 +7,7 @@ import type { Flow } from './flow-store.ts';
 import { edited, forwarded, headerOf, pairsOf, without } from './headers.ts';
 import { HeldBody } from './held-body.ts';
 import type { Link } from './link.ts';
-import type { ActiveRule } from './rules.ts';
+import { type ActiveRule, holds } from './rules.ts';
 import { ask } from './upstream.ts';
 
 export type Answer = {
@@ -65,7 +65,7 @@ export async function throughRules(exchange: Exchange): Promise<Answer | null> {
       for await (const _ of exchange.body ?? []);
       const headers = action.headers.map(({ name, value }): HeaderPair => [name, value]);
       return textAnswer(action.status, without(headers, 'content-length', 'transfer-encoding'), action.body);
-    } else if (action.type === 'script' || action.request) {
+    } else if (holds(rule, 'request')) {
       await holdRequest(exchange, rule);
     } else continue;
     flow.acted(rule.name);
@@ -134,7 +134,7 @@ export async function answered(exchange: Exchange, mock: Answer | null): Promise
       answer.headers = edited(answer.headers, action.response);
       flow.response.headers = answer.headers;
       flow.acted(rule.name);
-    } else if (action.type === 'script' || (action.type === 'breakpoint' && action.response)) {
+    } else if (holds(rule, 'response')) {
       record();
       await holdResponse(exchange, answer, rule);
       flow.acted(rule.name);
