@@ -4,8 +4,9 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import type { ChatEvent, ChatSendOptions, PermissionAnswer } from '../../shared/chats.ts';
-import { ChatAgents, checkImages } from './chat-agents.ts';
+import { ChatAgents } from './chat-agents.ts';
 import { ChatFolders } from './chat-folders.ts';
+import { checkImages } from './message-parts.ts';
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-chats-')));
 const home = join(root, 'claude-home');

@@ -1,23 +1,21 @@
-import { stat } from 'node:fs/promises';
-import { isAbsolute } from 'node:path';
 import type { ChatEvent, ChatImage, ChatSendOptions, PermissionAnswer } from '../../shared/chats.ts';
-import { isChatEffort, isChatMode, isChatModel, isSessionId, MAX_CHAT_FOLDERS } from '../../shared/chats.ts';
+import { isChatEffort, isChatMode, isChatModel, isSessionId } from '../../shared/chats.ts';
 import { isRecord } from '../../shared/is-record.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
 import type { Fields } from '../agents/agent-files.ts';
 import { findTranscript } from '../agents/claude-sessions.ts';
-import { ClaudeProcess } from './claude-process.ts';
+import { AgentProcess } from './agent-process.ts';
+import { ChatFeed } from './chat-feed.ts';
 import { ClaudeReader } from './claude-reader.ts';
-import { RunningTurn } from './running-turn.ts';
+import type { DrivenChat } from './driven-chats.ts';
+import { checkFolders } from './message-parts.ts';
 
-/** A page draws no more often than that (ms). */
-const BATCH = 16;
 const STREAMING = ['--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose'];
 const IN_PIECES = ['--include-partial-messages', '--permission-prompt-tool', 'stdio'];
 
 export interface ChatHost {
-  /** Where Claude Code's program lies; null when it is not installed. */
+  /** Where the agent's program lies; null when it is not installed. */
   program(): Promise<string | null>;
   /** The folder in which a chat's agent works, made when missing. */
   folder(chatId: string): Promise<Outcome<{ path: string }>>;
@@ -25,7 +23,7 @@ export interface ChatHost {
 }
 
 interface Agent {
-  process: ClaudeProcess;
+  process: AgentProcess;
   /** Folders beside the chat's own that it was started with. */
   folders: string[];
   /** What it asks leave for, whole: the page sees long texts cut. */
@@ -35,18 +33,18 @@ interface Agent {
 }
 
 /** One chat with Claude Code. Its agent starts with the first message and stays for the next ones. */
-export class ClaudeChat {
+export class ClaudeChat implements DrivenChat {
   #agent: Agent | null = null;
-  #turn = new RunningTurn();
-  #untold: ChatEvent[] = [];
-  #timer: NodeJS.Timeout | undefined;
+  #feed: ChatFeed;
   /** What the person does reaches the agent in that order, also while one starts or ends. */
   #line = new Turns();
 
   constructor(
     private id: string,
     private host: ChatHost,
-  ) {}
+  ) {
+    this.#feed = new ChatFeed((events) => host.emit(id, events));
+  }
 
   send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<Outcome> {
     return this.#line.next(async () => {
@@ -67,14 +65,9 @@ export class ClaudeChat {
       ];
       const line = { type: 'user', message: { role: 'user', content } };
       if (!agent.process.write(line)) return { ok: false, error: "The chat's agent is not taking messages." };
-      this.#turn.begin(new ClaudeReader().read(line)[0] ?? null);
+      this.#feed.turn.begin(new ClaudeReader().read(line)[0] ?? null);
       return { ok: true };
     });
-  }
-
-  /** The message that is being answered. */
-  get asked(): ChatEvent | null {
-    return this.#turn.asked;
   }
 
   interrupt(): void {
@@ -100,7 +93,7 @@ export class ClaudeChat {
     const input = this.#agent?.questions.get(request);
     if (!this.#agent || !input || !isRecord(answer)) return;
     this.#agent.questions.delete(request);
-    this.#turn.answered(request);
+    this.#feed.turn.answered(request);
     const response = answer.allow === true ? allow(input, answer) : deny(answer);
     this.#agent.process.write({
       type: 'control_response',
@@ -116,12 +109,13 @@ export class ClaudeChat {
     });
   }
 
-  /** Tells a page that has just opened what the others know of the turn in progress. */
   tellAgain(): void {
-    if (this.#turn.events.length === 0) return;
-    this.#flush();
-    this.#untold = [...this.#turn.events];
-    this.#timer = setTimeout(() => this.#flush(), BATCH);
+    this.#feed.tellAgain();
+  }
+
+  /** What a transcript tells, and what its agent has not written down yet. */
+  complete(transcript: ChatEvent[]): ChatEvent[] {
+    return this.#feed.turn.complete(transcript);
   }
 
   /** @returns why it did not start, otherwise */
@@ -145,7 +139,9 @@ export class ClaudeChat {
     ];
     const reader = new ClaudeReader();
     try {
-      const process = new ClaudeProcess(program, args, folder.path, (line) => this.#hear(agent, reader, line));
+      const process = new AgentProcess('Claude Code', program, args, folder.path, (line) =>
+        this.#hear(agent, reader, line),
+      );
       const agent: Agent = { process, folders, questions: new Map(), replaced: false };
       void process.ended.then((error) => this.#ended(agent, error));
       return (this.#agent = agent);
@@ -166,39 +162,15 @@ export class ClaudeChat {
     }
     for (const event of events) {
       if (event.kind === 'done') questions.clear();
-      this.#tell(event);
+      this.#feed.tell(event);
     }
   }
 
   #ended(agent: Agent, error: string | null): void {
     this.#agent = null;
     const exit = { kind: 'exit', error } as const;
-    if (agent.replaced) return this.#turn.note(exit);
-    this.#tell(exit);
-    this.#flush();
-  }
-
-  #tell(event: ChatEvent): void {
-    this.#turn.note(event);
-    const last = this.#untold.at(-1);
-    // An agent writes thousands of pieces a second.
-    if (
-      event.kind === 'delta' &&
-      last?.kind === 'delta' &&
-      last.message === event.message &&
-      last.index === event.index
-    )
-      this.#untold.splice(-1, 1, { ...event, text: last.text + event.text });
-    else this.#untold.push(event);
-    this.#timer ??= setTimeout(() => this.#flush(), BATCH);
-  }
-
-  #flush(): void {
-    clearTimeout(this.#timer);
-    this.#timer = undefined;
-    const events = this.#untold;
-    this.#untold = [];
-    if (events.length > 0) this.host.emit(this.id, events);
+    if (agent.replaced) return this.#feed.turn.note(exit);
+    this.#feed.tell(exit);
   }
 
   #request(request: object): void {
@@ -206,13 +178,6 @@ export class ClaudeChat {
       this.#agent?.process.write({ type: 'control_request', request_id: crypto.randomUUID(), request }),
     );
   }
-}
-
-/** Folders that an agent can be given beside its own. */
-async function checkFolders(folders: string[]): Promise<string[]> {
-  const named = [...new Set(folders.filter((folder) => isAbsolute(folder)))];
-  const found = await Promise.all(named.map((folder) => stat(folder).catch(() => null)));
-  return named.filter((_, at) => found[at]?.isDirectory()).slice(0, MAX_CHAT_FOLDERS);
 }
 
 function allow(input: Fields, { input: page, acceptEdits }: PermissionAnswer): object {
@@ -231,7 +196,7 @@ const deny = ({ message }: PermissionAnswer) => ({
   message: typeof message === 'string' && message ? message : 'The person declined this.',
 });
 
-function refuse(process: ClaudeProcess, request: unknown): void {
+function refuse(process: AgentProcess, request: unknown): void {
   if (typeof request !== 'string') return;
   const response = { subtype: 'error', request_id: request, error: 'Not supported by Tarvik.' };
   process.write({ type: 'control_response', response });

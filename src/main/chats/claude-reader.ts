@@ -1,9 +1,8 @@
 /** What Claude Code writes, on its standard output and in its transcripts, as the events of a chat. */
 import type { ChatEvent } from '../../shared/chats.ts';
 import { type Fields, fieldsOf, parseFields, textIn } from '../agents/agent-files.ts';
+import { cutInput, cutOutput } from './long-texts.ts';
 
-const LONGEST_INPUT = 24_000;
-const LONGEST_OUTPUT = 16_000;
 /** What the agent's own machinery puts into a person's messages. */
 const MACHINERY =
   /<(system-reminder|command-name|command-message|command-args|local-command-stdout|local-command-stderr|local-command-caveat)>[^]*?<\/\1>/g;
@@ -117,16 +116,14 @@ const textOfBlock = ({ type, text }: Fields): string | null => (type === 'text' 
 function resultText(content: unknown): string {
   const parts = Array.isArray(content) ? content.map((block) => fieldsOf(block) ?? {}) : [];
   const pieces = parts.map((block) => (block['type'] === 'image' ? '[image]' : textOfBlock(block)));
-  return cut(textIn(content) ?? pieces.filter(Boolean).join('\n'), LONGEST_OUTPUT);
+  return cutOutput(textIn(content) ?? pieces.filter(Boolean).join('\n'));
 }
 
 /** For the page to show: a file that is being written can be long. */
 function shortened(input: unknown): Fields {
   const short = ([name, value]: [string, unknown]) => [
     name,
-    typeof value === 'string' ? cut(value, LONGEST_INPUT) : value,
+    typeof value === 'string' ? cutInput(value) : value,
   ];
   return Object.fromEntries(Object.entries(fieldsOf(input) ?? {}).map(short));
 }
-
-const cut = (text: string, length: number): string => (text.length > length ? `${text.slice(0, length)}\n…` : text);

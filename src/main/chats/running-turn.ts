@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { ChatEvent } from '../../shared/chats.ts';
 
 /**
@@ -7,23 +8,31 @@ import type { ChatEvent } from '../../shared/chats.ts';
 export class RunningTurn {
   events: ChatEvent[] = [];
   /** The message that it answers. */
-  asked: ChatEvent | null = null;
+  #asked: ChatEvent | null = null;
 
   begin(asked: ChatEvent | null): void {
-    this.asked = asked;
+    this.#asked = asked;
     this.note({ kind: 'thinking' });
   }
 
   note(event: ChatEvent): void {
     if (event.kind === 'done' || event.kind === 'exit') {
       this.events = [];
-      this.asked = null;
+      this.#asked = null;
     } else if (event.kind === 'delta' || event.kind === 'text') this.#noteText(event);
     else this.events.push(event);
   }
 
   answered(request: string): void {
     this.events = this.events.filter((event) => event.kind !== 'permission' || event.request !== request);
+  }
+
+  /** What was said so far: an agent that has only just been asked something has not written it down yet. */
+  complete(history: ChatEvent[]): ChatEvent[] {
+    const asked = this.#asked;
+    const last = history.findLast(({ kind }) => kind === 'user');
+    const isMissing = asked && (last ? !isDeepStrictEqual(last, asked) : history.length === 0);
+    return isMissing ? [...history, asked] : history;
   }
 
   #noteText({ kind, message, index, text }: ChatEvent & { kind: 'delta' | 'text' }): void {

@@ -8,15 +8,22 @@ const PATIENCE = 4_000;
 /** How long (ms) helpers that an agent left behind may hold its output open. */
 const HELPERS_LIMIT = 500;
 
-/** One run of Claude Code that reads and writes lines of JSON. */
-export class ClaudeProcess {
+/** One run of an agent that reads and writes lines of JSON. */
+export class AgentProcess {
   /** Settles when it has ended and all it wrote has been heard: with the reason, where nobody asked for its end. */
   readonly ended: Promise<string | null>;
   #child: ChildProcess;
   #errors = '';
   #stopping = false;
 
-  constructor(program: string, args: string[], folder: string, hear: (line: Fields) => void) {
+  constructor(
+    /** What its users call it. */
+    private name: string,
+    program: string,
+    args: string[],
+    folder: string,
+    hear: (line: Fields) => void,
+  ) {
     // A group of its own takes the helpers along that it starts.
     const child = spawn(program, args, { cwd: folder, stdio: 'pipe', detached: true });
     this.#child = child;
@@ -31,7 +38,7 @@ export class ClaudeProcess {
     child.stdin.on('error', () => {});
     this.ended = new Promise((resolve) => {
       const end = (reason: string | null) => resolve(this.#stopping ? null : reason);
-      child.on('error', (error) => end(`Claude Code could not run: ${error.message}`));
+      child.on('error', (error) => end(`${name} could not run: ${error.message}`));
       child.on('exit', () => {
         this.#signal('SIGTERM');
         const late = setTimeout(() => {
@@ -66,7 +73,7 @@ export class ClaudeProcess {
 
   #reason(code: number | null): string {
     const last = this.#errors.trimEnd().split('\n').at(-1)!.trim();
-    return last || `Claude Code stopped (${code ?? 'killed'}).`;
+    return last || `${this.name} stopped (${code ?? 'killed'}).`;
   }
 
   #signal(name: NodeJS.Signals): void {

@@ -1,0 +1,71 @@
+import { type ChatImage, type ChatSendOptions, isChatId, type PermissionAnswer } from '../../shared/chats.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import { checkImages } from './message-parts.ts';
+
+/** One chat as its agent's driver keeps it. */
+export interface DrivenChat {
+  send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<Outcome<{ session?: string }>>;
+  interrupt(): void;
+  /** Answers what the agent waits to hear, once. */
+  answer(request: string, answer: PermissionAnswer): void;
+  /** Ends the agent's work in it, and does something before any may begin again. */
+  whileStopped<T>(job: () => Promise<T>): Promise<T>;
+  tellAgain(): void;
+}
+
+/** The chats that one kind of agent carries. */
+export abstract class DrivenChats<Chat extends DrivenChat> {
+  #chats = new Map<string, Chat>();
+
+  protected abstract make(id: string): Chat;
+
+  async send(
+    chatId: unknown,
+    text: unknown,
+    options: ChatSendOptions,
+    images: unknown,
+  ): Promise<Outcome<{ session?: string }>> {
+    const pictures = checkImages(images);
+    if (typeof chatId !== 'string' || typeof text !== 'string' || (!text.trim() && pictures.length === 0))
+      return { ok: false, error: 'Nothing to send.' };
+    if (!isChatId(chatId)) return { ok: false, error: 'That is not a chat.' };
+    return this.#chat(chatId).send(text, options, pictures);
+  }
+
+  interrupt(chatId: string): void {
+    this.chat(chatId)?.interrupt();
+  }
+
+  answer(chatId: string, request: string, answer: PermissionAnswer): void {
+    this.chat(chatId)?.answer(request, answer);
+  }
+
+  /** Settles when nothing of the agent is at work in the chat. */
+  stop(chatId: string): Promise<void> {
+    return this.whileStopped(chatId, async () => {});
+  }
+
+  /** Does something for which no agent may be in the chat's folder. */
+  whileStopped<T>(chatId: string, job: () => Promise<T>): Promise<T> {
+    return isChatId(chatId) ? this.#chat(chatId).whileStopped(job) : job();
+  }
+
+  async stopAll(): Promise<void> {
+    await Promise.all([...this.#chats.keys()].map((id) => this.stop(id)));
+  }
+
+  /** For a page that has just opened: every turn in progress. */
+  tellAgain(): void {
+    for (const chat of this.#chats.values()) chat.tellAgain();
+  }
+
+  protected chat(id: string): Chat | undefined {
+    return this.#chats.get(id);
+  }
+
+  #chat(id: string): Chat {
+    const chat = this.#chats.get(id) ?? this.make(id);
+    this.#chats.set(id, chat);
+    return chat;
+  }
+}
