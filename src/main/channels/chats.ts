@@ -44,7 +44,7 @@ export function chatAgentHandlers({ chatAgents, desktop }: Root): Handlers<typeo
     setMode: (chatId, mode) => chatAgents.setMode(chatId, mode),
     setModel: (chatId, model) => chatAgents.setModel(chatId, model),
     setEffort: (chatId, effort) => chatAgents.setEffort(chatId, effort),
-    stop: (chatId) => void chatAgents.stop(chatId),
+    stop: (chatId) => chatAgents.stop(chatId),
   };
 }
 

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import type { terminal, terminalLine } from '../../shared/channels/terminals.ts';
 import type { Root } from '../root.ts';
-import { absolutePath, textOf } from './arguments.ts';
+import { absolutePath, textOf, textsOf } from './arguments.ts';
 import type { Handlers } from './handlers.ts';
 
 export function terminalHandlers({ daemons, terminals, workspace }: Root): Handlers<typeof terminal> {
@@ -17,6 +17,7 @@ export function terminalHandlers({ daemons, terminals, workspace }: Root): Handl
       return rows;
     },
     kill: (id) => terminals.kill(id),
+    end: (ids) => terminals.end(textsOf(ids)),
   };
 }
 

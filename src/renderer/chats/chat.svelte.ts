@@ -179,7 +179,7 @@ export class Chat {
     const isDeaf = this.thread.stopping && performance.now() - this.#stopAsked > DEAF_MS;
     if (!this.thread.stopping) this.#stopAsked = performance.now();
     this.thread = markStopping(this.thread);
-    if (isDeaf) tarvik.chatAgent.stop(this.id);
+    if (isDeaf) void tarvik.chatAgent.stop(this.id);
     else tarvik.chatAgent.interrupt(this.id);
   }
 

@@ -45,7 +45,8 @@ export const chatAgent = {
   setMode: message<(chatId: ChatId, mode: string) => void>('chatAgent:setMode'),
   setModel: message<(chatId: ChatId, model: string | null) => void>('chatAgent:setModel'),
   setEffort: message<(chatId: ChatId, effort: string | null) => void>('chatAgent:setEffort'),
-  stop: message<(chatId: ChatId) => void>('chatAgent:stop'),
+  /** Settles when nobody is in the chat's conversation any more: another agent may go on with it. */
+  stop: request<(chatId: ChatId) => void>('chatAgent:stop'),
   onEvents: event<(chatId: ChatId, events: ChatEvent[]) => void, [{ chatId: ChatId; events: ChatEvent[] }]>(
     'chatAgent:events',
     ({ chatId, events }) => [chatId, events],

@@ -15,6 +15,8 @@ export const terminal = {
   list: request<() => TerminalSession[]>('terminal:list'),
   activity: request<() => TerminalActivity[]>('terminal:activity'),
   kill: message<(id: string) => void>('terminal:kill'),
+  /** Ends shells, and is done when nothing that ran in them is left. */
+  end: request<(ids: string[]) => void>('terminal:end'),
   /** The process that ran all shells has died, and they with it; each has ended by then. */
   onLost: event<() => void>('terminal:lost'),
   onQuitting: event<() => void>('app:quitting'),
