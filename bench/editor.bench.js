@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { percentile, report, timed } from './figures.js';
-import { openProgram } from './program.js';
+import { openProgram, typedKeys } from './program.js';
 
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-bench-')));
 process.on('exit', () => rmSync(folder, { recursive: true, force: true }));
@@ -74,21 +74,7 @@ const largeFile = await page.evaluate(() => {
 report('a source file of 5 MB, from click to text', largeFile, 'ms');
 
 await page.locator('.slot:not(.hidden) .view-line').first().click();
-await page.evaluate(() => {
-  globalThis.drawn = [];
-  let pressed = 0;
-  addEventListener('keydown', () => (pressed = performance.now()), true);
-  new MutationObserver(() => {
-    if (pressed) drawn.push(performance.now() - pressed);
-    pressed = 0;
-  }).observe(document.querySelector('.slot:not(.hidden) .view-lines'), {
-    childList: true,
-    subtree: true,
-    characterData: true,
-  });
-});
-await page.keyboard.type('const typed = 12345; '.repeat(10), { delay: 30 });
-const keys = await page.evaluate(() => drawn);
+const keys = await typedKeys(page, 'const typed = 12345; '.repeat(10), 30);
 const aFrame = { tool: 'one frame', value: 1000 / 60 };
 report('a key to its letter drawn there, median', percentile(keys, 0.5), 'ms', aFrame);
 report('a key to its letter drawn there, 95th percentile', percentile(keys, 0.95), 'ms', aFrame);

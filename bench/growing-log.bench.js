@@ -4,7 +4,7 @@ import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { percentile, report } from './figures.js';
-import { loadedAll, openProgram } from './program.js';
+import { loadedAll, openProgram, typedKeys } from './program.js';
 
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-bench-')));
 const [text, log] = ['typed.txt', 'large.log'].map((name) => join(folder, name));
@@ -51,22 +51,7 @@ for (const [where, tree] of Object.entries(places)) {
   await typed.waitFor();
   await loadedAll(page);
   await typed.click();
-  await page.evaluate(() => {
-    globalThis.drawn = [];
-    let pressed = 0;
-    // When it was pressed, however late the page hears of it.
-    addEventListener('keydown', ({ timeStamp }) => (pressed ||= timeStamp), true);
-    new MutationObserver(() => {
-      if (pressed) drawn.push(performance.now() - pressed);
-      pressed = 0;
-    }).observe(document.querySelector('.slot:not(.hidden) .view-lines'), {
-      childList: true,
-      subtree: true,
-      characterData: true,
-    });
-  });
-  await page.keyboard.type('one word after the other '.repeat(8), { delay: 50 });
-  const keys = await page.evaluate(() => drawn);
+  const keys = await typedKeys(page, 'one word after the other '.repeat(8), 50);
   const what = `a key to its letter drawn while a log of 25 MB grows ${where}`;
   report(`${what}, median`, percentile(keys, 0.5), 'ms');
   report(`${what}, 95th percentile`, percentile(keys, 0.95), 'ms');

@@ -87,3 +87,23 @@ export const loadedAll = (page) =>
     await new Promise((next) => setTimeout(next, 1_000));
     await new Promise(requestIdleCallback);
   });
+
+/** How long each key that is typed into an editor takes until its letter is drawn, in milliseconds. */
+export async function typedKeys(page, text, delay) {
+  await page.evaluate(() => {
+    globalThis.drawn = [];
+    let pressed = 0;
+    // When it was pressed, however late the page hears of it.
+    addEventListener('keydown', ({ timeStamp }) => (pressed ||= timeStamp), true);
+    new MutationObserver(() => {
+      if (pressed) drawn.push(performance.now() - pressed);
+      pressed = 0;
+    }).observe(document.querySelector('.slot:not(.hidden) .view-lines'), {
+      childList: true,
+      subtree: true,
+      characterData: true,
+    });
+  });
+  await page.keyboard.type(text, { delay });
+  return page.evaluate(() => drawn);
+}
