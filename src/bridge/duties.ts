@@ -29,7 +29,10 @@ const duties: Record<string, (...args: any[]) => unknown> = {
     document.documentElement.toggleAttribute('data-status-item', shown);
   },
   openLink(address: string) {
-    open(address, '_blank', 'noopener');
+    // With "noopener" the browser would not tell whether it has opened anything.
+    const opened = open(address, '_blank');
+    if (opened) opened.opener = null;
+    return opened !== null;
   },
   edit(command: string) {
     document.execCommand(command);

@@ -352,19 +352,19 @@ export class Desktop extends EventEmitter<Events> {
     else if (this.#refused) await this.quit();
   }
 
-  /** Opens a web or mail address outside the program; anything else stays closed. */
-  openLink(address: string): void {
-    if (!URL.canParse(address)) return;
+  /** Opens a web or mail address outside the program; anything else stays closed. Answers whether it was opened. */
+  async openLink(address: string): Promise<boolean> {
+    if (!URL.canParse(address)) return false;
     const url = new URL(address);
-    if (!OPENABLE.includes(url.protocol)) return;
-    if (this.#drawsWindows) system.open(url.href);
+    if (!OPENABLE.includes(url.protocol)) return false;
+    if (this.#drawsWindows) return system.open(url.href);
     // There is no display to open it on, but there is the browser that shows the page.
-    else void this.#sockets.main?.ask('openLink', url.href);
+    return (await this.#sockets.main?.ask('openLink', url.href)) === true;
   }
 
   /** Opens a file with the program that the person chose for its kind. */
   openFile(path: string): void {
-    system.open(path);
+    void system.open(path);
   }
 
   /** Shows a file in the file manager. */

@@ -1,12 +1,16 @@
 import { spawn } from 'node:child_process';
 import { dirname } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 
 const OPENER = process.platform === 'darwin' ? 'open' : 'xdg-open';
 
-/** Opens a file or an address with the program that the person chose for it. */
-export function open(target: string): void {
-  void run(OPENER, [target]);
+/** Whoever has not refused by then (ms) has opened it: a browser that it starts may keep the opener until it ends. */
+const REFUSES = 2_000;
+
+/** Opens a file or an address with the program that the person chose for it. False: there is none, or it refused. */
+export function open(target: string): Promise<boolean> {
+  return Promise.race([run(OPENER, [target]), sleep(REFUSES, true, { ref: false })]);
 }
 
 /** Shows a file in the file manager, chosen in its folder where the file manager can do that. */
@@ -23,7 +27,7 @@ export async function reveal(path: string): Promise<void> {
     `array:string:${pathToFileURL(path).href.replaceAll(',', '%2C')}`,
     'string:',
   ]);
-  if (!shown) open(dirname(path));
+  if (!shown) await open(dirname(path));
 }
 
 /** Moves a file or folder to the Trash; fails with the reason when it stays. */

@@ -27,6 +27,8 @@ import { RUN_SESSION_ID } from '../shared/consoles.ts';
 import type { Push } from './channels/handlers.ts';
 import { ChatAgents } from './chats/chat-agents.ts';
 import { ChatFolders } from './chats/chat-folders.ts';
+import { type CatalogHost, ClaudeCatalog } from './chats/claude-catalog.ts';
+import { chatsIn, ClaudeServers } from './chats/claude-servers.ts';
 import { AndroidCli } from './devices/android-cli.ts';
 import { DeviceInspector } from './devices/device-inspector.ts';
 import { DeviceTargets } from './devices/device-targets.ts';
@@ -236,6 +238,14 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
     emit: (chatId, events) => push(chatAgent.onEvents, { chatId, events }),
   });
   own("the chats' agents", () => chatAgents.stopAll());
+  const catalogHost: CatalogHost = {
+    program: () => agentProgram('claude'),
+    chat: (chatId) => chatAgents.anyChat(chatId),
+    root: () => chatFolders.rootPath(),
+    switched: new JsonFile(join(desktop.folders.profile, 'chat-servers.json'), chatsIn),
+  };
+  const claudeCatalog = new ClaudeCatalog(catalogHost);
+  own("Claude Code's models", () => claudeCatalog.stop());
 
   const confirm = askDeveloper(desktop);
   const setup = new PlatformSetup({
@@ -390,6 +400,8 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
     worktreeNamer,
     chatFolders,
     chatAgents,
+    claudeCatalog,
+    claudeServers: new ClaudeServers(catalogHost, claudeCatalog),
     projectIcons: new ProjectIcons(inspectIcon),
     github,
     mcpBridge,

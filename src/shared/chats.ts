@@ -47,15 +47,19 @@ export type ChatModel = {
 };
 
 export type McpToolInfo = { name: string; description: string | null; readOnly: boolean; destructive: boolean };
+export const MCP_STATUSES = ['connected', 'pending', 'failed', 'needs-auth', 'disabled'] as const;
 export type McpServerInfo = {
   name: string;
-  status: 'connected' | 'pending' | 'failed' | 'needs-auth' | 'disabled';
+  status: (typeof MCP_STATUSES)[number];
   tools: McpToolInfo[];
   scope: string | null;
   error: string | null;
 };
+/** `at` is when the servers were read; 0 while nobody could tell. */
 export type ChatCatalog = { models: ChatModel[]; servers: McpServerInfo[]; at: number };
-export type McpAction = 'enable' | 'disable' | 'reconnect' | 'signIn';
+export const MCP_ACTIONS = ['enable', 'disable', 'reconnect', 'signIn'] as const;
+export type McpAction = (typeof MCP_ACTIONS)[number];
+export const isMcpAction = (value: unknown): value is McpAction => MCP_ACTIONS.some((action) => action === value);
 export type McpOutcome = Outcome<{ servers?: McpServerInfo[]; signingIn?: boolean }>;
 
 export type ChatEvent =

@@ -16,6 +16,8 @@
  *     crash Out of memory        ends with code 1 and that on its standard error; `die` is killed
  *     silent                     says nothing until it is stopped; `deaf` hears neither that nor its own end
  *
+ * It can also be asked about its models and its servers, which played-servers.js has.
+ *
  * "Please write a file" writes smoke.txt. Any other message is answered with "Stand-in reply to" and its text.
  */
 import { randomUUID } from 'node:crypto';
@@ -23,6 +25,22 @@ import { existsSync, writeFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { createInterface } from 'node:readline';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { PlayedServers } from './played-servers.js';
+
+const EFFORTS = ['low', 'medium', 'high', 'max'];
+const thinks = { supportsEffort: true, supportedEffortLevels: EFFORTS };
+const MODELS = [
+  {
+    value: 'default',
+    displayName: 'Default (recommended)',
+    description: 'Opus 4.6 · Most capable for hard work',
+    ...thinks,
+  },
+  { value: 'sonnet', displayName: 'Sonnet', description: 'Sonnet 4.6 · For everyday tasks', ...thinks },
+  { value: 'haiku', displayName: 'Haiku', description: 'Haiku 4.5 · Quick answers' },
+  { value: 'claude-opus-4-5', displayName: 'Opus 4.5', description: 'The one before', ...thinks },
+  { value: 'claude-sonnet-4-5[1m]', displayName: 'Sonnet 4.5 (1M context)', description: 'For long sessions' },
+];
 
 export async function chat(args, files) {
   const option = (name) => (args.includes(name) ? args[args.indexOf(name) + 1] : undefined);
@@ -170,8 +188,25 @@ export async function chat(args, files) {
     }
   }
 
-  function control({ request_id, request }) {
+  const servers = new PlayedServers(files.home);
+  const about = {
+    initialize: () => ({ models: MODELS, commands: [] }),
+    mcp_status: () => ({ mcpServers: servers.status() }),
+    mcp_toggle: ({ serverName, enabled }) => servers.toggle(serverName, enabled),
+    mcp_reconnect: ({ serverName }) => servers.reconnect(serverName),
+    mcp_authenticate: ({ serverName }) => servers.authenticate(serverName),
+  };
+
+  async function control({ request_id, request }) {
     const { subtype } = request;
+    if (subtype in about) {
+      if (files.faults.mute) await new Promise(() => {});
+      try {
+        return { subtype: 'success', request_id, response: (await about[subtype](request)) ?? {} };
+      } catch (error) {
+        return { subtype: 'error', request_id, error: error.message };
+      }
+    }
     if (subtype === 'interrupt') turn.abort();
     else if (subtype === 'set_permission_mode') mode = request.mode;
     else if (subtype === 'set_model') model = request.model ?? 'claude-opus-4-6';
@@ -186,7 +221,8 @@ export async function chat(args, files) {
     if (deaf) continue;
     if (line.type === 'user') last = last.then(() => take(line.message.content));
     else if (line.type === 'control_response') questions.get(line.response.request_id)?.(line.response);
-    else if (line.type === 'control_request') write({ type: 'control_response', response: control(line) });
+    else if (line.type === 'control_request')
+      void control(line).then((response) => write({ type: 'control_response', response }));
   }
   if (!deaf) process.exit(0);
 }

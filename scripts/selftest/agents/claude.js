@@ -16,7 +16,7 @@
  * What it should do wrong stands in "play.json" in its home (CLAUDE_CONFIG_DIR, else ~/.claude), read at each start:
  * `trust: true` asks about the folder before it takes anything, `lostEnters: 1` takes no notice of so many Enters,
  * `interrupts: 100` asks something so many milliseconds after the first text typed, `stuck: true` keeps its pointer
- * where it is, `slow: 800` draws nothing for so long.
+ * where it is, `slow: 800` draws nothing for so long, `mute: true` says nothing of its models and servers.
  *
  * It notes every call, every byte typed, every message it took and every choice in "heard.jsonl" there. A file "move"
  * with two lines, the folder it was started in and another one, takes it to the second.
@@ -28,7 +28,7 @@ import { play } from './screen.js';
 import { manageClaudeServers } from './servers.js';
 
 /** Other ways to be called: by the argument that tells them, what then plays the part with all arguments. */
-const roles = { '--json-schema': nameWorktree, '--permission-prompt-tool': chat, mcp: manageClaudeServers };
+const roles = { '--json-schema': nameWorktree, '--input-format': chat, mcp: manageClaudeServers };
 
 const args = process.argv.slice(2);
 const files = new ClaudeFiles(args);

@@ -6,7 +6,7 @@ import { installedAgents } from '../agents/installed.ts';
 import { subagentsOf } from '../agents/subagents.ts';
 import type { Root } from '../root.ts';
 import { absolutePath, textOf } from './arguments.ts';
-import { type Handlers, notYet } from './handlers.ts';
+import type { Handlers } from './handlers.ts';
 
 const processId = (value: unknown): number | null =>
   Number.isInteger(value) && Number(value) > 0 ? Number(value) : null;
@@ -17,12 +17,13 @@ export function agentHandlers({
   awakeShells,
   worktreeAgent,
   registration,
+  claudeCatalog,
 }: Root): Handlers<typeof agents> {
   // What opens a worktree in a self-test expects a plain shell there.
   const testing = process.env['TARVIK_SMOKE'] === '1';
   return {
     installed: () => installedAgents(),
-    models: notYet([]),
+    models: async () => (testing ? [] : claudeCatalog.modelList()),
     async claudeSessions(cwd) {
       const folder = absolutePath(cwd);
       return folder === null ? [] : claudeSessions(folder);

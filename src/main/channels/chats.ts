@@ -2,7 +2,7 @@ import type { chatAgent, chats } from '../../shared/channels/chats.ts';
 import { type ChatSendOptions, isChatEffort, isChatMode, isChatModel } from '../../shared/chats.ts';
 import { isRecord } from '../../shared/is-record.ts';
 import type { Root } from '../root.ts';
-import { textOf, textsOf } from './arguments.ts';
+import { isOn, textOf, textsOf } from './arguments.ts';
 import { cannotYet, type Handlers, notYet } from './handlers.ts';
 
 export function chatHandlers({ chatFolders, chatAgents }: Root): Handlers<typeof chats> {
@@ -22,15 +22,21 @@ export function chatHandlers({ chatFolders, chatAgents }: Root): Handlers<typeof
 
 const talkToCodex = cannotYet('talk to Codex in a chat');
 
-export function chatAgentHandlers({ chatAgents, desktop }: Root): Handlers<typeof chatAgent> {
+export function chatAgentHandlers({ chatAgents, claudeCatalog, claudeServers, desktop }: Root): Handlers<typeof chatAgent> {
   return {
     send(chatId, text, options: unknown, images) {
       const asked = isRecord(options) ? options : {};
       if (asked['engine'] === 'codex') return talkToCodex();
       return chatAgents.send(chatId, text, checkOptions(asked), images);
     },
-    catalog: notYet({ models: [], servers: [], at: 0 }),
-    mcp: cannotYet('change the servers of a chat'),
+    catalog: (chatId, folders, fresh) => claudeCatalog.catalog(chatId, textsOf(folders), isOn(fresh)),
+    async mcp(chatId, folders, server, action) {
+      const acted = await claudeServers.act(chatId, textsOf(folders), server, action);
+      if (!acted.ok || acted.url === null) return acted;
+      const { servers, url } = acted;
+      if (await desktop.openLink(url)) return { ok: true, servers, signingIn: true };
+      return { ok: false, error: 'The sign-in page could not be opened.', servers };
+    },
     async pickFolders() {
       const { home: folder } = desktop.folders;
       const ask = { title: 'Add Folders', button: 'Add', pick: 'folder', several: true, folder } as const;

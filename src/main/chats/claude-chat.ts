@@ -5,13 +5,12 @@ import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
 import type { Fields } from '../agents/agent-files.ts';
 import { findTranscript } from '../agents/claude-sessions.ts';
-import { AgentProcess } from './agent-process.ts';
 import { ChatFeed } from './chat-feed.ts';
+import { ClaudeProcess } from './claude-process.ts';
 import { ClaudeReader } from './claude-reader.ts';
 import type { DrivenChat } from './driven-chats.ts';
 import { checkFolders } from './message-parts.ts';
 
-const STREAMING = ['--input-format', 'stream-json', '--output-format', 'stream-json', '--verbose'];
 const IN_PIECES = ['--include-partial-messages', '--permission-prompt-tool', 'stdio'];
 
 export interface ChatHost {
@@ -23,7 +22,7 @@ export interface ChatHost {
 }
 
 interface Agent {
-  process: AgentProcess;
+  process: ClaudeProcess;
   /** Folders beside the chat's own that it was started with. */
   folders: string[];
   /** What it asks leave for, whole: the page sees long texts cut. */
@@ -35,6 +34,8 @@ interface Agent {
 /** One chat with Claude Code. Its agent starts with the first message and stays for the next ones. */
 export class ClaudeChat implements DrivenChat {
   #agent: Agent | null = null;
+  /** Started only to be asked something. */
+  #helpers = new Set<ClaudeProcess>();
   #feed: ChatFeed;
   /** What the person does reaches the agent in that order, also while one starts or ends. */
   #line = new Turns();
@@ -103,10 +104,34 @@ export class ClaudeChat implements DrivenChat {
 
   /** Ends the agent, and does something before another one may start. */
   whileStopped<T>(job: () => Promise<T>): Promise<T> {
+    // What still waits for an answer of theirs must not hold this up.
+    for (const helper of this.#helpers) void helper.stop();
     return this.#line.next(async () => {
-      await this.#agent?.process.stop();
+      await Promise.all([this.#agent?.process, ...this.#helpers].map((claude) => claude?.stop()));
       return job();
     });
+  }
+
+  /** The agent, while it runs. */
+  get process(): ClaudeProcess | null {
+    return this.#agent?.process ?? null;
+  }
+
+  /** Does something while nobody starts or ends the agent. */
+  inTurn<T>(job: () => Promise<T>): Promise<T> {
+    return this.#line.next(job);
+  }
+
+  /**
+   * Claude Code in this chat's folder, to be asked and never talked to; whoever starts it ends it. To be called in turn.
+   * @returns why it did not start, otherwise
+   */
+  async startHelper(folders: string[]): Promise<ClaudeProcess | string> {
+    const helper = await this.#run([], folders, () => {});
+    if (typeof helper === 'string') return helper;
+    this.#helpers.add(helper);
+    void helper.ended.then(() => this.#helpers.delete(helper));
+    return helper;
   }
 
   tellAgain(): void {
@@ -121,30 +146,30 @@ export class ClaudeChat implements DrivenChat {
   /** @returns why it did not start, otherwise */
   async #start({ session, model, effort, mode }: ChatSendOptions, folders: string[]): Promise<Agent | string> {
     if (!isSessionId(session)) return 'That is not a session.';
-    const folder = await this.host.folder(this.id);
-    if (!folder.ok) return folder.error;
-    const program = await this.host.program();
-    if (program === null) return 'Claude Code is not installed.';
     const isBegun = (await findTranscript(session)) !== null;
     const args = [
-      '-p',
-      ...STREAMING,
       ...IN_PIECES,
       isBegun ? '--resume' : '--session-id',
       session,
       ...(model === null ? [] : ['--model', model]),
       ...(effort === null ? [] : ['--effort', effort]),
       ...(mode === 'default' ? [] : ['--permission-mode', mode]),
-      ...folders.flatMap((extra) => ['--add-dir', extra]),
     ];
     const reader = new ClaudeReader();
+    const process = await this.#run(args, folders, (line) => this.#hear(agent, reader, line));
+    if (typeof process === 'string') return process;
+    const agent: Agent = { process, folders, questions: new Map(), replaced: false };
+    void process.ended.then((error) => this.#ended(agent, error));
+    return (this.#agent = agent);
+  }
+
+  async #run(args: string[], folders: string[], hear: (line: Fields) => void): Promise<ClaudeProcess | string> {
+    const folder = await this.host.folder(this.id);
+    if (!folder.ok) return folder.error;
+    const program = await this.host.program();
+    if (program === null) return 'Claude Code is not installed.';
     try {
-      const process = new AgentProcess('Claude Code', program, args, folder.path, (line) =>
-        this.#hear(agent, reader, line),
-      );
-      const agent: Agent = { process, folders, questions: new Map(), replaced: false };
-      void process.ended.then((error) => this.#ended(agent, error));
-      return (this.#agent = agent);
+      return new ClaudeProcess(program, folder.path, args, folders, hear);
     } catch (error) {
       return `Could not start Claude Code: ${(error as Error).message}`;
     }
@@ -174,9 +199,7 @@ export class ClaudeChat implements DrivenChat {
   }
 
   #request(request: object): void {
-    void this.#line.next(async () =>
-      this.#agent?.process.write({ type: 'control_request', request_id: crypto.randomUUID(), request }),
-    );
+    void this.#line.next(async () => void this.#agent?.process.ask(request));
   }
 }
 
@@ -196,7 +219,7 @@ const deny = ({ message }: PermissionAnswer) => ({
   message: typeof message === 'string' && message ? message : 'The person declined this.',
 });
 
-function refuse(process: AgentProcess, request: unknown): void {
+function refuse(process: ClaudeProcess, request: unknown): void {
   if (typeof request !== 'string') return;
   const response = { subtype: 'error', request_id: request, error: 'Not supported by Tarvik.' };
   process.write({ type: 'control_response', response });

@@ -121,9 +121,6 @@ function resultText(content: unknown): string {
 
 /** For the page to show: a file that is being written can be long. */
 function shortened(input: unknown): Fields {
-  const short = ([name, value]: [string, unknown]) => [
-    name,
-    typeof value === 'string' ? cutInput(value) : value,
-  ];
+  const short = ([name, value]: [string, unknown]) => [name, typeof value === 'string' ? cutInput(value) : value];
   return Object.fromEntries(Object.entries(fieldsOf(input) ?? {}).map(short));
 }

@@ -29,7 +29,7 @@ export abstract class DrivenChats<Chat extends DrivenChat> {
     if (typeof chatId !== 'string' || typeof text !== 'string' || (!text.trim() && pictures.length === 0))
       return { ok: false, error: 'Nothing to send.' };
     if (!isChatId(chatId)) return { ok: false, error: 'That is not a chat.' };
-    return this.#chat(chatId).send(text, options, pictures);
+    return this.anyChat(chatId).send(text, options, pictures);
   }
 
   interrupt(chatId: string): void {
@@ -47,7 +47,7 @@ export abstract class DrivenChats<Chat extends DrivenChat> {
 
   /** Does something for which no agent may be in the chat's folder. */
   whileStopped<T>(chatId: string, job: () => Promise<T>): Promise<T> {
-    return isChatId(chatId) ? this.#chat(chatId).whileStopped(job) : job();
+    return isChatId(chatId) ? this.anyChat(chatId).whileStopped(job) : job();
   }
 
   async stopAll(): Promise<void> {
@@ -63,7 +63,8 @@ export abstract class DrivenChats<Chat extends DrivenChat> {
     return this.#chats.get(id);
   }
 
-  #chat(id: string): Chat {
+  /** Also one that nothing was said in yet. */
+  anyChat(id: string): Chat {
     const chat = this.#chats.get(id) ?? this.make(id);
     this.#chats.set(id, chat);
     return chat;

@@ -1,0 +1,149 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { isChatId, isMcpAction, type McpAction, type McpServerInfo } from '../../shared/chats.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import { type CatalogHost, type ClaudeCatalog, parseServers } from './claude-catalog.ts';
+import type { ClaudeChat } from './claude-chat.ts';
+import type { ClaudeProcess } from './claude-process.ts';
+import { checkFolders } from './message-parts.ts';
+
+/** How long (ms) the person has in the browser, and how often one looks whether that is done. */
+const SIGN_IN_LIMIT = 5 * 60_000;
+const SIGN_IN_STEP = 3_000;
+const LONGEST_NAME = 200;
+/** Twice as many as the page lists. */
+const MAX_CHATS = 400;
+
+const REQUESTS: Record<McpAction, object> = {
+  enable: { subtype: 'mcp_toggle', enabled: true },
+  disable: { subtype: 'mcp_toggle', enabled: false },
+  reconnect: { subtype: 'mcp_reconnect' },
+  signIn: { subtype: 'mcp_authenticate' },
+};
+
+/** `url` is where the person signs in. */
+type Acted = Outcome<{ servers: McpServerInfo[]; url: string | null }>;
+
+/** Claude Code, started for all that is changed in one chat at the same time: another one would not know of it. */
+interface Helper {
+  claude: ClaudeProcess;
+  ready: Promise<void>;
+  users: number;
+}
+
+/** Who is asked: the chat's agent, else a helper. */
+type Asked = Outcome<{ claude: ClaudeProcess; helper: Helper | null }>;
+
+/** Changes the servers that Claude Code has in a chat. */
+export class ClaudeServers {
+  #helpers = new Map<ClaudeChat, Helper>();
+
+  constructor(
+    private host: Pick<CatalogHost, 'chat' | 'switched'>,
+    private catalog: ClaudeCatalog,
+  ) {}
+
+  async act(chatId: unknown, folders: string[], server: unknown, action: unknown): Promise<Acted> {
+    const isNamed = typeof server === 'string' && server.trim() !== '' && server.length <= LONGEST_NAME;
+    if (!isChatId(chatId) || !isNamed || !isMcpAction(action)) return { ok: false, error: 'Nothing to do.' };
+    const chat = this.host.chat(chatId);
+    const extra = await checkFolders(folders);
+    const isSwitch = action === 'enable' || action === 'disable';
+    if (isSwitch)
+      await this.host.switched.update((ids) => (ids.includes(chatId) ? ids : [...ids, chatId].slice(-MAX_CHATS)));
+    const key = await this.catalog.keyOf(chatId, extra);
+
+    const begin = () => this.#begin(chat, extra);
+    const ask = async (asked: Asked) => ({
+      asked,
+      answer: asked.ok ? await this.#ask(asked, key, { ...REQUESTS[action], serverName: server }) : asked,
+    });
+    // An agent that started in between would still have the server that is being switched off.
+    const { asked, answer } = isSwitch
+      ? await chat.inTurn(async () => ask(await begin()))
+      : await ask(await chat.inTurn(begin));
+    if (!asked.ok) return { ok: false, error: asked.error };
+
+    const { claude, helper } = asked;
+    try {
+      const url = action === 'signIn' && answer.ok ? webAddress(answer.response['authUrl']) : null;
+      const isDone = (servers: McpServerInfo[]) => {
+        const status = statusOf(server, servers);
+        // It agrees to a switch before its status shows that.
+        return (
+          url !== null || (status !== 'pending' && (!isSwitch || (status === 'disabled') === (action === 'disable')))
+        );
+      };
+      const servers = await this.catalog.settle(claude, key, answer.ok ? isDone : () => true);
+      if (!answer.ok) return { ok: false, error: answer.error.trim().split('\n', 1)[0]!, servers };
+      if (url !== null && helper && answer.response['callbackExpected'] === true) void this.#hold(chat, helper, server);
+      if (action !== 'disable') return { ok: true, servers, url };
+      const shown = servers.map((info) =>
+        info.name === server ? { ...info, status: 'disabled' as const, tools: [] } : info,
+      );
+      this.catalog.note(key, shown);
+      return { ok: true, servers: shown, url };
+    } finally {
+      if (helper) this.#leave(chat, helper);
+    }
+  }
+
+  async #ask({ claude, helper }: Asked & { ok: true }, key: string, request: { serverName: string }) {
+    if (helper) {
+      await helper.ready;
+      await this.catalog.settle(claude, key, (servers) => statusOf(request.serverName, servers) !== 'pending');
+    }
+    return claude.ask(request);
+  }
+
+  /** To be called in turn. */
+  async #begin(chat: ClaudeChat, folders: string[]): Promise<Asked> {
+    if (chat.process) return { ok: true, claude: chat.process, helper: null };
+    let helper = this.#helpers.get(chat);
+    if (!helper) {
+      const claude = await chat.startHelper(folders);
+      if (typeof claude === 'string') return { ok: false, error: claude };
+      helper = { claude, ready: this.catalog.askModels(claude), users: 0 };
+      this.#helpers.set(chat, helper);
+      void claude.ended.then(() => this.#forget(chat, helper!));
+    }
+    helper.users++;
+    return { ok: true, claude: helper.claude, helper };
+  }
+
+  #leave(chat: ClaudeChat, helper: Helper): void {
+    if (--helper.users > 0) return;
+    this.#forget(chat, helper);
+    void helper.claude.stop();
+  }
+
+  #forget(chat: ClaudeChat, helper: Helper): void {
+    if (this.#helpers.get(chat) === helper) this.#helpers.delete(chat);
+  }
+
+  /** The browser comes back to the one who sent it there. */
+  async #hold(chat: ClaudeChat, helper: Helper, server: string): Promise<void> {
+    helper.users++;
+    const until = Date.now() + SIGN_IN_LIMIT;
+    let isSignedIn = false;
+    while (!isSignedIn && Date.now() < until && this.#helpers.get(chat) === helper) {
+      await sleep(SIGN_IN_STEP, null, { ref: false });
+      const answer = await helper.claude.ask({ subtype: 'mcp_status' });
+      const status = answer.ok ? statusOf(server, parseServers(answer.response)) : 'needs-auth';
+      isSignedIn = status === undefined || status === 'connected';
+    }
+    this.#leave(chat, helper);
+    if (!isSignedIn) return;
+    this.catalog.forgetServers();
+    // It was started meanwhile, and found the server closed.
+    void chat.process?.ask({ ...REQUESTS.reconnect, serverName: server });
+  }
+}
+
+/** What is written down of the chats in which somebody switched a server. */
+export const chatsIn = (found: unknown): string[] => (Array.isArray(found) ? found.filter(isChatId) : []);
+
+const statusOf = (server: string, servers: McpServerInfo[]) => servers.find(({ name }) => name === server)?.status;
+
+/** What is no web address would be opened by some other program. */
+const webAddress = (value: unknown): string | null =>
+  typeof value === 'string' && /^https?:\/\//i.test(value) && URL.canParse(value) ? value : null;
