@@ -1,30 +1,18 @@
 /**
- * Plays Claude Code for a chat: streaming JSON on standard input and output. What it does stands in the message, one
- * order a line; orders joined by " & " are done at the same time:
+ * Plays Claude Code for a chat: streaming JSON on standard input and output. What it does stands in the message: see
+ * orders.js. These orders it alone knows:
  *
- *     say Some **text**          streams it, word by word; "\n" begins a line
- *     hold One half | the other  streams the first half; the other once a file "go" is in the chat's folder
- *     stream 20000               so many words, 2,000 a second
- *     think                      reasons, and says nothing of it
- *     run make test | All well   a step with that output; `fail make | No rule` one that went wrong
- *     steps 500                  so many of them at once
- *     write notes.txt 30000      asks to write a file of so many characters, and writes what it is then told to
  *     choose Which one? A / B    a question with choices, and says what was chosen
  *     plan First this, then that shows a plan to be agreed to
  *     strange                    writes what nobody knows, asks what no chat answers, and says the answer
- *     refuse Out of credit       ends the turn with that error
- *     crash Out of memory        ends with code 1 and that on its standard error; `die` is killed
- *     silent                     says nothing until it is stopped; `deaf` hears neither that nor its own end
  *
  * It can also be asked about its models and its servers, which played-servers.js has.
- *
- * "Please write a file" writes smoke.txt. Any other message is answered with "Stand-in reply to" and its text.
  */
 import { randomUUID } from 'node:crypto';
-import { existsSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { createInterface } from 'node:readline';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { obey, stopped } from './orders.js';
 import { PlayedServers } from './played-servers.js';
 
 const EFFORTS = ['low', 'medium', 'high', 'max'];
@@ -57,46 +45,35 @@ export async function chat(args, files) {
 
   const questions = new Map();
   let turn = new AbortController();
-  let deaf = false;
-  const write = (line) => process.stdout.write(`${JSON.stringify({ ...line, session_id: files.session })}\n`);
-  const stream = (event) => write({ type: 'stream_event', event, parent_tool_use_id: null });
+  const send = (line) => process.stdout.write(`${JSON.stringify({ ...line, session_id: files.session })}\n`);
+  const stream = (event) => send({ type: 'stream_event', event, parent_tool_use_id: null });
   const tell = (line) => {
     files.keep(line);
-    write({ ...line, parent_tool_use_id: null });
+    send({ ...line, parent_tool_use_id: null });
   };
   const assistant = (block, id = `msg_${randomUUID()}`) =>
     tell({ type: 'assistant', message: { id, role: 'assistant', model, content: [block] } });
-  const stopped = () =>
-    new Promise((_, reject) =>
-      turn.signal.addEventListener('abort', () => reject(new Error('Stopped')), { once: true }),
-    );
-  const pause = (ms) => sleep(ms, null, { signal: turn.signal });
 
-  async function say(text, rest = '', perSecond = 200) {
+  function answer() {
     const id = `msg_${randomUUID()}`;
     stream({ type: 'message_start', message: { id, role: 'assistant', content: [] } });
     stream({ type: 'content_block_start', index: 0, content_block: { type: 'text', text: '' } });
-    for (const part of [text, rest]) {
-      if (part === rest && rest) while (!existsSync('go')) await pause(20);
-      const words = part.match(/\s*\S+\s*$|\s*\S+/g) ?? [];
-      const began = Date.now();
-      for (let at = 0; at < words.length; await pause(5)) {
-        const due = 1 + Math.floor(((Date.now() - began) * perSecond) / 1000);
-        for (; at < words.length && at < due; at++)
-          stream({ type: 'content_block_delta', index: 0, delta: { type: 'text_delta', text: words[at] } });
-      }
-    }
-    assistant({ type: 'text', text: text + rest }, id);
-    stream({ type: 'content_block_stop', index: 0 });
-    stream({ type: 'message_stop' });
+    return {
+      piece: (text) => stream({ type: 'content_block_delta', index: 0, delta: { type: 'text_delta', text } }),
+      end(text) {
+        assistant({ type: 'text', text }, id);
+        stream({ type: 'content_block_stop', index: 0 });
+        stream({ type: 'message_stop' });
+      },
+    };
   }
 
   /** Asks the person, and waits as long as that takes. */
   async function ask(request) {
     const request_id = randomUUID();
-    write({ type: 'control_request', request_id, request });
+    send({ type: 'control_request', request_id, request });
     const answer = new Promise((answered) => questions.set(request_id, answered));
-    return Promise.race([answer, stopped()]);
+    return Promise.race([answer, stopped(turn.signal)]);
   }
 
   async function step(name, input, use, asks = false) {
@@ -113,33 +90,24 @@ export async function chat(args, files) {
     return { isAllowed, output };
   }
 
-  const run = (command, output = '', error = false) => step('Bash', { command }, () => ({ output, error }));
-
-  async function writeFile(name, length) {
-    const content = 'A line of this file.\n'.repeat(length / 21 + 1).slice(0, length);
+  function write(name, content) {
     const save = (input) => {
       writeFileSync(input.file_path, input.content);
       return { output: `File created at ${input.file_path}` };
     };
-    const { isAllowed, output } = await step(
-      'Write',
-      { file_path: resolve(name), content },
-      save,
-      mode !== 'acceptEdits',
-    );
-    await say(isAllowed ? `Wrote ${name}.` : `Did not write ${name}: ${output}`);
+    return step('Write', { file_path: resolve(name), content }, save, mode !== 'acceptEdits');
   }
 
-  async function choose(question, choices) {
+  async function choose(say, question, choices) {
     const options = choices.split(' / ').map((label) => ({ label, description: `What ${label} means` }));
     const input = { questions: [{ question, header: 'Choice', options, multiSelect: false }] };
     const chosen = ({ answers }) => ({ output: JSON.stringify(answers ?? null) });
     await say(`Chosen: ${(await step('AskUserQuestion', input, chosen, true)).output}`);
   }
 
-  async function beStrange() {
+  async function beStrange(say) {
     process.stdout.write('No JSON at all\n{"type":\n[]\n');
-    write({ type: 'weather', outlook: 'fair' });
+    send({ type: 'weather', outlook: 'fair' });
     const answers = await Promise.all([
       ask({ subtype: 'hook_callback', callback_id: 'x' }),
       ask({ subtype: 'can_use_tool', input: {} }),
@@ -147,44 +115,31 @@ export async function chat(args, files) {
     await say(answers.map(({ error }) => error).join(' '));
   }
 
-  const orders = [
-    [/^say (.+)$/, (text) => say(text.replaceAll('\\n', '\n'))],
-    [/^hold (.+?)\|(.+)$/, say],
-    [/^stream (\d+)$/, (count) => say(Array.from({ length: count }, wordOf).join(''), '', 2_000)],
-    [/^think$/, () => stream({ type: 'content_block_start', index: 0, content_block: { type: 'thinking' } })],
-    [/^run (.+?)(?: \| (.+))?$/, (command, output) => run(command, output)],
-    [/^fail (.+?)(?: \| (.+))?$/, (command, output) => run(command, output, true)],
-    [/^steps (\d+)$/, (count) => Promise.all(Array.from({ length: count }, (_, at) => run(`step ${at + 1}`, 'done')))],
-    [/^write (\S+) (\d+)$/, (name, length) => writeFile(name, Number(length))],
-    [/^Please write a file$/, () => writeFile('smoke.txt', 100)],
-    [/^choose (.+\?) (.+)$/, choose],
-    [/^plan (.+)$/, (plan) => step('ExitPlanMode', { plan }, () => ({ output: 'Agreed.' }), true)],
-    [/^strange$/, beStrange],
-    [/^refuse (.+)$/, (why) => Promise.reject(new Error(why))],
-    [/^crash (.+)$/, (why) => (console.error(`Something went wrong:\n${why}`), process.exit(1))],
-    [/^die$/, () => (process.kill(process.pid, 'SIGKILL'), stopped())],
-    [/^silent$/, stopped],
-    [/^deaf$/, () => ((deaf = true), process.on('SIGTERM', () => {}), setInterval(() => {}, 1_000), stopped())],
-  ];
-  const wordOf = (_, at) => `word${at}${at % 60 === 59 ? '.\n\n' : ' '}`;
-  const orderIn = (text) => {
-    const order = orders.find(([pattern]) => pattern.test(text));
-    return order && (() => order[1](...order[0].exec(text).slice(1)));
+  const agent = {
+    folder: '.',
+    isDeaf: false,
+    answer,
+    write,
+    run: (command, { output = '', error = false, asks }) => step('Bash', { command }, () => ({ output, error }), asks),
+    think: () => stream({ type: 'content_block_start', index: 0, content_block: { type: 'thinking' } }),
+    orders: (say) => [
+      [/^choose (.+\?) (.+)$/, (question, choices) => choose(say, question, choices)],
+      [/^plan (.+)$/, (plan) => step('ExitPlanMode', { plan }, () => ({ output: 'Agreed.' }), true)],
+      [/^strange$/, () => beStrange(say)],
+    ],
   };
 
   async function take(content) {
     turn = new AbortController();
     files.keep({ type: 'user', message: { role: 'user', content } });
-    write({ type: 'system', subtype: 'init', model, permissionMode: mode, cwd: process.cwd(), tools: [] });
+    send({ type: 'system', subtype: 'init', model, permissionMode: mode, cwd: process.cwd(), tools: [] });
     const text = content.flatMap((block) => (block.type === 'text' ? block.text : [])).join('\n');
-    const rows = text.split('\n').map((row) => row.split(' & ').map(orderIn));
     try {
-      if (rows.flat().every(Boolean)) for (const row of rows) await Promise.all(row.map((order) => order()));
-      else await say(`Stand-in reply to ${text}`);
-      write({ type: 'result', subtype: 'success', is_error: false, result: '' });
+      await obey(text, agent, turn.signal);
+      send({ type: 'result', subtype: 'success', is_error: false, result: '' });
     } catch (error) {
-      if (turn.signal.aborted) write({ type: 'result', subtype: 'error_during_execution', is_error: true, errors: [] });
-      else write({ type: 'result', subtype: 'success', is_error: true, result: error.message });
+      if (turn.signal.aborted) send({ type: 'result', subtype: 'error_during_execution', is_error: true, errors: [] });
+      else send({ type: 'result', subtype: 'success', is_error: true, result: error.message });
     }
   }
 
@@ -218,11 +173,11 @@ export async function chat(args, files) {
   for await (const text of createInterface({ input: process.stdin })) {
     const line = JSON.parse(text);
     files.hear({ sent: line });
-    if (deaf) continue;
+    if (agent.isDeaf) continue;
     if (line.type === 'user') last = last.then(() => take(line.message.content));
     else if (line.type === 'control_response') questions.get(line.response.request_id)?.(line.response);
     else if (line.type === 'control_request')
-      void control(line).then((response) => write({ type: 'control_response', response }));
+      void control(line).then((response) => send({ type: 'control_response', response }));
   }
-  if (!deaf) process.exit(0);
+  if (!agent.isDeaf) process.exit(0);
 }
