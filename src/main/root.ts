@@ -26,9 +26,11 @@ import { mcpSocketPath } from './agent-tools/socket-path.ts';
 import { RUN_SESSION_ID } from '../shared/consoles.ts';
 import type { Push } from './channels/handlers.ts';
 import { ChatAgents } from './chats/chat-agents.ts';
+import type { ChatHost } from './chats/claude-chat.ts';
 import { ChatFolders } from './chats/chat-folders.ts';
 import { type CatalogHost, ClaudeCatalog } from './chats/claude-catalog.ts';
 import { chatsIn, ClaudeServers } from './chats/claude-servers.ts';
+import { CodexAgents } from './chats/codex-agents.ts';
 import { AndroidCli } from './devices/android-cli.ts';
 import { DeviceInspector } from './devices/device-inspector.ts';
 import { DeviceTargets } from './devices/device-targets.ts';
@@ -232,11 +234,11 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
   own('the agent that names a worktree', () => worktreeNamer.cancel());
 
   const chatFolders = new ChatFolders(join(desktop.folders.profile, 'chats'), desktop);
-  const chatAgents = new ChatAgents({
-    program: () => agentProgram('claude'),
+  const chatHost = {
     folder: (chatId) => chatFolders.create(chatId),
     emit: (chatId, events) => push(chatAgent.onEvents, { chatId, events }),
-  });
+  } satisfies Partial<ChatHost>;
+  const chatAgents = new ChatAgents({ ...chatHost, program: () => agentProgram('claude') });
   own("the chats' agents", () => chatAgents.stopAll());
   const catalogHost: CatalogHost = {
     program: () => agentProgram('claude'),
@@ -246,6 +248,13 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
   };
   const claudeCatalog = new ClaudeCatalog(catalogHost);
   own("Claude Code's models", () => claudeCatalog.stop());
+  const codexAgents = new CodexAgents({
+    ...chatHost,
+    program: () => agentProgram('codex'),
+    home: desktop.folders.home,
+    version: desktop.version,
+  });
+  own("the chats' Codex", () => codexAgents.stopAll());
 
   const confirm = askDeveloper(desktop);
   const setup = new PlatformSetup({
@@ -402,6 +411,7 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
     chatAgents,
     claudeCatalog,
     claudeServers: new ClaudeServers(catalogHost, claudeCatalog),
+    codexAgents,
     projectIcons: new ProjectIcons(inspectIcon),
     github,
     mcpBridge,

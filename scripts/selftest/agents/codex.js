@@ -1,35 +1,29 @@
-/** Plays Codex for tests, on the same screen and by the same words as ./claude.js; its home is CODEX_HOME or ~/.codex. */
-import { randomUUID } from 'node:crypto';
-import { appendFileSync, mkdirSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { join } from 'node:path';
+/**
+ * Plays Codex for tests, on the same screen and by the same words as ./claude.js; its home is CODEX_HOME or ~/.codex.
+ * For chats it is a server: see app-server.js. Of what "play.json" can tell it does wrong, it knows `mute` alone: the
+ * methods to which its server never answers, as in `["initialize"]`.
+ */
+import { serve } from './app-server.js';
+import { CodexFiles } from './codex-files.js';
 import { play } from './screen.js';
 import { manageCodexServers } from './servers.js';
 
-const home = process.env.CODEX_HOME || join(homedir(), '.codex');
-const now = new Date();
-const day = [now.getFullYear(), now.getMonth() + 1, now.getDate()].map((part) => String(part).padStart(2, '0'));
-const rollout = join(home, 'sessions', ...day, `rollout-${randomUUID()}.jsonl`);
-const write = (file, line) => appendFileSync(file, JSON.stringify(line) + '\n');
-
-mkdirSync(join(rollout, '..'), { recursive: true });
-const files = {
-  faults: {},
-  hear: (what) => write(join(home, 'heard.jsonl'), { pid: process.pid, ...what }),
-  begin: () => write(rollout, { type: 'session_meta', payload: { cwd: process.cwd() } }),
-  end() {},
-  note() {
-    write(rollout, { type: 'turn_context', payload: { model: 'gpt-5-codex' } });
-    const info = { last_token_usage: { total_tokens: 9_000 }, model_context_window: 272_000 };
-    write(rollout, { type: 'event_msg', payload: { type: 'token_count', info } });
-  },
-  noteSubagent() {},
-};
 const args = process.argv.slice(2);
+const files = new CodexFiles();
 files.hear({ args, cwd: process.cwd() });
-if (args[0] === 'mcp') manageCodexServers(args, home);
-else
-  play(files, {
+if (args[0] === 'mcp') manageCodexServers(args, files.home);
+else if (args[0] === 'app-server') await serve(files);
+else {
+  const conversation = (args[0] === 'resume' && files.find(args[1])) || files.create(process.cwd());
+  const ofTerminal = {
+    faults: {},
+    hear: (what) => files.hear(what),
+    begin() {},
+    end() {},
+    note: (prompt, answer) => conversation.note(prompt, answer),
+    noteSubagent() {},
+  };
+  play(ofTerminal, {
     head: ['>_ Codex', 'model: gpt-5-codex'],
     bullet: '•',
     pointer: '›',
@@ -37,3 +31,4 @@ else
     footer: '  ? for shortcuts   98% context left',
     way: '  Press enter to confirm or esc to cancel',
   });
+}

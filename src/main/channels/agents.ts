@@ -18,12 +18,13 @@ export function agentHandlers({
   worktreeAgent,
   registration,
   claudeCatalog,
+  codexAgents,
 }: Root): Handlers<typeof agents> {
   // What opens a worktree in a self-test expects a plain shell there.
   const testing = process.env['TARVIK_SMOKE'] === '1';
   return {
     installed: () => installedAgents(),
-    models: async () => (testing ? [] : claudeCatalog.modelList()),
+    models: async () => (testing ? [] : (await Promise.all([claudeCatalog.modelList(), codexAgents.models()])).flat()),
     async claudeSessions(cwd) {
       const folder = absolutePath(cwd);
       return folder === null ? [] : claudeSessions(folder);

@@ -3,33 +3,46 @@ import { type ChatSendOptions, isChatEffort, isChatMode, isChatModel } from '../
 import { isRecord } from '../../shared/is-record.ts';
 import type { Root } from '../root.ts';
 import { isOn, textOf, textsOf } from './arguments.ts';
-import { cannotYet, type Handlers, notYet } from './handlers.ts';
+import type { Handlers } from './handlers.ts';
 
-export function chatHandlers({ chatFolders, chatAgents }: Root): Handlers<typeof chats> {
+export function chatHandlers({ chatFolders, chatAgents, codexAgents }: Root): Handlers<typeof chats> {
   return {
     async root() {
       const root = await chatFolders.rootPath();
       // With this question a page begins to listen.
       chatAgents.tellAgain();
+      codexAgents.tellAgain();
       return root;
     },
     create: (id) => chatFolders.create(id),
     list: () => chatFolders.list(),
-    remove: (id) => chatAgents.whileStopped(id, () => chatFolders.remove(id)),
+    remove: (id) => chatAgents.whileStopped(id, () => codexAgents.whileStopped(id, () => chatFolders.remove(id))),
     reveal: (id) => void chatFolders.reveal(id),
   };
 }
 
-const talkToCodex = cannotYet('talk to Codex in a chat');
-
-export function chatAgentHandlers({ chatAgents, claudeCatalog, claudeServers, desktop }: Root): Handlers<typeof chatAgent> {
+export function chatAgentHandlers({
+  chatAgents,
+  claudeCatalog,
+  claudeServers,
+  codexAgents,
+  desktop,
+}: Root): Handlers<typeof chatAgent> {
+  /** Each takes no notice of a chat that it does not carry. */
+  const all = [chatAgents, codexAgents];
   return {
     send(chatId, text, options: unknown, images) {
       const asked = isRecord(options) ? options : {};
-      if (asked['engine'] === 'codex') return talkToCodex();
-      return chatAgents.send(chatId, text, checkOptions(asked), images);
+      const agents = asked['engine'] === 'codex' ? codexAgents : chatAgents;
+      return agents.send(chatId, text, checkOptions(asked), images);
     },
-    catalog: (chatId, folders, fresh) => claudeCatalog.catalog(chatId, textsOf(folders), isOn(fresh)),
+    async catalog(chatId, folders, fresh, engine) {
+      const [claude, codex] = await Promise.all([
+        claudeCatalog.catalog(chatId, textsOf(folders), isOn(fresh)),
+        codexAgents.catalog(),
+      ]);
+      return { ...(engine === 'codex' ? codex : claude), models: [...claude.models, ...codex.models] };
+    },
     async mcp(chatId, folders, server, action) {
       const acted = await claudeServers.act(chatId, textsOf(folders), server, action);
       if (!acted.ok || acted.url === null) return acted;
@@ -42,15 +55,15 @@ export function chatAgentHandlers({ chatAgents, claudeCatalog, claudeServers, de
       const ask = { title: 'Add Folders', button: 'Add', pick: 'folder', several: true, folder } as const;
       return (await desktop.dialogs.files(ask)) ?? [];
     },
-    history: async (chatId, session, engine) => (engine === 'codex' ? [] : chatAgents.history(chatId, session)),
-    codexThreads: notYet([]),
-    codexLatest: notYet(null),
-    interrupt: (chatId) => chatAgents.interrupt(chatId),
-    answer: (chatId, request, answer) => chatAgents.answer(chatId, request, answer),
+    history: (chatId, session, engine) => (engine === 'codex' ? codexAgents : chatAgents).history(chatId, session),
+    codexThreads: (asked) => codexAgents.chatThreads(asked),
+    codexLatest: (folder) => codexAgents.latest(folder),
+    interrupt: (chatId) => all.forEach((agents) => agents.interrupt(chatId)),
+    answer: (chatId, request, answer) => all.forEach((agents) => agents.answer(chatId, request, answer)),
     setMode: (chatId, mode) => chatAgents.setMode(chatId, mode),
     setModel: (chatId, model) => chatAgents.setModel(chatId, model),
     setEffort: (chatId, effort) => chatAgents.setEffort(chatId, effort),
-    stop: (chatId) => chatAgents.stop(chatId),
+    stop: async (chatId) => void (await Promise.all(all.map((agents) => agents.stop(chatId)))),
   };
 }
 

@@ -52,12 +52,13 @@ export class AgentProcess {
     });
   }
 
+  get takesLines(): boolean {
+    return this.#child.stdin?.writable === true;
+  }
+
   /** False: it takes no lines any more. */
   write(line: object): boolean {
-    const { stdin } = this.#child;
-    if (!stdin?.writable) return false;
-    stdin.write(`${JSON.stringify(line)}\n`);
-    return true;
+    return this.takesLines && (this.#child.stdin!.write(`${JSON.stringify(line)}\n`), true);
   }
 
   async stop(): Promise<void> {

@@ -17,8 +17,8 @@ export function parseMcpTools(definitions: readonly unknown[]): McpToolInfo[] {
     tools.set(name, {
       name: shortened(name, 120),
       description: line === undefined ? null : shortened(line, 200),
-      readOnly: (notes['readOnly'] ?? notes['readOnlyHint']) === true,
-      destructive: (notes['destructive'] ?? notes['destructiveHint']) === true,
+      readOnly: notes['readOnly'] === true || notes['readOnlyHint'] === true,
+      destructive: notes['destructive'] === true || notes['destructiveHint'] === true,
     });
   }
   return [...tools.values()];

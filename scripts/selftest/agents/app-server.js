@@ -1,0 +1,198 @@
+/**
+ * Plays Codex's server: JSON-RPC on standard input and output, with all conversations in one process. What it does
+ * stands in the messages: see orders.js. It alone knows `strange`, which writes what nobody knows, asks what no chat
+ * answers, and says the answers; and it can write several files at once, as in `write a.txt,b.txt 10`.
+ */
+import { randomUUID } from 'node:crypto';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { obey, stopped } from './orders.js';
+
+const MODELS = [
+  { id: 'gpt-5-mini', displayName: 'GPT-5 mini', description: 'Quick answers', efforts: ['low', 'medium'] },
+  { id: 'gpt-5-secret', displayName: 'Secret', hidden: true, efforts: [] },
+  {
+    id: 'gpt-5-codex',
+    displayName: 'GPT-5 Codex',
+    description: 'For hard work',
+    isDefault: true,
+    efforts: ['low', 'medium', 'high'],
+  },
+];
+
+export async function serve(files) {
+  const { mute = [] } = files.faults;
+  const threads = new Map();
+  const questions = new Map();
+  let asked = 0;
+  const write = (message) => process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`);
+  const tell = (method, params) => write({ method, params });
+  const loaded = (id) => threads.get(id) ?? refuse(`thread not found: ${id}`);
+
+  function load(conversation, { model = 'gpt-5-codex' }) {
+    threads.set(conversation.id, { conversation, turn: null });
+    return { thread: conversation.tell(), model };
+  }
+
+  const methods = {
+    initialize: () => ({ userAgent: 'played' }),
+    'thread/start': (params) => load(files.create(params.cwd), params),
+    'thread/resume': (params) =>
+      load(files.find(params.threadId) ?? refuse(`no rollout found for thread id ${params.threadId}`), params),
+    'thread/read': ({ threadId, includeTurns }) => ({
+      thread: (files.find(threadId) ?? refuse(`thread not loaded: ${threadId}`)).tell(includeTurns),
+    }),
+    'thread/list': ({ cwd, limit }) => ({
+      data: files.conversations
+        .filter((conversation) => cwd.includes(conversation.cwd))
+        .slice(0, limit)
+        .map((conversation) => conversation.tell()),
+    }),
+    'thread/unsubscribe': ({ threadId }) => ({ status: threads.delete(threadId) ? 'unsubscribed' : 'notLoaded' }),
+    'turn/start': (params) => begin(loaded(params.threadId), params),
+    'turn/interrupt'({ threadId, turnId }) {
+      const { turn } = loaded(threadId);
+      if (turn?.id !== turnId) refuse('no such turn');
+      turn.stop.abort();
+      return {};
+    },
+    'model/list': () => ({
+      data: MODELS.map(({ efforts, ...model }) => ({
+        ...model,
+        supportedReasoningEfforts: efforts.map((reasoningEffort) => ({ reasoningEffort, description: '' })),
+      })),
+    }),
+    'mcpServerStatus/list': () => ({ data: serversIn(files.home) }),
+  };
+
+  function begin(thread, params) {
+    if (thread.turn) refuse('a turn is in progress');
+    const turn = { id: randomUUID(), stop: new AbortController() };
+    thread.turn = turn;
+    // Only when the answer has left.
+    setImmediate(() => play(thread, turn, params));
+    return { turn: { id: turn.id, status: 'inProgress', items: [] } };
+  }
+
+  async function play(thread, { id: turnId, stop }, { threadId, input, approvalPolicy, sandboxPolicy }) {
+    const { conversation } = thread;
+    const { signal } = stop;
+    const here = { threadId, turnId };
+    const isFirst = conversation.tell(true).turns.length === 0;
+    const start = (item) => (tell('item/started', { ...here, item }), item);
+    const complete = (item) => {
+      conversation.keep('item', { turnId, ...item });
+      tell('item/completed', { ...here, item });
+    };
+    const ask = (method, params) => {
+      const id = ++asked;
+      write({ id, method, params: { ...here, ...params } });
+      return Promise.race([new Promise((answered) => questions.set(id, answered)), stopped(signal)]);
+    };
+    /** Whether the person lets it do that. */
+    const mayGoOn = async (kind, params) =>
+      (await ask(`item/${kind}/requestApproval`, params)).result?.decision.startsWith('accept') === true;
+
+    const agent = {
+      folder: conversation.cwd,
+      set isDeaf(value) {
+        isDeaf = value;
+      },
+      think: () => complete(start({ type: 'reasoning', id: randomUUID(), summary: [] })),
+      answer() {
+        const item = start({ type: 'agentMessage', id: randomUUID(), text: '' });
+        return {
+          piece: (delta) => tell('item/agentMessage/delta', { ...here, itemId: item.id, delta }),
+          end: (text) => complete({ ...item, text }),
+        };
+      },
+      async run(command, { output = '', error = false, asks = false }) {
+        const item = start({ type: 'commandExecution', id: randomUUID(), command, status: 'inProgress' });
+        const may =
+          !asks ||
+          approvalPolicy === 'never' ||
+          (await mayGoOn('commandExecution', { itemId: item.id, command, reason: 'It changes files.' }));
+        const status = may && !error ? 'completed' : may ? 'failed' : 'declined';
+        complete({ ...item, status, ...(may && { aggregatedOutput: output, exitCode: Number(error) }) });
+      },
+      async write(names, content) {
+        const lines = content.split('\n').map((line) => `+${line}`);
+        const changes = names.split(',').map((name) => ({
+          path: join(conversation.cwd, name),
+          diff: `@@ -0,0 +1,${lines.length} @@\n${lines.join('\n')}`,
+        }));
+        const item = start({ type: 'fileChange', id: randomUUID(), changes, status: 'inProgress' });
+        const isFree = approvalPolicy !== 'untrusted' && sandboxPolicy.type === 'workspaceWrite';
+        const isAllowed = isFree || (await mayGoOn('fileChange', { itemId: item.id, reason: null }));
+        if (isAllowed) for (const { path } of changes) writeFileSync(path, content);
+        complete({ ...item, status: isAllowed ? 'completed' : 'declined' });
+        return { isAllowed, output: 'The person declined this.' };
+      },
+      orders: (say) => [[/^strange$/, () => beStrange(say)]],
+    };
+
+    async function beStrange(say) {
+      process.stdout.write('No JSON at all\n{"type":\n[]\n');
+      tell('weather/changed', { ...here, outlook: 'fair' });
+      tell('item/agentMessage/delta', { threadId: randomUUID(), itemId: 'x', delta: 'Of nobody' });
+      const answers = await Promise.all([
+        ask('weather/ask', {}),
+        ask('item/fileChange/requestApproval', { threadId: randomUUID() }),
+      ]);
+      await say(answers.map(({ error }) => error.message).join(' '));
+    }
+
+    tell('turn/started', { threadId, turn: { id: turnId, status: 'inProgress' } });
+    const texts = input.flatMap(({ type, text }) => (type === 'text' ? text : []));
+    complete({ type: 'userMessage', id: randomUUID(), content: input });
+    let end = { status: 'completed', error: null };
+    try {
+      await obey(texts.join('\n'), agent, signal);
+    } catch (error) {
+      end = signal.aborted ? { status: 'interrupted' } : { status: 'failed', error: { message: error.message } };
+    }
+    conversation.keep('turn', { id: turnId, status: end.status });
+    if (isFirst && texts.length > 0) {
+      const threadName = `About "${texts[0].split(/\s+/, 3).join(' ')}"`;
+      conversation.keep('name', threadName);
+      tell('thread/name/updated', { threadId, threadName });
+    }
+    thread.turn = null;
+    tell('turn/completed', { threadId, turn: { id: turnId, ...end } });
+  }
+
+  let isDeaf = false;
+  for await (const text of createInterface({ input: process.stdin })) {
+    const message = JSON.parse(text);
+    files.hear({ sent: message });
+    const { id, method, params } = message;
+    if (isDeaf || mute.includes(method)) continue;
+    if (method === undefined) questions.get(id)?.(message);
+    else if (id !== undefined) {
+      try {
+        write({ id, result: (methods[method] ?? refuse(`unknown method ${method}`))(params) });
+      } catch ({ message }) {
+        write({ id, error: { code: -32600, message } });
+      }
+    }
+  }
+  if (!isDeaf) process.exit(0);
+}
+
+function refuse(why) {
+  throw new Error(why);
+}
+
+/** Those of its settings; one whose program is "false" does not start. */
+function serversIn(home) {
+  const file = join(home, 'config.toml');
+  const tables = existsSync(file)
+    ? readFileSync(file, 'utf8').matchAll(/^\[mcp_servers\.(.+)\]\ncommand = "(.*)"/gm)
+    : [];
+  return [...tables].map(([, name, command]) =>
+    command === 'false'
+      ? { name, runtimeStatus: { status: 'failed', error: 'It ended at once: {"code":1}' }, tools: {} }
+      : { name, runtimeStatus: { status: 'ready' }, tools: { look: { description: 'Looks around.' } } },
+  );
+}

@@ -1,0 +1,250 @@
+import { randomUUID } from 'node:crypto';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import type { ChatEvent, ChatImage, ChatSendOptions } from '../../shared/chats.ts';
+import { ChatFolders } from './chat-folders.ts';
+import { CodexAgents } from './codex-agents.ts';
+
+const root = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-codex-')));
+const home = join(root, 'codex-home');
+process.env['CODEX_HOME'] = home;
+const program = join(root, 'codex');
+const played = resolve(import.meta.dirname, '../../../scripts/selftest/agents/codex.js');
+writeFileSync(program, `#!/bin/sh\nexec '${process.execPath}' '${played}' "$@"\n`);
+chmodSync(program, 0o755);
+
+const OPTIONS: ChatSendOptions = { session: '', model: null, effort: null, mode: 'default', folders: [] };
+const begun: CodexAgents[] = [];
+afterAll(() => Promise.all(begun.map((agents) => agents.stopAll())));
+
+/** Codex as one run of Tarvik has it. */
+function begin({ installed = true, limit = 10_000 } = {}) {
+  const told = new Map<string, ChatEvent[]>();
+  const folders = new ChatFolders(join(root, 'chats'), { trash: async () => {}, reveal() {} });
+  const agents = new CodexAgents({
+    program: async () => (installed ? program : null),
+    folder: (id) => folders.create(id),
+    emit: (id, events) => void told.set(id, [...(told.get(id) ?? []), ...events]),
+    home: root,
+    version: '1.2.3',
+    limit,
+  });
+  begun.push(agents);
+  return {
+    agents,
+    openChat(id: string = randomUUID()) {
+      const events = () => told.get(id) ?? [];
+      const all = <K extends ChatEvent['kind']>(kind: K) =>
+        events().filter((event): event is ChatEvent & { kind: K } => event.kind === kind);
+      return {
+        id,
+        folder: join(root, 'chats', id),
+        events,
+        all,
+        forget: () => told.delete(id),
+        said: () => all('text').map(({ text }) => text),
+        send: (text: string, options: Partial<ChatSendOptions> = {}, images: ChatImage[] = []) =>
+          agents.send(id, text, { ...OPTIONS, ...options }, images),
+        async until<K extends ChatEvent['kind']>(kind: K, count = 1) {
+          await expect.poll(() => all(kind).length, { timeout: 10_000 }).toBeGreaterThanOrEqual(count);
+          return all(kind);
+        },
+      };
+    },
+  };
+}
+
+type Heard = { pid: number; args?: string[]; sent?: { method?: string; params: any; result?: any } };
+
+const heard = (): Heard[] =>
+  readFileSync(join(home, 'heard.jsonl'), 'utf8')
+    .trim()
+    .split('\n')
+    .map((line) => JSON.parse(line));
+const asked = (method: string, thread: string) =>
+  heard().flatMap(({ sent }) => (sent?.method === method && sent.params.threadId === thread ? [sent.params] : []));
+
+/** Begins a conversation, and answers its id. */
+async function talk(
+  chat: Pick<ReturnType<ReturnType<typeof begin>['openChat']>, 'send'>,
+  text: string,
+): Promise<string> {
+  const sent = await chat.send(text);
+  if (!sent.ok) throw new Error(sent.error);
+  return sent.session!;
+}
+
+test('one server carries the conversations of all chats, and the next one goes on with them', async () => {
+  const { agents, openChat } = begin();
+  const [chat, other] = [openChat(), openChat()];
+  const [session] = await Promise.all([talk(chat, 'say Some words'), talk(other, 'run make | All well')]);
+  await Promise.all([chat.until('done'), other.until('done')]);
+  expect(heard().filter(({ args }) => args)).toHaveLength(1);
+  expect(chat.events()[0]).toEqual({ kind: 'session', session, model: 'gpt-5-codex', mode: 'default' });
+  expect(
+    chat
+      .all('delta')
+      .map(({ text }) => text)
+      .join(''),
+  ).toBe('Some words');
+  expect(chat.said()).toEqual(['Some words']);
+  expect(chat.all('title')).toEqual([{ kind: 'title', title: 'About "say Some words"' }]);
+  expect(other.all('result')).toMatchObject([{ output: 'All well', error: false }]);
+  await agents.stopAll();
+  expect(chat.events().at(-1)).toEqual({ kind: 'exit', error: null });
+
+  const next = begin();
+  const again = next.openChat(chat.id);
+  const extra = join(root, 'extra');
+  mkdirSync(extra, { recursive: true });
+  const options = { session, model: 'gpt-5-mini', effort: 'high', mode: 'plan', folders: [extra] } as const;
+  const picture: ChatImage = { mediaType: 'image/png', data: 'QUJD' };
+  expect(await again.send('fail make | No rule', { ...options, folders: [extra] }, [picture])).toEqual({
+    ok: true,
+    session,
+  });
+  await again.until('done');
+  expect(asked('thread/resume', session)).toMatchObject([
+    { excludeTurns: true, cwd: chat.folder, model: 'gpt-5-mini', approvalPolicy: 'on-request', sandbox: 'read-only' },
+  ]);
+  expect(asked('turn/start', session)).toMatchObject([
+    { approvalPolicy: 'untrusted', sandboxPolicy: { type: 'workspaceWrite', writableRoots: [chat.folder] } },
+    {
+      input: [{ type: 'image', url: 'data:image/png;base64,QUJD' }, { type: 'text' }],
+      effort: 'high',
+      sandboxPolicy: { type: 'readOnly' },
+    },
+  ]);
+  expect(await next.agents.history(chat.id, session)).toMatchObject([
+    { kind: 'title' },
+    { kind: 'user', text: 'say Some words', images: 0 },
+    { kind: 'text', text: 'Some words' },
+    { kind: 'done' },
+    { kind: 'user', text: 'fail make | No rule', images: 1 },
+    { kind: 'tool', name: 'Bash', input: { command: 'make' } },
+    { kind: 'result', output: 'No rule', error: true },
+    { kind: 'done' },
+  ]);
+  const title = 'About "say Some words"';
+  expect(
+    await next.agents.chatThreads([{ id: chat.id, session }, { id: randomUUID() }, { id: other.id, session: '' }]),
+  ).toMatchObject([{ chatId: chat.id, session, title }, { chatId: other.id }]);
+  expect(await next.agents.latest(chat.folder)).toEqual({ chatId: null, session, title });
+  expect(await next.agents.latest(extra)).toBeNull();
+});
+
+test('it asks before it changes anything, and each answer reaches it once', async () => {
+  const { agents, openChat } = begin();
+  const chat = openChat();
+  await chat.send('ask rm -r out | Gone\nwrite a.txt,b.txt 10\nwrite c.txt 10\nstrange');
+  const [command] = await chat.until('permission');
+  expect(command).toMatchObject({ tool: 'Bash', input: { command: 'rm -r out' }, acceptEdits: false });
+  agents.answer(chat.id, 'nobody asked', { allow: true });
+  agents.answer(chat.id, command!.request, { allow: false });
+  agents.answer(chat.id, command!.request, { allow: true });
+  const edit = (await chat.until('permission', 2))[1]!;
+  expect(edit).toMatchObject({ tool: 'Edit', input: { file_path: join(chat.folder, 'a.txt') }, acceptEdits: true });
+  expect(edit.input['changes']).toMatchObject([{}, { file_path: join(chat.folder, 'b.txt') }]);
+  agents.answer(chat.id, edit.request, { allow: true, acceptEdits: true });
+  agents.answer(chat.id, (await chat.until('permission', 3))[2]!.request, { allow: false });
+  await chat.until('done');
+  expect(chat.all('result').map(({ error }) => error)).toEqual([true, false, false, true]);
+  expect(['a.txt', 'b.txt', 'c.txt'].map((name) => existsSync(join(chat.folder, name)))).toEqual([true, true, false]);
+  expect(heard().flatMap(({ sent }) => sent?.result?.decision ?? [])).toEqual([
+    'decline',
+    'acceptForSession',
+    'decline',
+  ]);
+  expect(chat.said().at(-1)).toBe('Not supported by Tarvik. Not supported by Tarvik.');
+});
+
+test('a page that opens in the middle of a turn is told what came of it, and can stop it', async () => {
+  const { agents, openChat } = begin();
+  const chat = openChat();
+  const session = await talk(chat, 'run ls | a\nwrite a.txt 5 & hold One half | the other');
+  await chat.until('permission');
+  await expect
+    .poll(() =>
+      chat
+        .all('delta')
+        .map(({ text }) => text)
+        .join(''),
+    )
+    .toBe('One half ');
+  chat.forget();
+  agents.tellAgain();
+  await chat.until('text');
+  expect(
+    chat
+      .events()
+      .map(({ kind }) => kind)
+      .sort(),
+  ).toEqual(['thinking', 'session', 'tool', 'result', 'tool', 'permission', 'text'].sort());
+  expect((await agents.history(chat.id, session)).filter(({ kind }) => kind === 'user')).toHaveLength(1);
+  agents.interrupt(chat.id);
+  expect(await chat.until('done')).toEqual([{ kind: 'done', error: null, stopped: true }]);
+  await chat.send('refuse Out of credit');
+  expect((await chat.until('done', 2))[1]).toEqual({ kind: 'done', error: 'Out of credit', stopped: false });
+});
+
+test('when Codex ends, whoever it worked for hears of it, and the next message goes on', async () => {
+  const { agents, openChat } = begin();
+  const [chat, idle] = [openChat(), openChat()];
+  await talk(idle, 'say Nothing more');
+  await idle.until('done');
+  const session = await talk(chat, 'say Before\ndie');
+  expect(await chat.until('exit')).toEqual([{ kind: 'exit', error: 'Codex stopped.' }]);
+  expect(await idle.until('exit')).toEqual([{ kind: 'exit', error: null }]);
+  expect(await chat.send('say After', { session })).toEqual({ ok: true, session });
+  await chat.until('done');
+  expect(chat.said()).toEqual(['Before', 'After']);
+
+  // It does not listen any more, and is ended: the conversation may go on elsewhere.
+  await chat.send('deaf', { session });
+  await expect.poll(() => heard().at(-1)?.sent?.method).toBe('turn/start');
+  const pid = heard().at(-1)!.pid;
+  await agents.stop(chat.id);
+  expect(() => process.kill(pid, 0)).toThrow();
+  expect(chat.all('exit').at(-1)).toEqual({ kind: 'exit', error: null });
+}, 20_000);
+
+test('what cannot be sent says why', async () => {
+  const { openChat } = begin({ installed: false });
+  const NO_SERVER = { ok: false, error: 'Codex is not installed, or would not start.' };
+  expect(await openChat().send('Hello')).toEqual(NO_SERVER);
+  const { openChat: open, agents } = begin({ limit: 500 });
+  const lost = randomUUID();
+  expect(await open().send('Hello', { session: lost })).toEqual({
+    ok: false,
+    error: `no rollout found for thread id ${lost}`,
+  });
+  await agents.stopAll();
+
+  const play = join(home, 'play.json');
+  writeFileSync(play, '{ "mute": ["initialize"] }');
+  expect(await open().send('Hello')).toEqual(NO_SERVER);
+  writeFileSync(play, '{ "mute": ["turn/start"] }');
+  const chat = open();
+  expect(await chat.send('Hello')).toEqual({ ok: false, error: 'Codex did not answer turn/start.' });
+  expect(await chat.until('done')).toEqual([{ kind: 'done', error: null, stopped: false }]);
+  writeFileSync(play, '{}');
+});
+
+test('its models come with the usual one first, and its servers with their state', async () => {
+  const { agents } = begin();
+  writeFileSync(
+    join(home, 'config.toml'),
+    '[mcp_servers.maps]\ncommand = "maps"\n[mcp_servers.db]\ncommand = "false"\n',
+  );
+  const { models, servers } = await agents.catalog();
+  expect(models).toMatchObject([
+    { engine: 'codex', value: 'gpt-5-codex', label: 'GPT-5 Codex', efforts: ['low', 'medium', 'high'] },
+    { value: 'gpt-5-mini' },
+  ]);
+  expect(servers).toMatchObject([
+    { name: 'maps', status: 'connected', tools: [{ name: 'look', description: 'Looks around.' }], error: null },
+    { name: 'db', status: 'failed', tools: [], error: 'It ended at once' },
+  ]);
+});

@@ -1,0 +1,143 @@
+import { stat } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
+import { type ChatCatalog, type ChatEvent, type ChatModel, type CodexThread, isSessionId } from '../../shared/chats.ts';
+import { isRecord } from '../../shared/is-record.ts';
+import { type Fields, fieldsOf, textIn } from '../agents/agent-files.ts';
+import type { ChatHost } from './claude-chat.ts';
+import { readModels, readServers } from './codex-catalog.ts';
+import { CodexChat } from './codex-chat.ts';
+import { readThread, titleOf } from './codex-reader.ts';
+import { CodexServer } from './codex-server.ts';
+import { DrivenChats } from './driven-chats.ts';
+import { inTime } from './in-time.ts';
+
+const MOST_CHATS = 200;
+const MODELS_LAST = 10 * 60_000;
+
+export interface CodexHost extends ChatHost {
+  /** Where the server works: it belongs to no folder. */
+  home: string;
+  /** Of Tarvik, for Codex to know whom it talks to. */
+  version: string;
+  /** How long (ms) Codex may take to answer. */
+  limit?: number;
+}
+
+/** Codex in the chats: one server for all of them, started by the first that needs it. */
+export class CodexAgents extends DrivenChats<CodexChat> {
+  #server: Promise<CodexServer | null> = Promise.resolve(null);
+  #models: ChatModel[] = [];
+  #modelsAt = -Infinity;
+  #servers: Omit<ChatCatalog, 'models'> = { servers: [], at: 0 };
+  /** What is being asked, for all who want to know it meanwhile. */
+  #askingModels: Promise<void> | null = null;
+  #askingServers: Promise<void> | null = null;
+
+  constructor(private host: CodexHost) {
+    super();
+  }
+
+  protected make(id: string): CodexChat {
+    const { folder, emit } = this.host;
+    return new CodexChat(id, { folder, emit, server: () => this.#ready() });
+  }
+
+  override async stopAll(): Promise<void> {
+    await Promise.all([super.stopAll(), this.#server.then((server) => server?.stop())]);
+  }
+
+  async #ready(): Promise<CodexServer | null> {
+    this.#server = this.#server.then((server) => (server?.takesRequests ? server : this.#start(server)));
+    const server = await this.#server;
+    return (await server?.ready) ? server : null;
+  }
+
+  async #start(old: CodexServer | null): Promise<CodexServer | null> {
+    await old?.ended;
+    const { home, version, limit = 30_000 } = this.host;
+    try {
+      const program = await this.host.program();
+      return program === null ? null : new CodexServer(program, home, version, limit);
+    } catch {
+      return null;
+    }
+  }
+
+  async #ask(method: string, params: object): Promise<Fields> {
+    const server = await this.#ready();
+    return server ? (await server.request(method, params)).result : {};
+  }
+
+  async #read(session: string, includeTurns: boolean): Promise<Fields | null> {
+    return fieldsOf((await this.#ask('thread/read', { threadId: session, includeTurns }))['thread']);
+  }
+
+  async #newest(folder: string): Promise<Fields | null> {
+    const { data } = await this.#ask('thread/list', { cwd: [folder], limit: 1 });
+    return Array.isArray(data) ? fieldsOf(data[0]) : null;
+  }
+
+  /** The conversation so far. */
+  async history(chatId: string, session: unknown): Promise<ChatEvent[]> {
+    const thread = isSessionId(session) ? await this.#read(session, true) : null;
+    const events = thread ? readThread(thread) : [];
+    return this.chat(chatId)?.complete(events) ?? events;
+  }
+
+  /** The conversations of these chats: of one whose conversation is not known, the newest in its folder. */
+  async chatThreads(chats: unknown): Promise<CodexThread[]> {
+    const asked = (Array.isArray(chats) ? chats : []).slice(0, MOST_CHATS).filter(isRecord);
+    const found = await Promise.all(
+      asked.map(async ({ id, session }) => {
+        if (typeof id !== 'string') return null;
+        const known = isSessionId(session) ? session : this.chat(id)?.thread;
+        if (known) return threadOf(await this.#read(known, false), id);
+        const folder = await this.host.folder(id);
+        return folder.ok ? threadOf(await this.#newest(folder.path), id) : null;
+      }),
+    );
+    return found.filter((thread) => thread !== null);
+  }
+
+  /** The conversation that began last in a folder. */
+  async latest(folder: unknown): Promise<CodexThread | null> {
+    if (typeof folder !== 'string' || !isAbsolute(folder)) return null;
+    const isFolder = await stat(folder).then(
+      (found) => found.isDirectory(),
+      () => false,
+    );
+    return isFolder ? threadOf(await this.#newest(folder), null) : null;
+  }
+
+  /** The models and servers that Codex offers. */
+  async catalog(): Promise<ChatCatalog> {
+    this.#askingServers ??= this.#askForServers().finally(() => (this.#askingServers = null));
+    const [models] = await Promise.all([this.models(), inTime(this.#askingServers, () => {})]);
+    return { models, ...this.#servers };
+  }
+
+  async models(): Promise<ChatModel[]> {
+    if (this.#models.length === 0 || Date.now() - this.#modelsAt > MODELS_LAST) {
+      this.#askingModels ??= this.#askForModels().finally(() => (this.#askingModels = null));
+      await inTime(this.#askingModels, () => {});
+    }
+    return this.#models;
+  }
+
+  async #askForModels(): Promise<void> {
+    const models = readModels(await this.#ask('model/list', {}));
+    if (models.length === 0) return;
+    this.#models = models;
+    this.#modelsAt = Date.now();
+  }
+
+  async #askForServers(): Promise<void> {
+    const servers = readServers(await this.#ask('mcpServerStatus/list', {}));
+    if (servers) this.#servers = { servers, at: Date.now() };
+  }
+}
+
+function threadOf(thread: Fields | null, chatId: string | null): CodexThread | null {
+  const session = textIn(thread?.['id']);
+  return thread && session ? { chatId, session, title: titleOf(thread) } : null;
+}

@@ -1,0 +1,58 @@
+/** What Codex offers: its models, and the MCP servers that it is set up with. */
+import { type ChatModel, isChatEffort, isChatModel, type McpServerInfo } from '../../shared/chats.ts';
+import { type Fields, fieldsOf, textIn } from '../agents/agent-files.ts';
+import { mcpError, parseMcpTools } from './mcp-servers.ts';
+
+const recordsIn = ({ data }: Fields): Fields[] | null =>
+  Array.isArray(data) ? data.map((entry) => fieldsOf(entry) ?? {}) : null;
+
+/** The one that Codex takes by itself comes first. */
+export function readModels(answer: Fields): ChatModel[] {
+  const models = (recordsIn(answer) ?? []).flatMap((row) => {
+    const value = row['model'] ?? row['id'];
+    if (!isChatModel(value) || row['hidden'] === true) return [];
+    const { supportedReasoningEfforts: efforts, displayName, description, isDefault } = row;
+    const model: ChatModel = {
+      engine: 'codex',
+      value,
+      label: textIn(displayName) || value,
+      description: textIn(description) ?? '',
+      efforts: (Array.isArray(efforts) ? efforts : [])
+        .map((effort) => fieldsOf(effort)?.['reasoningEffort'])
+        .filter(isChatEffort),
+    };
+    return [{ model, isDefault: isDefault === true }];
+  });
+  return models.sort((a, b) => Number(b.isDefault) - Number(a.isDefault)).map(({ model }) => model);
+}
+
+/** Null for what is no answer. */
+export function readServers(answer: Fields): McpServerInfo[] | null {
+  const rows = recordsIn(answer);
+  return (
+    rows &&
+    rows.flatMap(({ name, runtimeStatus, tools }) => {
+      if (typeof name !== 'string') return [];
+      const { status, error } = fieldsOf(runtimeStatus) ?? { status: runtimeStatus };
+      const definitions = Object.entries(fieldsOf(tools) ?? {}).map(([key, tool]) => ({
+        name: key,
+        ...fieldsOf(tool),
+      }));
+      return [
+        {
+          name,
+          status: STATES.get(status) ?? 'connected',
+          tools: parseMcpTools(definitions),
+          scope: null,
+          error: mcpError(error),
+        },
+      ];
+    })
+  );
+}
+
+const STATES = new Map<unknown, McpServerInfo['status']>([
+  ['failed', 'failed'],
+  ['error', 'failed'],
+  ['starting', 'pending'],
+]);

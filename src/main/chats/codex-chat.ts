@@ -1,0 +1,242 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import {
+  type ChatEvent,
+  type ChatImage,
+  type ChatMode,
+  type ChatSendOptions,
+  isSessionId,
+  type PermissionAnswer,
+} from '../../shared/chats.ts';
+import { isRecord } from '../../shared/is-record.ts';
+import type { Id } from '../../shared/mcp/protocol.ts';
+import type { Outcome } from '../../shared/outcome.ts';
+import { Turns } from '../../shared/turns.ts';
+import { type Fields, fieldsOf, textIn } from '../agents/agent-files.ts';
+import { ChatFeed } from './chat-feed.ts';
+import type { ChatHost } from './claude-chat.ts';
+import { editsIn, readNotification } from './codex-reader.ts';
+import type { CodexServer, Reply, ThreadOwner } from './codex-server.ts';
+import type { DrivenChat } from './driven-chats.ts';
+import { checkFolders } from './message-parts.ts';
+
+/** How long (ms) Codex may take to end a turn that it was asked to stop. */
+const PATIENCE = 4_000;
+const NO_SERVER = 'Codex is not installed, or would not start.';
+const LEFT: Reply = { result: {}, error: 'Codex was stopped before it answered.' };
+
+interface CodexChatHost extends Pick<ChatHost, 'folder' | 'emit'> {
+  /** Codex's server, started when it does not run; null when there is none. */
+  server(): Promise<CodexServer | null>;
+}
+
+class Turn {
+  /** Unknown until Codex has taken the message. */
+  id: string | null = null;
+  end = () => {};
+  readonly ended = new Promise<void>((resolve) => (this.end = resolve));
+}
+
+/** One chat with Codex: a conversation on the server that all of them share. */
+export class CodexChat implements DrivenChat, ThreadOwner {
+  #thread: { id: string; server: CodexServer } | null = null;
+  #turn: Turn | null = null;
+  /** What Codex waits to hear, by the name that the page has for it. */
+  #questions = new Map<string, Id>();
+  /** By step: what it is to change. Codex does not say it again when it asks for leave. */
+  #edits = new Map<string, Fields>();
+  #feed: ChatFeed;
+  /** What the person does reaches Codex in that order. */
+  #line = new Turns();
+  /** It is to be stopped: who waits for Codex to take a message gives up. */
+  #isLeaving = false;
+  #giveUp = () => {};
+  /** The page that sent the last message has gone. */
+  #isPageNew = false;
+
+  constructor(
+    private id: string,
+    private host: CodexChatHost,
+  ) {
+    this.#feed = new ChatFeed((events) => host.emit(id, events));
+  }
+
+  get thread(): string | null {
+    return this.#thread?.id ?? null;
+  }
+
+  send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<Outcome<{ session?: string }>> {
+    return this.#line.next(async () => {
+      if (this.#turn) return { ok: false, error: 'Codex is still at work on the last message.' };
+      this.#isPageNew = false;
+      this.#feed.turn.begin({ kind: 'user', text: text.trim(), images: images.length });
+      const sent = await this.#send(text, options, images);
+      // The page that sent it has the reason from the answer.
+      if (!sent.ok) this.#feed.tell({ kind: 'done', error: this.#isPageNew ? sent.error : null, stopped: false });
+      return sent;
+    });
+  }
+
+  async #send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<Outcome<{ session: string }>> {
+    const folder = await this.host.folder(this.id);
+    if (!folder.ok) return folder;
+    const how = {
+      ...(options.model !== null && { model: options.model }),
+      approvalPolicy: POLICIES[options.mode],
+    };
+    const thread = this.#thread ?? (await this.#open(folder.path, options, how));
+    if (typeof thread === 'string') return { ok: false, error: thread };
+    const folders = [folder.path, ...(await checkFolders(options.folders))];
+    const input = [
+      ...images.map(({ mediaType, data }) => ({ type: 'image', url: `data:${mediaType};base64,${data}` })),
+      ...(text.trim() ? [{ type: 'text', text }] : []),
+    ];
+    const turn = new Turn();
+    this.#turn = turn;
+    const taken = thread.server
+      .request('turn/start', {
+        threadId: thread.id,
+        input,
+        ...how,
+        ...(options.effort !== null && { effort: options.effort }),
+        sandboxPolicy:
+          options.mode === 'plan'
+            ? { type: 'readOnly' }
+            : { type: 'workspaceWrite', writableRoots: folders, networkAccess: false },
+      })
+      .then(({ result, error }) => {
+        if (error === null) turn.id ??= textIn(fieldsOf(result['turn'])?.['id']);
+        else this.#endTurn(turn);
+        return { result, error };
+      });
+    const { error } = await this.#unlessLeft(taken, LEFT);
+    return error === null
+      ? { ok: true, session: thread.id }
+      : { ok: false, error: error || 'Codex did not take the message.' };
+  }
+
+  /** @returns why there is no conversation, otherwise */
+  async #open(cwd: string, { session, mode }: ChatSendOptions, how: object) {
+    const server = await this.#unlessLeft(this.host.server(), null);
+    if (!server) return NO_SERVER;
+    const place = { cwd, ...how, sandbox: mode === 'plan' ? 'read-only' : 'workspace-write' };
+    const { result, error } = await this.#unlessLeft(
+      isSessionId(session)
+        ? server.request('thread/resume', { threadId: session, excludeTurns: true, ...place })
+        : server.request('thread/start', place),
+      LEFT,
+    );
+    const id = textIn(fieldsOf(result['thread'])?.['id']);
+    if (!id) return error || 'Codex would not start the conversation.';
+    server.own(id, this);
+    this.#feed.tell({ kind: 'session', session: id, model: textIn(result['model']), mode });
+    return (this.#thread = { id, server });
+  }
+
+  #unlessLeft<T>(answer: Promise<T>, otherwise: T): Promise<T> {
+    return new Promise((resolve) => {
+      this.#giveUp = () => resolve(otherwise);
+      if (this.#isLeaving) this.#giveUp();
+      void answer.then(resolve);
+    });
+  }
+
+  interrupt(): void {
+    void this.#line.next(async () => this.#interrupt());
+  }
+
+  #interrupt(): void {
+    const [thread, turnId] = [this.#thread, this.#turn?.id];
+    if (thread && turnId) void thread.server.request('turn/interrupt', { threadId: thread.id, turnId });
+  }
+
+  answer(request: string, answer: PermissionAnswer): void {
+    const id = this.#questions.get(request);
+    if (id === undefined || !isRecord(answer)) return;
+    this.#questions.delete(request);
+    this.#feed.turn.answered(request);
+    const accepted = answer.acceptEdits === true ? 'acceptForSession' : 'accept';
+    this.#thread?.server.answer(id, { decision: answer.allow === true ? accepted : 'decline' });
+  }
+
+  whileStopped<T>(job: () => Promise<T>): Promise<T> {
+    this.#isLeaving = true;
+    this.#giveUp();
+    return this.#line.next(async () => {
+      await this.#leave();
+      this.#isLeaving = false;
+      return job();
+    });
+  }
+
+  async #leave(): Promise<void> {
+    const [thread, turn] = [this.#thread, this.#turn];
+    if (!thread) return;
+    this.#interrupt();
+    if (turn) await Promise.race([turn.ended, sleep(PATIENCE, null, { ref: false })]);
+    // It does not listen: only with its end does it let go of the conversation.
+    if (this.#turn) await thread.server.stop();
+    else await Promise.race([thread.server.release(thread.id), sleep(PATIENCE, null, { ref: false })]);
+    this.lose();
+  }
+
+  tellAgain(): void {
+    this.#isPageNew = true;
+    this.#feed.tellAgain();
+  }
+
+  /** What Codex remembers of the conversation, and what it has only just been asked. */
+  complete(history: ChatEvent[]): ChatEvent[] {
+    return this.#feed.turn.complete(history);
+  }
+
+  // What the server says
+
+  hear(method: string, params: Fields): void {
+    const item = fieldsOf(params['item']) ?? {};
+    if (method === 'turn/started') {
+      this.#turn ??= new Turn();
+      this.#turn.id = textIn(fieldsOf(params['turn'])?.['id']) ?? this.#turn.id;
+      if (this.#isLeaving) this.#interrupt();
+    } else if (method === 'item/started' && item['type'] === 'fileChange' && typeof item['id'] === 'string') {
+      const changes = editsIn(item);
+      this.#edits.set(item['id'], { ...changes[0], ...(changes.length > 1 && { changes }) });
+    } else if (method === 'turn/completed' && this.#turn) this.#endTurn(this.#turn);
+    for (const event of readNotification(method, params)) this.#feed.tell(event);
+  }
+
+  ask(id: Id, method: string, params: Fields): boolean {
+    const request = `codex-${id}`;
+    const question = { kind: 'permission', request, description: textIn(params['reason']) } as const;
+    if (method === 'item/commandExecution/requestApproval') {
+      const input = { command: textIn(params['command']) ?? '' };
+      this.#feed.tell({ ...question, tool: 'Bash', input, acceptEdits: false });
+    } else if (method === 'item/fileChange/requestApproval') {
+      const input = this.#edits.get(textIn(params['itemId']) ?? '') ?? {};
+      this.#feed.tell({ ...question, tool: 'Edit', input, acceptEdits: true });
+    } else return false;
+    this.#questions.set(request, id);
+    return true;
+  }
+
+  lose(): void {
+    if (!this.#thread) return;
+    const isCutOff = Boolean(this.#turn?.id) && !this.#isLeaving;
+    this.#thread = null;
+    if (this.#turn) this.#endTurn(this.#turn);
+    this.#feed.tell({ kind: 'exit', error: isCutOff ? 'Codex stopped.' : null });
+  }
+
+  #endTurn(turn: Turn): void {
+    if (this.#turn === turn) this.#turn = null;
+    this.#questions.clear();
+    this.#edits.clear();
+    turn.end();
+  }
+}
+
+const POLICIES: Record<ChatMode, string> = {
+  default: 'untrusted',
+  acceptEdits: 'on-request',
+  plan: 'on-request',
+  auto: 'never',
+};

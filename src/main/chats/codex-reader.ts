@@ -1,0 +1,113 @@
+/** What Codex tells of a conversation, as it goes on and as it was, in the events of a chat. */
+import type { ChatEvent } from '../../shared/chats.ts';
+import { type Fields, fieldsOf, textIn } from '../agents/agent-files.ts';
+import { cutOutput } from './long-texts.ts';
+
+const TITLE_LENGTH = 80;
+
+const wordsIn = (value: unknown): string => textIn(value) ?? '';
+const recordsIn = (value: unknown): Fields[] =>
+  (Array.isArray(value) ? value : []).map((entry) => fieldsOf(entry) ?? {});
+
+export function readNotification(method: string, params: Fields): ChatEvent[] {
+  const item = fieldsOf(params['item']) ?? {};
+  switch (method) {
+    case 'item/started':
+      return readStarted(item);
+    case 'item/completed':
+      // The page shows already what it sent.
+      return item['type'] === 'userMessage' ? [] : readCompleted(item);
+    case 'item/agentMessage/delta': {
+      const { itemId: message, delta: text } = params;
+      return typeof message === 'string' && typeof text === 'string' && text !== ''
+        ? [{ kind: 'delta', message, index: 0, text }]
+        : [];
+    }
+    case 'turn/completed': {
+      const { status, error } = fieldsOf(params['turn']) ?? {};
+      const reason = textIn(fieldsOf(error)?.['message']) || 'The turn failed.';
+      return [{ kind: 'done', error: status === 'failed' ? reason : null, stopped: status === 'interrupted' }];
+    }
+    case 'thread/name/updated': {
+      const title = wordsIn(params['threadName']).trim();
+      return title ? [{ kind: 'title', title }] : [];
+    }
+    default:
+      return [];
+  }
+}
+
+/** A whole conversation, from its first message. */
+export function readThread(thread: Fields): ChatEvent[] {
+  const title = titleOf(thread);
+  const turns = recordsIn(thread['turns']).flatMap(({ items, status }): ChatEvent[] => [
+    ...recordsIn(items).flatMap((item) => [...readStarted(item), ...readCompleted(item)]),
+    { kind: 'done', error: null, stopped: status === 'interrupted' },
+  ]);
+  return [...(title ? [{ kind: 'title', title } as const] : []), ...turns];
+}
+
+/** Its name, else how it began; null without either. */
+export const titleOf = ({ name, preview }: Fields): string | null =>
+  (textIn(name) ?? wordsIn(preview)).trim().split('\n', 1)[0]!.slice(0, TITLE_LENGTH) || null;
+
+/** The files that a step changes, each with its own input for the page. */
+export const editsIn = ({ changes }: Fields): { file_path: string; diff: string }[] =>
+  recordsIn(changes).map(({ path, diff }) => ({ file_path: wordsIn(path), diff: cutOutput(wordsIn(diff)) }));
+
+function readStarted(item: Fields): ChatEvent[] {
+  const { id, type } = item;
+  if (typeof id !== 'string') return [];
+  switch (type) {
+    case 'reasoning':
+      return [{ kind: 'thinking' }];
+    case 'commandExecution':
+      return [{ kind: 'tool', id, name: 'Bash', input: { command: wordsIn(item['command']) } }];
+    case 'fileChange':
+      return editsIn(item).map((input, at) => ({ kind: 'tool', id: `${id}#${at}`, name: 'Edit', input }));
+    case 'mcpToolCall': {
+      const [server, tool] = [textIn(item['server']) ?? 'mcp', textIn(item['tool']) ?? 'tool'];
+      return [{ kind: 'tool', id, name: `mcp__${server}__${tool}`, input: fieldsOf(item['arguments']) ?? {} }];
+    }
+    case 'webSearch':
+      return [{ kind: 'tool', id, name: 'WebSearch', input: { query: wordsIn(item['query']) } }];
+    default:
+      return [];
+  }
+}
+
+function readCompleted(item: Fields): ChatEvent[] {
+  const { id, type, status } = item;
+  if (typeof id !== 'string') return [];
+  const hasFailed = status === 'failed' || status === 'declined';
+  switch (type) {
+    case 'agentMessage': {
+      const text = wordsIn(item['text']);
+      return text.trim() ? [{ kind: 'text', message: id, index: 0, text }] : [];
+    }
+    case 'userMessage': {
+      const parts = recordsIn(item['content']);
+      const text = textsOf(parts).trim();
+      const images = parts.filter((part) => part['type'] === 'image' || part['type'] === 'localImage').length;
+      return text || images ? [{ kind: 'user', text, images }] : [];
+    }
+    case 'commandExecution': {
+      const { aggregatedOutput, exitCode } = item;
+      const error = hasFailed || (typeof exitCode === 'number' && exitCode !== 0);
+      return [{ kind: 'result', id, output: cutOutput(wordsIn(aggregatedOutput)), error }];
+    }
+    case 'fileChange':
+      return editsIn(item).map((_, at) => ({ kind: 'result', id: `${id}#${at}`, output: '', error: hasFailed }));
+    case 'mcpToolCall': {
+      const reason = textIn(fieldsOf(item['error'])?.['message']);
+      const output = reason ?? textsOf(recordsIn(fieldsOf(item['result'])?.['content']));
+      return [{ kind: 'result', id, output: cutOutput(output), error: hasFailed || reason !== null }];
+    }
+    case 'webSearch':
+      return [{ kind: 'result', id, output: '', error: false }];
+    default:
+      return [];
+  }
+}
+
+const textsOf = (parts: Fields[]): string => parts.flatMap(({ text }) => textIn(text) ?? []).join('\n');

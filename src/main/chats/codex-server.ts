@@ -1,0 +1,110 @@
+import type { Id } from '../../shared/mcp/protocol.ts';
+import { failure, isId, success } from '../../shared/mcp/protocol.ts';
+import { type Fields, fieldsOf, textIn } from '../agents/agent-files.ts';
+import { AgentProcess } from './agent-process.ts';
+
+const METHOD_NOT_FOUND = -32601;
+
+/** An error is one sentence. */
+export type Reply = { result: Fields; error: string | null };
+
+/** Whoever a conversation on the server belongs to. */
+export interface ThreadOwner {
+  hear(method: string, params: Fields): void;
+  /** False: there is no answer to that. */
+  ask(id: Id, method: string, params: Fields): boolean;
+  /** The server has ended, and every conversation on it. */
+  lose(): void;
+}
+
+/** One run of Codex's server, which carries the conversations of all chats. */
+export class CodexServer {
+  /** Whether it answered when it was greeted. */
+  readonly ready: Promise<boolean>;
+  #process: AgentProcess;
+  #waiting = new Map<unknown, (reply: Reply) => void>();
+  #lastId = 0;
+  #owners = new Map<string, ThreadOwner>();
+
+  constructor(
+    program: string,
+    folder: string,
+    version: string,
+    /** How long (ms) an answer may take. */
+    private limit: number,
+  ) {
+    this.#process = new AgentProcess('Codex', program, ['app-server'], folder, (message) => this.#hear(message));
+    void this.#process.ended.then(() => this.#ended());
+    this.ready = this.#greet(version);
+  }
+
+  get takesRequests(): boolean {
+    return this.#process.takesLines;
+  }
+
+  get ended(): Promise<unknown> {
+    return this.#process.ended;
+  }
+
+  stop(): Promise<void> {
+    return this.#process.stop();
+  }
+
+  async #greet(version: string): Promise<boolean> {
+    const clientInfo = { name: 'tarvik', title: 'Tarvik', version };
+    const { error } = await this.request('initialize', { clientInfo });
+    const isGreeted = error === null && this.#process.write({ jsonrpc: '2.0', method: 'initialized' });
+    if (!isGreeted) void this.stop();
+    return isGreeted;
+  }
+
+  request(method: string, params: object): Promise<Reply> {
+    const id = ++this.#lastId;
+    return new Promise((resolve) => {
+      const end = (reply: Reply) => {
+        clearTimeout(late);
+        this.#waiting.delete(id);
+        resolve(reply);
+      };
+      const late = setTimeout(() => end(refused(`Codex did not answer ${method}.`)), this.limit);
+      this.#waiting.set(id, end);
+      if (!this.#process.write({ jsonrpc: '2.0', id, method, params })) end(refused('Codex is not running.'));
+    });
+  }
+
+  answer(id: Id, result: object): void {
+    this.#process.write(success(id, result));
+  }
+
+  own(thread: string, owner: ThreadOwner): void {
+    this.#owners.set(thread, owner);
+  }
+
+  /** The conversation stays in Codex's own history. */
+  async release(thread: string): Promise<void> {
+    this.#owners.delete(thread);
+    await this.request('thread/unsubscribe', { threadId: thread });
+  }
+
+  #hear({ id, method, params: told, result, error }: Fields): void {
+    if (typeof method !== 'string') {
+      const reason = fieldsOf(error) && (textIn(fieldsOf(error)!['message']) ?? '');
+      return this.#waiting.get(id)?.({ result: fieldsOf(result) ?? {}, error: reason });
+    }
+    const params = fieldsOf(told) ?? {};
+    const owner = this.#owners.get(textIn(params['threadId']) ?? textIn(fieldsOf(params['thread'])?.['id']) ?? '');
+    if (!isId(id)) owner?.hear(method, params);
+    // It would wait for ever for an answer that nobody can give.
+    else if (!owner?.ask(id, method, params))
+      this.#process.write(failure(id, METHOD_NOT_FOUND, 'Not supported by Tarvik.'));
+  }
+
+  #ended(): void {
+    for (const end of this.#waiting.values()) end(refused('Codex stopped.'));
+    const owners = [...this.#owners.values()];
+    this.#owners.clear();
+    for (const owner of owners) owner.lose();
+  }
+}
+
+const refused = (error: string): Reply => ({ result: {}, error });
