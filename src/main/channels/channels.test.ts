@@ -6,7 +6,6 @@ import { declarationsOf } from '../../shared/channels/kinds.ts';
 import { buildRoot } from '../root.ts';
 import { Theme } from '../theme/theme.ts';
 import { handlersOver, registerChannels } from './channels.ts';
-import { isUnfinished } from './handlers.ts';
 import { memoryPair } from './memory-pair.ts';
 
 const desktop = { page: null, on() {}, folders: { profile: '/nowhere', home: '/nowhere' } } as unknown as Desktop;
@@ -74,14 +73,9 @@ function recorder(calls: unknown[][], path = ''): any {
   });
 }
 
-test('channels whose service is still to come', () => {
-  const waiting = functionsOf(handlersOver(root), isUnfinished);
-  if (waiting.length) console.log(`${waiting.length} channels wait for their service: ${waiting.join(', ')}`);
-});
-
-function functionsOf(tree: object, wanted: (member: object) => boolean = () => true, path = ''): string[] {
+function functionsOf(tree: object, path = ''): string[] {
   return Object.entries(tree).flatMap(([name, member]) => {
-    if (typeof member === 'function') return wanted(member) ? [path + name] : [];
-    return typeof member === 'object' ? functionsOf(member, wanted, `${path}${name}.`) : [];
+    if (typeof member === 'function') return [path + name];
+    return typeof member === 'object' ? functionsOf(member, `${path}${name}.`) : [];
   });
 }

@@ -38,31 +38,3 @@ function register(channels: Channels, declarations: Declarations, handlers: AnyH
 
 /** Pushes an event to the main window's page, and nothing when there is none. */
 export type Push = <P extends unknown[]>(event: Hears<Call, P>, ...payload: P) => void;
-
-const unfinished = new WeakSet<object>();
-
-/** Stands in for a handler whose service is still to come, with the answer of somebody who has nothing. */
-export function notYet<T>(nothing: T): () => T {
-  return waiting(() => nothing);
-}
-
-/** The same for an action: it did not happen, and says so. */
-export function cannotYet(what: string): () => { ok: false; error: string } {
-  return notYet({ ok: false, error: sentence(what) });
-}
-
-/** The same where the answer has no form for "nothing". */
-export function failsYet(what: string): () => never {
-  return waiting(() => {
-    throw new Error(sentence(what));
-  });
-}
-
-const sentence = (what: string) => `This version of Tarvik cannot ${what} yet.`;
-
-function waiting<H extends object>(handler: H): H {
-  unfinished.add(handler);
-  return handler;
-}
-
-export const isUnfinished = (handler: object): boolean => unfinished.has(handler);

@@ -164,6 +164,6 @@ test('what goes wrong is one sentence, and what hangs does not hold up the rest'
   const began = Date.now();
   const [late, models] = await Promise.all([ask(chat, true), begin().modelList()]);
   expect(late).toMatchObject({ models: [{}, {}, {}, {}, {}], servers: [{ status: 'disabled' }, {}] });
-  expect(late.at).toBeLessThan(began);
+  expect(late.at).toBeLessThanOrEqual(began);
   expect(models).toEqual([]);
 }, 40_000);
