@@ -127,3 +127,50 @@ test('a picture reaches the agent as it is; one that is none says so and keeps t
   await page.locator('.user img').waitFor();
   await until(() => expect(readFileSync(join(home, '.claude/heard.jsonl'), 'utf8')).toContain(dot));
 });
+
+test('a chat with Codex goes on after a reload, a crash and a restart', async () => {
+  const program = await begin();
+  const { page, home } = program;
+  await openChats(page);
+  await page.getByTitle('New chat', { exact: true }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Codex' }).click();
+  const mine = page.locator('[data-chat-row]').filter({ has: page.locator('[title$="Codex"]') });
+  const id = (await mine.getAttribute('data-chat-row'))!;
+  const folder = join(program.profile, 'chats', id);
+  const openMine = async (page: Page) => {
+    await openChats(page);
+    await page.locator(`[data-chat-row="${id}"] .chat-open`).click();
+  };
+  await say(page, 'hold One half | of it');
+  await until(async () => expect(await replies(page).innerText()).toBe('One half'));
+
+  await page.reload();
+  await openMine(page);
+  await until(async () => expect(await replies(page).innerText()).toBe('One half'));
+  await until(async () => expect(await page.locator('.bubble').allInnerTexts()).toEqual(['hold One half | of it']));
+  writeFileSync(join(folder, 'go'), '');
+  await until(async () => expect(await replies(page).innerText()).toBe('One half of it'));
+  // Codex has found a name for it.
+  await until(async () => expect(await mine.locator('.chat-name').innerText()).toBe('About "hold One half"'));
+
+  await say(page, 'write a.txt,b.txt 10');
+  await page.getByRole('heading', { name: 'Edit 2 files?' }).waitFor();
+  await page.getByRole('button', { name: 'Allow', exact: true }).press('Enter');
+  await until(async () => expect(await replies(page).last().innerText()).toBe('Wrote a.txt,b.txt.'));
+  expect(existsSync(join(folder, 'b.txt'))).toBe(true);
+
+  await say(page, 'die');
+  await until(async () => expect(await page.locator('.notice').innerText()).toBe('Codex stopped.'));
+  await say(page, 'And now?');
+  await until(async () => expect(await replies(page).last().innerText()).toBe('Stand-in reply to And now?'));
+
+  await page.close();
+  await program.quit();
+  const next = await program.open(await program.start());
+  await openMine(next);
+  await until(async () => expect(await replies(next).count()).toBe(3));
+  await say(next, 'say Back');
+  await until(async () => expect(await replies(next).last().innerText()).toBe('Back'));
+  const begun = readFileSync(join(home, '.codex/heard.jsonl'), 'utf8').match(/"method":"thread\/start"/g);
+  expect(begun).toHaveLength(1);
+});

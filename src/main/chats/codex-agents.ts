@@ -90,8 +90,10 @@ export class CodexAgents extends DrivenChats<CodexChat> {
     const found = await Promise.all(
       asked.map(async ({ id, session }) => {
         if (typeof id !== 'string') return null;
-        const known = isSessionId(session) ? session : this.chat(id)?.thread;
-        if (known) return threadOf(await this.#read(known, false), id);
+        const own = this.chat(id)?.thread;
+        const known = isSessionId(session) ? session : own;
+        // Codex may not have written down yet what has only just begun.
+        if (known) return threadOf((await this.#read(known, false)) ?? { id: own }, id);
         const folder = await this.host.folder(id);
         return folder.ok ? threadOf(await this.#newest(folder.path), id) : null;
       }),

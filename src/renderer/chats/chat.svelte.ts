@@ -1,5 +1,6 @@
 /** One chat with a coding agent: what is said in it, and how the agent is to go about it. */
 import {
+  type ChatEngine,
   type ChatEvent,
   type ChatMode,
   isChatEngine,
@@ -89,10 +90,15 @@ export class Chat {
     return isChatEngine(this.agent);
   }
 
+  get engine(): ChatEngine {
+    return isChatEngine(this.agent) ? this.agent : 'claude';
+  }
+
   /** Nobody has written anything in it. */
   get isUnused(): boolean {
     const { text, pictures } = this.#draft;
-    return this.session === null && this.thread.items.length === 0 && text.trim() === '' && pictures.length === 0;
+    const isBegun = this.session !== null || this.worked || this.thread.items.length > 0;
+    return !isBegun && text.trim() === '' && pictures.length === 0;
   }
 
   // What is being written
@@ -131,14 +137,15 @@ export class Chat {
 
   /** Brings what was said before, once. */
   load(): Promise<void> {
-    if (this.session === null) return Promise.resolve();
-    return (this.#history ??= this.#read(this.session));
+    if (this.session === null && !this.worked) return Promise.resolve();
+    return (this.#history ??= this.#read());
   }
 
-  async #read(session: string): Promise<void> {
+  async #read(): Promise<void> {
     this.isLoading = true;
     try {
-      const events = await tarvik.chatAgent.history(this.id, session, this.choices.engine);
+      if (this.session === null) await this.#findSession();
+      const events = await tarvik.chatAgent.history(this.id, this.session ?? '', this.engine);
       this.thread = withHistory(this.thread, events);
     } catch {
       // It is asked for again when the chat is shown next.
@@ -148,6 +155,18 @@ export class Chat {
     }
   }
 
+  /** Codex tells with its first answer which conversation it is. A page that has gone by then never hears of it. */
+  async #findSession(): Promise<void> {
+    const [thread] = await tarvik.chatAgent.codexThreads([{ id: this.id, session: '' }]);
+    if (thread) this.#goesOnAs(thread.session);
+  }
+
+  #goesOnAs(session: string): void {
+    if (session === this.session) return;
+    this.session = session;
+    this.keep();
+  }
+
   /** The message stands in the conversation at once. Where it cannot be sent, the reason follows it. */
   async send(text: string, pictures: readonly Picture[]): Promise<void> {
     const words = text.trim();
@@ -155,20 +174,21 @@ export class Chat {
     const urls = pictures.map(({ url }) => url);
     this.thread = addUserMessage(this.thread, words, urls);
     // Else the history might tell of this message too.
-    if (this.session !== null) await this.load();
-    else {
+    await this.load();
+    if (this.session === null) {
       this.#history = Promise.resolve();
-      this.session = crypto.randomUUID();
+      if (this.engine === 'claude') this.session = crypto.randomUUID();
       this.title ??= words.split('\n', 1)[0]!.slice(0, TITLE_LENGTH) || null;
     }
     this.worked = true;
     this.used = Date.now();
     this.keep();
-    const { engine, model, effort, mode, folders } = this.choices;
-    const options = { engine, session: this.session, model, effort, mode, folders: [...folders] };
+    const { engine, session } = this;
+    const { model, effort, mode, folders } = this.choices;
+    const options = { engine, session: session ?? '', model, effort, mode, folders: [...folders] };
     const images = pictures.map(({ mediaType, data }) => ({ mediaType, data }));
     const outcome = await answered(() => tarvik.chatAgent.send(this.id, words, options, images));
-    if (outcome.ok) return;
+    if (outcome.ok) return this.#goesOnAs(outcome.session ?? this.session!);
     const thread = addNotice(this.thread, outcome.error || 'The message was not sent.', 'danger');
     this.thread = { ...thread, busy: false, thinking: false, stopping: false };
     // To be sent again once the reason is gone, unless the person writes something else by now.
@@ -199,13 +219,13 @@ export class Chat {
 
   setMode(mode: ChatMode): void {
     this.#choose({ mode });
-    rememberLast(this.choices);
+    rememberLast(this.engine, this.choices);
     tarvik.chatAgent.setMode(this.id, mode);
   }
 
   setModel(model: string | null): void {
     this.#choose({ model });
-    rememberLast(this.choices);
+    rememberLast(this.engine, this.choices);
     tarvik.chatAgent.setModel(this.id, model);
   }
 

@@ -2,7 +2,7 @@
  * Chats with coding agents that belong to no project, each in a folder of its own. One may stand in front of the panes;
  * the others go on meanwhile.
  */
-import { type ChatEvent, isChatEngine } from '../../shared/chats.ts';
+import type { ChatEvent } from '../../shared/chats.ts';
 import { type Agent, agentById, AGENTS } from '../../shared/agents.ts';
 import type { Agents } from '../agents/agents.svelte.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
@@ -27,8 +27,6 @@ export const CHAT_PLACE = 'chat';
 /** The agent of the chat that was begun last. */
 const AGENT_KEY = 'tarvik.chats.agent';
 const USUAL_AGENT = 'claude';
-/** Nobody can talk to Codex in a chat yet. */
-const CHAT_AGENTS = AGENTS.filter(({ id }) => id === USUAL_AGENT || !isChatEngine(id));
 
 export class Chats {
   /** In the order in which they were made. */
@@ -137,9 +135,9 @@ export class Chats {
     this.#keep();
   }
 
-  /** The agent names a conversation once it knows what it is about. */
+  /** Claude Code names a conversation once it knows what it is about, and does not say so. */
   async #readTitle(chat: Chat): Promise<void> {
-    if (chat.name !== null || !chat.isDrawn) return;
+    if (chat.name !== null || chat.agent !== 'claude') return;
     const sessions = await tarvik.agents.claudeSessions(`${this.root.replace(/\/+$/, '')}/${chat.id}`).catch(() => []);
     const title = sessions.find(({ id }) => id === chat.session)?.title.trim();
     // Without an idea of its own it repeats the first message, which stands there already, and shorter.
@@ -175,12 +173,12 @@ export class Chats {
 
   /** The agents that a chat can be begun with on this machine. */
   get startable(): Agent[] {
-    return CHAT_AGENTS.filter(({ id }) => this.agents.installedAgents?.includes(id));
+    return AGENTS.filter(({ id }) => this.agents.installedAgents?.includes(id));
   }
 
   /** As the last one, while that agent is there. */
   get #nextAgent(): string {
-    const last = CHAT_AGENTS.find(({ id }) => id === readText(AGENT_KEY))?.id ?? USUAL_AGENT;
+    const last = AGENTS.find(({ id }) => id === readText(AGENT_KEY))?.id ?? USUAL_AGENT;
     const { startable } = this;
     return startable.some(({ id }) => id === last) ? last : (startable[0]?.id ?? last);
   }
@@ -208,7 +206,7 @@ export class Chats {
     const id = crypto.randomUUID();
     const made = await answered(() => tarvik.chats.create(id));
     if (!made.ok) return this.notice.refuse(made.error);
-    const chat = new Chat(newRecord(id, Date.now(), agent), lastChoices(), this.#keep);
+    const chat = new Chat(newRecord(id, Date.now(), agent), lastChoices(agent), this.#keep);
     this.#set([...this.all, chat].slice(-MAX_CHATS));
     writeText(AGENT_KEY, agent);
     this.open(chat);

@@ -11,7 +11,6 @@ import {
 import { isRecord, readJson, writeText } from '../state/storage.ts';
 
 export interface ChatChoices {
-  engine: ChatEngine;
   mode: ChatMode;
   /** Null is the agent's own default. */
   model: string | null;
@@ -21,7 +20,6 @@ export interface ChatChoices {
 }
 
 export const DEFAULT_CHOICES: ChatChoices = {
-  engine: 'claude',
   mode: 'default',
   model: null,
   effort: null,
@@ -45,10 +43,9 @@ export const MODELS: readonly { value: string | null; label: string }[] = [
 
 function parse(raw: unknown): ChatChoices {
   const stored = isRecord(raw) ? raw : {};
-  const { engine, mode, model, effort, folders } = stored;
+  const { mode, model, effort, folders } = stored;
   const paths = Array.isArray(folders) ? folders : [];
   return {
-    engine: engine === 'codex' ? engine : 'claude',
     mode: isChatMode(mode) ? mode : 'default',
     model: isChatModel(model) ? model : null,
     effort: isChatEffort(effort) ? effort : null,
@@ -70,9 +67,14 @@ export function writeChoices(chats: readonly { id: string; choices: ChatChoices 
   writeText(CHOICES_KEY, JSON.stringify(Object.fromEntries(chats.map(({ id, choices }) => [id, choices]))));
 }
 
-/** A new chat begins as the person last wanted it, without the folders. */
-export const lastChoices = (): ChatChoices => ({ ...parse(readJson(LAST_KEY)), engine: 'claude', folders: [] });
+/** A new chat begins as the person last wanted it, without the folders. Models belong to one agent. */
+export function lastChoices(agent: string): ChatChoices {
+  const last = readJson(LAST_KEY);
+  const { mode, ...others } = parse(last);
+  const isSame = isRecord(last) && last['engine'] === agent;
+  return { ...DEFAULT_CHOICES, ...(isSame && others), mode, folders: [] };
+}
 
-export function rememberLast({ engine, mode, model, effort }: ChatChoices): void {
+export function rememberLast(engine: ChatEngine, { mode, model, effort }: ChatChoices): void {
   writeText(LAST_KEY, JSON.stringify({ engine, mode, model, effort }));
 }

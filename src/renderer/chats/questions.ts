@@ -34,6 +34,9 @@ export function choiceAnswer(input: Record<string, unknown>, picks: Picks): Reco
   return { ...input, answers: Object.fromEntries(answers) };
 }
 
+/** Codex asks once for all the files that it is about to change. */
+export const changesIn = (input: Record<string, unknown>): Record<string, unknown>[] => recordsIn(input['changes']);
+
 /** What is asked, in one line. */
 export function askedIn(tool: string, input: Record<string, unknown>): string {
   return (tool === 'AskUserQuestion' && choiceQuestions(input)[0]?.question) || questionLine(tool, input);
@@ -45,6 +48,7 @@ export function questionLine(tool: string, input: Record<string, unknown>): stri
       return `Create ${baseName(textIn(input, 'file_path'))}?`;
     case 'Edit':
     case 'MultiEdit':
+      if (changesIn(input).length > 1) return `Edit ${changesIn(input).length} files?`;
       return `Edit ${baseName(textIn(input, 'file_path'))}?`;
     case 'NotebookEdit':
       return `Edit ${baseName(textIn(input, 'notebook_path'))}?`;
