@@ -294,6 +294,7 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
     certificate: proxyCertificate,
     folder: proxyFolder,
     resolve: (deviceId) => deviceTargets.proxyRoute(deviceId),
+    adb: async () => (await devices.androidInstallation())?.tools['adb'] ?? null,
     run: runProgram,
     xcrun: applePrograms.xcrun,
     mac: new MacProxy(runProgram, { networksetup: '/usr/sbin/networksetup', osascript }, vpn),

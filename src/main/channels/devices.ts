@@ -11,10 +11,13 @@ import { isOn, textOf } from './arguments.ts';
 import type { Handlers } from './handlers.ts';
 
 export function deviceHandlers(root: Root): Handlers<typeof declared> {
-  const { desktop, workspace, devices, androidCli, tasks, folder, screenshots, captures } = root;
+  const { desktop, workspace, devices, androidCli, tasks, folder, screenshots, captures, proxy } = root;
   return {
     startDevice: (deviceId, cold: unknown) => devices.startDevice(deviceId, isOn(cold)),
-    stopDevice: (deviceId) => devices.stopDevice(deviceId),
+    async stopDevice(deviceId) {
+      await proxy.letGo(deviceId);
+      return devices.stopDevice(deviceId);
+    },
     setEmulatorsInside: (on: unknown) => devices.setEmulatorsInside(isOn(on)),
     emulatorProfiles: () => androidCli.profiles(),
     createEmulator: (profile: unknown) =>

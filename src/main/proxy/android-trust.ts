@@ -4,10 +4,12 @@ import { createHash, X509Certificate } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { RunProgram } from './run-program.ts';
 
 const COPY_MS = 30_000;
 const ROOT_MS = 60_000;
+const AGAIN_MS = 2_000;
 const STORE = '/system/etc/security/cacerts';
 /** Newer systems read their certificates from a module. */
 const MODULE_STORE = '/apex/com.android.conscrypt/cacerts';
@@ -119,16 +121,19 @@ export function watchInstall(
     const clock = await run(adb, ['-s', serial, 'shell', "date '+%m-%d %H:%M:%S.000'"]);
     const now = clock.stdout.trim();
     const since = /^\d\d-\d\d \d\d:\d\d:\d\d\.000$/.test(now) ? now : '1';
-    if (isOver) return;
     const args = ['-s', serial, 'logcat', '-T', since, '-v', 'brief', 'CertInstaller:D', '*:S'];
-    const log = spawn(adb, args, { stdio: ['ignore', 'pipe', 'ignore'] });
-    log.on('error', () => {});
-    stop = () => void log.kill();
-    createInterface(log.stdout).on('line', (line) => {
-      if (isOver || !caInstalledLine(line)) return;
-      end();
-      seen();
-    });
+    // It ends with the cable; the next one tells what was said meanwhile.
+    while (!isOver) {
+      const log = spawn(adb, args, { stdio: ['ignore', 'pipe', 'ignore'] });
+      stop = () => void log.kill();
+      createInterface(log.stdout).on('line', (line) => {
+        if (isOver || !caInstalledLine(line)) return;
+        end();
+        seen();
+      });
+      await new Promise<void>((resolve) => log.once('error', () => resolve()).once('close', () => resolve()));
+      if (!isOver) await sleep(AGAIN_MS, undefined, { ref: false });
+    }
   })();
   return () => {
     clearTimeout(timer);

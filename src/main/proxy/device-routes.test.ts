@@ -1,5 +1,7 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { once } from 'node:events';
+import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FakeTools } from '../../core/workspace/fake-tools.ts';
@@ -28,18 +30,31 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
+/** A program that listens. */
+async function anyPort() {
+  const server = createServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  return { port: (server.address() as AddressInfo).port, close: () => void server.close() };
+}
+
 /** As after each start of Tarvik. */
-function open(run: RunProgram = runProgram, checkMs = 100) {
+function open({
+  run = runProgram as RunProgram,
+  turns = new Turns(),
+  checkMs = 100,
+  port = 4001,
+  folder = join(tools.folder, 'proxy'),
+} = {}) {
   const adb = join(tools.folder, 'sdk/platform-tools/adb');
-  const turns = new Turns();
   const routes = new DeviceRoutes({
-    core: { proxyListen: async () => 4001, proxyUnlisten: async () => {}, proxyForgetRefusals: async () => {} },
+    core: { proxyListen: async () => port, proxyUnlisten: async () => {}, proxyForgetRefusals: async () => {} },
     certificate: new RootCertificate(folder, null, createRoot),
     folder,
     resolve: async (id) =>
       id.startsWith('sim')
         ? { kind: 'simulator', udid: id, name: 'iPhone' }
-        : { kind: 'android', adb, serial: id, name: `Phone ${id}` },
+        : { kind: 'android', adb, serial: id.startsWith('android:avd:') ? 'emulator-5554' : id, name: `Phone ${id}` },
+    adb: async () => join(tools.folder, 'new-sdk/platform-tools/adb'),
     run,
     xcrun: 'xcrun',
     mac: new MacProxy(run, { networksetup: 'networksetup', osascript: 'osascript' }, null),
@@ -58,7 +73,7 @@ const file = (name: string) =>
 test('a phone gets its own proxy back, also after a crash, and after its cable was pulled', async () => {
   tools.write('proxy-A1', 'company:8080');
   // Killed before it looks again.
-  const routes = open(runProgram, 1e9);
+  const routes = open({ checkMs: 1e9 });
   await routes.point(['A1'], 9090);
   expect(routes.targets).toEqual([
     { deviceId: 'A1', name: 'Phone A1', kind: 'android', trust: 'manual', clientId: 'A1' },
@@ -80,13 +95,81 @@ test('a phone gets its own proxy back, also after a crash, and after its cable w
 });
 
 test('a phone that forgot its ports is led here again, and a setting that somebody made stays', async () => {
-  const routes = open();
+  const turns = new Turns();
+  const routes = open({ turns });
   await routes.point(['A1'], 9090);
   execFileSync('rm', [join(tools.folder, 'ports-A1')]);
   await expect.poll(() => file('ports-A1')).toContain('tcp:4001');
-  tools.write('proxy-A1', 'mine:1');
+  await turns.next(async () => tools.write('proxy-A1', 'mine:1'));
   await routes.point([], 9090);
   expect([file('proxy-A1'), routes.targets]).toEqual(['mine:1', []]);
+});
+
+test('a phone that did not answer is led here once it does, and is put back like any other', async () => {
+  tools.connect('B2');
+  tools.write('silent-A1', '');
+  const routes = open({ run: (program, args, limitMs) => runProgram(program, args, Math.min(limitMs ?? 2_000, 2_000)) });
+  // The other one does not wait for it.
+  const pointed = routes.point(['A1', 'B2'], 9090);
+  await expect.poll(() => file('proxy-B2')).toBe('127.0.0.1:9090');
+  expect(file('proxy-A1')).toBeNull();
+  await pointed;
+  expect(routes.targets.map(({ error }) => error)).toEqual(['Phone A1 does not answer.', undefined]);
+  rmSync(join(tools.folder, 'silent-A1'));
+  await expect.poll(() => routes.targets[0]).toMatchObject({ trust: 'manual', clientId: 'A1' });
+  await routes.putAllBack();
+  expect([file('proxy-A1'), file('proxy-B2'), file('proxy/state.json')]).toEqual([':0', ':0', null]);
+});
+
+test('a phone that keeps its settings to itself says what to do, and follows once it is done', async () => {
+  tools.write('locked-A1', '');
+  const routes = open();
+  await routes.point(['A1'], 9090);
+  expect(routes.targets[0]!.error).toMatch(/^Phone A1 does not let .* developer options\.$/);
+  rmSync(join(tools.folder, 'locked-A1'));
+  await expect.poll(() => [file('proxy-A1'), routes.targets[0]!.error]).toEqual(['127.0.0.1:9090', undefined]);
+});
+
+test('a phone that is away says so, and what it is owed is told until it is back', async () => {
+  const routes = open();
+  await routes.point(['A1'], 9090);
+  tools.disconnect('A1');
+  await expect.poll(() => routes.targets[0]!.error).toMatch(/^Phone A1 is away/);
+  await routes.putAllBack();
+  expect(routes.trouble).toMatch(/^No internet on Phone A1 /);
+  // Its SDK was moved meanwhile.
+  renameSync(join(tools.folder, 'sdk'), join(tools.folder, 'new-sdk'));
+  tools.connect('A1');
+  await expect.poll(() => [file('proxy-A1'), file('proxy/state.json'), routes.trouble]).toEqual([':0', null, null]);
+});
+
+test.each(['first', 'last'])('of two programs that lead one phone, the one that came first stops %s', async (order) => {
+  const [first, second] = await Promise.all([anyPort(), anyPort()]);
+  tools.write('proxy-A1', 'company:8080');
+  const one = open({ port: first.port });
+  const other = open({ port: second.port, folder: join(tools.folder, 'other') });
+  await one.point(['A1'], 9090);
+  await other.point(['A1'], 9091);
+  expect(file('proxy-A1')).toBe('127.0.0.1:9091');
+  const ends = [() => one.putAllBack().then(first.close), () => other.putAllBack().then(second.close)];
+  for (const end of order === 'first' ? ends : ends.reverse()) await end();
+  await expect.poll(() => [file('proxy-A1'), file('proxy/state.json')]).toEqual(['company:8080', null]);
+});
+
+test('an emulator that was closed is put back when it runs again, whatever serial it then has', async () => {
+  tools.connect('emulator-5554', { avd: 'Tablet' });
+  const routes = open();
+  await routes.point(['android:avd:Tablet'], 9090);
+  tools.disconnect('emulator-5554');
+  const kept = file('proxy-emulator-5554')!;
+  // Another one takes its place.
+  tools.connect('emulator-5554', { avd: 'Phone' });
+  tools.write('proxy-emulator-5554', 'null');
+  await routes.putAllBack();
+  expect([kept, file('proxy-emulator-5554'), routes.trouble]).toEqual(['127.0.0.1:9090', 'null', null]);
+  tools.write('proxy-emulator-5556', kept);
+  tools.connect('emulator-5556', { avd: 'Tablet' });
+  await expect.poll(() => [file('proxy-emulator-5556'), file('proxy/state.json')]).toEqual([':0', null]);
 });
 
 test('a certificate is installed where that can be done, else by the person, and noticed', async () => {
@@ -128,7 +211,7 @@ test('the Mac is led here for its simulators, and gets its own settings back', a
     if (program === 'osascript') done.push('asked');
     return { code: 0, stdout: said[args[0]!] ?? '', stderr: '' };
   };
-  const routes = open(run);
+  const routes = open({ run });
   await routes.point(['sim-1', 'sim-2'], 9090);
   expect(done).toEqual(['-setwebproxy Wi-Fi 127.0.0.1 9090', 'asked']);
   expect(routes.targets.map(({ trust }) => trust)).toEqual(['system', 'system']);

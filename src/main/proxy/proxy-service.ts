@@ -70,7 +70,8 @@ export class ProxyService {
   /** An error is said once: the next news is without it. */
   publish(news: Partial<ProxyStatus>): ProxyStatus {
     const { error: _, ...status } = this.#status;
-    this.#status = { ...status, targets: this.host.routes.targets, ...news };
+    const { targets, trouble } = this.host.routes;
+    this.#status = { ...status, targets, ...(trouble !== null && { error: trouble }), ...news };
     this.host.publish(this.#status);
     return this.#status;
   }
@@ -176,14 +177,27 @@ export class ProxyService {
 
   /** What a run before this one left behind when it was killed. */
   recover(): Promise<void> {
-    return this.turns.next(() => this.host.routes.putAllBack());
+    return this.turns.next(async () => {
+      await this.host.routes.putAllBack();
+      if (this.host.routes.trouble !== null) this.publish({});
+    });
+  }
+
+  /** A device that is about to be switched off gets its own settings back first: it would keep ours. */
+  letGo(deviceId: string): Promise<void> {
+    return this.turns.next(async () => {
+      await this.host.routes.letGo(deviceId);
+      this.publish({});
+    });
   }
 
   /** The engine had to be started again by itself. */
   restarted(port: number | null): void {
-    if (port === null)
-      this.publish({ running: false, port, error: 'The proxy has stopped and could not be started again.' });
-    else this.publish({ running: true, port, error: 'The proxy had stopped and was started again.' });
+    if (port === null) {
+      const error = 'The proxy has stopped and could not be started again.';
+      // Devices led to it would have no internet.
+      void this.recover().then(() => this.publish({ running: false, port, error }));
+    } else this.publish({ running: true, port, error: 'The proxy had stopped and was started again.' });
   }
 
   async setRecording(on: boolean): Promise<ProxyStatus> {

@@ -15,6 +15,7 @@ file="$state/devices/$2"
 read -r connected booted model avd < "$file"
 serial=$2
 shift 2
+[ -e "$state/silent-$serial" ] && exec sleep 600
 case "$*" in
   'emu avd name') printf '%s\r\nOK\r\n' "$avd" ;;
   'emu kill') rm "$file"; echo 'OK: killing emulator, bye bye' ;;
@@ -83,10 +84,21 @@ case "$*" in
     cp "$state/disk-$serial$2" "$3" && echo "$2: 1 file pulled" ;;
   # What leads its traffic elsewhere: a setting, and ports that it forgets with its cable.
   'shell settings get global http_proxy') cat "$state/proxy-$serial" 2> /dev/null || echo null ;;
-  'shell settings put global http_proxy '*) echo "$6" > "$state/proxy-$serial" ;;
+  'shell settings put global http_proxy '*)
+    [ -e "$state/locked-$serial" ] && {
+      printf '\nException occurred while executing '"'put'"':\njava.lang.SecurityException: Permission denial\n' >&2
+      exit 255
+    }
+    echo "$6" > "$state/proxy-$serial" ;;
   'reverse --list') cat "$state/ports-$serial" 2> /dev/null || true ;;
-  'reverse --remove '*) rm -f "$state/ports-$serial" ;;
-  'reverse tcp:'*) echo "UsbFfs $2 $3" > "$state/ports-$serial" ;;
+  'reverse --remove '* | 'reverse tcp:'*)
+    ports="$state/ports-$serial"
+    port=$2
+    [ "$port" = --remove ] && port=$3
+    left=$(grep -v " $port " "$ports" 2> /dev/null)
+    [ "$2" = --remove ] || left="${left:+$left
+}UsbFfs $2 $3"
+    if [ "$left" ]; then echo "$left" > "$ports"; else rm -f "$ports"; fi ;;
   'push '*) mkdir -p "$state/disk-$serial$(dirname "$3")" && cp "$2" "$state/disk-$serial$3" && echo '1 file pushed' ;;
   'shell am start -a '*) ;;
   "shell date '+%m-%d %H:%M:%S.000'") date '+%m-%d %H:%M:%S.000' ;;
