@@ -89,6 +89,21 @@ test('a conversation streams in, and goes on with the next agent', async () => {
   ]);
 });
 
+test('pictures in a conversation do not take the place of what was said before them', async () => {
+  const chat = openChat();
+  const picture = { type: 'image', source: { type: 'base64', media_type: 'image/png', data: 'A'.repeat(5_000_000) } };
+  const lines = [[{ type: 'text', text: 'At first' }], [picture], [picture, { type: 'text', text: 'At last' }]].map(
+    (content) => JSON.stringify({ type: 'user', message: { role: 'user', content } }),
+  );
+  mkdirSync(join(home, 'projects/pictures'), { recursive: true });
+  writeFileSync(join(home, 'projects/pictures', `${chat.session}.jsonl`), lines.join('\n'));
+  expect(await agents.history(chat.id, chat.session)).toEqual([
+    { kind: 'user', text: 'At first', images: 0 },
+    { kind: 'user', text: '', images: 1 },
+    { kind: 'user', text: 'At last', images: 1 },
+  ]);
+});
+
 test('what goes wrong is said in the conversation', async () => {
   const chat = openChat();
   const last = async (text: string, kind: 'done' | 'exit') => {

@@ -6,6 +6,10 @@ import { ClaudeReader } from './claude-reader.ts';
 import { DrivenChats } from './driven-chats.ts';
 
 const HISTORY_BYTES = 6 * 1024 * 1024;
+/** Further back than that nobody reads for the sake of pictures. */
+const MOST_BYTES = 8 * HISTORY_BYTES;
+/** About what a page gets to see of one line, however long that is. */
+const LINE_BYTES = 32 * 1024;
 
 /** Claude Code in the chats: a process for each chat in which something was said since the start. */
 export class ChatAgents extends DrivenChats<ClaudeChat> {
@@ -36,10 +40,17 @@ export class ChatAgents extends DrivenChats<ClaudeChat> {
   }
 }
 
+/** A few pictures weigh as much as all that was said: where they fill the end, more of it is read. */
 async function readTranscript(session: string): Promise<ChatEvent[]> {
   const transcript = await findTranscript(session);
   if (!transcript) return [];
-  const length = Math.min(transcript.size, HISTORY_BYTES);
-  const text = await readRange(transcript.file, transcript.size - length, length);
-  return new ClaudeReader().readLines(text ?? '');
+  const { file, size } = transcript;
+  for (let length = HISTORY_BYTES; ; length *= 2) {
+    const text = (await readRange(file, Math.max(0, size - length), Math.min(size, length))) ?? '';
+    const isEnough = length >= Math.min(size, MOST_BYTES) || saidIn(text) > HISTORY_BYTES / 2;
+    if (isEnough) return new ClaudeReader().readLines(text);
+  }
 }
+
+const saidIn = (text: string): number =>
+  text.split('\n').reduce((sum, { length }) => sum + Math.min(length, LINE_BYTES), 0);
