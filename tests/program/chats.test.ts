@@ -174,3 +174,42 @@ test('a chat with Codex goes on after a reload, a crash and a restart', async ()
   const begun = readFileSync(join(home, '.codex/heard.jsonl'), 'utf8').match(/"method":"thread\/start"/g);
   expect(begun).toHaveLength(1);
 });
+
+test('while others answer, one names a chat, begins the next one and reads above the end', async () => {
+  const program = await begin();
+  const { page } = program;
+  const names = () => page.locator('.chat-name').allInnerTexts();
+  const newChat = page.getByRole('button', { name: 'New chat', exact: true });
+  await openChats(page);
+  await say(page, 'hold One half | of it');
+  await until(async () => expect(await names()).toEqual(['hold One half | of it']));
+  const first = folderIn(program);
+
+  // Letters typed before the new chat is there are for that chat.
+  await newChat.hover();
+  await page.mouse.down();
+  await page.mouse.up();
+  await page.keyboard.type('stream 6000');
+  await until(async () => expect(await field(page).inputValue()).toBe('stream 6000'));
+  await page.keyboard.press('Enter');
+
+  // What is read stays where it is, however much follows.
+  await until(async () => expect(await page.locator('.reply p').count()).toBeGreaterThan(20));
+  await page.locator('.scroller').hover();
+  await page.mouse.wheel(0, -900);
+  await page.getByRole('button', { name: 'Scroll to the end' }).waitFor();
+  const top = () => page.locator('.scroller').evaluate(({ scrollTop }) => scrollTop);
+  const before = await top();
+  await page.getByRole('button', { name: 'Send', exact: true }).waitFor();
+  expect(await top()).toBe(before);
+
+  // The first one comes up above it meanwhile: the rest of the name is no message.
+  await page.locator('.chat-open').first().dblclick();
+  await page.keyboard.type('Many ');
+  writeFileSync(join(first, 'go'), '');
+  await until(async () => expect(await page.locator('[data-status=working]').count()).toBe(0));
+  await page.keyboard.type('words');
+  await page.keyboard.press('Enter');
+  await until(async () => expect(await names()).toEqual(['hold One half | of it', 'Many words']));
+  expect(await field(page).inputValue()).toBe('');
+});

@@ -78,6 +78,12 @@ type Ordered = Pick<ChatRecord, 'pinned' | 'used' | 'created'>;
 export const inOrder = <Row extends Ordered>(rows: readonly Row[]): Row[] =>
   rows.toReversed().sort((a, b) => Number(b.pinned) - Number(a.pinned) || b.used - a.used || b.created - a.created);
 
+/** The rows that there are now, new ones first, each where it stood before. */
+export const inPlace = <Row>(before: readonly Row[], now: readonly Row[]): Row[] => [
+  ...now.filter((row) => !before.includes(row)),
+  ...before.filter((row) => now.includes(row)),
+];
+
 /** The row so many places away, around the ends; the first one for whoever stands in none. */
 export function stepFrom<Row>(rows: readonly Row[], current: Row | null, step: number): Row | null {
   const at = current === null ? -1 : rows.indexOf(current);

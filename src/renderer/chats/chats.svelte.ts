@@ -35,6 +35,8 @@ export class Chats {
   readonly status = $derived(chatsSummary(this.all.map((chat) => this.statusOf(chat))));
   readonly front = $derived.by(() => this.all.find(({ id }) => id === this.panes.activeChatId) ?? null);
   readonly shells: ChatShells;
+  /** What is typed until a new chat is there. */
+  coming = $state<{ typed: string } | null>(null);
   /** The one that was in front last. */
   #last: Chat | null = null;
   #loading: Promise<void> | null = null;
@@ -202,14 +204,28 @@ export class Chats {
   async #create(agent: string): Promise<void> {
     const unused = this.listed.find((chat) => chat.isDrawn && chat.isUnused && chat.agent === agent);
     if (unused) return this.open(unused);
-    if (!(await this.#canStart(agent))) return;
+    const asked = performance.now();
+    this.coming = { typed: '' };
+    const chat = await this.#make(agent);
+    const { typed } = this.coming;
+    this.coming = null;
+    if (!chat) return;
+    if (typed && chat.isDrawn) chat.draft = { text: typed, pictures: [] };
+    if (!this.keyboard.hasGoneOn(asked)) this.open(chat);
+  }
+
+  async #make(agent: string): Promise<Chat | null> {
+    if (!(await this.#canStart(agent))) return null;
     const id = crypto.randomUUID();
     const made = await answered(() => tarvik.chats.create(id));
-    if (!made.ok) return this.notice.refuse(made.error);
+    if (!made.ok) {
+      this.notice.refuse(made.error);
+      return null;
+    }
     const chat = new Chat(newRecord(id, Date.now(), agent), lastChoices(agent), this.#keep);
     this.#set([...this.all, chat].slice(-MAX_CHATS));
     writeText(AGENT_KEY, agent);
-    this.open(chat);
+    return chat;
   }
 
   // The list
