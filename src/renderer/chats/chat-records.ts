@@ -20,6 +20,8 @@ export interface ChatRecord {
 }
 
 export const CHATS_KEY = 'tarvik.chats';
+/** The agent of the chat that was begun last. */
+export const AGENT_KEY = 'tarvik.chats.agent';
 export const MAX_CHATS = 200;
 
 export const newRecord = (id: string, created: number, agent = 'claude'): ChatRecord => ({

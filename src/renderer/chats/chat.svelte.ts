@@ -1,15 +1,18 @@
 /** One chat with a coding agent: what is said in it, and how the agent is to go about it. */
 import {
+  type ChatEffort,
   type ChatEngine,
   type ChatEvent,
   type ChatMode,
+  type ChatModel,
   isChatEngine,
   MAX_CHAT_FOLDERS,
   type PermissionAnswer,
 } from '../../shared/chats.ts';
 import { answered } from '../failure.ts';
 import { readText, removeText, writeText } from '../state/storage.ts';
-import type { ChatRecord } from './chat-records.ts';
+import { AGENT_KEY, type ChatRecord } from './chat-records.ts';
+import { ChatServers } from './chat-servers.svelte.ts';
 import { threadStatus } from './chat-status.ts';
 import { type ChatChoices, DEFAULT_CHOICES, rememberLast } from './choices.ts';
 import type { Picture } from './pictures.ts';
@@ -32,8 +35,8 @@ const DEAF_MS = 3_000;
 
 export class Chat {
   readonly id: string;
-  readonly agent: string;
   readonly created: number;
+  agent = $state('');
   name = $state<string | null>(null);
   /** What its agent, or its first message, calls it. */
   title = $state<string | null>(null);
@@ -46,6 +49,7 @@ export class Chat {
   choices = $state.raw<ChatChoices>(DEFAULT_CHOICES);
   /** What was said before is on its way. */
   isLoading = $state(false);
+  readonly servers = new ChatServers(this);
   readonly status = $derived(threadStatus(this.thread));
   readonly label = $derived(this.name ?? this.title ?? 'Untitled');
   #draft = $state.raw<ChatDraft>({ text: '', pictures: [] });
@@ -72,7 +76,8 @@ export class Chat {
   }
 
   /** Another window has changed it. */
-  follow({ name, title, session, pinned, used }: ChatRecord): void {
+  follow({ agent, name, title, session, pinned, used }: ChatRecord): void {
+    this.agent = agent;
     this.name = name;
     this.title = title;
     this.session ??= session;
@@ -94,11 +99,15 @@ export class Chat {
     return isChatEngine(this.agent) ? this.agent : 'claude';
   }
 
+  /** What was said stays with the agent that heard it. */
+  get isBegun(): boolean {
+    return this.session !== null || this.worked || this.thread.items.length > 0;
+  }
+
   /** Nobody has written anything in it. */
   get isUnused(): boolean {
     const { text, pictures } = this.#draft;
-    const isBegun = this.session !== null || this.worked || this.thread.items.length > 0;
-    return !isBegun && text.trim() === '' && pictures.length === 0;
+    return !this.isBegun && text.trim() === '' && pictures.length === 0;
   }
 
   // What is being written
@@ -223,10 +232,25 @@ export class Chat {
     tarvik.chatAgent.setMode(this.id, mode);
   }
 
-  setModel(model: string | null): void {
-    this.#choose({ model });
+  /** Until something was said it may be one of the other agent. */
+  setModel({ engine, value: model, efforts }: ChatModel): void {
+    if (engine !== this.engine) {
+      if (this.isBegun) return;
+      this.agent = engine;
+      writeText(AGENT_KEY, engine);
+      this.servers.forget();
+    }
+    // An agent does not start with an effort that its model does not know.
+    const effort = this.choices.effort && efforts.includes(this.choices.effort) ? this.choices.effort : null;
+    this.#choose({ model, effort });
     rememberLast(this.engine, this.choices);
     tarvik.chatAgent.setModel(this.id, model);
+  }
+
+  setEffort(effort: ChatEffort): void {
+    this.#choose({ effort });
+    rememberLast(this.engine, this.choices);
+    tarvik.chatAgent.setEffort(this.id, effort);
   }
 
   /** The agent gets them with the next message. */

@@ -17,15 +17,22 @@ import { readJson, readText, writeText } from '../state/storage.ts';
 import { hasAgent } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import { Chat } from './chat.svelte.ts';
-import { CHATS_KEY, inOrder, matchFolders, MAX_CHATS, newRecord, parseChats, stepFrom } from './chat-records.ts';
+import {
+  AGENT_KEY,
+  CHATS_KEY,
+  inOrder,
+  matchFolders,
+  MAX_CHATS,
+  newRecord,
+  parseChats,
+  stepFrom,
+} from './chat-records.ts';
 import { ChatShells } from './chat-shells.svelte.ts';
 import { type ChatStatus, chatsSummary } from './chat-status.ts';
 import { DEFAULT_CHOICES, lastChoices, readChoices, writeChoices } from './choices.ts';
 
 /** The place of the conversation, for the keyboard. */
 export const CHAT_PLACE = 'chat';
-/** The agent of the chat that was begun last. */
-const AGENT_KEY = 'tarvik.chats.agent';
 const USUAL_AGENT = 'claude';
 
 export class Chats {

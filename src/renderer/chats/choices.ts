@@ -33,14 +33,6 @@ export const MODES: readonly { value: ChatMode; label: string; hint: string }[] 
   { value: 'auto', label: 'Auto', hint: 'Decides what is safe to run' },
 ];
 
-/** The names that Claude Code takes whatever models there are. */
-export const MODELS: readonly { value: string | null; label: string }[] = [
-  { value: null, label: 'Default' },
-  { value: 'opus', label: 'Opus' },
-  { value: 'sonnet', label: 'Sonnet' },
-  { value: 'haiku', label: 'Haiku' },
-];
-
 function parse(raw: unknown): ChatChoices {
   const stored = isRecord(raw) ? raw : {};
   const { mode, model, effort, folders } = stored;

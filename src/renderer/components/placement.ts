@@ -39,10 +39,12 @@ export function placeByAnchor(
   room: Size,
   align: 'start' | 'end' = 'start',
   gap = 6,
+  /** What it may come to need. */
+  needed = popup.height,
 ): Place & { height: number } {
   const below = room.height - anchor.bottom - gap - MARGIN;
   const above = anchor.top - gap - MARGIN;
-  const up = popup.height > below && above > below;
+  const up = needed > below && above > below;
   const height = Math.min(popup.height, up ? above : below);
   const wanted = align === 'start' ? anchor.left : anchor.right - popup.width;
   return {

@@ -6,6 +6,7 @@ import { AgentMoves } from '../agents/agent-moves.svelte.ts';
 import { AgentRequests } from '../agents/agent-requests.svelte.ts';
 import { AgentScreens } from '../agents/agent-screens.svelte.ts';
 import { AgentTyping } from '../agents/agent-typing.svelte.ts';
+import { AgentModels } from '../agents/agent-models.svelte.ts';
 import { Agents } from '../agents/agents.svelte.ts';
 import { Conversations } from '../agents/conversations.svelte.ts';
 import { MenuBar } from '../agents/menu-bar.svelte.ts';
@@ -144,6 +145,7 @@ export class AppState extends Page {
   readonly commands = new Commands(this.notice, this.worktrees, this.terminals);
   readonly agents = new Agents(this.notice, this.sections, this.panes, this.worktrees, this.terminals);
   readonly conversations = new Conversations(this.sections, this.worktrees, this.terminals, this.agents);
+  readonly agentModels = new AgentModels();
   readonly agentScreens = new AgentScreens(this.docks, this.terminals);
   readonly agentTyping = new AgentTyping(this.notice, this.terminals, this.agentScreens);
   readonly agentMoves = new AgentMoves(this.notice, this.worktrees, this.terminals, this.agents, this.conversations);

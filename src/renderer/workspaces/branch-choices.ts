@@ -1,7 +1,8 @@
 /** What the dialog for a new worktree offers. */
-import type { ChatModel } from '../../shared/chats.ts';
+import { type ChatModel, isChatEffort } from '../../shared/chats.ts';
 import type { BranchInfo } from '../../shared/git.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
+import { EFFORT_LABELS } from '../agents/effort-labels.ts';
 
 /** A branch that a worktree could check out. */
 export type BranchCandidate = {
@@ -65,30 +66,20 @@ const EFFORTS: Record<string, string[]> = {
   claude: ['low', 'medium', 'high', 'xhigh', 'max'],
   codex: ['minimal', 'low', 'medium', 'high', 'xhigh'],
 };
-const EFFORT_NAMES: Record<string, string> = {
-  none: 'None',
-  minimal: 'Minimal',
-  low: 'Low',
-  medium: 'Medium',
-  high: 'High',
-  xhigh: 'Extra',
-  max: 'Max',
-  ultra: 'Ultra',
-};
 const capital = (word: string) => word.charAt(0).toUpperCase() + word.slice(1);
 
 /** The agent's own list once it is known, else the models that it always has. */
-export function modelChoices(agent: string, models: ChatModel[]): Choice[] {
+export function modelChoices(agent: string, models: readonly ChatModel[]): Choice[] {
   const listed = models.flatMap(({ engine, value, label }) => (engine === agent && value ? [{ value, label }] : []));
   const fixed = (MODELS[agent] ?? []).map((value) => ({ value, label: capital(value) }));
   return [DEFAULT, ...(listed.length > 0 ? listed : fixed)];
 }
 
 /** Empty for an agent that has none. */
-export function effortChoices(agent: string, model: string, models: ChatModel[]): Choice[] {
+export function effortChoices(agent: string, model: string, models: readonly ChatModel[]): Choice[] {
   const own = models.find((listed) => listed.engine === agent && (listed.value ?? '') === model);
-  const efforts = (own?.efforts ?? EFFORTS[agent] ?? []).filter((effort) => effort in EFFORT_NAMES);
-  return efforts.length === 0 ? [] : [DEFAULT, ...efforts.map((value) => ({ value, label: EFFORT_NAMES[value]! }))];
+  const efforts = (own?.efforts ?? EFFORTS[agent] ?? []).filter(isChatEffort);
+  return efforts.length === 0 ? [] : [DEFAULT, ...efforts.map((value) => ({ value, label: EFFORT_LABELS[value] }))];
 }
 
 /** A long folder as its beginning and its end. */
