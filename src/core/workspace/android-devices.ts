@@ -12,6 +12,10 @@ const ROW = /^(\S+)[ \t]+(device|offline|unauthorized|authorizing|connecting|rec
 export class AndroidDevices {
   /** An emulator does not tell its name while it is busy: then the one holds that its serial had before. */
   #names = new Map<string, string>();
+  /** By serial: those that said that they have started. */
+  #started = new Set<string>();
+  /** What adb answered last. */
+  #last: RunTarget[] = [];
 
   /** What is connected or runs now. */
   async running(adb: string | undefined): Promise<RunTarget[]> {
@@ -37,21 +41,27 @@ export class AndroidDevices {
 
   async #connected(adb: string | undefined): Promise<RunTarget[]> {
     if (!adb) return [];
-    const { stdout } = await runTool(adb, ['devices', '-l'], ADB_LIMIT);
+    const { ok, stdout } = await runTool(adb, ['devices', '-l'], ADB_LIMIT);
+    // A machine too busy to answer has not lost its devices.
+    if (!ok) return this.#last;
     const rows = [...stdout.matchAll(ROW)];
-    const serials = new Set(rows.map(([, serial]) => serial));
-    for (const serial of this.#names.keys()) if (!serials.has(serial)) this.#names.delete(serial);
-    return Promise.all(
+    const states = new Map(rows.map(([, serial, state]) => [serial, state]));
+    for (const serial of this.#names.keys()) if (!states.has(serial)) this.#names.delete(serial);
+    for (const serial of this.#started) if (states.get(serial) !== 'device') this.#started.delete(serial);
+    const connected = await Promise.all(
       rows.map(([, serial, state, facts]) =>
-        serial!.startsWith('emulator-') ? this.#emulator(adb, serial!, state!) : phone(adb, serial!, state!, facts!),
+        serial!.startsWith('emulator-')
+          ? this.#emulator(adb, serial!, state!)
+          : this.#phone(adb, serial!, state!, facts!),
       ),
     );
+    return (this.#last = connected);
   }
 
   async #emulator(adb: string, serial: string, state: string): Promise<RunTarget> {
     const [told, booted] = await Promise.all([
       runTool(adb, ['-s', serial, 'emu', 'avd', 'name'], ADB_LIMIT).then(firstLine),
-      state === 'device' && isBooted(adb, serial),
+      state === 'device' && this.#hasStarted(adb, serial),
     ]);
     const name = told || this.#names.get(serial);
     if (name) this.#names.set(serial, name);
@@ -65,30 +75,32 @@ export class AndroidDevices {
       metadata: { serial, ...(name && { avdName: name }) },
     };
   }
+
+  async #phone(adb: string, serial: string, state: string, facts: string): Promise<RunTarget> {
+    const model = /\bmodel:(\S+)/.exec(facts)?.[1];
+    const connected = state === 'device';
+    return {
+      providerId: 'android',
+      id: serial,
+      kind: 'device',
+      state: !connected ? 'offline' : (await this.#hasStarted(adb, serial)) ? 'online' : 'booting',
+      name: model ? readable(model) : serial,
+      ...(state === 'unauthorized' && { description: 'Allow debugging on the phone' }),
+      metadata: connected ? { serial } : {},
+    };
+  }
+
+  async #hasStarted(adb: string, serial: string): Promise<boolean> {
+    const { ok, stdout } = await runTool(adb, ['-s', serial, 'shell', 'getprop', 'sys.boot_completed'], ADB_LIMIT);
+    if (stdout.trim() === '1') this.#started.add(serial);
+    else if (ok) this.#started.delete(serial);
+    return this.#started.has(serial);
+  }
 }
 
 const firstLine = ({ ok, stdout }: { ok: boolean; stdout: string }) =>
   ok ? (stdout.split('\n')[0]?.trim() ?? '') : '';
 const readable = (name: string) => name.replaceAll('_', ' ');
-
-async function isBooted(adb: string, serial: string): Promise<boolean> {
-  const { stdout } = await runTool(adb, ['-s', serial, 'shell', 'getprop', 'sys.boot_completed'], ADB_LIMIT);
-  return stdout.trim() === '1';
-}
-
-async function phone(adb: string, serial: string, state: string, facts: string): Promise<RunTarget> {
-  const model = /\bmodel:(\S+)/.exec(facts)?.[1];
-  const connected = state === 'device';
-  return {
-    providerId: 'android',
-    id: serial,
-    kind: 'device',
-    state: !connected ? 'offline' : (await isBooted(adb, serial)) ? 'online' : 'booting',
-    name: model ? readable(model) : serial,
-    ...(state === 'unauthorized' && { description: 'Allow debugging on the phone' }),
-    metadata: connected ? { serial } : {},
-  };
-}
 
 async function definedEmulators(): Promise<RunTarget[]> {
   const folder =

@@ -267,16 +267,25 @@ test('an emulator is one device, whether it runs or not', async () => {
   expect(await workspace.androidEmulatorLaunch('Pixel_9')).toMatchObject({ args: ['-avd', 'Pixel_9'] });
 });
 
-test('no tool runs for a platform that nothing here is built for, and one that hangs counts as nothing', async () => {
+test('no tool runs for a platform that nothing here is built for', async () => {
   await open({ 'package.json': '{}' });
   tools.connect('R5CT');
   expect(await workspace.workspaceDevices()).toEqual([]);
   expect(tools.calls()).toEqual([]);
+});
+
+test('a device is not gone because adb, or the device itself, is too busy to answer', async () => {
   await open(ANDROID);
-  tools.hang('adb');
-  expect(await workspace.workspaceDevices()).toEqual([]);
+  tools.connect('R5CT');
+  const states = async () => (await workspace.runningDevices()).map(({ id, state }) => [id, state]);
+  expect(await states()).toEqual([['R5CT', 'online']]);
+  tools.fail('adb', 'error: protocol fault');
+  expect(await states()).toEqual([['R5CT', 'online']]);
   tools.mend('adb');
-  expect(await workspace.workspaceDevices()).toHaveLength(1);
+  tools.write('getprop.fails', '');
+  expect(await states()).toEqual([['R5CT', 'online']]);
+  tools.disconnect('R5CT');
+  expect(await states()).toEqual([]);
 });
 
 test('Apple projects are read and run through Xcode’s tools', async () => {

@@ -19,7 +19,7 @@ shift 2
 case "$*" in
   'emu avd name') printf '%s\r\nOK\r\n' "$avd" ;;
   'emu kill') rm "$file"; echo 'OK: killing emulator, bye bye' ;;
-  'shell getprop sys.boot_completed') echo "$booted" ;;
+  'shell getprop sys.boot_completed') [ -e "$state/getprop.fails" ] && exit 1; echo "$booted" ;;
   'shell getprop ro.product.cpu.abilist') echo arm64-v8a,armeabi-v7a ;;
   # The app's process is a number in a file of its own.
   'shell pidof -s '*) cat "$state/process" 2> /dev/null || exit 1 ;;
