@@ -83,10 +83,10 @@ function last(type: string, listener: (event: any) => void): void {
   addEventListener(type, join, { capture: true });
 }
 
-/** Whether the browser edits it; the hidden field of a console, which only shows, is none. */
+/** Whether it is written into; the hidden field of a console, which only shows, is not. */
 function isEditable(target: EventTarget | null): boolean {
   if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) return !target.readOnly;
-  return target instanceof HTMLElement && target.isContentEditable;
+  return target instanceof HTMLElement && (target.isContentEditable || target.role === 'application');
 }
 
 function describe(event: KeyboardEvent, mac: boolean): string {

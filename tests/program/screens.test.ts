@@ -82,6 +82,37 @@ test('a phone is watched and driven, also after its cable was pulled and the pag
   await page.locator('.device-section').waitFor({ state: 'detached' });
 }, 180_000);
 
+test('what is typed and pasted on a screen goes there alone, and to none of the code behind it', async () => {
+  const { tools, page } = await startWithPhone();
+  const lines = page.locator('.view-lines');
+  await page.getByText('Search files').first().click();
+  await page.keyboard.type('build.gradle');
+  await page.getByRole('option').first().click();
+  await lines.getByText('android {}').waitFor();
+  await lines.click();
+  const code = await lines.innerText();
+  // Whoever shows a screen goes there.
+  await showPhone(page);
+  await page.locator('.stage:focus').waitFor();
+  await page.keyboard.type('x');
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type('y');
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.evaluate(() => navigator.clipboard.writeText("100%safe: $(rm -r 'a')\né!\n"));
+  await page.keyboard.press('Control+v');
+  // Android types nothing of a text with a letter that it does not know, and a blank for "%s".
+  const typed = ['x', 'y', '100%', "safe: $(rm -r 'a')", 'é', '!'].map((text) => `R5 <text> <${text}>`);
+  typed.splice(4, 0, 'R5 <keyevent> <66>');
+  await expect.poll(() => tools.typed()).toEqual(typed);
+  await page.getByText('adb cannot type “é”').waitFor();
+  // An input method shows what it puts together before it hands it over.
+  const session = await page.context().newCDPSession(page);
+  await session.send('Input.imeSetComposition', { text: 'に', selectionStart: 1, selectionEnd: 1 });
+  await session.send('Input.insertText', { text: '日' });
+  await expect.poll(() => tools.typed().slice(typed.length)).toEqual(['R5 <text> <日>']);
+  expect(await lines.innerText()).toBe(code);
+});
+
 test('a screenshot and videos lie on the desktop, also after a reload and at the end', async () => {
   const { program, page, desktop } = await startWithPhone();
   await showPhone(page);

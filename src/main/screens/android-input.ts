@@ -23,6 +23,12 @@ const KEY_CODES: Record<string, number> = {
 /** The longest text that is typed at once. */
 export const TEXT_LIMIT = 1_000;
 
+/**
+ * Android types nothing of a text with a letter that it does not know, and a blank for "%s": such letters go alone, and
+ * the two signs apart.
+ */
+const PIECES = /([^\0-\x7f]+)|(?<=%)(?=s)/;
+
 export type AndroidInput =
   | { kind: 'tap'; x: number; y: number }
   | { kind: 'swipe'; from: [number, number]; to: [number, number]; milliseconds: number }
@@ -41,8 +47,8 @@ export function inputLine(input: AndroidInput): string | null {
     case 'key':
       return Object.hasOwn(KEY_CODES, input.key) ? `input keyevent ${KEY_CODES[input.key]}` : null;
     case 'text': {
-      const text = String(input.text).slice(0, TEXT_LIMIT);
-      return text && `input text '${text.replaceAll("'", "'\\''")}'`;
+      const pieces = String(input.text).slice(0, TEXT_LIMIT).split(PIECES).filter(Boolean);
+      return pieces.map((piece) => `input text '${piece.replaceAll("'", "'\\''")}'`).join('\n') || null;
     }
   }
 }

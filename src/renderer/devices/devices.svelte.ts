@@ -175,12 +175,8 @@ export class Devices {
     try {
       const devices = await tarvik.getDevices();
       if (asked !== this.folder.workspaceSeq) return;
-      const before = this.knownDevices;
       this.devices = devices;
-      this.knownDevices = mergeKnown(before, devices);
-      for (const device of devices) {
-        if (device.state === 'online' && before.get(device.id)?.state !== 'online') this.cameUp.tell(device);
-      }
+      this.#learn(mergeKnown(this.knownDevices, devices));
       const first = defaultDevice(devices);
       if (this.selectedDeviceId === null && first) this.selectDevice(first.id);
     } finally {
@@ -256,13 +252,22 @@ export class Devices {
   async #readRunning(): Promise<Set<DeviceId> | null> {
     try {
       const running = await tarvik.getRunningDevices();
-      this.knownDevices = mergeRunning(this.knownDevices, running);
       this.devices = listedWithRunning(this.devices, running);
+      this.#learn(mergeRunning(this.knownDevices, running));
       const ids = new Set(running.map((device) => device.id));
       this.running.tell(ids);
       return ids;
     } catch {
       return null;
+    }
+  }
+
+  /** Whichever reading is the first to find a device up says so. */
+  #learn(known: KnownDevices): void {
+    const before = this.knownDevices;
+    this.knownDevices = known;
+    for (const device of known.values()) {
+      if (device.state === 'online' && before.get(device.id)?.state !== 'online') this.cameUp.tell(device);
     }
   }
 

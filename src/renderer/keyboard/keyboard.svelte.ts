@@ -26,7 +26,7 @@ const REMEMBERED = 12;
 /** Whoever pressed a key less than so many milliseconds ago is still typing. */
 const TYPING_MS = 800;
 /** All but the field that keeps what is typed ahead for something on its way. */
-const WRITTEN_INTO = ':is(input, textarea, [contenteditable="true"]):not([data-ahead])';
+const WRITTEN_INTO = ':is(input, textarea, [contenteditable="true"], [role="application"]):not([data-ahead])';
 const SPARED = { texts: '.monaco-editor', 'texts and shells': '.monaco-editor, .xterm' };
 type Spared = keyof typeof SPARED;
 

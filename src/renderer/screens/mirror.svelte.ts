@@ -115,6 +115,11 @@ export class Mirror {
     return picture && new Uint8Array(await picture.arrayBuffer());
   }
 
+  /** Its keys are typed by Android's own command, which knows the letters of an English keyboard. */
+  get isOverAdb(): boolean {
+    return !this.takesTouches && !this.viewOnly;
+  }
+
   get surface(): HTMLCanvasElement | undefined {
     return this.#surfaces?.[this.transport === 'raw' ? 'raw' : 'picture'];
   }

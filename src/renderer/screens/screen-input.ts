@@ -1,5 +1,6 @@
 /** Fingers, wheel and keys on a device's screen, sent the way the device takes them. */
 import type { Mirror } from './mirror.svelte.ts';
+import { linesToType, LONGEST_TEXT } from './typed-text.ts';
 
 /** A press that moves less (px) and is shorter (ms) is a tap. */
 const TAP_SLOP = 10;
@@ -39,7 +40,11 @@ export class ScreenInput {
   #scroll: { at: Point; travel: number } | null = null;
   #swiping = false;
 
-  constructor(private mirror: Mirror) {}
+  constructor(
+    private mirror: Mirror,
+    /** Says why something was not typed. */
+    private refuse: (why: string) => void,
+  ) {}
 
   down(event: PointerEvent): void {
     const { id, takesTouches, viewOnly } = this.mirror;
@@ -127,15 +132,27 @@ export class ScreenInput {
   /** Keys with a modifier stay the window's own. */
   key(event: KeyboardEvent): void {
     const { id, viewOnly } = this.mirror;
-    if (id === null || viewOnly || event.metaKey || event.ctrlKey || event.altKey) return;
+    if (id === null || viewOnly || event.isComposing || event.metaKey || event.ctrlKey || event.altKey) return;
     // The way out for whoever has no pointer.
     if (event.key === 'Tab' && event.shiftKey) return;
     const named = Object.hasOwn(KEYS, event.key) ? KEYS[event.key] : undefined;
     if (named) tarvik.deviceMirror.key(id, named);
-    else if ([...event.key].length === 1) tarvik.deviceMirror.text(id, event.key);
+    else if ([...event.key].length === 1) this.type(event.key);
     else return;
     event.preventDefault();
     event.stopPropagation();
+  }
+
+  type(text: string): void {
+    const { id, viewOnly, isOverAdb } = this.mirror;
+    if (id === null || viewOnly) return;
+    if (text.length > LONGEST_TEXT) return this.refuse('This is too long to be typed on a device.');
+    for (const [at, pieces] of linesToType(text).entries()) {
+      if (at > 0) tarvik.deviceMirror.key(id, 'enter');
+      for (const piece of pieces) tarvik.deviceMirror.text(id, piece);
+    }
+    const foreign = isOverAdb && /[^\0-\x7f]/u.exec(text)?.[0];
+    if (foreign) this.refuse(`adb cannot type “${foreign}”. Use the keyboard on the screen.`);
   }
 
   /** In parts of the screen, which is exactly what the visible surface shows. */

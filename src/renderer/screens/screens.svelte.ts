@@ -3,6 +3,7 @@ import type { DeviceInfo } from '../../shared/devices.ts';
 import { devicesToShow, hiddenScreens, mirrorable, pickerEntries, stoppedScreens } from '../devices/device-lists.ts';
 import type { Devices } from '../devices/devices.svelte.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
+import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { readSession, writeSession } from '../state/storage.ts';
 import {
@@ -19,6 +20,9 @@ type DeviceId = DeviceInfo['id'];
 
 const ON_DISPLAY = 'tarvik.devices.shown';
 
+/** Where the keys go while somebody is at a device in the column. */
+export const placeOfScreen = (id: DeviceId) => `device:${id}`;
+
 export class Screens {
   column = $state.raw<ScreenColumn>({ screens: [], open: false });
   /** Those with a window of their own. */
@@ -30,6 +34,8 @@ export class Screens {
   /** What it showed before, while that is read. */
   #before: ScreenColumn | null = null;
   #missing: ReadonlyMap<DeviceId, number> = new Map();
+  /** Their devices went away while they were shown, and bring them back: a cable is plugged in again. */
+  #awaited: ReadonlySet<DeviceId> = new Set();
 
   readonly #onDisplay = $derived(new Set([...this.floating, ...(this.column.open ? this.column.screens : [])]));
   /** Every device seen since the page loaded, as the project lists it where it does. */
@@ -61,10 +67,11 @@ export class Screens {
   constructor(
     private notice: Notice,
     private sections: Sections,
+    private keyboard: Keyboard,
     private devices: Devices,
   ) {
     devices.lookedAt.add(() => this.column.open);
-    devices.cameUp.add((device) => device.inside && this.open(device.id));
+    devices.cameUp.add((device) => (device.inside || this.#awaited.has(device.id)) && this.reveal(device.id));
     devices.stopped.add((id) => this.close(id));
     devices.running.add((running) => this.#dropStopped(running));
   }
@@ -96,7 +103,15 @@ export class Screens {
     return this.deviceOf(id)?.name ?? id.slice(id.lastIndexOf(':') + 1);
   }
 
+  /** Somebody wants to see it, and goes there: the next key is for that device. */
   open(id: DeviceId): void {
+    this.reveal(id);
+    if (!this.floating.has(id)) this.keyboard.give(placeOfScreen(id));
+  }
+
+  /** Shows it and leaves the keyboard where it is. */
+  reveal(id: DeviceId): void {
+    this.#await(id, false);
     if (this.floating.has(id)) tarvik.mirrorWindow.open(id, this.nameOf(id));
     else this.#change(showScreen(this.column, id));
   }
@@ -129,7 +144,9 @@ export class Screens {
 
   async toggle(): Promise<void> {
     const turn = ++this.#toggled;
+    const asked = performance.now();
     const { column } = this;
+    this.#awaited = new Set();
     if (column.open) {
       // Closed before it knew: it keeps what it had.
       this.#change({ screens: this.#before?.screens ?? column.screens, open: false });
@@ -150,6 +167,7 @@ export class Screens {
     const screens = [...new Set([...added, ...reopened(column.screens, up, hidden)])];
     this.#resize(widthFor(this.sections.deviceWidth, column.screens.length, screens.length));
     this.column = { screens, open: true };
+    if (screens[0] && !this.keyboard.hasGoneOn(asked)) this.keyboard.give(placeOfScreen(screens[0]));
   }
 
   /** The first picture in a column that nobody has sized decides how wide it is. From then on it is the person's. */
@@ -176,6 +194,14 @@ export class Screens {
     }
     const { stopped, missing } = stoppedScreens(this.column.screens, running, this.#missing, Date.now());
     this.#missing = missing;
-    for (const id of stopped) this.close(id);
+    for (const id of stopped) {
+      this.close(id);
+      this.#await(id, true);
+    }
+  }
+
+  #await(id: DeviceId, on: boolean): void {
+    const others = [...this.#awaited].filter((other) => other !== id);
+    this.#awaited = new Set(on ? [...others, id] : others);
   }
 }

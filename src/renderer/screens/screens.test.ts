@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { DeviceInfo } from '../../shared/devices.ts';
 import { devicesToShow, hiddenScreens, mirrorable, stoppedScreens } from '../devices/device-lists.ts';
+import { newApp } from '../state/testing.ts';
 import { cornerRadius, cornerStyle } from './corners.ts';
 import { fittedWidth, hideScreen, reopened, showScreen, widthFor } from './screen-column.ts';
 
@@ -15,6 +16,8 @@ const device = (id: string, rest: Partial<DeviceInfo> = {}): DeviceInfo => ({
   startable: false,
   ...rest,
 });
+afterEach(() => vi.useRealTimers());
+
 const ids = (devices: DeviceInfo[]) => devices.map(({ id }) => id).join(' ');
 
 test('what can be shown, and in which order it is offered', () => {
@@ -37,6 +40,34 @@ test('a screen stays while its device is missing for a moment', () => {
   expect(at(9_999, ['b'], first.missing).stopped).toEqual([]);
   expect(at(10_000, ['b'], first.missing)).toEqual({ stopped: ['a'], missing: new Map() });
   expect(at(5_000, ['a', 'b'], first.missing).missing).toEqual(new Map());
+});
+
+test('a screen whose device went away is there again with it, unless somebody has seen to the column since', async () => {
+  vi.useFakeTimers();
+  const phone = device('android:R5', { physical: true });
+  let running = [phone];
+  const app = newApp({ getRunningDevices: async () => running, getDevices: async () => running });
+  const unplug = async () => {
+    running = [];
+    for (let reading = 0; reading < 2; reading++) {
+      await app.devices.refreshRunningDevices();
+      vi.advanceTimersByTime(10_000);
+    }
+    await app.devices.refreshRunningDevices();
+    running = [phone];
+  };
+  await app.devices.refreshDevices();
+  app.screens.open(phone.id);
+  await unplug();
+  expect(app.screens.column).toEqual({ screens: [], open: false });
+  await app.devices.refreshDevices();
+  expect(app.screens.column).toEqual({ screens: [phone.id], open: true });
+
+  await unplug();
+  await app.screens.toggle();
+  await app.screens.toggle();
+  await app.devices.refreshRunningDevices();
+  expect(app.screens.column.open).toBe(false);
 });
 
 test('the column keeps its screens and their width', () => {

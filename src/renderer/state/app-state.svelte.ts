@@ -166,7 +166,7 @@ export class AppState extends Page {
   );
   readonly tasks = new Tasks(this.notice, this.folder, this.sections, this.git, this.saving);
   readonly devices = new Devices(this.notice, this.folder, this.sections, this.tasks);
-  readonly screens = new Screens(this.notice, this.sections, this.devices);
+  readonly screens = new Screens(this.notice, this.sections, this.keyboard, this.devices);
   readonly captures = new Captures(this.notice);
   readonly daemons = new Daemons(this.notice);
   readonly appLog = new AppLog(this.folder, this.docks, this.git, this.tasks, this.devices);

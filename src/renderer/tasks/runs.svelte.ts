@@ -156,7 +156,7 @@ export class Runs {
     if (device) this.lastRun = { deviceId: device.id, at: Date.now() };
     if (device && !device.physical) {
       if (device.state !== 'online') this.devices.noteStarting(device.id);
-      else if (this.devices.emulatorsInside) this.screens.open(device.id);
+      else if (this.devices.emulatorsInside) this.screens.reveal(device.id);
     }
     this.devices.watchDevices();
   }
