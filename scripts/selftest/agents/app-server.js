@@ -32,6 +32,7 @@ export async function serve(files) {
 
   function load(conversation, { model = 'gpt-5-codex' }) {
     threads.set(conversation.id, { conversation, turn: null });
+    files.hear({ session: conversation.id });
     return { thread: conversation.tell(), model };
   }
 
@@ -49,7 +50,10 @@ export async function serve(files) {
         .slice(0, limit)
         .map((conversation) => conversation.tell()),
     }),
-    'thread/unsubscribe': ({ threadId }) => ({ status: threads.delete(threadId) ? 'unsubscribed' : 'notLoaded' }),
+    'thread/unsubscribe'({ threadId }) {
+      files.hear({ ended: threadId });
+      return { status: threads.delete(threadId) ? 'unsubscribed' : 'notLoaded' };
+    },
     'turn/start': (params) => begin(loaded(params.threadId), params),
     'turn/interrupt'({ threadId, turnId }) {
       const { turn } = loaded(threadId);

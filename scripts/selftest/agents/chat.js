@@ -42,6 +42,8 @@ export async function chat(args, files) {
     process.exit(1);
   }
   files.entrypoint = 'sdk-cli';
+  files.begin();
+  process.on('SIGTERM', () => agent.isDeaf || files.leave());
 
   const questions = new Map();
   let turn = new AbortController();
@@ -179,5 +181,5 @@ export async function chat(args, files) {
     else if (line.type === 'control_request')
       void control(line).then((response) => send({ type: 'control_response', response }));
   }
-  if (!agent.isDeaf) process.exit(0);
+  if (!agent.isDeaf) await files.leave();
 }

@@ -12,6 +12,7 @@ import {
 } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 
 const MODEL = 'claude-opus-4-6';
 
@@ -22,6 +23,7 @@ export class ClaudeFiles {
   entrypoint = 'cli';
   #record = join(this.home, 'sessions', `${process.pid}.json`);
   #used = 12_000;
+  #isLeaving = false;
 
   constructor(args) {
     const named = args.findIndex((arg) => arg === '--resume' || arg === '--session-id');
@@ -48,8 +50,18 @@ export class ClaudeFiles {
     watch(this.home, (_, name) => name === 'move' && this.#move());
   }
 
-  end() {
+  /** Ends the program, which first puts its things in order: until then it is in its conversation. */
+  async leave() {
+    if (this.#isLeaving) return;
+    this.#isLeaving = true;
+    const { lingers } = this.faults;
+    if (lingers) {
+      await sleep(lingers);
+      this.keep({ type: 'assistant', message: { role: 'assistant', content: [{ type: 'text', text: 'Last words' }] } });
+    }
     rmSync(this.#record, { force: true });
+    this.hear({ ended: this.session });
+    process.exit();
   }
 
   #writeRecord() {
@@ -70,17 +82,24 @@ export class ClaudeFiles {
     this.#writeRecord();
   }
 
+  /** It stays in the folder that it was begun in. */
   get #conversation() {
-    const folder = join(this.home, 'projects', process.cwd().replace(/[^a-z0-9]/gi, '-'));
+    const folder = this.#begunIn ?? join(this.home, 'projects', process.cwd().replace(/[^a-z0-9]/gi, '-'));
     mkdirSync(folder, { recursive: true });
     return join(folder, this.session);
   }
 
-  /** Whether anything was said in this conversation, in whatever folder. */
-  get isBegun() {
+  get #begunIn() {
     const projects = join(this.home, 'projects');
     const folders = existsSync(projects) ? readdirSync(projects) : [];
-    return folders.some((folder) => existsSync(join(projects, folder, `${this.session}.jsonl`)));
+    return folders
+      .map((folder) => join(projects, folder))
+      .find((folder) => existsSync(join(folder, `${this.session}.jsonl`)));
+  }
+
+  /** Whether anything was said in this conversation, in whatever folder. */
+  get isBegun() {
+    return this.#begunIn !== undefined;
   }
 
   /** Adds lines to the transcript. */

@@ -16,10 +16,12 @@
  * What it should do wrong stands in "play.json" in its home (CLAUDE_CONFIG_DIR, else ~/.claude), read at each start:
  * `trust: true` asks about the folder before it takes anything, `lostEnters: 1` takes no notice of so many Enters,
  * `interrupts: 100` asks something so many milliseconds after the first text typed, `stuck: true` keeps its pointer
- * where it is, `slow: 800` draws nothing for so long, `mute: true` says nothing of its models and servers.
+ * where it is, `slow: 800` draws nothing for so long, `mute: true` says nothing of its models and servers,
+ * `lingers: 1500` takes so long to end, and says something last.
  *
- * It notes every call, every byte typed, every message it took and every choice in "heard.jsonl" there. A file "move"
- * with two lines, the folder it was started in and another one, takes it to the second.
+ * It notes every call with its conversation, every byte typed, every message it took, every choice, and its end in
+ * "heard.jsonl" there. A file "move" with two lines, the folder it was started in and another one, takes it to the
+ * second.
  */
 import { chat } from './chat.js';
 import { ClaudeFiles } from './claude-files.js';
@@ -32,7 +34,7 @@ const roles = { '--json-schema': nameWorktree, '--input-format': chat, mcp: mana
 
 const args = process.argv.slice(2);
 const files = new ClaudeFiles(args);
-files.hear({ args, cwd: process.cwd() });
+files.hear({ args, cwd: process.cwd(), session: files.session });
 const role = args.find((arg) => arg in roles);
 if (role) await roles[role](args, files);
 else

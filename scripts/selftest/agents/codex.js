@@ -15,11 +15,15 @@ if (args[0] === 'mcp') manageCodexServers(args, files.home);
 else if (args[0] === 'app-server') await serve(files);
 else {
   const conversation = (args[0] === 'resume' && files.find(args[1])) || files.create(process.cwd());
+  files.hear({ session: conversation.id });
   const ofTerminal = {
     faults: {},
     hear: (what) => files.hear(what),
     begin() {},
-    end() {},
+    leave() {
+      files.hear({ ended: conversation.id });
+      process.exit();
+    },
     note: (prompt, answer) => conversation.note(prompt, answer),
     noteSubagent() {},
   };

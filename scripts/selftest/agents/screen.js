@@ -147,9 +147,8 @@ export function play(files, look) {
   }
 
   function end() {
-    files.end();
     process.stdout.write('\r\n');
-    process.exit();
+    void files.leave();
   }
 
   process.stdin.setRawMode?.(true);
