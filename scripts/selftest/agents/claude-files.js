@@ -16,6 +16,17 @@ import { setTimeout as sleep } from 'node:timers/promises';
 
 const MODEL = 'claude-opus-4-6';
 
+const said = (text, usage) => {
+  const message = {
+    id: `msg_${randomUUID()}`,
+    role: 'assistant',
+    model: MODEL,
+    content: [{ type: 'text', text }],
+    usage,
+  };
+  return { type: 'assistant', message };
+};
+
 export class ClaudeFiles {
   home = process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude');
   cwd = process.cwd();
@@ -57,7 +68,7 @@ export class ClaudeFiles {
     const { lingers } = this.faults;
     if (lingers) {
       await sleep(lingers);
-      this.keep({ type: 'assistant', message: { role: 'assistant', content: [{ type: 'text', text: 'Last words' }] } });
+      this.keep(said('Last words'));
     }
     rmSync(this.#record, { force: true });
     this.hear({ ended: this.session });
@@ -113,12 +124,10 @@ export class ClaudeFiles {
   note(prompt, answer) {
     this.#used += 1_000;
     const usage = { input_tokens: 10, cache_read_input_tokens: this.#used, output_tokens: 90 };
-    const content = [{ type: 'text', text: answer }];
-    this.keep(
-      { type: 'user', message: { role: 'user', content: prompt } },
-      { type: 'assistant', message: { role: 'assistant', model: MODEL, content, usage } },
-      { type: 'last-prompt', lastPrompt: prompt },
-    );
+    this.keep({ type: 'user', message: { role: 'user', content: prompt } }, said(answer, usage), {
+      type: 'last-prompt',
+      lastPrompt: prompt,
+    });
   }
 
   noteSubagent({ id, type, description, parent, finished }) {

@@ -151,6 +151,8 @@ export function play(files, look) {
     void files.leave();
   }
 
+  // Its terminal may close before it has ended.
+  for (const stream of [process.stdin, process.stdout]) stream.on('error', () => void files.leave());
   process.stdin.setRawMode?.(true);
   process.stdin.setEncoding('utf8');
   process.stdin.on('data', (typed) => {

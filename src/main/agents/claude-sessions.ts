@@ -1,6 +1,7 @@
 /** Claude Code's conversations: those of a folder, to be resumed, and the one that a process is in. */
 import { readdir, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { ClaudeSession, ClaudeSessionRef } from '../../shared/agent-sessions.ts';
 import { agentHomes, type Fields, fieldsOf, parseFields, readRange, textIn } from './agent-files.ts';
 import { claudeRecord, conversationsFolder, liveRecords } from './claude-records.ts';
@@ -10,6 +11,9 @@ const TAIL_BYTES = 64 * 1024;
 const MAX_LISTED = 40;
 const MAX_READ = 80;
 const MAX_LENGTH = 200;
+/** An agent that was told to end has left its conversation by then; and how often (ms) we look. */
+const LEAVING_MS = 5_000;
+const LOOK_MS = 100;
 
 export async function claudeSessionOf(pid: number, home = agentHomes().claude): Promise<ClaudeSessionRef | null> {
   const record = await claudeRecord(home, pid);
@@ -20,6 +24,16 @@ export async function claudeSessionOf(pid: number, home = agentHomes().claude): 
 
 export const liveSessions = async (home = agentHomes().claude): Promise<string[]> =>
   (await liveRecords(home)).map(({ sessionId }) => sessionId);
+
+/** Whether no program is in a conversation. Of one that is just ending its last words are waited for. */
+export async function isFree(session: string, patience = LEAVING_MS, home?: string): Promise<boolean> {
+  const until = Date.now() + patience;
+  while ((await liveSessions(home)).includes(session)) {
+    if (Date.now() > until) return false;
+    await sleep(LOOK_MS);
+  }
+  return true;
+}
 
 /** An agent writes its conversation down with the first message, in the folder that it was begun in. */
 export const hasConversation = async (id: string, home?: string): Promise<boolean> =>

@@ -1,6 +1,6 @@
 import type { AgentContextRequest } from '../../shared/agent-sessions.ts';
 import type { agentReplies, agents } from '../../shared/channels/agents.ts';
-import { claudeSessionOf, claudeSessions, hasConversation, liveSessions } from '../agents/claude-sessions.ts';
+import { claudeSessionOf, claudeSessions, hasConversation, isFree, liveSessions } from '../agents/claude-sessions.ts';
 import { agentContext } from '../agents/context.ts';
 import { installedAgents } from '../agents/installed.ts';
 import { subagentsOf } from '../agents/subagents.ts';
@@ -30,6 +30,7 @@ export function agentHandlers({
       return folder === null ? [] : claudeSessions(folder);
     },
     liveSessions: () => liveSessions(),
+    isFree: (session) => isFree(session),
     hasConversation: (session) => hasConversation(textOf(session) ?? ''),
     async context(request: Partial<AgentContextRequest> | null) {
       const [agent, cwd] = [textOf(request?.agent), absolutePath(request?.cwd)];

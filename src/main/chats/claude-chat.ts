@@ -4,7 +4,7 @@ import { isRecord } from '../../shared/is-record.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
 import type { Fields } from '../agents/agent-files.ts';
-import { findTranscript } from '../agents/claude-sessions.ts';
+import { findTranscript, isFree } from '../agents/claude-sessions.ts';
 import { ChatFeed } from './chat-feed.ts';
 import { ClaudeProcess } from './claude-process.ts';
 import { ClaudeReader } from './claude-reader.ts';
@@ -146,6 +146,8 @@ export class ClaudeChat implements DrivenChat {
   /** @returns why it did not start, otherwise */
   async #start({ session, model, effort, mode }: ChatSendOptions, folders: string[]): Promise<Agent | string> {
     if (!isSessionId(session)) return 'That is not a session.';
+    // Somebody may have gone on with it in a terminal.
+    if (!(await isFree(session))) return 'That conversation is still open in another terminal.';
     const isBegun = (await findTranscript(session)) !== null;
     const args = [
       ...IN_PIECES,

@@ -24,13 +24,27 @@ import { type LaunchChoice, launchLine } from './launch-line.ts';
 import { RESUMABLE_AGENT, resumeLine, worktreeOpening } from './resuming.ts';
 
 const PROMPT_MS = 2_000;
+/** By then an agent that was to go on with its conversation runs, and a look tells. */
+const STARTED_MS = 1_500;
+/** One that has not come by then has said why, which must not stay hidden. */
+const FAILED_MS = 4_000;
+/** After so long it is no longer waited for. */
+const RESUME_VEIL_MS = 12_000;
 const MAX_COLUMNS = 3;
+
+type NewAgentShell = {
+  background?: boolean;
+  /** The conversation that its agent goes on with; it was claimed. */
+  session?: string | null;
+};
 
 export class Agents {
   /** Somebody wants to see the checkout that holds a folder; settled when the window stands there. */
   readonly visited = new Listeners<[folder: string], Promise<void>>();
   /** Somebody wants to see an agent that works in a chat, by its shell. */
   readonly chatWanted = new Listeners<[shell: string]>();
+  /** Somebody wants to go on with a conversation that no shell has; answers whether it is shown. */
+  readonly conversationWanted = new Listeners<[session: string], boolean>();
   /** The agents found on this machine; null until the first answer. */
   installedAgents = $state.raw<string[] | null>(null);
 
@@ -65,13 +79,30 @@ export class Agents {
     worktree: WorktreeRow,
     line: string,
     agent: string,
-    background = false,
+    { background = false, session = null }: NewAgentShell = {},
   ): Promise<string | null> {
     const { path } = worktree;
     const title = `${worktreeTitle(worktree)} ${agentById(agent)?.name ?? agent}`;
-    const id = await this.terminals.newTerminal({ root: path, cwd: path, title, background, awaitsCommand: true });
-    if (id !== null) void firstOutput(id, PROMPT_MS).then(() => runInNewShell(id, line));
+    const resuming = session === null ? null : { cwd: path, title, agent, session };
+    const target = { root: path, cwd: path, title, background, awaitsCommand: true, resuming };
+    const id = await this.terminals.newTerminal(target);
+    if (session !== null) this.claims.hand(session, id);
+    if (id === null) return null;
+    const isReady = firstOutput(id, PROMPT_MS);
+    if (session === null) void isReady.then(() => runInNewShell(id, line));
+    else void isReady.then(() => this.goOnIn(id, session, line));
     return id;
+  }
+
+  /** Runs what goes on with a claimed conversation, in the shell that was made for it. */
+  goOnIn(shell: string, session: string, line: string): void {
+    this.claims.hand(session, shell);
+    runInNewShell(shell, line);
+    setTimeout(() => void this.terminals.look(), STARTED_MS);
+    const unveil = () => this.terminals.resumed(shell);
+    const unveilFailed = async () => void ((await tarvik.terminal.writeToReader(shell, '', '')) && unveil());
+    setTimeout(unveilFailed, FAILED_MS);
+    setTimeout(unveil, RESUME_VEIL_MS);
   }
 
   /** Starts an agent in a worktree, the project's own unless another is named. */
@@ -102,10 +133,11 @@ export class Agents {
       this.notice.flash(`"${title}" is still running.`);
       const holder = this.terminals.withAgents.find(({ conversation }) => conversation === id);
       const shell = holder?.id ?? this.claims.shellOf(id);
-      return shell === null ? this.#visit(worktree.path) : this.revealAgentShell(shell);
+      if (shell !== null) return this.revealAgentShell(shell);
+      if (!this.conversationWanted.tell(id).includes(true)) await this.visit(worktree.path);
+      return;
     }
-    const shell = await this.typeIntoNewShell(worktree, resumeLine(id), RESUMABLE_AGENT);
-    this.claims.hand(id, shell);
+    const shell = await this.typeIntoNewShell(worktree, resumeLine(id), RESUMABLE_AGENT, { session: id });
     if (shell === null) return;
     await this.revealAgentShell(shell);
     this.notice.flash(`Resumed "${title}" in ${worktreeTitle(worktree)}`);
@@ -135,11 +167,10 @@ export class Agents {
     const agent = opening && agentById(opening.agent);
     // Of another project the window knows neither the checkouts nor the agent.
     if (!agent || this.agentsIn(row).length || !find()) return false;
-    if (opening.session !== null) this.claims.claim(opening.session);
-    const line = opening.session === null ? agent.command : resumeLine(opening.session);
-    const shell = await this.typeIntoNewShell(row, line, agent.id, true);
-    if (opening.session !== null) this.claims.hand(opening.session, shell);
-    return shell !== null;
+    if (opening.session !== null && !this.claims.claim(opening.session)) return false;
+    const { session } = opening;
+    const line = session === null ? agent.command : resumeLine(session);
+    return (await this.typeIntoNewShell(row, line, agent.id, { background: true, session })) !== null;
   }
 
   // Shells in front
@@ -171,14 +202,15 @@ export class Agents {
     if (root !== undefined && root !== this.sections.activeRoot && !(section && hasItem(section.tree, id))) {
       this.sections.placeInSection(root, { kind: 'terminal', id });
     }
-    await this.#visit(shell.cwd);
+    await this.visit(shell.cwd);
     // It may have ended on the way.
     if (!this.terminals.shell(id)) return;
     this.sections.removeEverywhere(id, this.sections.activeRoot);
     this.#bring(id);
   }
 
-  async #visit(folder: string): Promise<void> {
+  /** Brings the window to the checkout that holds a folder. */
+  async visit(folder: string): Promise<void> {
     await Promise.all(this.visited.tell(folder));
   }
 

@@ -1,5 +1,6 @@
 /** The Claude Code conversation that each shell is in, and how those of the last launch go on. */
 import { untrack } from 'svelte';
+import { SvelteSet } from 'svelte/reactivity';
 import type { ClaudeSession } from '../../shared/agent-sessions.ts';
 import { agentById } from '../../shared/agents.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
@@ -9,7 +10,7 @@ import { Listeners } from '../state/listeners.ts';
 import { readText, writeText } from '../state/storage.ts';
 import { firstOutput } from '../terminals/first-output.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
-import { noCommandComes, runInNewShell } from '../terminals/sessions.ts';
+import { noCommandComes } from '../terminals/sessions.ts';
 import { isSessionId, type StoredShell } from '../terminals/stored-shells.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
@@ -28,15 +29,6 @@ import {
 const PROMPT_MS = 2_000;
 /** Shells that come back together ask for the conversations of their folder once. */
 const KNOWN_MS = 5_000;
-/** After so long an agent that was to go on is no longer waited for. */
-const RESUME_VEIL_MS = 12_000;
-/** After a crash the agents of the last launch are still ending: their conversations are free a moment later. */
-const ENDING_MS = 1_000;
-const ENDING_LOOKS = 4;
-/** By then the agent runs, and a look tells. */
-const STARTED_MS = 1_500;
-
-const liveSessions = async () => new Set(await tarvik.agents.liveSessions().catch(() => []));
 
 export class Conversations {
   /** Where the agents in the shells say that they work. */
@@ -65,7 +57,7 @@ export class Conversations {
     const hasAgent = (id: string) => terminals.pendingShells.get(id)?.agent === RESUMABLE_AGENT;
     this.#restoreOwed = new Set([...sections.byRoot.keys()].filter((root) => held(root).some(hasAgent)));
     const listed = readResumeList(readText(RESUME_KEY));
-    this.#resumeOwed = new Set(listed.filter((path) => !this.#restoreOwed.has(path)));
+    this.#resumeOwed = new SvelteSet(listed.filter((path) => !this.#restoreOwed.has(path)));
 
     terminals.surveyed.add(() => this.#afterSurvey());
     terminals.restored.add((id, shell) => this.#goOn(id, shell));
@@ -150,19 +142,15 @@ export class Conversations {
     const prompt = firstOutput(id, PROMPT_MS);
     const sessions = shell.session === null ? await this.#conversationsIn(shell.cwd) : [];
     // An agent that moved has its conversation where it began: what is listed here does not tell whether that is live.
-    let running = await liveSessions();
-    for (let looks = 1; looks < ENDING_LOOKS && shell.session !== null && running.has(shell.session); looks++) {
-      await new Promise((resolve) => setTimeout(resolve, ENDING_MS));
-      running = await liveSessions();
-    }
+    // After a crash the agents of the last launch are still ending.
+    if (shell.session !== null) await tarvik.agents.isFree(shell.session).catch(() => {});
+    const running = new Set(await tarvik.agents.liveSessions().catch(() => []));
     const session = sessionToResume(shell, running, newestFree(sessions, new Set([...running, ...claims.all])));
     if (session === null) return this.#stay(id);
     claims.hand(session, id);
-    setTimeout(() => this.terminals.resumed(id), RESUME_VEIL_MS);
     const isBegun = await tarvik.agents.hasConversation(session).catch(() => true);
     await prompt;
-    runInNewShell(id, isBegun ? resumeLine(session) : agentById(RESUMABLE_AGENT)!.command);
-    setTimeout(() => void this.terminals.look(), STARTED_MS);
+    this.agents.goOnIn(id, session, isBegun ? resumeLine(session) : agentById(RESUMABLE_AGENT)!.command);
   }
 
   #stay(id: string): void {
@@ -192,9 +180,8 @@ export class Conversations {
     const { claims } = this.agents;
     if (!newest || newest.live || !isSessionId(newest.id) || claims.all.has(newest.id)) return false;
     if (this.agents.agentsIn(row).length) return false;
-    claims.claim(newest.id);
-    const shell = await this.agents.typeIntoNewShell(row, resumeLine(newest.id), RESUMABLE_AGENT);
-    claims.hand(newest.id, shell);
-    return shell !== null;
+    const { id: session } = newest;
+    if (!claims.claim(session)) return false;
+    return (await this.agents.typeIntoNewShell(row, resumeLine(session), RESUMABLE_AGENT, { session })) !== null;
   }
 }

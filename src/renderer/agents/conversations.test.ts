@@ -36,6 +36,7 @@ function startAgain(...sessions: (string | null)[]) {
       worktreeAgent: async () => true,
       claudeSessions: async () => began,
       liveSessions: async () => live,
+      isFree: async (session: string) => !live.includes(session),
       hasConversation: async (session: string) => began.some(({ id }) => id === session),
     },
     worktrees: { config: async () => ({ agent: 'claude' }) },

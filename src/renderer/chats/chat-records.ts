@@ -17,6 +17,8 @@ export interface ChatRecord {
   worked: boolean;
   pinned: boolean;
   used: number;
+  /** The worktree in which its conversation goes on. */
+  carried: string | null;
 }
 
 export const CHATS_KEY = 'tarvik.chats';
@@ -34,6 +36,7 @@ export const newRecord = (id: string, created: number, agent = 'claude'): ChatRe
   worked: false,
   pinned: false,
   used: created,
+  carried: null,
 });
 
 const wordsOf = (value: unknown): string | null => (typeof value === 'string' && value.trim()) || null;
@@ -54,6 +57,7 @@ export function parseChats(raw: unknown): ChatRecord[] {
       worked: chat['worked'] === true,
       pinned: chat['pinned'] === true,
       used: Math.max(created, timeOf(chat['used'])),
+      carried: wordsOf(chat['carried']),
     });
   }
   return [...chats.values()].slice(-MAX_CHATS);

@@ -22,9 +22,6 @@ const OPEN_KEY = 'tarvik.chats.open';
 const PROMPT_MS = 2_000;
 /** An agent that has not come by then never will. */
 const COMING_MS = 15_000;
-/** How often, and how many times, it is asked whether a shell has ended. */
-const END_MS = 100;
-const END_LOOKS = 20;
 
 export class ChatShells {
   /** By chat whose agent is on its way: whether its shell has been told to run it. */
@@ -86,12 +83,7 @@ export class ChatShells {
     this.#ending.add(chat.id);
     await this.#starting.get(chat.id)?.catch(() => {});
     const ending = this.of(chat).map(({ id }) => id);
-    for (const id of ending) this.terminals.closeTerminal(id);
-    for (let look = 0; ending.length > 0 && look < END_LOOKS; look++) {
-      const living = await tarvik.terminal.list().catch(() => []);
-      if (!living.some(({ id }) => ending.includes(id))) break;
-      await new Promise((resolve) => setTimeout(resolve, END_MS));
-    }
+    if (ending.length > 0) await this.terminals.endTerminals(ending).catch(() => {});
   }
 
   /** Its folder is gone, or could not be removed: then it may be started again. */

@@ -44,6 +44,8 @@ export class Chat {
   worked: boolean;
   pinned = $state(false);
   used = $state(0);
+  /** The worktree in which its conversation goes on meanwhile: nobody talks to it here. */
+  carried = $state<string | null>(null);
 
   thread = $state.raw<ChatThread>(EMPTY_THREAD);
   choices = $state.raw<ChatChoices>(DEFAULT_CHOICES);
@@ -71,23 +73,25 @@ export class Chat {
     this.worked = record.worked;
     this.pinned = record.pinned;
     this.used = record.used;
+    this.carried = record.carried;
     this.choices = choices;
     this.#draft = { text: readText(this.#draftKey) ?? '', pictures: [] };
   }
 
   /** Another window has changed it. */
-  follow({ agent, name, title, session, pinned, used }: ChatRecord): void {
+  follow({ agent, name, title, session, pinned, used, carried }: ChatRecord): void {
     this.agent = agent;
     this.name = name;
     this.title = title;
     this.session ??= session;
     this.pinned = pinned;
     this.used = Math.max(used, this.used);
+    this.carried = carried;
   }
 
   get record(): ChatRecord {
-    const { id, name, title, agent, created, session, worked, pinned, used } = this;
-    return { id, name, title, agent, created, session, worked, pinned, used };
+    const { id, name, title, agent, created, session, worked, pinned, used, carried } = this;
+    return { id, name, title, agent, created, session, worked, pinned, used, carried };
   }
 
   /** Its agent streams what it says. Any other has a screen of its own, which is shown as it is. */
@@ -102,6 +106,11 @@ export class Chat {
   /** What was said stays with the agent that heard it. */
   get isBegun(): boolean {
     return this.session !== null || this.worked || this.thread.items.length > 0;
+  }
+
+  /** The conversation that goes on here, and so in no shell. */
+  get held(): string | null {
+    return this.isDrawn && this.carried === null ? this.session : null;
   }
 
   /** Nobody has written anything in it. */
@@ -150,12 +159,21 @@ export class Chat {
     return (this.#history ??= this.#read());
   }
 
-  async #read(): Promise<void> {
+  /** The same again: what was said elsewhere belongs to it. */
+  reload(): Promise<void> {
+    if (this.session === null || this.thread.busy) return Promise.resolve();
+    return (this.#history = this.#read(this.thread.items.length));
+  }
+
+  /** @param known how much of what stands there the history tells anew */
+  async #read(known = 0): Promise<void> {
     this.isLoading = true;
     try {
       if (this.session === null) await this.#findSession();
       const events = await tarvik.chatAgent.history(this.id, this.session ?? '', this.engine);
-      this.thread = withHistory(this.thread, events);
+      // What stands there is better than nothing.
+      const items = this.thread.items.slice(events.length > 0 ? known : 0);
+      this.thread = withHistory({ ...this.thread, items }, events);
     } catch {
       // It is asked for again when the chat is shown next.
       this.#history = null;
@@ -176,10 +194,16 @@ export class Chat {
     this.keep();
   }
 
+  /** The worktree in which the conversation goes on from now on; null: here. */
+  carryTo(worktree: string | null): void {
+    this.carried = worktree;
+    this.keep();
+  }
+
   /** The message stands in the conversation at once. Where it cannot be sent, the reason follows it. */
   async send(text: string, pictures: readonly Picture[]): Promise<void> {
     const words = text.trim();
-    if (words === '' && pictures.length === 0) return;
+    if (this.carried !== null || (words === '' && pictures.length === 0)) return;
     const urls = pictures.map(({ url }) => url);
     this.thread = addUserMessage(this.thread, words, urls);
     // Else the history might tell of this message too.

@@ -2,7 +2,7 @@
  * Chats with coding agents that belong to no project, each in a folder of its own. One may stand in front of the panes;
  * the others go on meanwhile.
  */
-import type { ChatEvent } from '../../shared/chats.ts';
+import type { ChatEngine, ChatEvent } from '../../shared/chats.ts';
 import { type Agent, agentById, AGENTS } from '../../shared/agents.ts';
 import type { Agents } from '../agents/agents.svelte.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
@@ -34,6 +34,9 @@ import { DEFAULT_CHOICES, lastChoices, readChoices, writeChoices } from './choic
 /** The place of the conversation, for the keyboard. */
 export const CHAT_PLACE = 'chat';
 const USUAL_AGENT = 'claude';
+
+/** One that was begun in a folder, with what it is called there. */
+type Conversation = { agent: ChatEngine; session: string; title: string; folder: string };
 
 export class Chats {
   /** In the order in which they were made. */
@@ -68,6 +71,12 @@ export class Chats {
       const chat = this.all.find((chat) => this.shells.of(chat).some(({ id }) => id === shell));
       if (chat) this.open(chat);
     });
+    agents.claims.elsewhere.add(() => this.all.flatMap(({ held }) => held ?? []));
+    agents.conversationWanted.add((session) => {
+      const chat = this.holding(session);
+      if (chat) this.open(chat);
+      return chat !== undefined;
+    });
     terminals.endingWithWindow.add(() =>
       this.all.flatMap(({ agent, thread }) => (thread.busy ? (agentById(agent)?.name ?? []) : [])),
     );
@@ -80,6 +89,11 @@ export class Chats {
   /** Where their folders are; empty as long as nobody can have one. */
   get root(): string {
     return this.terminals.chatsRoot;
+  }
+
+  /** The chat that a conversation goes on in. */
+  holding(session: string): Chat | undefined {
+    return this.all.find(({ held }) => held === session);
   }
 
   statusOf(chat: Chat): ChatStatus {
@@ -170,8 +184,8 @@ export class Chats {
     this.#last = chat;
     this.documents.revealEditor();
     this.keyboard.give(CHAT_PLACE);
-    if (chat.isDrawn) void chat.load();
-    else void this.shells.begin(chat, () => this.#canStart(chat.agent));
+    if (chat.isDrawn) void (chat.carried === null ? chat.load() : chat.reload());
+    else void this.shells.begin(chat, () => this.canStart(chat.agent));
   }
 
   /** The next or previous one of the list, around its ends. */
@@ -197,7 +211,8 @@ export class Chats {
     return (this.#making ??= this.#create(agent).finally(() => (this.#making = null)));
   }
 
-  async #canStart(agent: string): Promise<boolean> {
+  /** Whether an agent can be talked to in a chat here; if not, the window says why. */
+  async canStart(agent: string): Promise<boolean> {
     await this.agents.refreshInstalledAgents().catch(() => {});
     const isInstalled = this.agents.installedAgents?.includes(agent);
     if (isInstalled) await this.load();
@@ -222,7 +237,7 @@ export class Chats {
   }
 
   async #make(agent: string): Promise<Chat | null> {
-    if (!(await this.#canStart(agent))) return null;
+    if (!(await this.canStart(agent))) return null;
     const id = crypto.randomUUID();
     const made = await answered(() => tarvik.chats.create(id));
     if (!made.ok) {
@@ -233,6 +248,27 @@ export class Chats {
     this.#set([...this.all, chat].slice(-MAX_CHATS));
     writeText(AGENT_KEY, agent);
     return chat;
+  }
+
+  /**
+   * Goes on with a conversation that was begun elsewhere, in the chat that had it or in a new one.
+   * @param leave done when nobody is in it any more
+   */
+  async takeOver({ agent, session, title, folder }: Conversation, leave: () => Promise<void>): Promise<void> {
+    const known = this.all.find((chat) => chat.session === session);
+    const id = known?.id ?? crypto.randomUUID();
+    const made = await answered(() => tarvik.chats.create(id));
+    if (!made.ok) return this.notice.refuse(made.error);
+    await leave();
+    if (known) {
+      known.carryTo(null);
+      void known.reload();
+      return this.open(known);
+    }
+    const record = { ...newRecord(id, Date.now(), agent), session, title, worked: true };
+    const chat = new Chat(record, { ...DEFAULT_CHOICES, folders: [folder] }, this.#keep);
+    this.#set([...this.all, chat].slice(-MAX_CHATS));
+    this.open(chat);
   }
 
   // The list

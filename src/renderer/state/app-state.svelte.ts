@@ -11,6 +11,7 @@ import { Agents } from '../agents/agents.svelte.ts';
 import { Conversations } from '../agents/conversations.svelte.ts';
 import { MenuBar } from '../agents/menu-bar.svelte.ts';
 import { Subagents } from '../agents/subagents.svelte.ts';
+import { Carrying } from '../chats/carrying.svelte.ts';
 import { Chats } from '../chats/chats.svelte.ts';
 import { Comments } from '../comments/comments.svelte.ts';
 import { Commit } from '../commit/commit.svelte.ts';
@@ -214,6 +215,16 @@ export class AppState extends Page {
     this.agents,
     this.terminals,
   );
+  readonly carrying = new Carrying(
+    this.notice,
+    this.folder,
+    this.worktrees,
+    this.terminals,
+    this.agents,
+    this.conversations,
+    this.agentScreens,
+    this.chats,
+  );
   readonly recentFolders = new RecentFolders(this.notice, this.folder);
   readonly moves = new Moves(
     this.notice,
@@ -260,6 +271,7 @@ export class AppState extends Page {
     this.agents,
     this.agentTyping,
     this.moves,
+    this.carrying,
   );
   readonly removals = new Removals(
     this.notice,

@@ -25,7 +25,7 @@ export class Shell {
   /** The program in its foreground; empty until the first look. */
   foreground = $state('');
   /** The Claude Code conversation that its agent is in. */
-  conversation: string | null = null;
+  conversation = $state<string | null>(null);
   /** What it was in the last launch, until its agent has taken up its conversation. */
   resuming = $state.raw<StoredShell | null>(null);
   /** What its agent shows; null until that was read. */

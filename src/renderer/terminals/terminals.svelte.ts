@@ -58,6 +58,8 @@ export type NewTerminal = {
   background?: boolean;
   /** A command is typed there next: what a person types meanwhile is for the program that it starts. */
   awaitsCommand?: boolean;
+  /** It is to go on with a conversation, which is not forgotten before its agent is there. */
+  resuming?: StoredShell | null;
 };
 
 /** What is typed where a shell is to come. */
@@ -347,7 +349,7 @@ export class Terminals {
       this.#tellFailure(created.error);
       return null;
     }
-    this.#add(created.session);
+    this.#add(created.session, target.resuming);
     const item = { kind: 'terminal', id: created.session.id } as const;
     const isHere = root === this.sections.activeRoot;
     const isShown = isHere && !target.background;
@@ -377,6 +379,17 @@ export class Terminals {
     tarvik.terminal.kill(id);
     this.removeTerminal(id);
     this.closed.tell(id);
+  }
+
+  /** The same for several, and done when nothing that ran in them is left. */
+  async endTerminals(ids: readonly string[]): Promise<void> {
+    // Asked first: a shell that was only told to end is forgotten, with what runs in it.
+    const ended = tarvik.terminal.end([...ids]);
+    for (const id of ids) {
+      this.removeTerminal(id);
+      this.closed.tell(id);
+    }
+    await ended;
   }
 
   removeTerminal(id: string, how: 'closed' | 'exited' = 'closed'): void {

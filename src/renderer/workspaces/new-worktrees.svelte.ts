@@ -5,6 +5,8 @@ import { agentById } from '../../shared/agents.ts';
 import type { AgentTyping } from '../agents/agent-typing.svelte.ts';
 import type { Agents } from '../agents/agents.svelte.ts';
 import type { LaunchChoice } from '../agents/launch-line.ts';
+import type { Carrying } from '../chats/carrying.svelte.ts';
+import type { Chat } from '../chats/chat.svelte.ts';
 import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
@@ -50,8 +52,8 @@ export type WorktreeDraft = {
   effort: string;
 };
 
-/** Who is to work in a new worktree; an empty agent means nobody. */
-export type FirstWork = { agent: string; launch?: LaunchChoice; task?: string };
+/** Who is to work in a new worktree: an agent, which may be empty for nobody, or the one of a chat. */
+export type FirstWork = { agent: string; launch?: LaunchChoice; task?: string; chat?: Chat | null };
 
 const EMPTY: WorktreeDraft = {
   mode: 'new',
@@ -69,6 +71,8 @@ const EMPTY: WorktreeDraft = {
 
 export class NewWorktrees {
   formOpen = $state(false);
+  /** The chat that is to go on in the worktree that the form asks for. */
+  chat: Chat | null = null;
   /** The form waits until the window is in its project; what is typed meanwhile is meant for it. */
   formComing = $state<{ typed: string } | null>(null);
   pending = $state.raw<PendingWorktree | null>(null);
@@ -97,6 +101,7 @@ export class NewWorktrees {
     private agents: Agents,
     private typing: AgentTyping,
     private moves: Moves,
+    private carrying: Carrying,
   ) {
     folder.moved.add(({ root, sameRepository }) => {
       if (root === this.offered) this.offered = null;
@@ -131,7 +136,17 @@ export class NewWorktrees {
       const name = coming.typed.trim();
       if (name && this.#kept?.project !== group.entry.path) this.keepDraft(group.entry.path, { ...EMPTY, name });
     }
+    this.#openForm(null);
+  }
+
+  /** Opens it for a worktree in which a chat is to go on. */
+  beginWith(chat: Chat): void {
+    if (this.carrying.mayLeave(chat)) this.#openForm(chat);
+  }
+
+  #openForm(chat: Chat | null): void {
     this.worktrees.expandActiveProject();
+    this.chat = chat;
     this.formOpen = true;
   }
 
@@ -165,7 +180,7 @@ export class NewWorktrees {
    */
   async create(
     request: CreateWorktreeRequest,
-    { agent, launch, task = '' }: FirstWork,
+    { agent, launch, task = '', chat = null }: FirstWork,
     draft?: WorktreeDraft,
   ): Promise<WorktreeRow | null> {
     const name = request.label?.trim() || request.branch;
@@ -196,19 +211,20 @@ export class NewWorktrees {
       }
       const { worktree } = made;
       if (this.pending === pending) this.pending = { ...pending, path: worktree.path };
-      this.arrangement.setNoAgent(worktree.path, agent === '');
+      this.arrangement.setNoAgent(worktree.path, agent === '' && chat === null);
 
       // Whoever has gone on to something else, or writes elsewhere by now, stays there.
       const goesThere = () => from === this.sections.activeRoot && !this.keyboard.hasGoneOn(asked);
       const setsUp = worktrees.config.setup.trim() !== '';
-      const shell = await this.#startAgent(worktree, agent, launch);
+      const shell = chat ? await this.carrying.begin(chat, worktree) : await this.#startAgent(worktree, agent, launch);
       if (!goesThere()) {
         this.offered = worktree.path;
         this.notice.flash(`Made a worktree for ${name}`);
         if (shell !== null && owed) void this.#giveTask(worktree, shell, owed);
         return worktree;
       }
-      this.notice.flash(`Opened a worktree for ${name}${setsUp ? ', setting it up' : ''}`);
+      if (!chat) this.notice.flash(`Opened a worktree for ${name}${setsUp ? ', setting it up' : ''}`);
+      else if (shell !== null) this.notice.flash(`Continued in ${name}`);
       worktrees.busy = false;
       await moves.goTo(worktree.path, worktree);
       await moves.restored;
