@@ -112,6 +112,7 @@ export type ImportEntry = {
   responseBase64?: string;
   durationMs?: number;
   ttfbMs?: number;
+  messages?: FlowMessage[];
 };
 
 /** How the main process asks the engine's program. */

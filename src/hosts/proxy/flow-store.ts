@@ -1,4 +1,5 @@
 /** What was recorded, and the news of it. */
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { FlowClient, FlowDetailRow, FlowRow } from '../../shared/proxy-engine.ts';
 import type { FlowMessage } from '../../shared/proxy.ts';
 import { KeptBody, MOST_KEPT } from './bodies.ts';
@@ -6,6 +7,12 @@ import type { Headers } from './headers.ts';
 
 const MOST_FLOWS = 3_000;
 const MOST_BYTES = 256 * 1024 * 1024;
+/** What a message takes besides its words. */
+const PER_MESSAGE = 200;
+/** A stream is read as it comes, and a long download counts up. */
+const GROWTH_MS = 250;
+/** Every app waits while we look for a text. */
+const SEARCH_MS = 10;
 
 export class Flow {
   version = 'HTTP/1.1';
@@ -13,6 +20,7 @@ export class Flow {
   response: KeptBody | null = null;
   messages: FlowMessage[] = [];
   #store: FlowStore;
+  #growing: NodeJS.Timeout | undefined;
 
   constructor(
     store: FlowStore,
@@ -25,11 +33,21 @@ export class Flow {
   }
 
   body(headers: Headers): KeptBody {
-    return new KeptBody(headers, this.isKept ? MOST_KEPT : 0, (bytes) => this.#store.grow(this, bytes));
+    return new KeptBody(headers, this.isKept ? MOST_KEPT : 0, (bytes) => {
+      this.#store.grow(this, bytes);
+      this.grew();
+    });
+  }
+
+  /** There is more of it; told now and then, for it may come without a pause. */
+  grew(): void {
+    if (this.row.durationMs === undefined) this.#growing ??= setTimeout(() => this.change({}), GROWTH_MS);
   }
 
   /** Tells the news of it. */
   change(news: Partial<FlowRow>): void {
+    clearTimeout(this.#growing);
+    this.#growing = undefined;
     Object.assign(this.row, news);
     this.row.requestSize = this.request.size;
     this.row.responseSize = this.response?.size ?? this.row.responseSize;
@@ -47,7 +65,7 @@ export class Flow {
 
   say(message: FlowMessage): void {
     this.messages.push(message);
-    this.#store.grow(this, message.size);
+    this.#store.grow(this, message.size + PER_MESSAGE);
     this.change({ messages: this.messages.length });
   }
 
@@ -164,15 +182,18 @@ export class FlowStore {
   async search(text: string): Promise<number[]> {
     const wanted = text.toLowerCase();
     const found: number[] = [];
+    let began = performance.now();
     for (const flow of [...this.#flows.values()]) {
       const heads = [flow.row.url, flow.request.headers, flow.response?.headers ?? []].flat(2);
       let holds = heads.some((part) => part.toLowerCase().includes(wanted));
       holds ||= flow.messages.some((message) => message.text?.toLowerCase().includes(wanted));
       for (const body of holds ? [] : [flow.request, flow.response]) {
-        holds ||=
-          body !== null && body.kept > 0 && ((await body.shown()).text?.toLowerCase().includes(wanted) ?? false);
+        holds ||= body !== null && body.kept > 0 && ((await body.text())?.toLowerCase().includes(wanted) ?? false);
       }
       if (holds) found.push(flow.row.id);
+      if (performance.now() - began < SEARCH_MS) continue;
+      await nextTurn();
+      began = performance.now();
     }
     return found;
   }

@@ -4,6 +4,7 @@ import type { FlowBody, FlowMessage, HeaderPair } from '../../shared/proxy.ts';
 import { headerOf, without } from './headers.ts';
 
 const OPCODES: Record<FlowMessage['kind'], number> = { text: 1, binary: 2, close: 8, ping: 9, pong: 10 };
+const KINDS = Object.keys(OPCODES) as FlowMessage['kind'][];
 
 const named = (pairs: readonly HeaderPair[]) => pairs.map(([name, value]) => ({ name, value }));
 
@@ -68,10 +69,11 @@ const positive = (value: unknown) => (typeof value === 'number' && value >= 0 ? 
 
 /** Throws a sentence for a text that is no such file. */
 export function fromHar(file: string): ImportEntry[] {
-  const { entries } = fields(fields(JSON.parse(file))['log']);
+  // Some programs begin a file with a mark of its encoding.
+  const { entries } = fields(fields(JSON.parse(file.replace(/^\uFEFF/, '')))['log']);
   if (!Array.isArray(entries)) throw new Error('This is not a HAR file');
   return entries.flatMap((entry: unknown): ImportEntry[] => {
-    const { startedDateTime, request, response, time, timings } = fields(entry);
+    const { startedDateTime, request, response, time, timings, _webSocketMessages } = fields(entry);
     const asked = fields(request);
     const url = text(asked['url']);
     if (url === undefined) return [];
@@ -82,14 +84,38 @@ export function fromHar(file: string): ImportEntry[] {
         method: text(asked['method']) ?? 'GET',
         url,
         version: text(asked['httpVersion']) ?? 'HTTP/1.1',
-        requestHeaders: headersIn(asked['headers']),
-        ...bodyIn(asked['postData'], 'request'),
+        // HTTP/2 writes the address among the headers, where nobody may send it again.
+        requestHeaders: headersIn(asked['headers']).filter(([name]) => !name.startsWith(':')),
+        ...bodyIn(posted(asked['postData']), 'request'),
         ...answerIn(fields(response)),
         durationMs: positive(time),
         ttfbMs: positive(fields(timings)['wait']),
+        ...(Array.isArray(_webSocketMessages) && { messages: _webSocketMessages.map(messageIn) }),
       },
     ];
   });
+}
+
+/** A form may be given by its fields alone. */
+function posted(value: unknown): unknown {
+  const { text: content, params, mimeType } = fields(value);
+  if (typeof content === 'string' || !Array.isArray(params) || !String(mimeType).includes('urlencoded')) return value;
+  return { text: String(new URLSearchParams(headersIn(params))) };
+}
+
+function messageIn(value: unknown): FlowMessage {
+  const { type, time, opcode, data } = fields(value);
+  const kind = KINDS.find((kind) => OPCODES[kind] === opcode) ?? 'text';
+  const content = text(data) ?? '';
+  const isBinary = kind === 'binary';
+  return {
+    outgoing: type === 'send',
+    at: Math.round((positive(time) ?? 0) * 1_000),
+    kind,
+    text: isBinary ? null : content,
+    base64: isBinary ? content : null,
+    size: Buffer.byteLength(content, isBinary ? 'base64' : 'utf8'),
+  };
 }
 
 function answerIn({ status, headers, content }: Fields): Partial<ImportEntry> {

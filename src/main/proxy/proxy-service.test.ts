@@ -86,6 +86,43 @@ test('each project has its own rules, whichever is in the window when they are s
   await service.dispose();
 });
 
+test("another program's HAR file gives its forms and messages too", () => {
+  const request = { method: 'POST', url: 'https://shop.example/a', headers: [{ name: ':path', value: '/a' }] };
+  const form = { mimeType: 'application/x-www-form-urlencoded', params: [{ name: 'who', value: 'a b' }] };
+  const said = [
+    { type: 'send', time: 1.5, opcode: 1, data: 'hi' },
+    { type: 'receive', time: 2, opcode: 2, data: 'AAE=' },
+  ];
+  const log = { entries: [{ request: { ...request, postData: form }, _webSocketMessages: said }, null] };
+  expect(fromHar(`\uFEFF${JSON.stringify({ log })}`)).toEqual([
+    expect.objectContaining({
+      requestHeaders: [],
+      requestBody: 'who=a+b',
+      messages: [
+        { outgoing: true, at: 1_500, kind: 'text', text: 'hi', base64: null, size: 2 },
+        { outgoing: false, at: 2_000, kind: 'binary', text: null, base64: 'AAE=', size: 2 },
+      ],
+    }),
+  ]);
+});
+
+test('what was under way when the engine died has failed', async () => {
+  const { service, told } = open();
+  await service.start([]);
+  const silent = http.createServer((_, response) => void response.write('a')).listen(0, '127.0.0.1');
+  await new Promise((resolve) => silent.once('listening', resolve));
+  const url = `http://127.0.0.1:${(silent.address() as AddressInfo).port}/`;
+  const sent = await service.send({ method: 'GET', url, headers: [], body: null });
+  await expect.poll(() => told.at(-1)?.status).toBe(200);
+  service.restarted(1);
+  await expect
+    .poll(() => told.at(-1))
+    .toMatchObject({ id: sent.ok && sent.id, state: 'failed', error: expect.stringMatching(/stopped/) });
+  silent.closeAllConnections();
+  silent.close();
+  await service.dispose();
+});
+
 test('what is stored may be anything', () => {
   const kept = { ...rule('a', 'x'), name: 'first' };
   expect(

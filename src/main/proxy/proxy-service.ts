@@ -191,8 +191,14 @@ export class ProxyService {
     });
   }
 
-  /** The engine had to be started again by itself. */
+  /** The engine had to be started again by itself. What was under way has ended with the one before. */
   restarted(port: number | null): void {
+    const lost = this.flows
+      .list()
+      .flows.filter(
+        ({ state, durationMs, client }) => state !== 'failed' && durationMs === null && client?.kind !== 'import',
+      );
+    this.#hear(lost.map((flow) => ({ ...flow, state: 'failed', error: LOST, paused: null, pausedBy: null })));
     if (port === null) {
       const error = 'The proxy has stopped and could not be started again.';
       // Devices led to it would have no internet.
@@ -213,13 +219,17 @@ export class ProxyService {
         if (rows === null) await sleep(AFTER_FAILURE_MS, undefined, { ref: false });
         if (!rows?.length || this.#isOver) continue;
         const flows = rows.map(toFlow);
-        this.flows.update(flows);
+        this.#hear(flows);
         for (const flow of flows) void this.answerScript(flow);
-        this.#tell(flows);
         const awaited = this.#rules.some(({ enabled, action }) => enabled && action.type === 'script');
         if (!awaited) await sleep(FRAME_MS, undefined, { ref: false });
       }
     })();
+  }
+
+  #hear(flows: readonly Flow[]): void {
+    this.flows.update(flows);
+    this.#tell(flows);
   }
 
   /** The page hears as fast as it draws; what changes several times meanwhile is told once. */
@@ -335,6 +345,8 @@ export class ProxyService {
     });
   }
 }
+
+const LOST = 'The proxy stopped while it was under way.';
 
 const failure = (error: unknown) => ({ ok: false, error: (error as Error).message }) as const;
 
