@@ -1,9 +1,10 @@
 /** Chats that are long, and agents that write faster than anybody reads. */
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { makePrograms } from '../scripts/selftest/fixture.js';
 import { percentile, report } from './figures.js';
+import { processorTime } from './processor-time.js';
 import { openProgram } from './program.js';
 
 const MB = 1_000_000;
@@ -80,4 +81,23 @@ const shown = await page.evaluate(
   `Answer ${lines.length - 1}:`,
 );
 report('a conversation of 6 MB, from the click until its end is there', shown, 'ms');
+
+await page.getByTitle('New chat', { exact: true }).click({ button: 'right' });
+await page.getByRole('menuitem', { name: 'Codex' }).click();
+await say('say Done');
+await page.getByText('Done', { exact: true }).waitFor();
+await rests();
+const heard = () =>
+  readFileSync(join(root, '.codex/heard.jsonl'), 'utf8')
+    .trim()
+    .split('\n')
+    .map((line) => JSON.parse(line));
+// Until then a new process is busy with itself.
+await page.waitForTimeout(15_000);
+const before = heard();
+const codex = before.find(({ args }) => args?.[0] === 'app-server').pid;
+const used = processorTime(codex);
+await page.waitForTimeout(SECONDS * 1_000);
+report("Codex's server while nobody talks to it", (processorTime(codex) - used) / (SECONDS * 1e7), '% of a core');
+report('  messages that it got meanwhile', heard().length - before.length, '');
 await end();

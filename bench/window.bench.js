@@ -5,7 +5,6 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
-  readdirSync,
   readFileSync,
   rmSync,
   truncateSync,
@@ -19,6 +18,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import { openBareBrowser } from './bare-browser.js';
 import { percentile, report, timed } from './figures.js';
+import { processorTime } from './processor-time.js';
 import { openProgram } from './program.js';
 
 const TOUR = [...readFileSync('src/renderer/tour/tour-steps.ts', 'utf8').matchAll(/id: '(.+?)'/g)].map(([, id]) => id);
@@ -62,21 +62,6 @@ async function end(program) {
   const ended = new Promise((resolve) => program.once('exit', resolve));
   program.kill('SIGTERM');
   await ended;
-}
-
-/** Nanoseconds of processor time that a process and all it started have used. */
-function processorTime(pid) {
-  const rows = execFileSync('ps', ['-eo', 'pid=,ppid='], { encoding: 'utf8' }).trim().split('\n');
-  const all = rows.map((row) => row.trim().split(/\s+/).map(Number));
-  const used = (process) => {
-    const threads = existsSync(`/proc/${process}/task`) ? readdirSync(`/proc/${process}/task`) : [];
-    return threads.map((thread) => {
-      const file = `/proc/${process}/task/${thread}/schedstat`;
-      return existsSync(file) ? Number(readFileSync(file, 'utf8').split(' ')[0]) : 0;
-    });
-  };
-  const below = (parent) => all.filter((row) => row[1] === parent).flatMap((row) => [row[0], ...below(row[0])]);
-  return [pid, ...below(pid)].flatMap(used).reduce((sum, time) => sum + time, 0);
 }
 
 /** In percent of one core, once all is done that follows a start. */
