@@ -87,18 +87,18 @@ export class CodexAgents extends DrivenChats<CodexChat> {
   /** The conversations of these chats: of one whose conversation is not known, the newest in its folder. */
   async chatThreads(chats: unknown): Promise<CodexThread[]> {
     const asked = (Array.isArray(chats) ? chats : []).slice(0, MOST_CHATS).filter(isRecord);
-    const found = await Promise.all(
-      asked.map(async ({ id, session }) => {
-        if (typeof id !== 'string') return null;
-        const own = this.chat(id)?.thread;
-        const known = isSessionId(session) ? session : own;
-        // Codex may not have written down yet what has only just begun.
-        if (known) return threadOf((await this.#read(known, false)) ?? { id: own }, id);
-        const folder = await this.host.folder(id);
-        return folder.ok ? threadOf(await this.#newest(folder.path), id) : null;
-      }),
-    );
+    const found = await Promise.all(asked.map((chat) => inTime(this.#threadOf(chat), () => null)));
     return found.filter((thread) => thread !== null);
+  }
+
+  async #threadOf({ id, session }: Fields): Promise<CodexThread | null> {
+    if (typeof id !== 'string') return null;
+    const own = this.chat(id)?.thread;
+    const known = isSessionId(session) ? session : own;
+    // Codex may not have written down yet what has only just begun.
+    if (known) return threadOf((await this.#read(known, false)) ?? { id: own }, id);
+    const folder = await this.host.folder(id);
+    return folder.ok ? threadOf(await this.#newest(folder.path), id) : null;
   }
 
   /** The conversation that began last in a folder. */

@@ -51,6 +51,8 @@ export class Chat {
   choices = $state.raw<ChatChoices>(DEFAULT_CHOICES);
   /** What was said before is on its way. */
   isLoading = $state(false);
+  /** There is more to it than its agent tells now. */
+  isUntold = $state(false);
   readonly servers = new ChatServers(this);
   readonly status = $derived(threadStatus(this.thread));
   readonly label = $derived(this.name ?? this.title ?? 'Untitled');
@@ -155,7 +157,7 @@ export class Chat {
 
   /** Brings what was said before, once. */
   load(): Promise<void> {
-    if (this.session === null && !this.worked) return Promise.resolve();
+    if (this.session === null && !(this.worked && this.engine === 'codex')) return Promise.resolve();
     return (this.#history ??= this.#read());
   }
 
@@ -174,11 +176,14 @@ export class Chat {
       // What stands there is better than nothing.
       const items = this.thread.items.slice(events.length > 0 ? known : 0);
       this.thread = withHistory({ ...this.thread, items }, events);
+      // Codex tells nothing of its conversations while it cannot be started.
+      this.isUntold = events.length === 0 && this.session !== null && this.engine === 'codex';
     } catch {
-      // It is asked for again when the chat is shown next.
-      this.#history = null;
+      this.isUntold = true;
     } finally {
       this.isLoading = false;
+      // It is asked for again when the chat is shown next. Messages that stand there would be told twice then.
+      if (this.isUntold && !this.thread.items.some(({ kind }) => kind === 'user')) this.#history = null;
     }
   }
 
@@ -221,7 +226,11 @@ export class Chat {
     const options = { engine, session: session ?? '', model, effort, mode, folders: [...folders] };
     const images = pictures.map(({ mediaType, data }) => ({ mediaType, data }));
     const outcome = await answered(() => tarvik.chatAgent.send(this.id, words, options, images));
-    if (outcome.ok) return this.#goesOnAs(outcome.session ?? this.session!);
+    if (outcome.ok) {
+      // From now on the history tells of this message too.
+      this.#history ??= Promise.resolve();
+      return this.#goesOnAs(outcome.session ?? this.session!);
+    }
     const thread = addNotice(this.thread, outcome.error || 'The message was not sent.', 'danger');
     this.thread = { ...thread, busy: false, thinking: false, stopping: false };
     // To be sent again once the reason is gone, unless the person writes something else by now.
