@@ -16,6 +16,10 @@ export function worktreeLogOf(taskId: string): string {
   return (/^(?:worktree|project):[^:]*:/.exec(taskId)?.[0] ?? '') + RUN_SESSION_ID;
 }
 
+/** Whether a task runs in the checkout whose ids have this prefix; those of the first project have none. */
+export const isTaskOf = (taskPrefix: string, taskId: string): boolean =>
+  worktreeLogOf(taskId) === taskPrefix + RUN_SESSION_ID;
+
 /** The worktree whose run console this is; null for the main checkout's and for any other id. */
 export function sessionWorktree(console: string): string | null {
   return /^worktree:(.*):tarvik:run$/s.exec(console)?.[1] ?? null;

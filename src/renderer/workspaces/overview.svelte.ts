@@ -1,4 +1,5 @@
 /** What goes on in the checkouts, as the panel and the rail say it. */
+import { isTaskOf } from '../../shared/consoles.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 import type { AgentMoves } from '../agents/agent-moves.svelte.ts';
 import type { AgentScreens } from '../agents/agent-screens.svelte.ts';
@@ -14,9 +15,6 @@ import type { NewWorktrees } from './new-worktrees.svelte.ts';
 import type { ProjectEntry } from './project-list.ts';
 import { type AgentStatus, agentStatus, type WorktreeStatus, worktreeStatus } from './worktree-status.ts';
 import type { OpenProject, Worktrees } from './worktrees.svelte.ts';
-
-/** Stands before the ids of what runs in a linked worktree; what runs elsewhere has nothing there. */
-const OF_A_WORKTREE = 'worktree:';
 
 export class Overview {
   /** Something happens, or has been said unseen, in a checkout of any open project. */
@@ -82,11 +80,7 @@ export class Overview {
   }
 
   #tasksIn(row: WorktreeRow): string[] {
-    const ids = [...this.tasks.runningTaskIds];
-    if (row.taskPrefix !== '') return ids.filter((id) => id.startsWith(row.taskPrefix));
-    // A task without a prefix was started in the project on screen.
-    const isHere = row.main && row.path === this.worktrees.liveRepository;
-    return isHere ? ids.filter((id) => !id.startsWith(OF_A_WORKTREE)) : [];
+    return this.tasks.runningTaskIds.filter((id) => isTaskOf(row.taskPrefix, id));
   }
 
   /** The row that the window is moving to, or else the one it stands in. */

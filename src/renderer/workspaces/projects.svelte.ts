@@ -1,4 +1,5 @@
 /** The open projects: opening those inside a folder, and closing one, which alone ends what it held. */
+import { isTaskOf } from '../../shared/consoles.ts';
 import { inside } from '../../shared/paths.ts';
 import type { Conversations } from '../agents/conversations.svelte.ts';
 import type { Documents } from '../editor/documents.svelte.ts';
@@ -49,8 +50,7 @@ export class Projects {
     const isBusy = ({ agent, resuming, foreground }: Shell) =>
       agent !== null || resuming !== null || (foreground !== '' && !isShell(foreground));
     const prefixes = this.worktrees.rowsFor(path).map(({ taskPrefix }) => taskPrefix);
-    const runs = (id: string) =>
-      prefixes.some((prefix) => (prefix === '' ? !/^(worktree|project):/.test(id) : id.startsWith(prefix)));
+    const runs = (id: string) => prefixes.some((prefix) => isTaskOf(prefix, id));
     return owed || this.#shellsOf(path).some(isBusy) || this.tasks.runningTaskIds.some(runs);
   }
 

@@ -55,6 +55,23 @@ describe('several projects', () => {
     expect(app.folder.workspace?.rootPath).toBe('/code/other');
   });
 
+  test('what runs in a checkout is told on its row alone, wherever the window stands', async () => {
+    const rows = ['', 'project:b:', 'worktree:c:', 'worktree:d:'].map((taskPrefix, at) => ({
+      path: `/code/${at}`,
+      taskPrefix,
+      main: at < 2,
+    }));
+    const app = newApp({
+      openFolder: async (folder: string) => ({ ...opened(folder), repository: folder }),
+      worktrees: { list: async () => rows, listFor: async () => [rows] },
+    });
+    app.tasks.runningTaskIds = ['start', 'project:b:tarvik:run', 'worktree:c:tarvik:run'];
+    for (const folder of ['/code/0', '/code/1']) {
+      await app.moves.openFolder(folder);
+      expect(rows.map((row) => app.overview.programsIn(row as never))).toEqual([['start'], ['run'], ['run'], []]);
+    }
+  });
+
   test('a diff left open in two checkouts comes back in both', async () => {
     const diff = async (path: string) => ({ path, languageId: 'plaintext', original: '', modified: '' });
     const app = newApp({ openFolder, git: { diff, status: async () => null } });
