@@ -16,6 +16,10 @@ export function worktreeLogOf(taskId: string): string {
   return (/^(?:worktree|project):[^:]*:/.exec(taskId)?.[0] ?? '') + RUN_SESSION_ID;
 }
 
+/** The worktree or the project that a task belongs to, by its folder; null for the first project. */
+export const checkoutName = (taskId: string): string | null =>
+  /^(?:worktree|project):([^:]*):/.exec(taskId)?.[1] ?? null;
+
 /** Whether a task runs in the checkout whose ids have this prefix; those of the first project have none. */
 export const isTaskOf = (taskPrefix: string, taskId: string): boolean =>
   worktreeLogOf(taskId) === taskPrefix + RUN_SESSION_ID;

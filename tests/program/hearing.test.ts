@@ -23,6 +23,9 @@ test('whoever listens hears what a shell prints, which task failed, and what an 
   await page.keyboard.type('echo heard-$((6*7))\n');
   await shell.filter({ hasText: 'heard-42' }).waitFor({ state: 'attached' });
 
+  // Each tab has a button to close it: which one is it?
+  await page.getByRole('button', { name: 'Close Local 1' }).waitFor();
+
   const news = page.getByRole('log', { name: 'News' });
   await page.keyboard.press('Control+Shift+A');
   await page.keyboard.type('Show Tasks');

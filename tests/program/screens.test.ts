@@ -30,6 +30,17 @@ async function startWithPhone(prepareTools = async (_tools: FakeTools): Promise<
   return { tools, program, page: program.page, desktop };
 }
 
+test('with no device at all, Run leads to a first emulator', async () => {
+  const { tools, page } = await startWithPhone(async (tools) => tools.disconnect('R5'));
+  await page.getByRole('button', { name: 'Run debug' }).click();
+  await page.getByRole('button', { name: 'New Emulator' }).click();
+  await page.getByRole('menuitem', { name: 'Medium phone' }).click();
+  await page.getByRole('button', { name: 'Start medium phone' }).click();
+  await page.locator('.screen:visible').waitFor();
+  await page.getByTitle('Builds target medium phone').waitFor();
+  expect(tools.calls()).toContain('android emulator create --profile=medium_phone');
+});
+
 async function showPhone(page: Page) {
   await page.locator('[data-device-toggle]').click();
   await page.locator('[data-pick]').getByRole('button', { name: 'Show' }).click();

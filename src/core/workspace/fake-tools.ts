@@ -45,7 +45,14 @@ esac`,
   'bin/xcode-select': `echo "$state/Xcode.app/Contents/Developer"`,
   'bin/open': '',
   'bin/android': `
-[ "$*" = 'emulator create --list-profiles' ] && printf 'Available profiles:\\nmedium_phone\\npixel_tablet\\n'
+case "$*" in
+  'emulator create --list-profiles') printf 'Available profiles:\\nmedium_phone\\npixel_tablet\\n' ;;
+  'emulator create --profile='*)
+    name=\${3#--profile=}
+    mkdir -p "$state/avd/$name.avd"
+    : > "$state/avd/$name.avd/config.ini"
+    printf 'path=%s\\ntarget=android-35\\n' "$state/avd/$name.avd" > "$state/avd/$name.ini" ;;
+esac
 exit 0`,
 };
 

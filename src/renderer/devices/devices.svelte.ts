@@ -216,12 +216,15 @@ export class Devices {
     } else this.#keepError(deviceId, stopped.error || 'The device could not be stopped.');
   }
 
-  /** Asked once; again when that failed. */
+  /** Asked until there are some: the tool that knows them may be installed while Tarvik runs. */
   loadEmulatorProfiles(): Promise<void> {
     return (this.#profiles ??= tarvik
       .emulatorProfiles()
-      .then((profiles) => void (this.emulatorProfiles = profiles))
-      .catch(() => void (this.#profiles = null)));
+      .catch(() => [])
+      .then((profiles) => {
+        this.emulatorProfiles = profiles;
+        if (profiles.length === 0) this.#profiles = null;
+      }));
   }
 
   async createEmulator(profile: string, label: string): Promise<void> {
@@ -233,6 +236,9 @@ export class Devices {
       if (!made.ok) return this.notice.refuse(made.error || 'The emulator could not be made.');
       this.notice.flash(`Made a ${label.toLowerCase()} emulator`);
       await this.refreshDevices();
+      // It was made to run on, also where the phone chosen before is away.
+      const first = defaultDevice(this.devices);
+      if (!this.selectedDevice && first) this.selectDevice(first.id);
     } finally {
       this.creatingEmulator = false;
     }

@@ -2,9 +2,11 @@
 import type { DeletedBranch } from '../../shared/git.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
+import { Listeners } from '../state/listeners.ts';
 import type { OperationHistory, WayBack } from '../state/operation-history.svelte.ts';
 import type { Checkout } from './checkout.svelte.ts';
 import { closed, type GitActions } from './git-actions.svelte.ts';
+import { heldByWorktree } from './git-messages.ts';
 import type { Git } from './git.svelte.ts';
 import type { Reports } from './reports.svelte.ts';
 
@@ -16,6 +18,9 @@ const standing = async ({ status, git }: Checkout): Promise<string | null> =>
   status?.detached ? git.revParse('HEAD') : (status?.branch ?? null);
 
 export class Branches {
+  /** Somebody wants to go to the worktree that has the branch they asked for. */
+  readonly elsewhere = new Listeners<[folder: string]>();
+
   constructor(
     private notice: Notice,
     private folder: Folder,
@@ -30,7 +35,11 @@ export class Branches {
     const { git, root: folder } = checkout;
     this.reports.clear();
     const from = await standing(checkout);
-    if (!(await this.gitActions.run('Checkout', () => git.checkout(ref), undefined, true, checkout))) return;
+    const instead = (error: string) => {
+      const holder = heldByWorktree(error);
+      return holder === null ? [] : [{ label: 'Open Worktree', danger: false, run: () => this.elsewhere.tell(holder) }];
+    };
+    if (!(await this.gitActions.run('Checkout', () => git.checkout(ref), instead, true, checkout))) return;
     const landed = shown(checkout.status?.detached ? ref : (checkout.status?.branch ?? ref));
     this.notice.flash(this.folder.said(`Switched to ${landed}`, checkout.requests));
     const entry = { label: 'Checkout', detail: `${shown(from ?? '?')} → ${landed}`, folder };

@@ -43,6 +43,7 @@ test.each([
     'Commit',
     'Another program is at work in this repository. Try again when it has ended.',
   ],
+  ["fatal: 'a' is already used by worktree at '/b'", 'Checkout', 'That branch is checked out in another worktree.'],
   ['error: open("a"): Permission denied', 'Stage', 'Could not stage: open("a"): Permission denied'],
   ['FATAL: Authentication failed for x\nunable to access', 'Pulling', 'The remote refused these credentials.'],
 ])('%j while %s', (error, running, line) => expect(shortGitError(error, running)).toBe(line));

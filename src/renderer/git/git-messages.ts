@@ -1,5 +1,7 @@
 /** What git said, as the one line that the corner has room for. The whole text stays behind "Details". */
 
+/** Git has each branch checked out in one place only. */
+const HELD = /already (?:checked out|used by worktree) at '(.+)'/;
 const DIVERGED = /not possible to fast-forward|diverging branches/i;
 
 type Known = [said: RegExp, line: string];
@@ -20,6 +22,7 @@ const KNOWN: Known[] = [
     /index\.lock': file exists|unable to write index/i,
     'Another program is at work in this repository. Try again when it has ended.',
   ],
+  [HELD, 'That branch is checked out in another worktree.'],
   [/refusing to merge unrelated histories/i, 'The remote history is unrelated to this one.'],
 ];
 
@@ -74,6 +77,9 @@ export function shortGitError(error: string | undefined, running: string): strin
   const line = point.length > LONGEST ? `${point.slice(0, LONGEST - 3)}...` : point;
   return `Could not ${running.replace(/ing$/, '').toLowerCase()}: ${line}`;
 }
+
+/** The worktree because of which git refused a branch. */
+export const heldByWorktree = (error: string): string | null => HELD.exec(error)?.[1] ?? null;
 
 /** What `git checkout` has to say although it has switched. */
 export function switchWarning(text: string): string {

@@ -308,3 +308,29 @@ test('an action that takes long is announced and can be stopped', async () => {
   expect(await action).toBe(false);
   expect([app.git.here.work.announced, app.reports.current?.text]).toEqual([null, 'Stopped.']);
 });
+
+test('a branch that another worktree has leads there', async () => {
+  vi.useRealTimers();
+  const opened: string[] = [];
+  const rows = ['/code/harbor', '/code/fix'].map((path, at) => ({ path, name: path, branch: null, main: at === 0 }));
+  const app = newApp({
+    openFolder: async (rootPath: string) => {
+      opened.push(rootPath);
+      return { rootPath, name: 'x', projects: [], detectionMs: 1, taskPrefix: '', repository: '/code/harbor' };
+    },
+    git: {
+      status: async () => status(),
+      branches: async () => [],
+      log: async () => [],
+      checkout: async () => ({ ok: false, error: "fatal: 'fix' is already checked out at '/code/fix'" }),
+    },
+    terminal: { create: async () => ({ ok: false, error: 'Full.' }) },
+    worktrees: { list: async () => rows, listFor: async () => [rows] },
+  });
+  await app.moves.openFolder('/code/harbor');
+  await app.worktrees.refreshWorktrees();
+  await app.branches.checkout('fix');
+  const [way] = app.reports.current!.offered;
+  await app.reports.run(way!);
+  await expect.poll(() => opened).toEqual(['/code/harbor', '/code/fix']);
+});

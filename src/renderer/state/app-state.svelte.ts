@@ -234,6 +234,7 @@ export class AppState extends Page {
     this.panes,
     this.docks,
     this.git,
+    this.branches,
     this.arrangement,
     this.worktrees,
     this.documents,

@@ -53,8 +53,11 @@ export class Runs {
 
   async runPrimaryTask(): Promise<void> {
     if (!(await this.#isKnown(this.#lookForDevice()))) return;
-    if (this.#lacksDevice) this.notice.refuse('There is no device to run on. Connect a phone, or start an emulator.');
-    else if (this.deploys) await this.runProject();
+    if (this.#lacksDevice) {
+      this.notice.refuse('There is no device to run on. Connect a phone, or start an emulator.');
+      // There is the way to one.
+      if (!this.screens.column.open) void this.screens.toggle();
+    } else if (this.deploys) await this.runProject();
     else if (this.primaryTask) await this.tasks.runTask(this.primaryTask.id);
     else this.notice.refuse('No runnable task in this workspace.');
   }

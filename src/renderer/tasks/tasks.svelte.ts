@@ -1,10 +1,26 @@
 /** Tasks and what they say: each checkout has one log console, into which all that runs there writes. */
-import { COMMIT_SESSION_ID, endLines, RUN_SESSION_ID, sessionName, worktreeLogOf } from '../../shared/consoles.ts';
+import {
+  checkoutName,
+  COMMIT_SESSION_ID,
+  endLines,
+  isCommitSession,
+  isRunSession,
+  RUN_SESSION_ID,
+  sessionName,
+  worktreeLogOf,
+} from '../../shared/consoles.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { isManifest } from '../../shared/providers.ts';
 import type { TaskBatch, TaskRow } from '../../shared/runs.ts';
 import type { BuildProblem, TaskEnd } from '../../shared/tasks.ts';
-import { clearConsole, disposeAllConsoles, followConsole, narrateConsole, writeConsole } from '../consoles/consoles.ts';
+import {
+  clearConsole,
+  consoleLineCounts,
+  disposeAllConsoles,
+  followConsole,
+  narrateConsole,
+  writeConsole,
+} from '../consoles/consoles.ts';
 import { addProblems, allProblems, resetProblems } from '../editor/build-markers.ts';
 import type { Saving } from '../editor/saving.svelte.ts';
 import { answered } from '../failure.ts';
@@ -176,10 +192,20 @@ export class Tasks {
     if (GRADLE_SYNC.test(taskId) && !cancelled) {
       if (code === 0) this.notice.flash('Dependencies resolved');
       else this.notice.refuse('Resolving dependencies failed: see Ledgra');
-    }
+    } else if (code !== 0 && !cancelled && !isCommitSession(taskId)) this.#reportFailure(taskId);
     // Builds and hooks change files.
     this.git.refreshSoon();
     this.ended.tell(taskId, end);
+  }
+
+  /** A commit says by itself how it went; of any other failure only the log knows, and nobody may be looking at it. */
+  #reportFailure(taskId: string): void {
+    const failed = `${isRunSession(taskId) ? 'The run' : this.nameOf(taskId)} failed`;
+    const { total, visible } = consoleLineCounts(this.runSessionId);
+    if (!this.#isHere(taskId)) this.notice.refuse(`${failed} in ${checkoutName(taskId) ?? 'another project'}`);
+    else if (!this.sections.panelVisible || this.sections.bottomView !== 'run') {
+      this.notice.refuse(`${failed}: see Ledgra`);
+    } else if (visible < total) this.notice.refuse(`${failed}, and a filter hides lines that may say why`);
   }
 
   /** Tarvik itself speaks, into the console of the task's checkout. */

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { DeviceInfo, VariantInfo } from '../../shared/devices.ts';
 import type { TaskBatch, TaskRow } from '../../shared/runs.ts';
 import { newApp } from '../state/testing.ts';
-import { consoleLineCounts, disposeAllConsoles } from '../consoles/consoles.ts';
+import { consoleLineCounts, disposeAllConsoles, filterConsole } from '../consoles/consoles.ts';
 
 beforeEach(() => {
   localStorage.clear();
@@ -65,6 +65,30 @@ test('a batch goes to the consoles of its checkouts, its ends after its words', 
   app.folder.workspace = workspace('/a');
   expect(app.tasks.runningTaskIds).toEqual(['worktree:b:npm:test']);
   expect(app.tasks.runningHere).toEqual([]);
+});
+
+test('a failure that the log on screen does not show is told', () => {
+  const app = newApp();
+  app.folder.workspace = workspace('/a');
+  const fail = (taskId: string, how = {}) => {
+    app.notice.flash('');
+    app.tasks.finishTask({ taskId, code: 1, cancelled: false, ...how });
+    return app.notice.statusMessage;
+  };
+  expect(['tarvik:run', 'npm/build', 'project:b:npm/build'].map((id) => fail(id))).toEqual([
+    'The run failed: see Ledgra',
+    'build failed: see Ledgra',
+    'build failed in b',
+  ]);
+  expect([fail('tarvik:commit'), fail('npm/build', { cancelled: true }), fail('npm/build', { code: 0 })]).toEqual([
+    '',
+    '',
+    '',
+  ]);
+  app.tasks.showRunConsole();
+  expect(fail('tarvik:run')).toBe('');
+  filterConsole('tarvik:run', 'nothing has this');
+  expect(fail('tarvik:run')).toBe('The run failed, and a filter hides lines that may say why');
 });
 
 test('a second build’s problems take the place of the first one’s', () => {

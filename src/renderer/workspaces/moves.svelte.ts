@@ -13,6 +13,7 @@ import type { Documents } from '../editor/documents.svelte.ts';
 import type { Saving } from '../editor/saving.svelte.ts';
 import { failureText } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
+import type { Branches } from '../git/branches.svelte.ts';
 import type { Git } from '../git/git.svelte.ts';
 import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import { allGroups, hasSelection, pruneItems } from '../panes/layout-tree.ts';
@@ -51,6 +52,7 @@ export class Moves {
     private panes: Panes,
     private docks: Docks,
     private git: Git,
+    branches: Branches,
     private arrangement: Arrangement,
     private worktrees: Worktrees,
     private documents: Documents,
@@ -63,6 +65,7 @@ export class Moves {
     private recentFolders: RecentFolders,
   ) {
     worktrees.missed.add(() => void this.#leaveGone());
+    branches.elsewhere.add((folder) => this.#goToWork(folder));
     agents.visited.add((folder) => this.#goToWork(folder));
     conversations.abandoned.add((root) => root === sections.activeRoot && this.#fill(root));
   }
@@ -164,7 +167,6 @@ export class Moves {
     }
   }
 
-  /** Moves to the checkout that holds a folder, unless the window stands there. */
   /** To the checkout, or the project without any, that holds a folder. */
   async #goToWork(folder: string): Promise<void> {
     const places = this.worktrees.projectRows.flatMap(({ entry, rows }) =>
