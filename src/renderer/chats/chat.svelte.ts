@@ -91,6 +91,14 @@ export class Chat {
     this.carried = carried;
   }
 
+  /** Somebody began it elsewhere, unless it was begun here meanwhile. */
+  goesOn(as: Pick<ChatRecord, 'agent' | 'session' | 'title'> & { used?: number }): void {
+    if (this.isBegun) return;
+    Object.assign(this, as);
+    this.worked = true;
+    this.keep();
+  }
+
   get record(): ChatRecord {
     const { id, name, title, agent, created, session, worked, pinned, used, carried } = this;
     return { id, name, title, agent, created, session, worked, pinned, used, carried };

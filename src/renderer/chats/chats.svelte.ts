@@ -3,6 +3,7 @@
  * the others go on meanwhile.
  */
 import type { ChatEngine, ChatEvent } from '../../shared/chats.ts';
+import type { ClaudeSession } from '../../shared/agent-sessions.ts';
 import { type Agent, agentById, AGENTS } from '../../shared/agents.ts';
 import type { Agents } from '../agents/agents.svelte.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
@@ -133,17 +134,41 @@ export class Chats {
 
   async #load(): Promise<void> {
     const folders = await tarvik.chats.list().catch(() => null);
-    if (folders) this.#match(folders);
+    const found = folders ? this.#match(folders) : [];
     // Last: the answer is followed by what goes on in these chats.
     this.terminals.chatsRoot = await tarvik.chats.root();
     void this.shells.restore(this.all);
+    void this.#recognise(found);
     if (!folders) this.#loading = null;
   }
 
-  #match(folders: string[]): void {
+  /** Answers those of which only the folder was there. */
+  #match(folders: string[]): Chat[] {
     const now = Date.now();
-    const all = matchFolders(this.all, folders, (id) => new Chat(newRecord(id, now), DEFAULT_CHOICES, this.#keep));
-    if (all.length !== this.all.length || all.some((chat, index) => chat !== this.all[index])) this.#set(all);
+    const known = this.all;
+    const all = matchFolders(known, folders, (id) => new Chat(newRecord(id, now), DEFAULT_CHOICES, this.#keep));
+    if (all.length !== known.length || all.some((chat, index) => chat !== known[index])) this.#set(all);
+    return all.filter((chat) => !known.includes(chat));
+  }
+
+  /** Each window keeps a list of its own; what was said in these chats their agents know. */
+  async #recognise(found: Chat[]): Promise<void> {
+    const claude = await Promise.all(found.map((chat) => this.#sessionsOf(chat)));
+    found.forEach((chat, at) => {
+      const [newest] = claude[at]!;
+      if (newest) chat.goesOn({ agent: 'claude', session: newest.id, title: newest.title, used: newest.updated });
+    });
+    const asked = found.filter(({ isBegun }) => !isBegun).map(({ id }) => ({ id, session: '' }));
+    const codex = asked.length > 0 ? await tarvik.chatAgent.codexThreads(asked).catch(() => []) : [];
+    for (const { chatId, session, title } of codex) {
+      found.find(({ id }) => id === chatId)?.goesOn({ agent: 'codex', session, title });
+    }
+    // Somebody may look at one of them already.
+    if (this.front?.isDrawn) void this.front.load();
+  }
+
+  #sessionsOf({ id }: Chat): Promise<ClaudeSession[]> {
+    return tarvik.agents.claudeSessions(`${this.root.replace(/\/+$/, '')}/${id}`).catch(() => []);
   }
 
   #hear(id: string, events: ChatEvent[]): void {
@@ -161,7 +186,7 @@ export class Chats {
   /** Claude Code names a conversation once it knows what it is about, and does not say so. */
   async #readTitle(chat: Chat): Promise<void> {
     if (chat.name !== null || chat.agent !== 'claude') return;
-    const sessions = await tarvik.agents.claudeSessions(`${this.root.replace(/\/+$/, '')}/${chat.id}`).catch(() => []);
+    const sessions = await this.#sessionsOf(chat);
     const title = sessions.find(({ id }) => id === chat.session)?.title.trim();
     // Without an idea of its own it repeats the first message, which stands there already, and shorter.
     const isKnown = chat.title !== null && title?.startsWith(chat.title);

@@ -106,3 +106,21 @@ test('what another window writes down is not lost with the next word from here',
   const stored = JSON.parse(localStorage.getItem('tarvik.chats')!);
   expect(stored).toMatchObject([{ name: 'Plan', pinned: true }, { id: id(3) }]);
 });
+
+test('a window that knows only the folders of chats finds what was said in them', async () => {
+  const app = newApp({
+    chats: { list: async () => [id(1), id(2), id(3)], root: async () => '/chats' },
+    chatAgent: { codexThreads: async () => [{ chatId: id(2), session: id(8), title: 'With Codex' }] },
+    agents: {
+      claudeSessions: async (folder: string) =>
+        folder === `/chats/${id(1)}` ? [{ id: id(9), title: 'With Claude', updated: 5 }] : [],
+    },
+  });
+  await app.chats.load();
+  await vi.waitFor(() => expect(app.chats.all[1]!.agent).toBe('codex'));
+  expect(app.chats.all.map(({ label, session, isUnused }) => [label, session, isUnused])).toEqual([
+    ['With Claude', id(9), false],
+    ['With Codex', id(8), false],
+    ['Untitled', null, true],
+  ]);
+});
