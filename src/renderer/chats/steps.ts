@@ -106,17 +106,19 @@ export function stepLine({ name, input, state }: Pick<ToolStep, 'name' | 'input'
 /** Several steps in one line: "Read 2 files, edited 1 file, 1 step failed". */
 export function summaryOf(steps: readonly Pick<ToolStep, 'name' | 'state'>[]): string {
   const counts = new Map<Noun, number>();
-  let failed = 0;
+  const undone = { failed: 0, stopped: 0 };
   for (const { name, state } of steps) {
     const noun = VERBS.get(name)?.[2] ?? 'other';
-    if (state === 'failed') failed += 1;
+    if (state === 'failed' || state === 'stopped') undone[state] += 1;
     else counts.set(noun, (counts.get(noun) ?? 0) + 1);
   }
   const phrases = [...counts].map(([noun, count]) => {
     const { did, one, many } = NOUNS[noun];
     return noun === 'search' && count === 1 ? did : `${did} ${count} ${count === 1 ? one : many}`;
   });
-  if (failed > 0) phrases.push(`${failed} ${failed === 1 ? 'step' : 'steps'} failed`);
+  for (const [state, count] of Object.entries(undone)) {
+    if (count > 0) phrases.push(`${count} ${count === 1 ? 'step' : 'steps'} ${state}`);
+  }
   return phrases.map((phrase, index) => (index === 0 ? upper(phrase) : lower(phrase))).join(', ');
 }
 

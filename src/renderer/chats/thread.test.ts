@@ -76,7 +76,7 @@ test('a question told twice is asked once', () => {
 
 test('a history is over, whatever it does not tell the end of', () => {
   const thread = threadFromHistory([{ kind: 'user', text: 'Hi', images: 1 }, tool('t'), delta('a'), ask('1')]);
-  expect(told(thread)).toEqual(['user: Hi', 'Bash done', 'a']);
+  expect(told(thread)).toEqual(['user: Hi', 'Bash stopped', 'a']);
   expect(thread).toMatchObject({ busy: false, questions: [] });
 });
 

@@ -157,14 +157,10 @@ export function applyEvents(before: ChatThread, events: readonly ChatEvent[]): C
   return { ...thread, items };
 }
 
-/** What was said before, with nothing going on in it. */
+/** What was said before, with nothing going on in it: a step without an end was cut off, and may have done nothing. */
 export function threadFromHistory(events: readonly ChatEvent[]): ChatThread {
   const { items, serial } = applyEvents(EMPTY_THREAD, events);
-  // Its end was not written down; nobody stopped it.
-  const ended = settle(items).map((item): ThreadItem =>
-    item.kind === 'tool' && item.state === 'stopped' ? { ...item, state: 'done' } : item,
-  );
-  return { ...EMPTY_THREAD, items: ended, serial };
+  return { ...EMPTY_THREAD, items: settle(items), serial };
 }
 
 /**
