@@ -1,6 +1,9 @@
 import { describe, expect, test } from 'vitest';
 import { type MarkdownBlock, markdownBlocks, renderMarkdown } from './markdown.ts';
 
+/** Of Node.js, which runs the tests. */
+declare const process: { memoryUsage(): { heapUsed: number }; getBuiltinModule(name: string): any };
+
 const lines = (...all: string[]) => all.join('\n');
 const a = (url: string, text = url) => `<a data-href="${url}" title="${url}">${text}</a>`;
 
@@ -155,6 +158,19 @@ describe('markdownBlocks', () => {
       }
     }
     expect(kept).toBeGreaterThan(4_000);
+  });
+
+  test('a text that grows is not kept at every length it had', () => {
+    process.getBuiltinModule('v8').setFlagsFromString('--expose-gc');
+    const collect = process.getBuiltinModule('vm').runInNewContext('gc');
+    const used = () => (collect(), process.memoryUsage().heapUsed);
+    const paragraph = (at: number) => `${at} ${'word '.repeat(200)}\n\n`;
+    let text = '';
+    let blocks: MarkdownBlock[] = [];
+    const before = used();
+    for (let at = 0; at < 400; at++) blocks = markdownBlocks((text += paragraph(at)), blocks);
+    expect(blocks).toHaveLength(400);
+    expect(used() - before).toBeLessThan(20 * text.length);
   });
 
   test('tells code that still grows from code that is finished', () => {

@@ -66,10 +66,13 @@ export function markdownBlocks(source: string, before: readonly MarkdownBlock[] 
     ...before.slice(0, first),
     ...blocks
       .slice(first, blocks.length - last)
-      .map(({ source, lines, isOpen, html }) => ({ source, lines, isOpen, html: html() })),
+      .map(({ source, lines, isOpen, html }) => ({ source: apart(source), lines, isOpen, html: apart(html()) })),
     ...before.slice(before.length - last),
   ];
 }
+
+/** A part of a string keeps the whole in memory: a text that grows would stay there at every length it ever had. */
+const apart = (text: string): string => ` ${text}`.slice(1);
 
 /** A finished piece stands between two NULs while a line is read, so none may come from outside. */
 function linesOf(source: string): string[] {
