@@ -11,16 +11,17 @@ declare const tarvik: TarvikBridge;
 
 type Heard = { pid: number; session?: string; args?: string[]; cwd?: string; ended?: string; took?: string };
 
-const heard = ({ home }: TestProgram): Heard[] => {
-  const file = join(home, '.claude/heard.jsonl');
+/** What the played agents noted, of Claude Code or of Codex. */
+const heard = ({ home }: TestProgram, agent = 'claude'): Heard[] => {
+  const file = join(home, `.${agent}/heard.jsonl`);
   const text = existsSync(file) ? readFileSync(file, 'utf8').trim() : '';
   return text === '' ? [] : text.split('\n').map((line) => JSON.parse(line));
 };
 
 /** The programs that began in a conversation while another was still in it. */
-function intruders(program: TestProgram): Heard[] {
+function intruders(program: TestProgram, agent?: string): Heard[] {
   const holders = new Map<string, number>();
-  return heard(program).filter(({ pid, session, ended }) => {
+  return heard(program, agent).filter(({ pid, session, ended }) => {
     if (ended && holders.get(ended) === pid) holders.delete(ended);
     if (!session) return false;
     const isTaken = holders.has(session);
@@ -29,19 +30,20 @@ function intruders(program: TestProgram): Heard[] {
   });
 }
 
-/** A repository in which Claude Code works, whose agents take their time to end and say something last. */
-async function begin() {
+/** A repository with worktrees, and agents that take their time to end and say something last. */
+async function begin(worktrees: string[] = [], isAgentOpened = true) {
   const project = scratchRepository(join(scratchFolder(), 'harbor'));
   project.commit('first', { 'notes.txt': 'one\n' });
-  const program = await startProgram({
+  for (const name of worktrees) project.git('worktree', 'add', '--quiet', '-b', name, `${project.root}-${name}`);
+  return startProgram({
     folder: project.root,
-    prepare({ home }) {
+    prepare({ home, profile }) {
       makePrograms(join(home, 'bin'), home);
       mkdirSync(join(home, '.claude'), { recursive: true });
       writeFileSync(join(home, '.claude/play.json'), '{ "lingers": 700 }');
+      writeFileSync(join(profile, 'worktree-agent.json'), `{ "on": ${isAgentOpened} }`);
     },
   });
-  return { program, project };
 }
 
 const typeInto = async (page: Page, text: string) => {
@@ -53,28 +55,32 @@ const typeInto = async (page: Page, text: string) => {
   );
 };
 
-async function intoChat(page: Page, worktree: string) {
+async function intoChat(page: Page, stillOpen: string) {
   await page.getByTitle('Continue in Chat').click();
   const question = page.getByRole('alertdialog');
-  await question.getByText(`Claude Code is still open on this conversation in ${worktree}.`).waitFor();
+  await question.getByText(stillOpen).waitFor();
   await question.getByRole('button', { name: 'Continue in Chat' }).click();
+}
+
+async function say(page: Page, text: string) {
+  const field = page.locator('.composer textarea');
+  await field.fill(text);
+  await field.press('Enter');
+  await page.getByText(`Stand-in reply to ${text}`).waitFor();
 }
 
 const bubbles = (page: Page) => page.locator('.bubble').allInnerTexts();
 
 test('a conversation goes from a shell into a chat, into a new worktree, through a restart and back, in one place at a time', async () => {
-  const { program } = await begin();
+  const program = await begin();
   let { page } = program;
   const took = (text: string) => expect.poll(() => heard(program).flatMap(({ took }) => took ?? [])).toContain(text);
   await typeInto(page, 'One');
   await took('One');
 
-  await intoChat(page, 'main');
+  await intoChat(page, 'Claude Code is still open on this conversation in main.');
   await expect.poll(() => bubbles(page)).toEqual(['One']);
-  const field = () => page.locator('.composer textarea');
-  await field().fill('Two');
-  await field().press('Enter');
-  await page.getByText('Stand-in reply to Two').waitFor();
+  await say(page, 'Two');
 
   await page.getByRole('button', { name: 'Continue in a worktree' }).click();
   await page.getByRole('menuitem', { name: 'New worktree…' }).click();
@@ -95,14 +101,43 @@ test('a conversation goes from a shell into a chat, into a new worktree, through
   expect(await bubbles(page)).toEqual(['One', 'Two', 'Three', 'Four']);
   await page.getByRole('button', { name: 'Open', exact: true }).click();
 
-  await intoChat(page, 'login');
-  await field().fill('Five');
-  await field().press('Enter');
-  await page.getByText('Stand-in reply to Five').waitFor();
+  await intoChat(page, 'Claude Code is still open on this conversation in login.');
+  await say(page, 'Five');
   const said = await page.locator('.bubble, .reply').allInnerTexts();
   const inShell = (text: string) => [text, `You said: ${text}`, 'Last words'];
   const inChat = (text: string) => [text, `Stand-in reply to ${text}`];
   const [two, five] = [[...inChat('Two'), 'Last words'], inChat('Five')];
   expect(said).toEqual([...inShell('One'), ...two, ...inShell('Three'), ...inShell('Four'), ...five]);
   expect(intruders(program)).toEqual([]);
+  // In the new worktree nobody else has begun.
+  const begunThere = heard(program).filter(({ args, cwd }) => args && cwd?.endsWith('login'));
+  expect(begunThere.map(({ args }) => args![0])).toEqual(['--resume', '--resume']);
+});
+
+test('a conversation with Codex goes into a worktree, and is back in its chat when the agent there quits', async () => {
+  const program = await begin(['login'], false);
+  const { page } = program;
+  const shell = page.locator('[data-session]').first();
+  const write = async (text: string) =>
+    page.evaluate(([id, text]) => tarvik.terminal.write(id!, text!), [await shell.getAttribute('data-session'), text]);
+  await expect.poll(() => shell.locator('.xterm-rows').innerText()).toMatch(/[#$]/);
+  await write('codex\r');
+  await typeInto(page, 'One');
+  await page.locator('.tab .agent-mark.codex').waitFor();
+
+  await intoChat(page, 'Codex is still open in main. Its tab closes, so the conversation goes on in one place.');
+  await expect.poll(() => bubbles(page)).toEqual(['One']);
+  await say(page, 'Two');
+  await page.getByRole('button', { name: 'Continue in a worktree' }).click();
+  await page.getByRole('menuitem', { name: 'login' }).click();
+  await typeInto(page, 'Three');
+  await page.getByTitle('Chats', { exact: true }).click();
+  await page.getByText('Continuing in login').waitFor();
+  await page.getByRole('button', { name: 'Open', exact: true }).click();
+  await write('\x03');
+  await page.getByTitle('Chats', { exact: true }).click();
+  await page.getByText('Continuing in login').waitFor({ state: 'detached' });
+  await say(page, 'Four');
+  expect(await bubbles(page)).toEqual(['One', 'Two', 'Three', 'Four']);
+  expect(intruders(program, 'codex')).toEqual([]);
 });

@@ -79,7 +79,8 @@ export class Carrying {
   async show(chat: Chat): Promise<void> {
     const place = this.placeOf(chat);
     if (place?.shell) await this.agents.revealAgentShell(place.shell);
-    else if (chat.carried !== null) await this.agents.visit(chat.carried);
+    // Into an empty worktree the window would bring another agent: it follows the shell that is on its way.
+    else if (chat.carried !== null && !this.agents.claims.holds(chat.session!)) await this.agents.visit(chat.carried);
   }
 
   /**
@@ -230,12 +231,15 @@ export class Carrying {
 
   async #findCodex(row: WorktreeRow, shell: Shell | null): Promise<Found | null> {
     if (!(await this.chats.canStart('codex'))) return null;
+    const shells = shell ? [shell] : this.terminals.agentsOn(row).filter(({ agent }) => agent === 'codex');
+    // One that came from a chat is listed in the folder of that.
+    const chat = this.chats.all.find((known) => shells.some(({ id }) => id === this.placeOf(known)?.shell));
+    if (chat?.session) return { agent: 'codex', session: chat.session, title: chat.title, shells };
     const latest = await tarvik.chatAgent.codexLatest(row.path).catch(() => null);
     if (!latest || !isSessionId(latest.session)) {
       this.notice.refuse(`No Codex conversation in ${worktreeTitle(row)} yet.`);
       return null;
     }
-    const shells = shell ? [shell] : this.terminals.agentsOn(row).filter(({ agent }) => agent === 'codex');
     return { agent: 'codex', session: latest.session, title: latest.title || null, shells };
   }
 

@@ -1,0 +1,223 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { makeGroup } from '../panes/layout-tree.ts';
+import { LAYOUT_KEY } from '../panes/stored-layout.ts';
+import { newApp } from '../state/testing.ts';
+import { SHELLS_KEY } from '../terminals/stored-shells.ts';
+import { newRecord } from './chat-records.ts';
+
+const MAIN = '/shop';
+const LOGIN = '/shop-login';
+const CHAT = '00000000-0000-4000-8000-00000000000c';
+const SAID = '00000000-0000-4000-8000-000000000001';
+
+beforeEach(() => {
+  localStorage.clear();
+  vi.useFakeTimers();
+});
+afterEach(() => vi.useRealTimers());
+
+type Running = { agent: string; agentPid: number | null };
+
+/**
+ * A launch with one chat and two worktrees.
+ * @param stored the shells of the last launch, in the worktree
+ */
+function start(carried: string | null = null, stored: { agent: string; session: string | null }[] = []) {
+  const items = stored.map((_, at) => ({ kind: 'terminal' as const, id: `old-${at}` }));
+  const sections = { [MAIN]: { tree: makeGroup(), at: 2 }, [LOGIN]: { tree: makeGroup(items), at: 1 } };
+  localStorage.setItem(LAYOUT_KEY, JSON.stringify({ sections }));
+  const shells = stored.map((shell, at) => [`old-${at}`, { cwd: LOGIN, title: 'sh', ...shell }]);
+  localStorage.setItem(SHELLS_KEY, JSON.stringify(Object.fromEntries(shells)));
+  const record = { ...newRecord(CHAT, 1), session: SAID, worked: true, carried };
+  localStorage.setItem('tarvik.chats', JSON.stringify([record]));
+
+  /** What reached the machine, in its order. */
+  const done: string[] = [];
+  const slowly = async (what: string) => {
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    done.push(what);
+  };
+  const running = new Map<string, Running>();
+  const live: string[] = [];
+  let count = 0;
+  const app = newApp({
+    agents: {
+      installed: async () => ['claude', 'codex'],
+      worktreeAgent: async () => true,
+      claudeSessions: async (folder: string) => (folder === LOGIN ? [{ id: SAID, title: 'Login', live: false }] : []),
+      claudeSession: async () => null,
+      liveSessions: async () => live,
+      isFree: async (session: string) => !live.includes(session),
+      hasConversation: async (session: string) => session === SAID,
+    },
+    worktrees: { config: async () => ({ agent: 'claude' }) },
+    chats: {
+      root: async () => '/chats',
+      list: async () => [CHAT],
+      create: async () => (done.push('folder'), { ok: true, path: '/chats/x' }),
+    },
+    chatAgent: { stop: () => slowly('chat left'), history: async () => [], codexLatest: async () => null },
+    terminal: {
+      activity: async () => [...running].map(([id, agent]) => ({ id, ...agent })),
+      create: async (cwd: string, title: string) => ({ ok: true, session: { id: `new-${++count}`, cwd, title } }),
+      write: (_: string, text: string) => done.push(text.trim()),
+      end: () => slowly('shell left'),
+    },
+  });
+  app.worktrees.rows = [MAIN, LOGIN].map((path) => ({ path, name: path, prunable: false }) as never);
+  app.folder.workspace = { rootPath: MAIN } as never;
+  const [main, login] = app.worktrees.rows;
+  return { app, chat: app.chats.all[0]!, main: main!, login: login!, done, running, live };
+}
+
+const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+test('what a chat has taken over no worktree resumes, neither by itself nor from its history', async () => {
+  const { app, chat, login, done } = start(null, [{ agent: 'claude', session: SAID }]);
+  await app.terminals.restoreShells(LOGIN);
+  await wait(10_000);
+  expect(await app.agents.openWorktreeAgent(LOGIN)).toBe(false);
+  await app.agents.resumeClaudeSession(login, { id: SAID, title: 'Login' } as never);
+  await wait(10_000);
+  expect([done, app.chats.front]).toEqual([[], chat]);
+});
+
+test('after a restart a carried chat waits for the shell that is about to go on, and is back once that has quit', async () => {
+  const { app, chat, done, running } = start(LOGIN, [{ agent: 'claude', session: SAID }]);
+  expect(await app.carrying.takeBack(chat)).toBe(false);
+  const restored = app.terminals.restoreShells(LOGIN);
+  for (let ms = 0; ms < 3_000; ms += 100) {
+    await wait(100);
+    expect(await app.carrying.takeBack(chat)).toBe(false);
+  }
+  await restored;
+  expect(done).toEqual([`claude --resume ${SAID}`]);
+  running.set('new-1', { agent: 'claude', agentPid: 7 });
+  await wait(20_000);
+  expect(await app.carrying.takeBack(chat)).toBe(false);
+  running.clear();
+  await app.terminals.look();
+  expect([await app.carrying.takeBack(chat), chat.carried]).toEqual([true, null]);
+});
+
+test('an agent begins in the worktree when that of the chat has left, and its shell is there before the window is', async () => {
+  const { app, chat, login, done } = start();
+  app.agents.visited.add(async () => void done.push(`to a worktree with ${app.terminals.on(login).length}`));
+  void app.carrying.continueIn(chat, login);
+  await wait(100);
+  // Nobody talks to it meanwhile, and it is begun once.
+  await chat.send('Hello?', []);
+  void app.carrying.continueIn(chat, login);
+  await wait(5_000);
+  expect(done).toEqual(['chat left', 'to a worktree with 1', `claude --resume ${SAID}`]);
+  expect(chat.carried).toBe(LOGIN);
+});
+
+test('a chat takes over when the agent in the closed shell has left', async () => {
+  const { app, chat, login, done, running } = start(LOGIN);
+  const id = (await app.terminals.newTerminal({ root: LOGIN, cwd: LOGIN }))!;
+  running.set(id, { agent: 'claude', agentPid: 7 });
+  Object.assign(tarvik.agents, { claudeSession: async () => ({ id: SAID, cwd: LOGIN }) });
+  await app.carrying.intoChat(login, id);
+  expect(app.notice.closeQuestion?.question.confirm).toBe('Continue in Chat');
+  app.notice.answerCloseQuestion(true);
+  await wait(400);
+  expect([app.terminals.shells.length, chat.carried]).toEqual([0, LOGIN]);
+  await wait(200);
+  expect([done, chat.carried, app.chats.front]).toEqual([['folder', 'shell left'], null, chat]);
+});
+
+test('what cannot be carried says why, and stays as it was', async () => {
+  const cases: [string, (place: ReturnType<typeof start>) => unknown][] = [
+    [
+      'No Claude conversation in /shop yet.',
+      ({ app, main, running }) => {
+        running.set('new-1', { agent: 'claude', agentPid: 7 });
+        return app.terminals.newTerminal({ root: MAIN, cwd: MAIN }).then((id) => app.carrying.intoChat(main, id));
+      },
+    ],
+    // With nobody in front the other agent may have one.
+    ['No Codex conversation in /shop yet.', ({ app, main }) => app.carrying.intoChat(main, null)],
+    [
+      'That conversation is still open in another terminal.',
+      ({ app, chat, login, live }) => {
+        chat.session = null;
+        live.push(SAID);
+        return app.carrying.intoChat(login, null);
+      },
+    ],
+    [
+      'The agent is still working. Try again when it stops.',
+      async ({ app, login, running }) => {
+        running.set('new-1', { agent: 'codex', agentPid: 7 });
+        const id = await app.terminals.newTerminal({ root: LOGIN, cwd: LOGIN });
+        const lines = ['• Working (3s • esc to interrupt)', '', '› '];
+        Object.assign(tarvik.terminal, { screen: async () => ({ cols: 80, lines }) });
+        Object.assign(tarvik.chatAgent, { codexLatest: async () => ({ chatId: null, session: SAID, title: '' }) });
+        await app.carrying.intoChat(login, id);
+      },
+    ],
+    [
+      'The chat is still working. Try again when it stops.',
+      ({ app, chat, login }) => {
+        chat.hear([{ kind: 'thinking' }]);
+        return app.carrying.continueIn(chat, login);
+      },
+    ],
+    [
+      'That conversation is still open in another terminal.',
+      ({ app, chat, login, live }) => {
+        live.push(SAID);
+        return app.carrying.continueIn(chat, login);
+      },
+    ],
+    [
+      'Claude Code is not installed.',
+      ({ app, chat, login }) => {
+        Object.assign(tarvik.agents, { installed: async () => [] });
+        return app.carrying.continueIn(chat, login);
+      },
+    ],
+    [
+      'No more processes.',
+      ({ app, chat, login }) => {
+        Object.assign(tarvik.terminal, { create: async () => ({ ok: false, error: 'No more processes.' }) });
+        return app.carrying.continueIn(chat, login);
+      },
+    ],
+  ];
+  for (const [sentence, act] of cases) {
+    localStorage.clear();
+    const place = start();
+    const acted = act(place);
+    await wait(3_000);
+    await acted;
+    const { notice, chats, terminals } = place.app;
+    expect([notice.statusMessage, notice.closeQuestion]).toEqual([sentence, null]);
+    expect([chats.all, place.chat.carried, chats.front]).toEqual([[place.chat], null, null]);
+    expect(place.done.filter((what) => what !== 'chat left')).toEqual([]);
+    expect(terminals.shells.every(({ id }) => place.running.has(id))).toBe(true);
+  }
+});
+
+test('a conversation that somebody takes up by hand in a shell leaves its chat', async () => {
+  const { app, chat, done, running } = start();
+  const id = (await app.terminals.newTerminal({ root: LOGIN, cwd: LOGIN }))!;
+  running.set(id, { agent: 'claude', agentPid: 7 });
+  Object.assign(tarvik.agents, { claudeSession: async () => ({ id: SAID, cwd: LOGIN }) });
+  await app.terminals.look();
+  await wait(1_000);
+  expect([chat.carried, app.carrying.placeOf(chat)?.shell, done]).toEqual([LOGIN, id, ['chat left']]);
+});
+
+test('a conversation with Codex that came from a chat goes back there, and not the newest one of the worktree', async () => {
+  const { app, chat, login, running } = start(LOGIN);
+  chat.agent = 'codex';
+  const id = (await app.terminals.newTerminal({ root: LOGIN, cwd: LOGIN }))!;
+  running.set(id, { agent: 'codex', agentPid: 7 });
+  Object.assign(tarvik.chatAgent, { codexLatest: async () => ({ chatId: null, session: CHAT, title: 'Another' }) });
+  await app.carrying.intoChat(login, id);
+  app.notice.answerCloseQuestion(true);
+  await wait(1_000);
+  expect([app.chats.all, app.chats.front, chat.carried]).toEqual([[chat], chat, null]);
+});
