@@ -1,7 +1,8 @@
 /**
  * Plays Codex's server: JSON-RPC on standard input and output, with all conversations in one process. What it does
  * stands in the messages: see orders.js. It alone knows `strange`, which writes what nobody knows, asks what no chat
- * answers, and says the answers; and it can write several files at once, as in `write a.txt,b.txt 10`.
+ * answers, and says the answers, and `cling`, which goes on whoever wants it to stop, while the server works for others.
+ * It can write several files at once, as in `write a.txt,b.txt 10`.
  */
 import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
@@ -133,7 +134,10 @@ export async function serve(files) {
         complete({ ...item, status: isAllowed ? 'completed' : 'declined' });
         return { isAllowed, output: 'The person declined this.' };
       },
-      orders: (say) => [[/^strange$/, () => beStrange(say)]],
+      orders: (say) => [
+        [/^strange$/, () => beStrange(say)],
+        [/^cling$/, () => new Promise(() => {})],
+      ],
     };
 
     async function beStrange(say) {

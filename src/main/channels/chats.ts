@@ -63,7 +63,10 @@ export function chatAgentHandlers({
     setMode: (chatId, mode) => chatAgents.setMode(chatId, mode),
     setModel: (chatId, model) => chatAgents.setModel(chatId, model),
     setEffort: (chatId, effort) => chatAgents.setEffort(chatId, effort),
-    stop: async (chatId) => void (await Promise.all(all.map((agents) => agents.stop(chatId)))),
+    async stop(chatId) {
+      const [claude, codex] = await Promise.all(all.map((agents) => agents.stop(chatId)));
+      return claude!.ok ? codex! : claude!;
+    },
   };
 }
 

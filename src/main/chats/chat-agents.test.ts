@@ -197,9 +197,12 @@ test('another agent starts only when the one before has ended', async () => {
   const chat = openChat();
   await chat.send('deaf');
   await chat.until('session');
-  const removed = agents.whileStopped(chat.id, async () => chat.all('exit').length);
+  const removed = agents.whileStopped(chat.id, async () => ({
+    ok: false,
+    error: `${chat.all('exit').length} ended`,
+  }));
   const sent = chat.send('say Back again');
-  expect(await removed).toBe(1);
+  expect(await removed).toMatchObject({ error: '1 ended' });
   expect(await sent).toEqual({ ok: true });
   await chat.until('done');
   const extra = join(root, 'extra');

@@ -103,7 +103,7 @@ export class ClaudeChat implements DrivenChat {
   }
 
   /** Ends the agent, and does something before another one may start. */
-  whileStopped<T>(job: () => Promise<T>): Promise<T> {
+  whileStopped(job: () => Promise<Outcome>): Promise<Outcome> {
     // What still waits for an answer of theirs must not hold this up.
     for (const helper of this.#helpers) void helper.stop();
     return this.#line.next(async () => {

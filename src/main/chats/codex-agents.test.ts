@@ -201,6 +201,15 @@ test('when Codex ends, whoever it worked for hears of it, and the next message g
   await chat.until('done');
   expect(chat.said()).toEqual(['Before', 'After']);
 
+  // One turn that does not end leaves those of the others alone.
+  await idle.send('cling', {
+    session: idle.events().flatMap((event) => ('session' in event ? event.session : []))[0]!,
+  });
+  await chat.send('silent', { session });
+  expect(await agents.stop(idle.id)).toMatchObject({ ok: false });
+  agents.interrupt(chat.id);
+  await chat.until('done', 2);
+
   // It does not listen any more, and is ended: the conversation may go on elsewhere.
   await chat.send('deaf', { session });
   await expect.poll(() => heard().at(-1)?.sent?.method).toBe('turn/start');

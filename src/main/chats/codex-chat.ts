@@ -158,25 +158,34 @@ export class CodexChat implements DrivenChat, ThreadOwner {
     this.#thread?.server.answer(id, { decision: answer.allow === true ? accepted : 'decline' });
   }
 
-  whileStopped<T>(job: () => Promise<T>): Promise<T> {
+  whileStopped(job: () => Promise<Outcome>): Promise<Outcome> {
     this.#isLeaving = true;
     this.#giveUp();
     return this.#line.next(async () => {
-      await this.#leave();
+      const hasLeft = await this.#leave();
       this.#isLeaving = false;
-      return job();
+      return hasLeft ? job() : { ok: false, error: 'The chat is still working. Try again when it stops.' };
     });
   }
 
-  async #leave(): Promise<void> {
+  /** False: Codex goes on with the turn. */
+  async #leave(): Promise<boolean> {
     const [thread, turn] = [this.#thread, this.#turn];
-    if (!thread) return;
-    this.#interrupt();
-    if (turn) await Promise.race([turn.ended, sleep(PATIENCE, null, { ref: false })]);
-    // It does not listen: only with its end does it let go of the conversation.
-    if (this.#turn) await thread.server.stop();
-    else await Promise.race([thread.server.release(thread.id), sleep(PATIENCE, null, { ref: false })]);
+    if (!thread) return true;
+    const late = () => sleep(PATIENCE, null, { ref: false });
+    if (turn) {
+      this.#interrupt();
+      let answers = false;
+      const question = { threadId: thread.id, includeTurns: false };
+      void thread.server.request('thread/read', question).then(() => (answers = true));
+      await Promise.race([turn.ended, late()]);
+      // Others may be at work on the same server: only one that hears nobody any more is ended.
+      if (this.#turn && answers) return false;
+      if (this.#turn) await thread.server.stop();
+    }
+    if (this.#thread) await Promise.race([thread.server.release(thread.id), late()]);
     this.lose();
+    return true;
   }
 
   tellAgain(): void {

@@ -8,8 +8,8 @@ export interface DrivenChat {
   interrupt(): void;
   /** Answers what the agent waits to hear, once. */
   answer(request: string, answer: PermissionAnswer): void;
-  /** Ends the agent's work in it, and does something before any may begin again. */
-  whileStopped<T>(job: () => Promise<T>): Promise<T>;
+  /** Ends the agent's work in it, and does something before any may begin again. It fails where that does not end. */
+  whileStopped(job: () => Promise<Outcome>): Promise<Outcome>;
   tellAgain(): void;
 }
 
@@ -41,12 +41,12 @@ export abstract class DrivenChats<Chat extends DrivenChat> {
   }
 
   /** Settles when nothing of the agent is at work in the chat. */
-  stop(chatId: string): Promise<void> {
-    return this.whileStopped(chatId, async () => {});
+  stop(chatId: string): Promise<Outcome> {
+    return this.whileStopped(chatId, async () => ({ ok: true }));
   }
 
   /** Does something for which no agent may be in the chat's folder. */
-  whileStopped<T>(chatId: string, job: () => Promise<T>): Promise<T> {
+  whileStopped(chatId: string, job: () => Promise<Outcome>): Promise<Outcome> {
     return isChatId(chatId) ? this.anyChat(chatId).whileStopped(job) : job();
   }
 

@@ -249,8 +249,13 @@ export class Chat {
     const isDeaf = this.thread.stopping && performance.now() - this.#stopAsked > DEAF_MS;
     if (!this.thread.stopping) this.#stopAsked = performance.now();
     this.thread = markStopping(this.thread);
-    if (isDeaf) void tarvik.chatAgent.stop(this.id);
+    if (isDeaf) void this.#end();
     else tarvik.chatAgent.interrupt(this.id);
+  }
+
+  async #end(): Promise<void> {
+    const ended = await answered(() => tarvik.chatAgent.stop(this.id));
+    if (!ended.ok && this.thread.busy) this.thread = addNotice(this.thread, ended.error, 'danger');
   }
 
   answer(request: string, answer: PermissionAnswer): void {

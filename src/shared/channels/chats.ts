@@ -46,7 +46,8 @@ export const chatAgent = {
   setModel: message<(chatId: ChatId, model: string | null) => void>('chatAgent:setModel'),
   setEffort: message<(chatId: ChatId, effort: string | null) => void>('chatAgent:setEffort'),
   /** Settles when nobody is in the chat's conversation any more: another agent may go on with it. */
-  stop: request<(chatId: ChatId) => void>('chatAgent:stop'),
+  /** Done when no agent is at work in the chat; it fails where one goes on. */
+  stop: request<(chatId: ChatId) => Outcome>('chatAgent:stop'),
   onEvents: event<(chatId: ChatId, events: ChatEvent[]) => void, [{ chatId: ChatId; events: ChatEvent[] }]>(
     'chatAgent:events',
     ({ chatId, events }) => [chatId, events],
