@@ -29,6 +29,35 @@ const rests = () => page.locator('.chats-section .composer .send').waitFor({ tim
 
 await page.locator('.stripe-button[title="Chats"]').click();
 await page.locator('.conversation').waitFor();
+
+// Each has something written in it: otherwise one is taken for the next.
+const CHATS = 20;
+for (let chat = 1; chat <= CHATS; chat++) {
+  await page.locator('.composer textarea').fill(`Chat ${chat}`);
+  if (chat < CHATS) await page.getByText('New chat').click();
+  await page.waitForFunction(
+    (count) => JSON.parse(localStorage['tarvik.chats']).length === count,
+    chat + 1 - (chat === CHATS),
+  );
+}
+await page.locator('[title="MCP servers"]', { hasText: '0' }).waitFor();
+const starts = readFileSync(join(root, '.claude', 'heard.jsonl'), 'utf8').match(/"args":/g);
+report(`${CHATS} chats opened in a row: Claude Code is started to be asked`, starts.length, 'times');
+const menu = await page.evaluate(async () => {
+  const times = [];
+  for (let time = 0; time < 20; time++) {
+    const began = performance.now();
+    document.querySelector('.under .model').click();
+    while (!document.querySelector('.model-menu .item')) await new Promise(requestAnimationFrame);
+    await new Promise(requestAnimationFrame);
+    times.push(performance.now() - began);
+    document.querySelector('.under .model').click();
+    while (document.querySelector('.model-menu')) await new Promise(requestAnimationFrame);
+  }
+  return times;
+});
+report('the menu of models, from the click until it is drawn, 95th percentile', percentile(menu, 0.95), 'ms');
+
 await say('steps 100\n'.repeat(5).trim());
 await page.locator('.chats-section .composer .stop').waitFor();
 await rests();
@@ -55,7 +84,7 @@ report('  frames drawn meanwhile', frames.length / took, 'a second');
 report('  time from one frame to the next, 95th percentile', percentile(frames, 0.95), 'ms');
 
 // A conversation of many months, as its agent wrote it down.
-const { id, session } = await page.evaluate(() => JSON.parse(localStorage['tarvik.chats'])[0]);
+const { id, session } = await page.evaluate(() => JSON.parse(localStorage['tarvik.chats']).at(-1));
 const folder = join(root, '.claude', 'projects', 'long');
 mkdirSync(folder, { recursive: true });
 const lines = [];
