@@ -6,7 +6,8 @@ import type { RunTarget } from '../../shared/workspace.ts';
 import { runTool } from './tool.ts';
 
 const ADB_LIMIT = 2_500;
-const ROW = /^(\S+)[ \t]+(device|offline|unauthorized|authorizing|connecting|recovery|no permissions)\b(.*)$/gm;
+/** A phone on the network may have a blank in its serial: "adb-R5CT (2)._adb-tls-connect._tcp". */
+const ROW = /^(\S.*?)[ \t]+(device|offline|unauthorized|authorizing|connecting|recovery|no permissions)\b(.*)$/gm;
 
 /** Phones and emulators, as adb and the emulators' own files know them. */
 export class AndroidDevices {

@@ -234,17 +234,19 @@ test('an emulator is one device, whether it runs or not', async () => {
   tools.defineEmulator('Pixel_9', 'avd.ini.displayname=Pixel 9 Pro\n');
   tools.connect('R5CT', { model: 'SM_S911B' });
   tools.connect('R6', { state: 'unauthorized' });
+  tools.connect('adb-R7 (2)._adb-tls-connect._tcp', { model: 'Fold' });
   const offline = await workspace.workspaceDevices();
   expect(offline.map(({ id, name, kind, state }) => [id, name, kind, state])).toEqual([
     ['R5CT', 'SM S911B', 'device', 'online'],
     ['R6', 'Pixel 9', 'device', 'offline'],
+    ['adb-R7 (2)._adb-tls-connect._tcp', 'Fold', 'device', 'online'],
     ['avd:Pixel_9', 'Pixel 9 Pro', 'emulator', 'offline'],
   ]);
-  expect(offline[2]!.metadata).toEqual({ avdName: 'Pixel_9' });
+  expect(offline[3]!.metadata).toEqual({ avdName: 'Pixel_9' });
 
   tools.connect('emulator-5554', { avd: 'Pixel_9', booted: false });
   const booting = { id: 'avd:Pixel_9', state: 'booting', metadata: { avdName: 'Pixel_9', serial: 'emulator-5554' } };
-  expect((await workspace.workspaceDevices())[2]).toMatchObject({ ...booting, name: 'Pixel 9 Pro' });
+  expect((await workspace.workspaceDevices())[3]).toMatchObject({ ...booting, name: 'Pixel 9 Pro' });
   tools.connect('emulator-5554', { avd: 'Pixel_9' });
   expect((await workspace.runningDevices()).find((device) => device.kind === 'emulator')).toMatchObject({
     ...booting,
@@ -253,7 +255,7 @@ test('an emulator is one device, whether it runs or not', async () => {
 
   tools.defineEmulator('Tablet');
   tools.connect('emulator-5554', { avd: 'Tablet' });
-  const states = (await workspace.workspaceDevices()).slice(2).map(({ id, state }) => [id, state]);
+  const states = (await workspace.workspaceDevices()).slice(3).map(({ id, state }) => [id, state]);
   expect(states).toEqual([
     ['avd:Pixel_9', 'offline'],
     ['avd:Tablet', 'online'],

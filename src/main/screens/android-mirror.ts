@@ -47,6 +47,8 @@ export interface MirrorTimes {
  */
 export class AndroidMirror {
   ended = false;
+  /** The device could not record. */
+  stillsOnly = false;
   #limit = TIME_LIMIT;
   #current: RecorderRun | null = null;
   /** Started early, to take over before the current one reaches its limit. */
@@ -65,7 +67,6 @@ export class AndroidMirror {
   #misses = 0;
   #asking = false;
   #refreshedAt = -Infinity;
-  #stillsOnly = false;
   #stillShown = false;
   #emptyStills = 0;
 
@@ -91,14 +92,14 @@ export class AndroidMirror {
   showTo(tell: Tell): void {
     this.tell = tell;
     if (this.#away) tell({ kind: 'waiting' });
-    if (this.#stillsOnly) tell({ kind: 'reset', transport: 'images' });
+    if (this.stillsOnly) tell({ kind: 'reset', transport: 'images' });
     // The new page can begin with a whole picture only, and a recording begins with one.
     else this.refresh(true);
   }
 
   /** Starts the recording anew, for the whole picture at its beginning. */
   refresh(force = false): void {
-    if (this.ended || this.#stillsOnly || !this.#current || this.#current.mode === 'deciding') return;
+    if (this.ended || this.stillsOnly || !this.#current || this.#current.mode === 'deciding') return;
     const now = performance.now();
     if (!force && now - this.#refreshedAt < REFRESH_FLOOR) return;
     this.#refreshedAt = now;
@@ -125,7 +126,7 @@ export class AndroidMirror {
   // Recordings
 
   #record(): void {
-    if (this.ended || this.#stillsOnly) return;
+    if (this.ended || this.stillsOnly) return;
     this.#current = this.#startRecording();
     this.#planHandover(this.#current);
   }
@@ -243,7 +244,7 @@ export class AndroidMirror {
   // Stills
 
   #fallBackToStills(): void {
-    this.#stillsOnly = true;
+    this.stillsOnly = true;
     this.tell?.({ kind: 'reset', transport: 'images' });
     this.#grab();
   }

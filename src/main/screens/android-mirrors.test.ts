@@ -68,7 +68,7 @@ test('a device that hangs is left, and found again with its screen and its keys'
 });
 
 test('a device without an encoder shows stills, also one that speaks before each', async () => {
-  const { tools, watch } = phone();
+  const { tools, mirrors, watch } = phone();
   tools.screen('refuses');
   const png = await sharp({ create: { width: 9, height: 9, channels: 3, background: 'navy' } })
     .png()
@@ -80,6 +80,10 @@ test('a device without an encoder shows stills, also one that speaks before each
     { kind: 'reset', transport: 'images' },
     { kind: 'image', bytes: png },
   ]);
+  // Another program had the encoder: whoever looks again sees it move.
+  tools.screen('moving');
+  mirrors.releaseOwnedBy(1);
+  await watch().hears('video');
 });
 
 test('what is typed and touched reaches the screen as it was meant', async () => {

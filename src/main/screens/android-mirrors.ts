@@ -35,7 +35,8 @@ export class AndroidMirrors {
     const id = randomUUID();
     const key = keyOf(target);
     const rested = this.#wake(key);
-    rested?.showTo(tell(id));
+    // After the answer, which tells the page whose events these are.
+    if (rested) setImmediate(() => this.has(id) && rested.showTo(tell(id)));
     const mirror = rested ?? new AndroidMirror(target, tell(id), this.#times, this.limitFor(target));
     this.#mirrors.set(id, { key, owner, mirror });
     return id;
@@ -59,6 +60,8 @@ export class AndroidMirrors {
     this.#mirrors.delete(id);
     if (!found || found.mirror.ended) return;
     const { key, mirror } = found;
+    // Whatever else held the device's encoder may be gone when the next page asks.
+    if (mirror.stillsOnly) return mirror.stop();
     mirror.mute();
     this.#wake(key)?.stop();
     const timer = setTimeout(() => this.#wake(key)?.stop(), this.#times.rest);

@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { rm, stat } from 'node:fs/promises';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { AndroidTarget } from '../devices/device-targets.ts';
 import type { CaptureFolder } from './capture-folder.ts';
@@ -11,6 +12,8 @@ const BIT_RATE = 8_000_000;
 /** One that runs for this long (ms) has found an encoder. */
 const ACCEPTED_MS = 700;
 const STEP_LIMIT = 60_000;
+/** Before each try to fetch a video (ms): when adb begins anew, recordings end and their devices are away for a moment. */
+const FETCHES = [0, 1_000, 2_000, 4_000];
 
 /** A video that an Android device makes on its own disk, from where it is fetched. */
 export class AndroidRecording implements Recording {
@@ -44,15 +47,25 @@ export class AndroidRecording implements Recording {
     if (requested) await this.#shell(`kill -2 $(cat ${this.#pidFile}) 2>/dev/null`);
     // For a moment it still writes the video's index, without which nothing plays it.
     const whole = await this.#recorder.finished();
-    const path = await this.folder.reserve('Recording');
-    const fetched = await this.#adb('pull', this.#video, path);
-    if (fetched && (await stat(path).catch(() => null))?.size) {
+    try {
+      const path = await this.#fetch();
       if (whole) await this.#tidy();
       return { ok: true, path };
+    } catch (error) {
+      const reason = firstLine(this.#recorder.said) ?? (error as Error).message;
+      return { ok: false, error: `${reason} What there is of it stays on the device: ${this.#video}` };
+    }
+  }
+
+  async #fetch(): Promise<string> {
+    const path = await this.folder.reserve('Recording');
+    for (const pause of FETCHES) {
+      await sleep(pause);
+      const fetched = await this.#adb('pull', this.#video, path);
+      if (fetched && (await stat(path).catch(() => null))?.size) return path;
     }
     await rm(path, { force: true });
-    const reason = firstLine(this.#recorder.said) ?? `The recording could not be copied from ${this.target.name}.`;
-    return { ok: false, error: `${reason} What there is of it stays on the device: ${this.#video}` };
+    throw new Error(`The recording could not be copied from ${this.target.name}.`);
   }
 
   #tidy(): Promise<boolean> {

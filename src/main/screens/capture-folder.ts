@@ -1,5 +1,6 @@
-import { lstat, mkdir, open } from 'node:fs/promises';
+import { lstat, mkdir, open, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import { failure } from '../../core/files/failure.ts';
 
 const NAME = /^(Screenshot|Recording)_\d{8}_\d{6}(_\d+)?\.(png|mp4)$/;
 
@@ -9,7 +10,8 @@ export class CaptureFolder {
 
   /** A name for the present second. Its file is there at once, empty: nobody else can be given the same one. */
   async reserve(kind: 'Screenshot' | 'Recording'): Promise<string> {
-    await mkdir(this.path, { recursive: true });
+    const refuse = (error: unknown) => Promise.reject(new Error(failure(this.path, 'written to', error)));
+    await mkdir(this.path, { recursive: true }).catch(refuse);
     const name = `${kind}_${timestamp(new Date())}`;
     for (let count = 1; ; count++) {
       const path = join(this.path, `${name}${count > 1 ? `_${count}` : ''}.${kind === 'Screenshot' ? 'png' : 'mp4'}`);
@@ -17,8 +19,19 @@ export class CaptureFolder {
         await (await open(path, 'wx')).close();
         return path;
       } catch (error) {
-        if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+        if ((error as NodeJS.ErrnoException).code !== 'EEXIST') return refuse(error);
       }
+    }
+  }
+
+  async saveScreenshot(png: Uint8Array): Promise<string> {
+    const path = await this.reserve('Screenshot');
+    try {
+      await writeFile(path, png);
+      return path;
+    } catch (error) {
+      await rm(path, { force: true });
+      throw new Error(failure(path, 'saved', error));
     }
   }
 

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { FakeTools } from '../../core/workspace/fake-tools.ts';
@@ -46,6 +46,25 @@ test('videos are fetched whole, each under a name of its own, and stay where the
   expect(ended[1]).toMatchObject({ deviceId: 'E', ok: false });
   expect(onDevice('E')).toHaveLength(1);
   expect(readdirSync(folder)).toHaveLength(3);
+
+  // One whose device was away for a moment, as all are when adb begins anew, and one that finds no folder.
+  await recordings.start('F', target('F'));
+  tools.disconnect('F');
+  await expect
+    .poll(() => tools.calls().some((call) => call.startsWith('adb -s F pull')), { timeout: 20_000 })
+    .toBe(true);
+  target('F');
+  await expect.poll(() => ended[2], { timeout: 20_000 }).toMatchObject({ deviceId: 'F', ok: true });
+  await recordings.start('G', target('G'));
+  rmSync(folder, { recursive: true });
+  writeFileSync(folder, '');
+  expect(await recordings.stop('G')).toEqual({
+    deviceId: 'G',
+    ok: false,
+    error: expect.stringMatching(
+      /^Desktop could not be written to: that name is taken. What there is of it stays on the device: \/sdcard\//,
+    ),
+  });
 }, 90_000);
 
 test('only captures are handed out again', async () => {

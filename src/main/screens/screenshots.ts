@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Clipboard } from '../../desktop/clipboard.ts';
@@ -56,8 +56,10 @@ export class Screenshots {
   }
 
   async #keep(png: Buffer, unreadable: string): Promise<Capture> {
-    const path = await this.folder.reserve('Screenshot');
-    await writeFile(path, png);
+    const saved = await this.folder.saveScreenshot(png).then(
+      (path) => ({ path }),
+      (error: Error) => ({ error: error.message }),
+    );
     const sharp = await loadSharp();
     const small = await sharp(png)
       .resize({ width: PREVIEW, height: PREVIEW, fit: 'inside', withoutEnlargement: false })
@@ -66,6 +68,9 @@ export class Screenshots {
       .catch(() => null);
     if (!small) return { ok: false, error: unreadable };
     await this.clipboard().writeImage(png);
+    // What it shows may never be seen again.
+    if ('error' in saved) return { ok: false, error: `${saved.error} The screenshot is on the clipboard.` };
+    const { path } = saved;
     return { ok: true, path, preview: `data:image/png;base64,${small.toString('base64')}` };
   }
 }
