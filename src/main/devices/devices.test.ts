@@ -109,6 +109,10 @@ test('a device is reached for its screen, its recordings and its traffic, or the
   const phone = { adb: join(tools.env['ANDROID_HOME']!, 'platform-tools/adb'), serial: 'R5', name: 'Pixel 9' };
   expect(await targets.mirrorTarget('android:R5')).toEqual({ ok: true, target: phone });
   expect(await targets.mirrorTarget('android:avd:Off')).toEqual({ ok: false, error: 'Off is not running.' });
+  // Somebody else started it, and whoever reads what runs is the first to know.
+  tools.connect('emulator-5554', { avd: 'Off' });
+  await devices.getRunningDevices();
+  expect(await targets.mirrorTarget('android:avd:Off')).toMatchObject({ ok: true });
   expect(await targets.proxyRoute('android:R5')).toEqual({ kind: 'android', ...phone });
   expect(await targets.inspectTarget('android:R5')).toEqual({
     ok: true,

@@ -63,9 +63,10 @@ export class Devices {
     return (await this.native().runningDevices()).map((target) => this.deviceInfo(target));
   }
 
+  /** As it was last seen, which may be later than the last listing. */
   async findDevice(id: string): Promise<RunTarget | null> {
     if (!this.#listed.has(id)) await this.getDevices();
-    return this.#listed.get(id) ?? this.#seen.get(id) ?? null;
+    return this.#seen.get(id) ?? null;
   }
 
   /** A device as it is now: it may have been unlocked, started or closed since the last listing. */

@@ -23,6 +23,12 @@ const ON_DISPLAY = 'tarvik.devices.shown';
 /** Where the keys go while somebody is at a device in the column. */
 export const placeOfScreen = (id: DeviceId) => `device:${id}`;
 
+interface OnDisplay {
+  column: ScreenColumn;
+  floating: DeviceId[];
+  names: Record<DeviceId, string>;
+}
+
 export class Screens {
   column = $state.raw<ScreenColumn>({ screens: [], open: false });
   /** Those with a window of their own. */
@@ -34,6 +40,8 @@ export class Screens {
   /** What it showed before, while that is read. */
   #before: ScreenColumn | null = null;
   #missing: ReadonlyMap<DeviceId, number> = new Map();
+  /** As they were called before the page was loaded anew. */
+  #names: Readonly<Record<DeviceId, string>> = {};
   /** Their devices went away while they were shown, and bring them back: a cable is plugged in again. */
   #awaited: ReadonlySet<DeviceId> = new Set();
 
@@ -77,15 +85,20 @@ export class Screens {
   }
 
   start(): void {
-    const before = readSession(ON_DISPLAY) as { column: ScreenColumn; floating: DeviceId[] } | null;
+    const before = readSession(ON_DISPLAY) as OnDisplay | null;
     if (before) {
+      this.#names = { ...before.names };
       this.column = before.column;
       this.floating = new Set(before.floating);
       // Their names come with it, and those that have stopped meanwhile go.
       if (before.column.open) void this.devices.refreshRunningDevices();
     }
     $effect.root(() => {
-      $effect(() => writeSession(ON_DISPLAY, { column: this.column, floating: [...this.floating] }));
+      $effect(() => {
+        const { column, floating } = this;
+        const names = Object.fromEntries([...column.screens, ...floating].map((id) => [id, this.nameOf(id)]));
+        writeSession(ON_DISPLAY, { column, floating: [...floating], names } satisfies OnDisplay);
+      });
     });
     tarvik.mirrorWindow.onDocked((id) => {
       this.#land(id);
@@ -100,7 +113,7 @@ export class Screens {
 
   /** An unplugged phone still has a name. */
   nameOf(id: DeviceId): string {
-    return this.deviceOf(id)?.name ?? id.slice(id.lastIndexOf(':') + 1);
+    return this.deviceOf(id)?.name ?? this.#names[id] ?? id.slice(id.lastIndexOf(':') + 1);
   }
 
   /** Somebody wants to see it, and goes there: the next key is for that device. */
