@@ -84,6 +84,90 @@ test('a request is found by a word of its answer, read, sent again and taken off
   await expect.poll(() => page.evaluate(() => tarvik.proxy.status())).toMatchObject({ running: false });
 });
 
+test('the newest requests are in view, hold still for the pointer, and come back after another order', async () => {
+  const base = await serve((_, response) => response.end('ok'));
+  const { page } = await startProgram({ folder: mkdtempSync(join(tmpdir(), 'tarvik-project-')) });
+  const ask = (from: number, to: number) =>
+    page.evaluate(
+      async ([base, from, to]) => {
+        await tarvik.proxy.start([]);
+        for (let id = from; id <= to; id++) {
+          await tarvik.proxy.send({ method: 'GET', url: `${base}/${id}`, headers: [], body: null });
+        }
+      },
+      [base, from, to] as const,
+    );
+  await ask(101, 160);
+  await page.locator('.stripe-button[title="Proxy (Beta)"]').click();
+  /** The first and the last row that can be seen. */
+  const seen = () =>
+    page.locator('.flows .rows').evaluate((list) => {
+      const { left, top, bottom } = list.getBoundingClientRect();
+      const at = (y: number) =>
+        document
+          .elementFromPoint(left + 20, y)
+          ?.closest('.row')
+          ?.querySelector('.path-text');
+      return [at(top + 2)?.textContent, at(bottom - 2)?.textContent];
+    });
+  await expect.poll(async () => (await seen())[1]).toBe('/160');
+
+  const under = page.locator('.flows .rows').evaluate(async (list) => {
+    const { left, bottom } = list.getBoundingClientRect();
+    const row = () => document.elementFromPoint(left + 20, bottom - 40)?.closest('.row')?.id;
+    const before = row();
+    while (list.scrollHeight < 65 * 24) {
+      list.dispatchEvent(new PointerEvent('pointermove', { bubbles: true }));
+      await new Promise((next) => requestAnimationFrame(next));
+    }
+    return row() === before;
+  });
+  await ask(161, 165);
+  expect(await under).toBe(true);
+  await expect.poll(async () => (await seen())[1]).toBe('/165');
+
+  const sort = page.getByRole('button', { name: 'Sort by path' });
+  await sort.click();
+  await expect.poll(async () => (await seen())[0]).toBe('/101');
+  await sort.click();
+  await expect.poll(async () => (await seen())[0]).toBe('/165');
+  await sort.click();
+  await expect.poll(async () => (await seen())[1]).toBe('/165');
+
+  // What was found stays in sight among the others.
+  await page.getByPlaceholder('Filter').fill('/110');
+  await page.locator('.flows .row').click();
+  await page.getByPlaceholder('Filter').fill('');
+  await expect.poll(() => page.locator('.flows .row').count()).toBeGreaterThan(1);
+  await expect.poll(async () => Number((await seen())[0]?.slice(1))).toBeLessThan(110);
+  expect(Number((await seen())[1]?.slice(1))).toBeGreaterThan(110);
+});
+
+test('a stream is read while it comes, and a picture that is none byte by byte', async () => {
+  const streams: http.ServerResponse[] = [];
+  const base = await serve(({ url }, response) => {
+    response.setHeader('content-type', url === '/picture' ? 'image/png' : 'text/event-stream');
+    if (url === '/picture') return response.end('no picture');
+    response.write('data: 1\n\n');
+    streams.push(response);
+  });
+  const { page } = await startProgram({ folder: mkdtempSync(join(tmpdir(), 'tarvik-project-')) });
+  await page.locator('.stripe-button[title="Proxy (Beta)"]').click();
+  await page.locator('.proxy .start').click();
+  await page.locator('[data-proxy-empty="waiting"]').waitFor();
+  for (const path of ['stream', 'picture']) {
+    const request = { method: 'GET', url: `${base}/${path}`, headers: [], body: null };
+    await page.evaluate((request) => tarvik.proxy.send(request), request);
+  }
+  const lines = page.locator('.side .view-line');
+  await page.locator('.flows .row', { hasText: '/stream' }).click();
+  await lines.getByText('data: 1').waitFor();
+  streams[0]!.write('data: 2\n\n');
+  await lines.getByText('data: 2').waitFor();
+  await page.locator('.flows .row', { hasText: '/picture' }).click();
+  await lines.getByText('6e 6f 20').waitFor();
+});
+
 test("a phone's requests come here once its chip is pressed, and its HTTPS once the set-up is done", async () => {
   const tools = new FakeTools();
   tools.connect('R5CT10');

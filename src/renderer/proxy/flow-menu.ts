@@ -22,8 +22,10 @@ const RULES: readonly [label: string, type: RuleType][] = [
 
 async function copyCode(id: number, what: string, write: (detail: FlowDetail) => string) {
   const detail = await tarvik.proxy.detail(id);
-  if (detail) app.notice.copyText(write(detail), `${what} copied`);
-  else app.notice.refuse('This request is no longer kept.');
+  if (!detail) return app.notice.refuse('This request is no longer kept.');
+  const { text, size } = detail.request;
+  const isBinary = text === null && size > 0;
+  app.notice.copyText(write(detail), `${what} copied${isBinary ? ' without the body, which is no text' : ''}`);
 }
 
 function itemsOfOne(flow: Flow): ContextMenuItem[] {

@@ -208,9 +208,12 @@ export class ProxyStore {
     return this.visible.filter(({ id }) => this.picked.has(id)).map(({ id }) => id);
   }
 
+  /** One way, the other way, and back to the order in which they came, which has no column of its own. */
   sortBy(key: SortKey): void {
-    this.ascending = key === this.sortKey ? !this.ascending : !LARGEST_FIRST.includes(key);
-    this.sortKey = key;
+    const begins = !LARGEST_FIRST.includes(key);
+    const isOver = key === this.sortKey && key !== 'time' && this.ascending !== begins;
+    this.ascending = isOver || (key === this.sortKey ? !this.ascending : begins);
+    this.sortKey = isOver ? 'time' : key;
   }
 
   resetFilters(): void {
