@@ -224,6 +224,12 @@ test('what cannot be sent says why', async () => {
   const NO_SERVER = { ok: false, error: 'Codex is not installed, or would not start.' };
   expect(await openChat().send('Hello')).toEqual(NO_SERVER);
   const { openChat: open, agents } = begin({ limit: 500 });
+  const shared = open();
+  await talk(shared, 'say Mine');
+  expect(await begin().openChat(shared.id).send('Hello')).toEqual({
+    ok: false,
+    error: 'This chat is open in another window.',
+  });
   const lost = randomUUID();
   expect(await open().send('Hello', { session: lost })).toEqual({
     ok: false,

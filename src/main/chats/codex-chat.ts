@@ -7,6 +7,7 @@ import {
   isSessionId,
   type PermissionAnswer,
 } from '../../shared/chats.ts';
+import { takeLock } from '../../desktop/lock.ts';
 import { isRecord } from '../../shared/is-record.ts';
 import type { Id } from '../../shared/mcp/protocol.ts';
 import type { Outcome } from '../../shared/outcome.ts';
@@ -29,6 +30,13 @@ interface CodexChatHost extends Pick<ChatHost, 'folder' | 'emit'> {
   server(): Promise<CodexServer | null>;
 }
 
+interface Thread {
+  id: string;
+  server: CodexServer;
+  /** Lets go of the chat, for other windows on the same profile. */
+  free(): void;
+}
+
 class Turn {
   /** Unknown until Codex has taken the message. */
   id: string | null = null;
@@ -38,7 +46,7 @@ class Turn {
 
 /** One chat with Codex: a conversation on the server that all of them share. */
 export class CodexChat implements DrivenChat, ThreadOwner {
-  #thread: { id: string; server: CodexServer } | null = null;
+  #thread: Thread | null = null;
   #turn: Turn | null = null;
   /** What Codex waits to hear, by the name that the page has for it. */
   #questions = new Map<string, Id>();
@@ -83,6 +91,8 @@ export class CodexChat implements DrivenChat, ThreadOwner {
       ...(options.model !== null && { model: options.model }),
       approvalPolicy: POLICIES[options.mode],
     };
+    // It has just ended, and is not quite gone.
+    if (this.#thread?.server.takesRequests === false) await this.#thread.server.ended;
     const thread = this.#thread ?? (await this.#open(folder.path, options, how));
     if (typeof thread === 'string') return { ok: false, error: thread };
     const folders = [folder.path, ...(await checkFolders(options.folders))];
@@ -115,7 +125,20 @@ export class CodexChat implements DrivenChat, ThreadOwner {
   }
 
   /** @returns why there is no conversation, otherwise */
-  async #open(cwd: string, { session, mode }: ChatSendOptions, how: object) {
+  async #open(cwd: string, options: ChatSendOptions, how: object): Promise<Thread | string> {
+    // Two servers that have a conversation know nothing of what the other adds to it.
+    const free = takeLock(`${cwd}.lock`);
+    if (!free) return 'This chat is open in another window.';
+    const begun = await this.#begin(cwd, options, how);
+    if (typeof begun === 'string') {
+      free();
+      return begun;
+    }
+    begun.server.own(begun.id, this);
+    return (this.#thread = { ...begun, free });
+  }
+
+  async #begin(cwd: string, { session, mode }: ChatSendOptions, how: object): Promise<Omit<Thread, 'free'> | string> {
     const server = await this.#unlessLeft(this.host.server(), null);
     if (!server) return NO_SERVER;
     const place = { cwd, ...how, sandbox: mode === 'plan' ? 'read-only' : 'workspace-write' };
@@ -127,9 +150,8 @@ export class CodexChat implements DrivenChat, ThreadOwner {
     );
     const id = textIn(fieldsOf(result['thread'])?.['id']);
     if (!id) return error || 'Codex would not start the conversation.';
-    server.own(id, this);
     this.#feed.tell({ kind: 'session', session: id, model: textIn(result['model']), mode });
-    return (this.#thread = { id, server });
+    return { id, server };
   }
 
   #unlessLeft<T>(answer: Promise<T>, otherwise: T): Promise<T> {
@@ -230,6 +252,7 @@ export class CodexChat implements DrivenChat, ThreadOwner {
   lose(): void {
     if (!this.#thread) return;
     const isCutOff = Boolean(this.#turn?.id) && !this.#isLeaving;
+    this.#thread.free();
     this.#thread = null;
     if (this.#turn) this.#endTurn(this.#turn);
     this.#feed.tell({ kind: 'exit', error: isCutOff ? 'Codex stopped.' : null });
