@@ -198,6 +198,8 @@ test("a phone's requests come here once its chip is pressed, and its HTTPS once 
   await setup.getByText('Installed on Pixel 9.').waitFor();
   await page.keyboard.press('Escape');
   await setup.waitFor({ state: 'detached' });
+  // The key closes the steps, and leads nowhere else.
+  await chip.locator('.setup:focus').waitFor();
   const root = join(profile, 'proxy', 'tarvik-proxy.crt');
   // Nobody listens there: what the app asks is read all the same.
   await ask('--cacert', root, 'https://127.0.0.1:9/secret');

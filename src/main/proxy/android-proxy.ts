@@ -6,6 +6,8 @@ import { complaint, type ProgramResult, type RunProgram } from './run-program.ts
 
 /** A device that takes longer to say what it has set does not answer. */
 const LOOK_MS = 5_000;
+/** What adb itself knows of a device comes at once. */
+const LIST_MS = 3_000;
 
 /** What a device was like before. It is written down before anything is changed. */
 export type Pointed = AndroidDevice & {
@@ -77,10 +79,11 @@ export class AndroidProxy {
     return refusal && inWords(refusal, owner.name);
   }
 
-  /** Whether the device's port still leads here; null when the device does not answer. */
-  async isLed(device: AndroidDevice, port: number, devicePort: number, limitMs: number): Promise<boolean | null> {
-    const forwards = await this.#forwards(device, limitMs);
-    return forwards && forwards.get(port) === devicePort;
+  /** Whether the device's port still leads here. One that does not answer rejects, in words. */
+  async isLed(device: AndroidDevice & { name: string }, port: number, devicePort: number): Promise<boolean> {
+    const result = await this.#adb(device, ['reverse', '--list'], LIST_MS);
+    if (result.code !== 0) throw new Error(inWords(result, device.name));
+    return forwardsIn(result.stdout).get(port) === devicePort;
   }
 
   async answers(entry: Pointed, limitMs: number): Promise<boolean> {
@@ -132,18 +135,13 @@ export class AndroidProxy {
     return result.code !== 0 || /Exception/.test(result.stdout + result.stderr) ? result : null;
   }
 
-  /** The device's ports that lead to this machine, and to which of its ports; null when it does not answer. */
-  async #forwards(device: AndroidDevice, limitMs?: number): Promise<Map<number, number> | null> {
-    const { code, stdout } = await this.#adb(device, ['reverse', '--list'], limitMs);
-    if (code !== 0) return null;
-    return new Map([...stdout.matchAll(/tcp:(\d+)\s+tcp:(\d+)/g)].map(([, from, to]) => [Number(from), Number(to)]));
-  }
-
   /** Where a setting leads that names the device itself: another program on this machine may have made it. */
   async #leads(device: AndroidDevice, setting: string): Promise<'nowhere' | 'to somebody' | 'to nobody'> {
     const port = /^(?:127\.0\.0\.1|localhost):(\d+)$/.exec(setting)?.[1];
-    const here = port && (await this.#forwards(device, LOOK_MS))?.get(Number(port));
-    if (!here) return 'nowhere';
+    if (port === undefined) return 'nowhere';
+    const { stdout } = await this.#adb(device, ['reverse', '--list'], LIST_MS);
+    const here = forwardsIn(stdout).get(Number(port));
+    if (here === undefined) return 'nowhere';
     return (await isOpen(here)) ? 'to somebody' : 'to nobody';
   }
 
@@ -163,6 +161,10 @@ export class AndroidProxy {
     return null;
   }
 }
+
+/** The device's ports that lead to this machine, and to which of its ports. */
+const forwardsIn = (list: string): Map<number, number> =>
+  new Map([...list.matchAll(/tcp:(\d+)\s+tcp:(\d+)/g)].map(([, from, to]) => [Number(from), Number(to)]));
 
 const isOpen = (port: number): Promise<boolean> =>
   new Promise((resolve) => {

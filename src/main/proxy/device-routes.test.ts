@@ -108,7 +108,9 @@ test('a phone that forgot its ports is led here again, and a setting that somebo
 test('a phone that did not answer is led here once it does, and is put back like any other', async () => {
   tools.connect('B2');
   tools.write('silent-A1', '');
-  const routes = open({ run: (program, args, limitMs) => runProgram(program, args, Math.min(limitMs ?? 2_000, 2_000)) });
+  const routes = open({
+    run: (program, args, limitMs) => runProgram(program, args, Math.min(limitMs ?? 2_000, 2_000)),
+  });
   // The other one does not wait for it.
   const pointed = routes.point(['A1', 'B2'], 9090);
   await expect.poll(() => file('proxy-B2')).toBe('127.0.0.1:9090');
@@ -134,9 +136,9 @@ test('a phone that is away says so, and what it is owed is told until it is back
   const routes = open();
   await routes.point(['A1'], 9090);
   tools.disconnect('A1');
-  await expect.poll(() => routes.targets[0]!.error).toMatch(/^Phone A1 is away/);
+  await expect.poll(() => routes.targets[0]!.error).toMatch(/^Phone A1 is not connected\. /);
   await routes.putAllBack();
-  expect(routes.trouble).toMatch(/^No internet on Phone A1 /);
+  expect(routes.trouble).toMatch(/^Connect Phone A1 again/);
   // Its SDK was moved meanwhile.
   renameSync(join(tools.folder, 'sdk'), join(tools.folder, 'new-sdk'));
   tools.connect('A1');

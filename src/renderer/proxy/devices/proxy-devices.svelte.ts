@@ -37,6 +37,13 @@ export class ProxyDevices {
     return [...all.values()].filter((device) => device.state === 'online' && isReachable(device));
   });
 
+  /** Those that can be chosen, and those led here that are away: they have something to say. */
+  readonly chips = $derived.by((): readonly Pick<DeviceInfo, 'id' | 'name' | 'description'>[] => {
+    const ids = new Set(this.choices.map(({ id }) => id));
+    const away = this.proxy.status.targets.filter(({ deviceId }) => !ids.has(deviceId));
+    return [...this.choices, ...away.map(({ deviceId, name }) => ({ id: deviceId, name }))];
+  });
+
   /** Those that a start leads here: what was picked, else the one that the app runs on, else the only one there is. */
   readonly targetIds = $derived.by((): string[] => {
     const ids = this.choices.map(({ id }) => id);
