@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } fro
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
+import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import { makePrograms } from '../../scripts/selftest/fixture.js';
 import { startProgram, type TestProgram } from './harness.ts';
@@ -126,6 +127,17 @@ test('a picture reaches the agent as it is; one that is none says so and keeps t
   await field(page).press('Enter');
   await page.locator('.user img').waitFor();
   await until(() => expect(readFileSync(join(home, '.claude/heard.jsonl'), 'utf8')).toContain(dot));
+
+  // Large enough that the words are sent before it has been read.
+  const large = await sharp({ create: { width: 4_000, height: 4_000, channels: 3, background: 'red' } })
+    .png()
+    .toBuffer();
+  await page.getByRole('button', { name: 'Send', exact: true }).waitFor();
+  await field(page).fill('What is this?');
+  await page.locator('.composer input[type=file]').setInputFiles([file('large.png', large)]);
+  await field(page).press('Enter');
+  await until(async () => expect(await page.locator('.user img').count()).toBe(2));
+  expect(await page.locator('.bubble').allInnerTexts()).toEqual(['What is this?']);
 });
 
 test('a chat with Codex goes on after a reload, a crash and a restart', async () => {

@@ -14,7 +14,7 @@ import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import type { OperationHistory } from '../state/operation-history.svelte.ts';
-import { readJson, readText, writeText } from '../state/storage.ts';
+import { readJson, readText, removeText, writeText } from '../state/storage.ts';
 import { hasAgent } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import { Chat } from './chat.svelte.ts';
@@ -32,6 +32,8 @@ import { ChatShells } from './chat-shells.svelte.ts';
 import { type ChatStatus, chatsSummary } from './chat-status.ts';
 import { DEFAULT_CHOICES, lastChoices, readChoices, writeChoices } from './choices.ts';
 
+/** The chat that was in front last. */
+const LAST_KEY = 'tarvik.chats.front';
 /** The place of the conversation, for the keyboard. */
 export const CHAT_PLACE = 'chat';
 const USUAL_AGENT = 'claude';
@@ -48,8 +50,6 @@ export class Chats {
   readonly shells: ChatShells;
   /** What is typed until a new chat is there. */
   coming = $state<{ typed: string } | null>(null);
-  /** The one that was in front last. */
-  #last: Chat | null = null;
   #loading: Promise<void> | null = null;
   #making: Promise<void> | null = null;
 
@@ -199,14 +199,15 @@ export class Chats {
   async toggle(): Promise<void> {
     if (this.panes.activeChatId !== null) return this.docks.toggle('worktrees');
     this.docks.reveal('worktrees');
-    const chat = this.all.find((known) => known === this.#last) ?? this.listed[0];
+    const last = readText(LAST_KEY);
+    const chat = this.all.find(({ id }) => id === last) ?? this.listed[0];
     if (chat) this.open(chat);
     else await this.create();
   }
 
   open(chat: Chat): void {
     this.panes.activeChatId = chat.id;
-    this.#last = chat;
+    writeText(LAST_KEY, chat.id);
     this.documents.revealEditor();
     this.keyboard.give(CHAT_PLACE);
     if (chat.isDrawn) void (chat.carried === null ? chat.load() : chat.reload());
@@ -340,7 +341,7 @@ export class Chats {
 
   /** To the one below it, else the one above, else to the panes. */
   #stepAwayFrom(chat: Chat): void {
-    if (this.#last === chat) this.#last = null;
+    if (readText(LAST_KEY) === chat.id) removeText(LAST_KEY);
     if (this.front !== chat) return;
     const at = this.listed.indexOf(chat);
     const next = this.listed[at + 1] ?? this.listed[at - 1];

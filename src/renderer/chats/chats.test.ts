@@ -124,3 +124,14 @@ test('a window that knows only the folders of chats finds what was said in them'
     ['Untitled', null, true],
   ]);
 });
+
+test('after a reload one comes back to the chat that one was in', async () => {
+  const row = (digit: number) => ({ ...newRecord(id(digit), digit), title: `${digit}` });
+  localStorage.setItem('tarvik.chats', JSON.stringify([row(1), row(2), row(3)]));
+  const chats = { list: async () => [id(1), id(2), id(3)], root: async () => '/chats' };
+  const before = newApp({ chats }).chats;
+  before.open(before.all[1]!);
+  const after = newApp({ chats }).chats;
+  await after.toggle();
+  expect(after.front?.label).toBe('2');
+});
