@@ -72,9 +72,17 @@ export class AgentProcess {
     await this.ended;
   }
 
+  get isStopping(): boolean {
+    return this.#stopping;
+  }
+
   #reason(code: number | null): string {
-    const last = this.#errors.trimEnd().split('\n').at(-1)!.trim();
-    return last || `${this.name} stopped (${code ?? 'killed'}).`;
+    const lines = this.#errors.trimEnd().split('\n');
+    // Node.js says what went wrong, then where, and last of all its version.
+    const thrown = lines.at(-1)!.startsWith('Node.js v')
+      ? lines.findLast((line) => /^\w*Error\b/.test(line))
+      : undefined;
+    return (thrown ?? lines.at(-1)!).trim() || `${this.name} stopped (${code ?? 'killed'}).`;
   }
 
   #signal(name: NodeJS.Signals): void {

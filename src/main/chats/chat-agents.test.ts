@@ -118,6 +118,15 @@ test('what goes wrong is said in the conversation', async () => {
   expect(await last('say Hello', 'exit')).toMatchObject({
     error: expect.stringMatching(/^Claude Code could not run: /),
   });
+  const broken = join(root, 'broken');
+  for (const [script, error] of [
+    ['read -r line', 'Claude Code ended before it had answered.'],
+    [`exec '${process.execPath}' -e 'throw new TypeError("No key")'`, 'TypeError: No key'],
+  ]) {
+    writeFileSync(broken, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+    installed = broken;
+    expect(await last('say Hello', 'exit')).toEqual({ kind: 'exit', error });
+  }
   installed = null;
   expect(await chat.send('say Hello')).toEqual({ ok: false, error: 'Claude Code is not installed.' });
   installed = program;

@@ -193,8 +193,11 @@ export class ClaudeChat implements DrivenChat {
     }
   }
 
-  #ended(agent: Agent, error: string | null): void {
+  #ended(agent: Agent, reason: string | null): void {
     this.#agent = null;
+    // One that does not understand how it was started may say so to nobody, and be content.
+    const isCutShort = this.#feed.turn.events.length > 0 && !agent.process.isStopping;
+    const error = reason ?? (isCutShort ? 'Claude Code ended before it had answered.' : null);
     const exit = { kind: 'exit', error } as const;
     if (agent.replaced) return this.#feed.turn.note(exit);
     this.#feed.tell(exit);
