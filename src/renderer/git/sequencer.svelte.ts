@@ -364,10 +364,14 @@ function wayBackTo(
       return outcome.ok && discarded ? git.stashApply(discarded) : outcome;
     };
   }
-  if (back !== 'soft' && !hasNoChanges(before)) return 'the working tree was not clean when it ran';
+  if (back === 'mixed' && !hasNoChanges(before)) return 'the working tree was not clean when it ran';
+  if (back !== 'keep') return () => git.reset(back, head);
   return async () => {
-    if (back === 'keep' && !hasNoChanges(await git.status())) return refuse(UNCLEAN);
-    return git.reset(back, head);
+    const now = await git.status();
+    // Files that it leaves alone may have been written to, before or since. What was staged would not stay so.
+    if (now?.staged.length !== 0 || now.conflicted.length > 0) return refuse(UNCLEAN);
+    const outcome = await git.reset('keep', head);
+    return outcome.ok || hasNoChanges(now) ? outcome : refuse(UNCLEAN);
   };
 }
 

@@ -151,12 +151,26 @@ test('changes that git put aside, and that clash with what came, are told of', a
   expect(scratch.read('b')).toMatch('mine');
 });
 
-test('on a changed tree there is no way back, and nothing typed is lost', async () => {
+test('on a changed tree there is a way back, and nothing typed is lost', async () => {
   const scratch = makeScratch();
   scratch.write('c', 'mine');
   const app = await open(scratch);
+  const start = scratch.everything();
   expect(await app.sequencer.merge('side')).toBe(true);
-  expect(entries(app)).toEqual(['the working tree was not clean when it ran']);
+  const [merged, written] = [scratch.everything(), scratch.read('b')];
+  // What the merge brought was written to since: that stays.
+  scratch.write('b', 'mine too');
+  expect(await app.history.undoLast()).toEqual({ ok: false, error: UNCLEAN });
+  expect([scratch.read('b'), scratch.read('c')]).toEqual(['mine too', 'mine']);
+  scratch.write('b', written!);
+  expect(scratch.everything()).toEqual(merged);
+  scratch.git('add', 'c');
+  expect(await app.history.undoLast()).toEqual({ ok: false, error: UNCLEAN });
+  scratch.git('reset', '--quiet', 'c');
+  expect(await app.history.undoLast()).toEqual({ ok: true, label: 'Merge' });
+  expect(scratch.everything()).toEqual(start);
+  expect(await app.sequencer.merge('side')).toBe(true);
+
   // What leaves the files alone has one all the same.
   const before = scratch.everything();
   expect(await app.sequencer.squash(hashes['base']!, 'all of it')).toBe(true);
