@@ -43,6 +43,11 @@ test.each([
     'Commit',
     'Another program is at work in this repository. Try again when it has ended.',
   ],
+  [
+    '*** Please tell me who you are.\n\nRun\n\n  git config\n\nfatal: no email was given',
+    'Commit',
+    'Git does not know your name and e-mail yet. The details say how to tell it.',
+  ],
   ["fatal: 'a' is already used by worktree at '/b'", 'Checkout', 'That branch is checked out in another worktree.'],
   ['error: open("a"): Permission denied', 'Stage', 'Could not stage: open("a"): Permission denied'],
   ['FATAL: Authentication failed for x\nunable to access', 'Pulling', 'The remote refused these credentials.'],
