@@ -83,6 +83,10 @@ export class Devices {
       this.variants.some((variant) => variant.providerId === 'android') ||
       (this.folder.workspace?.projects.some((project) => project.kind === 'android') ?? false),
   );
+  /** Without it there is neither a device nor a build. */
+  readonly lacksAndroidSdk = $derived(
+    this.hasGradleProject && !this.toolchains.some(({ providerId }) => providerId === 'android'),
+  );
   /** Run and Build use the project's own way when there is one, and a task otherwise. */
   readonly canRunProject = $derived(this.variants.some((variant) => variant.runnable) && this.devices.length > 0);
   readonly canBuildProject = $derived(this.variants.length > 0);

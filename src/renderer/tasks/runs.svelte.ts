@@ -54,7 +54,8 @@ export class Runs {
   async runPrimaryTask(): Promise<void> {
     if (!(await this.#isKnown(this.#lookForDevice()))) return;
     if (this.#lacksDevice) {
-      this.notice.refuse('There is no device to run on. Connect a phone, or start an emulator.');
+      const noDevice = 'There is no device to run on. Connect a phone, or start an emulator.';
+      this.notice.refuse(this.devices.lacksAndroidSdk ? 'The Android SDK is not installed.' : noDevice);
       // There is the way to one.
       if (!this.screens.column.open) void this.screens.toggle();
     } else if (this.deploys) await this.runProject();
@@ -81,7 +82,8 @@ export class Runs {
   async #lookForDevice(): Promise<void> {
     await this.devices.known;
     const onlyLacksDevice = !this.devices.canRunProject && this.devices.variants.some((variant) => variant.runnable);
-    if (onlyLacksDevice) await this.devices.refreshDevices(true).catch(() => {});
+    if (onlyLacksDevice)
+      await Promise.allSettled([this.devices.refreshDevices(true), this.devices.refreshToolchains()]);
   }
 
   async runProject(mode: 'run' | 'build' = 'run'): Promise<Outcome> {

@@ -177,10 +177,20 @@ test('an app without any device is no work for Gradle alone', async () => {
     runnable: true,
   };
   const install = { id: 'install', name: 'install', group: 'run', providerId: 'android', cwd: '/a' };
-  const app = newApp({ getDevices: async () => [], runTask: async (id: string) => (started.push(id), { ok: true }) });
+  const toolchains: object[] = [];
+  const app = newApp({
+    getDevices: async () => [],
+    getToolchains: async () => [...toolchains],
+    runTask: async (id: string) => (started.push(id), { ok: true }),
+  });
   app.folder.workspace = workspace('/a');
   app.devices.variants = [variant];
   app.tasks.tasks = [install as TaskRow];
+  await app.runs.runPrimaryTask();
+  expect(app.notice.statusMessage).toBe('The Android SDK is not installed.');
+  expect(app.screens.column.open).toBe(true);
+  // It may be installed while Tarvik runs.
+  toolchains.push({ providerId: 'android' });
   await app.runs.runPrimaryTask();
   expect([started, app.notice.statusMessage]).toEqual([[], expect.stringContaining('no device to run on')]);
   // A cross-platform project's own tool may know other places to run.
