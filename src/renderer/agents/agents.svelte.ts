@@ -66,6 +66,11 @@ export class Agents {
     this.installedAgents = await tarvik.agents.installed();
   }
 
+  /** Until that is known, every agent counts as there. */
+  isMissing(agent: string): boolean {
+    return agent !== '' && this.installedAgents?.includes(agent) === false;
+  }
+
   /** The agents that run in the shells of a worktree, each kind once. */
   agentsIn(row: { path: string }): string[] {
     return [...new Set(this.terminals.agentsOn(row).map(({ agent }) => agent))];
