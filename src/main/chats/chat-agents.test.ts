@@ -1,60 +1,35 @@
 import { randomUUID } from 'node:crypto';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import type { ChatEvent, ChatSendOptions, PermissionAnswer } from '../../shared/chats.ts';
+import type { ChatSendOptions, PermissionAnswer } from '../../shared/chats.ts';
 import { ChatAgents } from './chat-agents.ts';
-import { ChatFolders } from './chat-folders.ts';
 import { checkImages } from './message-parts.ts';
+import { Listener, playAgent } from './testing.ts';
 
-const root = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-chats-')));
-const home = join(root, 'claude-home');
-process.env['CLAUDE_CONFIG_DIR'] = home;
-const program = join(root, 'claude');
-const played = resolve(import.meta.dirname, '../../../scripts/selftest/agents/claude.js');
-writeFileSync(program, `#!/bin/sh\nexec '${process.execPath}' '${played}' "$@"\n`);
-chmodSync(program, 0o755);
-
-const told = new Map<string, ChatEvent[][]>();
+const { root, home, program, folders, heard } = playAgent('claude');
+const page = new Listener();
 let installed: string | null = program;
-const folders = new ChatFolders(join(root, 'chats'), { trash: async () => {}, reveal() {} });
 const agents = new ChatAgents({
   program: async () => installed,
   folder: (id) => folders.create(id),
-  emit: (id, events) => void told.set(id, [...(told.get(id) ?? []), events]),
+  emit: page.emit,
 });
 afterAll(() => agents.stopAll());
 
 const OPTIONS: ChatSendOptions = { session: '', model: null, effort: null, mode: 'default', folders: [] };
 
-/** A chat as its page sees it. */
 function openChat(id: string = randomUUID(), session: string = randomUUID()) {
-  const events = () => (told.get(id) ?? []).flat();
-  const all = <K extends ChatEvent['kind']>(kind: K) =>
-    events().filter((event): event is ChatEvent & { kind: K } => event.kind === kind);
   return {
+    ...page.to(id),
     id,
     session,
     folder: join(root, 'chats', id),
-    events,
-    all,
-    said: () => all('text').map(({ text }) => text),
     send: (text: string, options: Partial<ChatSendOptions> = {}) =>
       agents.send(id, text, { ...OPTIONS, session, ...options }, []),
     answer: (request: string, answer: PermissionAnswer) => agents.answer(id, request, answer),
-    /** Waits for so many events of a kind. */
-    async until<K extends ChatEvent['kind']>(kind: K, count = 1) {
-      await expect.poll(() => all(kind).length).toBeGreaterThanOrEqual(count);
-      return all(kind);
-    },
-    /** What its agents were started with, and what they were sent. */
-    heard: () =>
-      readFileSync(join(home, 'heard.jsonl'), 'utf8')
-        .trim()
-        .split('\n')
-        .map((line) => JSON.parse(line))
-        .filter(({ args }) => args?.includes(session)),
+    /** What its agents were started with. */
+    heard: () => heard().filter(({ args }) => args?.includes(session)),
   };
 }
 
@@ -63,12 +38,7 @@ test('a conversation streams in, and goes on with the next agent', async () => {
   expect(await chat.send('say Some words at first')).toEqual({ ok: true });
   await chat.until('done');
   expect(chat.events()[0]).toMatchObject({ kind: 'session', session: chat.session });
-  expect(
-    chat
-      .all('delta')
-      .map(({ text }) => text)
-      .join(''),
-  ).toBe('Some words at first');
+  expect(chat.streamed()).toBe('Some words at first');
   expect(chat.said()).toEqual(['Some words at first']);
 
   await agents.stop(chat.id);
@@ -162,18 +132,11 @@ test('a page that opens in the middle of a turn is told what came of it, and can
   const chat = openChat();
   await chat.send('run ls | a\nwrite a.txt 5 & hold One half | the other');
   await chat.until('permission');
-  await expect
-    .poll(() =>
-      chat
-        .all('delta')
-        .map(({ text }) => text)
-        .join(''),
-    )
-    .toBe('One half ');
-  told.delete(chat.id);
+  await expect.poll(() => chat.streamed()).toBe('One half ');
+  chat.forget();
   agents.tellAgain();
   await chat.until('text');
-  expect(told.get(chat.id)).toHaveLength(1);
+  expect(page.batches(chat.id)).toHaveLength(1);
   expect(
     chat
       .events()
@@ -188,7 +151,7 @@ test('a page that opens in the middle of a turn is told what came of it, and can
   expect(chat.said()).toEqual(['One half ', 'One half  the other']);
   agents.interrupt(chat.id);
   expect(await chat.until('done')).toEqual([{ kind: 'done', error: null, stopped: true }]);
-  told.delete(chat.id);
+  chat.forget();
   agents.tellAgain();
   await chat.send('strange');
   await chat.until('done');

@@ -1,24 +1,15 @@
 import { randomUUID } from 'node:crypto';
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ChatCatalog } from '../../shared/chats.ts';
 import { JsonFile } from '../profile/json-file.ts';
 import { ChatAgents } from './chat-agents.ts';
-import { ChatFolders } from './chat-folders.ts';
 import { ClaudeCatalog } from './claude-catalog.ts';
 import { chatsIn, ClaudeServers } from './claude-servers.ts';
+import { playAgent } from './testing.ts';
 
-const root = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-servers-')));
-const home = join(root, 'claude-home');
-process.env['CLAUDE_CONFIG_DIR'] = home;
-const program = join(root, 'claude');
-const played = resolve(import.meta.dirname, '../../../scripts/selftest/agents/claude.js');
-writeFileSync(program, `#!/bin/sh\nexec '${process.execPath}' '${played}' "$@"\n`);
-chmodSync(program, 0o755);
-
-const folders = new ChatFolders(join(root, 'chats'), { trash: async () => {}, reveal() {} });
+const { root, home, program, folders, heard } = playAgent('claude');
 const agents = new ChatAgents({ program: async () => program, folder: (id) => folders.create(id), emit() {} });
 afterAll(() => agents.stopAll());
 
@@ -51,12 +42,7 @@ function setServers(servers: Record<string, object>): void {
   write('.claude.json', { mcpServers: Object.fromEntries(entries) });
 }
 
-const starts = (): { args: string[]; cwd: string; pid: number }[] =>
-  readFileSync(join(home, 'heard.jsonl'), 'utf8')
-    .trim()
-    .split('\n')
-    .map((line) => JSON.parse(line))
-    .filter(({ args }) => args);
+const starts = (): { args: string[]; cwd: string; pid: number }[] => heard().filter(({ args }) => args);
 
 const isRunning = (pid: number): boolean => {
   try {

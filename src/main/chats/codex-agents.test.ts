@@ -1,32 +1,23 @@
 import { randomUUID } from 'node:crypto';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
-import type { ChatEvent, ChatImage, ChatSendOptions } from '../../shared/chats.ts';
-import { ChatFolders } from './chat-folders.ts';
+import type { ChatImage, ChatSendOptions } from '../../shared/chats.ts';
 import { CodexAgents } from './codex-agents.ts';
+import { Listener, playAgent } from './testing.ts';
 
-const root = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-codex-')));
-const home = join(root, 'codex-home');
-process.env['CODEX_HOME'] = home;
-const program = join(root, 'codex');
-const played = resolve(import.meta.dirname, '../../../scripts/selftest/agents/codex.js');
-writeFileSync(program, `#!/bin/sh\nexec '${process.execPath}' '${played}' "$@"\n`);
-chmodSync(program, 0o755);
-
+const { root, home, program, folders, heard } = playAgent('codex');
 const OPTIONS: ChatSendOptions = { session: '', model: null, effort: null, mode: 'default', folders: [] };
 const begun: CodexAgents[] = [];
 afterAll(() => Promise.all(begun.map((agents) => agents.stopAll())));
 
 /** Codex as one run of Tarvik has it. */
 function begin({ installed = true, limit = 10_000 } = {}) {
-  const told = new Map<string, ChatEvent[]>();
-  const folders = new ChatFolders(join(root, 'chats'), { trash: async () => {}, reveal() {} });
+  const page = new Listener();
   const agents = new CodexAgents({
     program: async () => (installed ? program : null),
     folder: (id) => folders.create(id),
-    emit: (id, events) => void told.set(id, [...(told.get(id) ?? []), ...events]),
+    emit: page.emit,
     home: root,
     version: '1.2.3',
     limit,
@@ -34,35 +25,16 @@ function begin({ installed = true, limit = 10_000 } = {}) {
   begun.push(agents);
   return {
     agents,
-    openChat(id: string = randomUUID()) {
-      const events = () => told.get(id) ?? [];
-      const all = <K extends ChatEvent['kind']>(kind: K) =>
-        events().filter((event): event is ChatEvent & { kind: K } => event.kind === kind);
-      return {
-        id,
-        folder: join(root, 'chats', id),
-        events,
-        all,
-        forget: () => told.delete(id),
-        said: () => all('text').map(({ text }) => text),
-        send: (text: string, options: Partial<ChatSendOptions> = {}, images: ChatImage[] = []) =>
-          agents.send(id, text, { ...OPTIONS, ...options }, images),
-        async until<K extends ChatEvent['kind']>(kind: K, count = 1) {
-          await expect.poll(() => all(kind).length, { timeout: 10_000 }).toBeGreaterThanOrEqual(count);
-          return all(kind);
-        },
-      };
-    },
+    openChat: (id: string = randomUUID()) => ({
+      ...page.to(id),
+      id,
+      folder: join(root, 'chats', id),
+      send: (text: string, options: Partial<ChatSendOptions> = {}, images: ChatImage[] = []) =>
+        agents.send(id, text, { ...OPTIONS, ...options }, images),
+    }),
   };
 }
 
-type Heard = { pid: number; args?: string[]; sent?: { method?: string; params: any; result?: any } };
-
-const heard = (): Heard[] =>
-  readFileSync(join(home, 'heard.jsonl'), 'utf8')
-    .trim()
-    .split('\n')
-    .map((line) => JSON.parse(line));
 const asked = (method: string, thread: string) =>
   heard().flatMap(({ sent }) => (sent?.method === method && sent.params.threadId === thread ? [sent.params] : []));
 
@@ -83,12 +55,7 @@ test('one server carries the conversations of all chats, and the next one goes o
   await Promise.all([chat.until('done'), other.until('done')]);
   expect(heard().filter(({ args }) => args)).toHaveLength(1);
   expect(chat.events()[0]).toEqual({ kind: 'session', session, model: 'gpt-5-codex', mode: 'default' });
-  expect(
-    chat
-      .all('delta')
-      .map(({ text }) => text)
-      .join(''),
-  ).toBe('Some words');
+  expect(chat.streamed()).toBe('Some words');
   expect(chat.said()).toEqual(['Some words']);
   expect(chat.all('title')).toEqual([{ kind: 'title', title: 'About "say Some words"' }]);
   expect(other.all('result')).toMatchObject([{ output: 'All well', error: false }]);
@@ -165,14 +132,7 @@ test('a page that opens in the middle of a turn is told what came of it, and can
   const chat = openChat();
   const session = await talk(chat, 'run ls | a\nwrite a.txt 5 & hold One half | the other');
   await chat.until('permission');
-  await expect
-    .poll(() =>
-      chat
-        .all('delta')
-        .map(({ text }) => text)
-        .join(''),
-    )
-    .toBe('One half ');
+  await expect.poll(() => chat.streamed()).toBe('One half ');
   chat.forget();
   agents.tellAgain();
   await chat.until('text');
