@@ -59,6 +59,7 @@ export type ProxyTarget = {
   clientId?: string;
   error?: string;
   watching?: boolean;
+  untilQuit?: boolean; // no keyring holds the certificate's key: the next start has another one
 };
 export type ProxyStatus = {
   running: boolean;

@@ -11,6 +11,7 @@ import { FakeTools } from '../../src/core/workspace/fake-tools.ts';
 import { curlOf } from '../../src/renderer/proxy/request-code.ts';
 import type { FlowDetail, HeaderPair } from '../../src/shared/proxy.ts';
 import { startProgram } from './harness.ts';
+import { OwnKeyring } from './own-keyring.ts';
 
 /** A server that answers as it is told, and its address. */
 async function serve(answer: http.RequestListener): Promise<string> {
@@ -227,4 +228,30 @@ test('a phone has its own proxy back after the next start, when the program was 
   await startProgram({ env: { ...tools.env, TARVIK_USER_DATA: first.profile } });
   await expect.poll(setting).toBe('office.example:3128');
   await expect.poll(() => existsSync(join(tools.folder, 'ports-R5CT10'))).toBe(false);
+});
+
+test('a phone trusts the proxy tomorrow too, also after a day without the keyring', async () => {
+  const tools = new FakeTools();
+  tools.connect('R5CT10');
+  const keyring = await OwnKeyring.start();
+  await keyring.open();
+  const folder = mkdtempSync(join(tmpdir(), 'tarvik-project-'));
+  const program = await startProgram({ folder, env: { ...tools.env, ...keyring.env } });
+  const trust = () =>
+    program.page.evaluate(async () => {
+      const [phone] = await tarvik.getRunningDevices();
+      return (await tarvik.proxy.start([phone!.id])).targets[0]!.trust;
+    });
+  const nextDay = async () => {
+    await program.quit();
+    program.page = await program.open(await program.start());
+    return trust();
+  };
+  expect(await trust()).toBe('manual');
+  await program.page.evaluate(() => tarvik.proxy.confirmInstalled('android:R5CT10'));
+  expect(await nextDay()).toBe('installed');
+  await keyring.lock();
+  expect(await nextDay()).toBe('manual');
+  await keyring.open();
+  expect(await nextDay()).toBe('installed');
 });

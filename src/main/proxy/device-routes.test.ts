@@ -76,7 +76,7 @@ test('a phone gets its own proxy back, also after a crash, and after its cable w
   const routes = open({ checkMs: 1e9 });
   await routes.point(['A1'], 9090);
   expect(routes.targets).toEqual([
-    { deviceId: 'A1', name: 'Phone A1', kind: 'android', trust: 'manual', clientId: 'A1' },
+    { deviceId: 'A1', name: 'Phone A1', kind: 'android', trust: 'manual', clientId: 'A1', untilQuit: true },
   ]);
   expect([file('proxy-A1'), file('ports-A1')]).toEqual(['127.0.0.1:9090', 'UsbFfs tcp:9090 tcp:4001']);
 
@@ -121,6 +121,16 @@ test('a phone that did not answer is led here once it does, and is put back like
   await expect.poll(() => routes.targets[0]).toMatchObject({ trust: 'manual', clientId: 'A1' });
   await routes.putAllBack();
   expect([file('proxy-A1'), file('proxy-B2'), file('proxy/state.json')]).toEqual([':0', ':0', null]);
+});
+
+test('quitting puts a phone back while another one still holds up the start', async () => {
+  tools.connect('B2');
+  tools.write('silent-A1', '');
+  const routes = open();
+  void routes.point(['A1', 'B2'], 9090);
+  await expect.poll(() => file('proxy-B2')).toBe('127.0.0.1:9090');
+  await routes.leave();
+  expect(file('proxy-B2')).toBe(':0');
 });
 
 test('a phone that keeps its settings to itself says what to do, and follows once it is done', async () => {

@@ -40,7 +40,10 @@ function open() {
     settings: new JsonFile(join(folder, 'settings.json'), readStored),
     certificate: new RootCertificate(folder, null, () => engine.proxyCreateCa()),
     // No device is led here: the requests are the composer's.
-    routes: { targets: [], point: async () => {}, putAllBack: async () => {} } as Partial<DeviceRoutes> as DeviceRoutes,
+    routes: {
+      ...{ targets: [], trouble: null },
+      ...{ point: async () => {}, putAllBack: async () => {}, leave: async () => {} },
+    } as Partial<DeviceRoutes> as DeviceRoutes,
     project: () => project,
     loopbackDevice: true,
     publish: (status) => statuses.push(status),

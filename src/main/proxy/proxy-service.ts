@@ -129,6 +129,7 @@ export class ProxyService {
     return this.turns.next(async () => {
       const { core, settings, certificate, routes, loopbackDevice } = this.host;
       await routes.putAllBack();
+      if (this.#isOver) return this.#status;
       try {
         const [{ rules, decryptAll, hosts }, stored, root] = await Promise.all([
           this.settings(this.host.project()),
@@ -339,6 +340,7 @@ export class ProxyService {
 
   async dispose(): Promise<void> {
     this.#isOver = true;
+    void this.host.routes.leave().catch(() => {});
     await this.turns.next(async () => {
       await this.host.routes.putAllBack({ quits: true });
       if (this.#status.running) await this.host.core.proxyStop();

@@ -18,6 +18,7 @@ const accountOf = (cert: string) => `proxy-root-${rootPrint(cert)}`;
 export class RootCertificate {
   #authority: Promise<Authority> | null = null;
   #path: string;
+  #isKept = false;
 
   /** @param keyring null: this run keeps its root to itself */
   constructor(
@@ -33,6 +34,11 @@ export class RootCertificate {
     return this.#path;
   }
 
+  /** Whether the next start has the same one. */
+  get isKept(): boolean {
+    return this.#isKept;
+  }
+
   authority(): Promise<Authority> {
     return (this.#authority ??= this.#open().catch((error) => {
       this.#authority = null;
@@ -44,10 +50,15 @@ export class RootCertificate {
     const cert = await readFile(this.#path, 'utf8').catch(() => null);
     try {
       const key = cert && this.keyring && (await this.keyring.get(SERVICE, accountOf(cert)));
-      if (cert && key) return { cert, key: Buffer.from(key, 'base64url').toString() };
+      if (cert && key) {
+        this.#isKept = true;
+        return { cert, key: Buffer.from(key, 'base64url').toString() };
+      }
       const made = await this.create();
       await this.keyring?.set(SERVICE, accountOf(made.cert), Buffer.from(made.key).toString('base64url'));
-      return await this.#write(made);
+      const written = await this.#write(made);
+      this.#isKept = this.keyring !== null;
+      return written;
     } catch {
       // Its key is out of reach for now: another certificate in its place could never be trusted again.
       if (cert) this.#path = join(this.folder, 'tarvik-proxy-today.crt');
