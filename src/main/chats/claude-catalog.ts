@@ -33,6 +33,8 @@ export interface CatalogHost {
 
 type Known<T> = { list: T[]; at: number };
 type Servers = Known<McpServerInfo>;
+/** A question that all share who ask meanwhile. `told` has the chats that know by now who is still connecting. */
+type Probe = { first: Promise<unknown>; end: Promise<Servers>; told: Set<string> };
 
 const isPending = ({ status }: McpServerInfo) => status === 'pending';
 const isRecent = ({ at }: Known<unknown>, kept: number) => Date.now() - at < kept;
@@ -44,13 +46,16 @@ const isRecent = ({ at }: Known<unknown>, kept: number) => Date.now() - at < kep
 export class ClaudeCatalog {
   #models: Known<ChatModel> = { list: [], at: 0 };
   #servers = new Map<string, Servers>();
-  #probes = new Map<string, Promise<Servers>>();
+  #probes = new Map<string, Probe>();
   #modelQuestion: Promise<void> | null = null;
   #outside: ClaudeProcess | null = null;
 
   constructor(private host: CatalogHost) {}
 
-  /** @param fresh also when that was asked a moment ago */
+  /**
+   * Answers with what is known while the rest is still coming; whoever asks again then hears how it ended.
+   * @param fresh the end at once, also when that was asked a moment ago
+   */
   async catalog(chatId: unknown, folders: string[], fresh: boolean): Promise<ChatCatalog> {
     if (!isChatId(chatId)) return { models: [], servers: [], at: 0 };
     const extra = await checkFolders(folders);
@@ -105,10 +110,12 @@ export class ClaudeCatalog {
     this.#servers.clear();
   }
 
-  async askModels(claude: ClaudeProcess): Promise<void> {
+  /** The first question to a helper. False: it does not answer, and will not answer others. */
+  async askModels(claude: ClaudeProcess): Promise<boolean> {
     const answer = await claude.ask({ subtype: 'initialize' });
     const list = answer.ok ? parseModels(answer.response) : [];
     if (list.length > 0) this.#models = { list, at: Date.now() };
+    return answer.ok;
   }
 
   #known(key: string): Servers {
@@ -121,21 +128,37 @@ export class ClaudeCatalog {
     const answer = await agent?.ask({ subtype: 'mcp_status' });
     if (answer?.ok) return { list: parseServers(answer.response), at: Date.now() };
     const known = this.#known(key);
-    if (!fresh && knowsModels && isRecent(known, SERVERS_KEPT)) return known;
-    // Chats that are opened one after the other share the question.
-    const probe = this.#probes.get(key) ?? this.#probe(chatId, folders, key).finally(() => this.#probes.delete(key));
+    let probe = this.#probes.get(key);
+    if (!probe && !fresh && knowsModels && isRecent(known, SERVERS_KEPT)) return known;
+    probe ??= this.#probe(chatId, folders, key);
+    if (!fresh && !probe.told.has(chatId)) {
+      probe.told.add(chatId);
+      if (known.at === 0) await Promise.race([probe.first, probe.end]);
+      return this.#known(key);
+    }
+    return probe.end;
+  }
+
+  #probe(chatId: string, folders: string[], key: string): Probe {
+    let hasList = () => {};
+    const first = new Promise<void>((resolve) => (hasList = resolve));
+    const end = this.#askHelper(chatId, folders, key, hasList)
+      .catch(() => this.#known(key))
+      .finally(() => this.#probes.delete(key));
+    const probe = { first, end, told: new Set<string>() };
     this.#probes.set(key, probe);
     return probe;
   }
 
-  async #probe(chatId: string, folders: string[], key: string): Promise<Servers> {
+  async #askHelper(chatId: string, folders: string[], key: string, hasList: () => void): Promise<Servers> {
     const began = Date.now();
     const chat = this.host.chat(chatId);
     const claude = await chat.inTurn(() => chat.startHelper(folders));
     if (typeof claude === 'string') return this.#known(key);
     try {
-      await this.askModels(claude);
-      await this.settle(claude, key, (servers) => !servers.some(isPending), began + SETTLE_LIMIT - Date.now());
+      if (!(await this.askModels(claude))) return this.#known(key);
+      const isSettled = (servers: McpServerInfo[]) => (hasList(), !servers.some(isPending));
+      await this.settle(claude, key, isSettled, began + SETTLE_LIMIT - Date.now());
       return this.#known(key);
     } finally {
       void claude.stop();

@@ -26,7 +26,7 @@ type Acted = Outcome<{ servers: McpServerInfo[]; url: string | null }>;
 /** Claude Code, started for all that is changed in one chat at the same time: another one would not know of it. */
 interface Helper {
   claude: ClaudeProcess;
-  ready: Promise<void>;
+  ready: Promise<boolean>;
   users: number;
 }
 
@@ -89,7 +89,7 @@ export class ClaudeServers {
 
   async #ask({ claude, helper }: Asked & { ok: true }, key: string, request: { serverName: string }) {
     if (helper) {
-      await helper.ready;
+      if (!(await helper.ready)) return { ok: false, error: 'Claude Code did not answer.' } as const;
       await this.catalog.settle(claude, key, (servers) => statusOf(request.serverName, servers) !== 'pending');
     }
     return claude.ask(request);

@@ -31,8 +31,8 @@ export class ChatServers {
     this.isReading = true;
     try {
       await this.#ask(models, fresh);
-      // An agent that starts slowly was not waited for: it has told by now, or soon will.
-      if (this.#isOld) await this.#ask(models, false);
+      // What comes at once may be old, or without those that are still connecting.
+      if (this.#isOld || this.list?.some(({ status }) => status === 'pending')) await this.#ask(models, false);
     } catch {
       // What is known stays.
     } finally {

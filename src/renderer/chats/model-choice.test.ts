@@ -18,12 +18,11 @@ test('short names and the first models of Codex are shown at once, the others on
     ['Claude', null, 'opus'],
     ['GPT', 'gpt-5', 'gpt-5-mini', 'gpt-4'],
   ]);
-  expect(modelGroups(choicesOf([])).flatMap(({ usual }) => usual.map(nameOf))).toEqual([
-    'Default',
-    'Opus',
-    'Sonnet',
-    'Haiku',
-  ]);
+  const names = (models: readonly ChatModel[]) => modelGroups(models).map(({ usual }) => usual.map(nameOf));
+  const always = ['Default', 'Opus', 'Sonnet', 'Haiku'];
+  expect(names(choicesOf([]))).toEqual([always]);
+  expect(names(choicesOf(GPT.slice(0, 1)))).toEqual([always, ['The gpt-5']]);
+  expect(names(choicesOf(GPT.slice(0, 1), (engine) => engine === 'codex'))).toEqual([['The gpt-5']]);
 });
 
 test.each<[engine: ChatEngine, value: string | null, is: string | undefined]>([

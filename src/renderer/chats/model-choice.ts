@@ -17,7 +17,11 @@ const GROUPS: readonly { engine: ChatEngine; title: string }[] = [
   { engine: 'codex', title: 'GPT' },
 ];
 
-export const choicesOf = (models: readonly ChatModel[]): readonly ChatModel[] => (models.length > 0 ? models : ALIASES);
+/** What the agents that are here offer, as far as they have said so. */
+export function choicesOf(models: readonly ChatModel[], isHere = (_: ChatEngine) => true): readonly ChatModel[] {
+  const known = models.some(({ engine }) => engine === 'claude') ? models : [...ALIASES, ...models];
+  return known.filter(({ engine }) => isHere(engine));
+}
 
 export const nameOf = ({ value, label }: ChatModel): string => (value === null ? 'Default' : label);
 
