@@ -69,6 +69,9 @@ test('a request is found by a word of its answer, read, sent again and taken off
   await expect.poll(() => rows.locator('.path-text').allTextContents()).toEqual(['/boats/2']);
   await rows.click();
   await page.locator('.side .view-line', { hasText: '"berth": "lighthouse"' }).waitFor();
+  const colours = () =>
+    page.locator('.side .view-line span[class^="mtk"]').evaluateAll((words) => words.map(({ className }) => className));
+  await expect.poll(async () => new Set(await colours()).size).toBeGreaterThan(2);
   await page.getByPlaceholder('Filter').press('Escape');
   await expect.poll(() => rows.count()).toBe(3);
   await page.keyboard.press('ArrowDown');

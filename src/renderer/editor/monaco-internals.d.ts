@@ -89,3 +89,14 @@ declare module 'monaco-editor/editor/common/model/editStack.js' {
     close(): void;
   }
 }
+declare module 'monaco-editor/editor/common/languages.js' {
+  import type { IDisposable, IEvent } from 'monaco-editor';
+
+  /** How a language is coloured. */
+  type Support = { readonly tokenizeEncoded: unknown };
+  export const TokenizationRegistry: {
+    get(languageId: string): Support | null;
+    register(languageId: string, support: Support): IDisposable;
+    onDidChange: IEvent<{ changedLanguages: string[] }>;
+  };
+}

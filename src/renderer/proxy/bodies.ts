@@ -82,6 +82,9 @@ function stringEnd(text: string, from: number): number {
   return end + 1;
 }
 
+/** To find out where each of its many lines must wrap, the editor would take longer than for all the rest. */
+const LARGE = 1_000_000;
+
 /** A text as the code editor shows it. */
 export type Code = { value: string; language: string; wrap?: boolean };
 
@@ -89,7 +92,8 @@ export type Code = { value: string; language: string; wrap?: boolean };
 export function readable({ text, base64 }: Pick<FlowBody, 'text' | 'base64'>, contentType: string | null = null): Code {
   if (text === null) return { value: base64 === null ? '' : hexDump(base64), language: 'plaintext', wrap: false };
   const language = bodyLanguage(contentType, text);
-  return { value: prettyBody(text, language), language };
+  const value = prettyBody(text, language);
+  return { value, language, wrap: value.length < LARGE || !value.slice(0, LARGE / 10).includes('\n') };
 }
 
 export const formParams = (text: string): HeaderPair[] => [...new URLSearchParams(text)];
