@@ -4,6 +4,7 @@ import { type Fields, fieldsOf, textIn } from '../agents/agent-files.ts';
 import { cutOutput } from './long-texts.ts';
 
 const TITLE_LENGTH = 80;
+const LONGEST_HISTORY = 6_000_000;
 
 const wordsIn = (value: unknown): string => textIn(value) ?? '';
 const recordsIn = (value: unknown): Fields[] =>
@@ -37,14 +38,17 @@ export function readNotification(method: string, params: Fields): ChatEvent[] {
   }
 }
 
-/** A whole conversation, from its first message. */
+/** A conversation from its first message; of a very long one the end. */
 export function readThread(thread: Fields): ChatEvent[] {
   const title = titleOf(thread);
-  const turns = recordsIn(thread['turns']).flatMap(({ items, status }): ChatEvent[] => [
+  const turns = recordsIn(thread['turns']).map(({ items, status }): ChatEvent[] => [
     ...recordsIn(items).flatMap((item) => [...readStarted(item), ...readCompleted(item)]),
     { kind: 'done', error: null, stopped: status === 'interrupted' },
   ]);
-  return [...(title ? [{ kind: 'title', title } as const] : []), ...turns];
+  let length = 0;
+  const tooLong = turns.findLastIndex((turn) => (length += JSON.stringify(turn).length) > LONGEST_HISTORY);
+  const shown = turns.slice(Math.min(tooLong + 1, turns.length - 1)).flat();
+  return title === null ? shown : [{ kind: 'title', title }, ...shown];
 }
 
 /** Its name, else how it began; null without either. */
