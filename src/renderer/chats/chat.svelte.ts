@@ -171,8 +171,11 @@ export class Chat {
 
   /** The same again: what was said elsewhere belongs to it. */
   reload(): Promise<void> {
-    if (this.session === null || this.thread.busy) return Promise.resolve();
-    return (this.#history = this.#read(this.thread.items.length));
+    if (!this.#history) return this.load();
+    // One after the other: what the one before brings is told anew too.
+    return (this.#history = this.#history.then(() =>
+      this.thread.busy ? undefined : this.#read(this.thread.items.length),
+    ));
   }
 
   /** @param known how much of what stands there the history tells anew */

@@ -81,6 +81,14 @@ test('a message that cannot be sent says why, and is there to be sent again', as
   expect(history).toHaveBeenCalledOnce();
 });
 
+test('a conversation that is read twice at a time stands there once', async () => {
+  const history = vi.fn(async () => [{ kind: 'user', text: 'Before', images: 0 }]);
+  const { chat } = await withChat({ history });
+  await Promise.all([chat.reload(), chat.reload()]);
+  expect(history).toHaveBeenCalledTimes(2);
+  expect(chat.thread.items).toMatchObject([{ text: 'Before' }]);
+});
+
 test('chats that cannot be listed stay, and one whose folder stays does too', async () => {
   const failed = async () => {
     throw new Error('No disk');
