@@ -318,7 +318,8 @@ export class Chats {
     this.notice.ask({
       question: {
         message: 'Delete this chat?',
-        detail: [...running, 'Files in its folder move to the Trash.'].join('\n\n'),
+        // The list may have moved since.
+        detail: [chat.label, ...running, 'Files in its folder move to the Trash.'].join('\n\n'),
         confirm: 'Delete Chat',
       },
       agents: [chat.agent],
