@@ -50,6 +50,7 @@ test('a chat goes on where it was after a reload in the middle of an answer, and
   await page.getByRole('button', { name: 'Stop', exact: true }).waitFor();
   writeFileSync(join(folderIn(program), 'go'), '');
   await until(async () => expect(await replies(page).innerText()).toBe('One half of it'));
+  await page.getByRole('log').getByText('Claude Code is done in hold One half | of it').waitFor({ state: 'attached' });
 
   // The page sees only the beginning of it; the file is written whole.
   await say(page, 'write long.txt 30000');
