@@ -37,11 +37,14 @@ export function chatAgentHandlers({
       return agents.send(chatId, text, checkOptions(asked), images);
     },
     async catalog(chatId, folders, fresh, engine) {
-      const [claude, codex] = await Promise.all([
-        claudeCatalog.catalog(chatId, textsOf(folders), isOn(fresh)),
-        codexAgents.catalog(),
+      // Of the agent that does not carry the chat only the models matter: it is not started for its servers.
+      const isCodex = engine === 'codex';
+      const [catalog, others] = await Promise.all([
+        isCodex ? codexAgents.catalog() : claudeCatalog.catalog(chatId, textsOf(folders), isOn(fresh)),
+        isCodex ? claudeCatalog.modelList() : codexAgents.models(),
       ]);
-      return { ...(engine === 'codex' ? codex : claude), models: [...claude.models, ...codex.models] };
+      const models = isCodex ? [...others, ...catalog.models] : [...catalog.models, ...others];
+      return { ...catalog, models };
     },
     async mcp(chatId, folders, server, action) {
       const acted = await claudeServers.act(chatId, textsOf(folders), server, action);
