@@ -28,8 +28,8 @@ export class Tour {
     for (const event of ['keydown', 'pointerdown']) addEventListener(event, onAct, { capture: true, passive: true });
     $effect.root(() => {
       $effect(() => {
-        const root = this.folder.workspace?.rootPath;
-        if (root === undefined || this.folder.target || this.steps || this.#offered.has(root)) return;
+        const project = this.#project;
+        if (project === undefined || this.folder.target || this.steps || this.#offered.has(project)) return;
         let timer = setTimeout(
           function offer(this: Tour) {
             if (this.#isQuiet()) void this.offerTour();
@@ -51,8 +51,9 @@ export class Tour {
   /** The steps that nobody has seen here, once for each project until the page is loaded anew. */
   async offerTour(): Promise<void> {
     const root = this.folder.workspace?.rootPath;
-    if (root === undefined || this.steps || this.#offered.has(root)) return;
-    this.#offered.add(root);
+    const project = this.#project;
+    if (project === undefined || this.steps || this.#offered.has(project)) return;
+    this.#offered.add(project);
     const seen = this.#seen;
     const unseen = TOUR_STEPS.filter(({ id }) => !seen.has(id));
     if (unseen.length === 0 || !(await tarvik.tourAllowed().catch(() => false))) return;
@@ -72,6 +73,11 @@ export class Tour {
   closeTour(shown: readonly string[] = []): void {
     this.steps = null;
     if (shown.length > 0) writeText(SEEN_KEY, packSeen([...this.#seen, ...shown]));
+  }
+
+  /** With all its worktrees: whoever goes to one wants to see the agent there, not another card. */
+  get #project(): string | undefined {
+    return this.folder.workspace?.repository ?? this.folder.workspace?.rootPath;
   }
 
   get #seen(): Set<string> {

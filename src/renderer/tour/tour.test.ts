@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { newApp } from '../state/testing.ts';
 import { placeCard, sameRect, unionRect } from './card-place.ts';
 import { keycaps, packSeen, parseSeen } from './tour-steps.ts';
 
@@ -37,4 +38,19 @@ test('what was seen is kept, and what cannot be read is nothing', () => {
   expect(packSeen(['run', 'git', 'run'])).toBe('["git","run"]');
   expect([...parseSeen('["git",3]', false)]).toEqual(['git']);
   expect([...parseSeen('{', true)]).toHaveLength(5);
+});
+
+test('what is still unseen is offered once in a project, not again in its worktrees', async () => {
+  localStorage.clear();
+  const app = newApp({ tourAllowed: async () => true });
+  const offered = async (rootPath: string, repository: string) => {
+    app.folder.workspace = { rootPath, repository, name: 'x', projects: [], detectionMs: 1, taskPrefix: '' };
+    await app.tour.offerTour();
+    const isOpen = app.tour.steps !== null;
+    app.tour.closeTour(['search']);
+    return isOpen;
+  };
+  expect(await offered('/code/a', '/code/a')).toBe(true);
+  expect(await offered('/code/a-worktrees/fix', '/code/a')).toBe(false);
+  expect(await offered('/code/b', '/code/b')).toBe(true);
 });
