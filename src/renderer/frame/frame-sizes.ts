@@ -20,13 +20,14 @@ export type Fitted = { size: number; max: number };
  */
 export function fitFrame(
   canvas: { width: number; height: number },
-  docked: { left: boolean; right: boolean },
+  docked: { left: boolean; right: boolean; devices: boolean },
   chosen: FrameSizes,
 ): { left: Fitted; right: Fitted; device: Fitted; panel: Fitted } {
   const fit = (size: number, max: number): Fitted => ({ size: Math.min(size, max), max });
   const beside = canvas.width - EDITOR_MIN_WIDTH;
+  const forDocks = beside - (docked.devices ? DEVICE_WIDTH_MIN : 0);
   const dock = (width: number, other: boolean) =>
-    fit(width, Math.max(SIDEBAR_WIDTH_MIN, other ? Math.floor(beside / 2) : beside));
+    fit(width, Math.max(SIDEBAR_WIDTH_MIN, other ? Math.floor(forDocks / 2) : forDocks));
   const left = dock(chosen.leftWidth, docked.right);
   const right = dock(chosen.rightWidth, docked.left);
   const taken = (docked.left ? left.size : 0) + (docked.right ? right.size : 0);
