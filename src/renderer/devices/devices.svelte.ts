@@ -182,17 +182,22 @@ export class Devices {
       this.devices = devices;
       this.#learn(mergeKnown(this.knownDevices, devices));
       const first = defaultDevice(devices);
-      if (this.selectedDeviceId === null && first) this.selectDevice(first.id);
+      // A guess, not a choice: the next checkout, and the next day, may have a better one.
+      if (this.selectedDeviceId === null && first) this.#useDevice(first.id);
     } finally {
       if (!quiet) this.devicesLoading = false;
     }
   }
 
   selectDevice(deviceId: DeviceId | null): void {
+    this.#useDevice(deviceId);
+    this.remember(DEVICE_CHOICE, deviceId);
+  }
+
+  #useDevice(deviceId: DeviceId | null): void {
     this.selectedDeviceId = deviceId;
     this.chosen.tell();
     void tarvik.selectDevice(deviceId);
-    this.remember(DEVICE_CHOICE, deviceId);
   }
 
   /** As the lists show it: what was just started boots, although its tools still call it offline. */

@@ -171,7 +171,7 @@ export class AppState extends Page {
   readonly captures = new Captures(this.notice);
   readonly daemons = new Daemons(this.notice);
   readonly appLog = new AppLog(this.folder, this.docks, this.git, this.tasks, this.devices);
-  readonly runs = new Runs(this.notice, this.folder, this.tasks, this.devices, this.screens, this.appLog);
+  readonly runs = new Runs(this.notice, this.folder, this.reports, this.tasks, this.devices, this.screens, this.appLog);
   readonly rules = new Rules(this.notice, this.folder);
   readonly proxy = new ProxyStore(this.notice, this.docks);
   readonly proxyDevices = new ProxyDevices(this.notice, this.folder, this.docks, this.devices, this.runs, this.proxy);

@@ -3,6 +3,7 @@ import { isRunSession } from '../../shared/consoles.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { Devices } from '../devices/devices.svelte.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
+import type { Reports } from '../git/reports.svelte.ts';
 import type { Screens } from '../screens/screens.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { AppLog } from './app-log.svelte.ts';
@@ -40,6 +41,7 @@ export class Runs {
   constructor(
     private notice: Notice,
     private folder: Folder,
+    private reports: Reports,
     private tasks: Tasks,
     private devices: Devices,
     private screens: Screens,
@@ -98,7 +100,15 @@ export class Runs {
       this.tasks.noteRefused(session);
       const error = started.error || (mode === 'build' ? 'The build could not start.' : 'The run could not start.');
       this.tasks.appendOutput(session, `${error}\n`);
-      return this.#refuse(error);
+      const elsewhere = this.tasks.runningTaskIds.find((id) => isRunSession(id) && id !== session);
+      if (elsewhere === undefined || this.#agentAsks) return this.#refuse(error);
+      // Whoever tries one worktree after the other need not go back to each for its Stop.
+      const instead = async () => {
+        await this.tasks.cancelTask(elsewhere);
+        if (this.folder.isHere(here)) await this.runProject(mode);
+      };
+      this.reports.show(error, true, '', [{ label: 'Stop It and Run', danger: false, run: instead }]);
+      return { ok: false, error };
     }
     if (mode === 'run') this.#followRunDevice();
     return { ok: true };

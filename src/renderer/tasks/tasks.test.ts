@@ -148,6 +148,26 @@ test('Run clears the log only once it is accepted, and begins anew right after a
   expect([app.tasks.isWanted(run), app.tasks.runningTaskIds]).toEqual([true, [run]]);
 });
 
+test('a run that another worktree’s run keeps from starting can take its place', async () => {
+  const asked: string[] = [];
+  const error = 'A run is already in progress in the fix worktree. Stop it there first.';
+  const app = newApp({
+    runProject: async () => (
+      asked.push('run'),
+      asked.includes('worktree:fix:tarvik:run') ? { ok: true } : { ok: false, error }
+    ),
+    cancelTask: async (id: string) => void asked.push(id),
+  });
+  app.folder.workspace = workspace('/a');
+  app.tasks.runningTaskIds = ['worktree:fix:tarvik:run'];
+  expect(await app.runs.runProject()).toEqual({ ok: false, error });
+  const { text, offered } = app.reports.current!;
+  expect(text).toBe(error);
+  await app.reports.run(offered[0]!);
+  expect(asked).toEqual(['run', 'worktree:fix:tarvik:run', 'run']);
+  expect(app.tasks.isWanted('tarvik:run')).toBe(true);
+});
+
 test('Stop ends what one looks at, else the newest task here, then the followed log, and nothing elsewhere', async () => {
   const cancelled: string[] = [];
   const app = newApp({ cancelTask: async (id: string) => void cancelled.push(id) });
@@ -212,6 +232,11 @@ test('each folder has its own device and variant, and a sensible one before any 
   app.devices.enterDevices('/a', false);
   expect(app.devices.selectedDeviceId).toBe(emulator.id);
   app.folder.workspace = workspace('/a-worktree');
+  app.devices.enterDevices('/a-worktree', false);
+  await app.devices.refreshDevices();
+  expect(app.devices.selectedDeviceId).toBe(phone.id);
+  // Nobody chose that: the device of the checkout that one comes from goes before it.
+  app.devices.enterDevices('/a', false);
   app.devices.enterDevices('/a-worktree', true);
   expect(app.devices.selectedDeviceId).toBe(emulator.id);
 });
