@@ -2,6 +2,7 @@
 import type { IncomingMessage } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { HeaderPair, ResumeAction } from '../../shared/proxy.ts';
+import { pathOf, placeOf } from './address.ts';
 import { decoded } from './bodies.ts';
 import type { Flow } from './flow-store.ts';
 import { edited, forwarded, headerOf, pairsOf, without } from './headers.ts';
@@ -24,6 +25,8 @@ export interface Exchange {
   rules: readonly ActiveRule[];
   method: string;
   url: URL;
+  /** What is asked for there. */
+  path: string;
   headers: HeaderPair[];
   body: AsyncIterable<Buffer> | null;
   /** The client has left, or the engine stops. */
@@ -76,9 +79,11 @@ export async function throughRules(exchange: Exchange): Promise<Answer | null> {
 function mapRemote(exchange: Exchange, address: string): void {
   const { flow, url } = exchange;
   const target = new URL(address.includes('://') ? address : `http://${address}`);
+  const isOtherServer = target.pathname === '/' && target.search === '';
   if (target.pathname === '/') target.pathname = url.pathname;
   if (target.search === '') target.search = url.search;
   exchange.url = target;
+  if (!isOtherServer) exchange.path = target.pathname + target.search;
   exchange.headers = edited(exchange.headers, [{ name: 'Host', value: target.host }]);
   flow.change({ remote: target.href });
 }
@@ -97,6 +102,7 @@ async function holdRequest(exchange: Exchange, rule: ActiveRule): Promise<void> 
   if (action?.type !== 'request') return;
   exchange.method = action.method.toUpperCase();
   exchange.url = new URL(action.url);
+  exchange.path = pathOf(action.url, exchange.url);
   exchange.headers = action.headers;
   if (!headerOf(action.headers, 'host')) exchange.headers = [['Host', exchange.url.host], ...action.headers];
   if (action.body !== null) {
@@ -107,7 +113,7 @@ async function holdRequest(exchange: Exchange, rule: ActiveRule): Promise<void> 
     flow.request.replace(exchange.headers, bytes);
   }
   flow.request.headers = exchange.headers;
-  flow.change({ edited: true, method: exchange.method, url: exchange.url.href });
+  flow.change({ edited: true, method: exchange.method, ...placeOf(action.url) });
 }
 
 /** The server's answer, as the rules leave it. */
@@ -150,10 +156,15 @@ async function fromServer(exchange: Exchange): Promise<Answer> {
   return answerOf(response, exchange.method);
 }
 
+const WITHOUT_BODY = new Set(['GET', 'HEAD', 'DELETE', 'OPTIONS', 'TRACE', 'CONNECT']);
+
 /** Who asks says how it sends a body of unknown length. */
-function forHop({ headers, body }: Exchange): HeaderPair[] {
+function forHop({ method, headers, body }: Exchange): HeaderPair[] {
   const lines = without(forwarded(headers), 'expect');
-  if (body && !headerOf(lines, 'content-length')) lines.push(['Transfer-Encoding', 'chunked']);
+  if (headerOf(lines, 'content-length')) return lines;
+  if (body) lines.push(['Transfer-Encoding', 'chunked']);
+  // Else Node.js would send an empty body in chunks, which some servers refuse.
+  else if (!WITHOUT_BODY.has(method)) lines.push(['Content-Length', '0']);
   return lines;
 }
 

@@ -2,6 +2,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { FlowClient, FlowDetailRow, FlowRow } from '../../shared/proxy-engine.ts';
 import type { FlowMessage } from '../../shared/proxy.ts';
+import { placeOf } from './address.ts';
 import { KeptBody, MOST_KEPT } from './bodies.ts';
 import type { Headers } from './headers.ts';
 
@@ -97,15 +98,11 @@ export class FlowStore {
    * @param isAwaited somebody must see it, also while nothing is recorded
    */
   begin(method: string, address: string, client: FlowClient | null, headers: Headers, isAwaited = false): Flow {
-    const url = URL.canParse(address) ? new URL(address) : null;
     const row: FlowRow = {
       id: ++this.lastId,
       started: Date.now(),
       method,
-      url: address,
-      scheme: url?.protocol.slice(0, -1) ?? '',
-      host: url?.host ?? address,
-      path: url ? url.pathname + url.search : '',
+      ...placeOf(address),
       state: 'pending',
       requestSize: 0,
       responseSize: 0,

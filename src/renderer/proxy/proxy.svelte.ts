@@ -36,6 +36,9 @@ export class ProxyStore {
   status = $state.raw<ProxyStatus>({ running: false, port: null, recording: true, targets: [] });
   /** Told, and not yet in the list. */
   readonly #news: Flow[] = [];
+  /** News of what was taken off the list may be on its way still. */
+  readonly #removed = new Set<number>();
+  #clearedAt = 0;
   #step: ReturnType<typeof setTimeout> | undefined;
   /** It is being started or stopped. */
   busy = $state(false);
@@ -98,8 +101,12 @@ export class ProxyStore {
 
   /** At once, and where an app talks without a pause in steps that one can follow. */
   receive(news: readonly Flow[]): void {
-    this.#news.push(...news);
+    this.#news.push(...news.filter((flow) => !this.#isGone(flow)));
     if (this.#step === undefined) this.#takeNews();
+  }
+
+  #isGone({ id, started, client }: Flow): boolean {
+    return this.#removed.has(id) || (started < this.#clearedAt && client?.kind !== 'import');
   }
 
   #takeNews(): void {
@@ -243,6 +250,7 @@ export class ProxyStore {
 
   clear(): void {
     tarvik.proxy.clear();
+    this.#clearedAt = Date.now();
     this.#news.length = 0;
     this.flows = [];
     this.select(null);
@@ -252,9 +260,9 @@ export class ProxyStore {
   remove(ids: readonly number[]): void {
     if (ids.length === 0) return;
     tarvik.proxy.remove(ids);
-    const removed = new Set(ids);
-    this.#news.splice(0, Infinity, ...this.#news.filter(({ id }) => !removed.has(id)));
-    const stays = ({ id }: Flow) => !removed.has(id);
+    for (const id of ids) this.#removed.add(id);
+    const stays = ({ id }: Flow) => !this.#removed.has(id);
+    this.#news.splice(0, Infinity, ...this.#news.filter(stays));
     const at = Math.max(
       0,
       this.visible.findIndex(({ id }) => id === this.selectedId),

@@ -27,6 +27,29 @@ test('the next request is chosen when those before the reader are removed', () =
   expect(proxy.selectedId).toBeNull();
 });
 
+test('late news of what was taken off the list does not bring it back', () => {
+  vi.useFakeTimers();
+  const proxy = proxyWith({ remove: () => {}, clear: () => {} });
+  const listed = () => {
+    vi.runAllTimers();
+    return proxy.visible.map(({ id }) => id);
+  };
+  proxy.receive(flows(1, 2));
+  proxy.remove([1]);
+  proxy.receive(flows(1));
+  expect(listed()).toEqual([2]);
+  proxy.clear();
+  const now = Date.now();
+  const file = { name: '', kind: 'import', id: null } as const;
+  proxy.receive([
+    flowOf(3, { started: now - 1 }),
+    flowOf(4, { started: now }),
+    flowOf(5, { started: now - 1, client: file }),
+  ]);
+  expect(listed()).toEqual([4, 5]);
+  vi.useRealTimers();
+});
+
 test('an answer about a request that was left, or kept no longer, is not shown as another', async () => {
   const asked: [id: number, answer: (detail: FlowDetail | null) => void][] = [];
   const detail = (id: number) => new Promise<FlowDetail | null>((answer) => asked.push([id, answer]));
