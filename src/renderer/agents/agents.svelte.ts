@@ -135,12 +135,11 @@ export class Agents {
     // What was listed a moment ago may have ended, or been picked already.
     const [live] = await Promise.all([tarvik.agents.liveSessions().catch((): string[] => []), this.terminals.look()]);
     if (live.includes(id) || !this.claims.claim(id)) {
+      if (this.conversationWanted.tell(id).includes(true)) return;
       this.notice.flash(`"${title}" is still running.`);
       const holder = this.terminals.withAgents.find(({ conversation }) => conversation === id);
       const shell = holder?.id ?? this.claims.shellOf(id);
-      if (shell !== null) return this.revealAgentShell(shell);
-      if (!this.conversationWanted.tell(id).includes(true)) await this.visit(worktree.path);
-      return;
+      return shell === null ? this.visit(worktree.path) : this.revealAgentShell(shell);
     }
     const shell = await this.typeIntoNewShell(worktree, resumeLine(id), RESUMABLE_AGENT, { session: id });
     if (shell === null) return;

@@ -9,6 +9,7 @@ import type { AgentScreens } from '../agents/agent-screens.svelte.ts';
 import type { Agents } from '../agents/agents.svelte.ts';
 import type { Conversations } from '../agents/conversations.svelte.ts';
 import { carryLine } from '../agents/launch-line.ts';
+import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
@@ -130,6 +131,8 @@ export class Carrying {
   /** Goes on with a chat in a worktree, or shows where it goes on already. */
   async continueIn(chat: Chat, worktree: WorktreeRow): Promise<void> {
     if (this.placeOf(chat)) return this.show(chat);
+    // The page may not have heard yet which conversation it is.
+    if (chat.session === null) await chat.load();
     if (!chat.isDrawn || chat.session === null) return this.agents.visit(worktree.path);
     const shell = await this.begin(chat, worktree);
     if (shell === null) return;
@@ -164,9 +167,9 @@ export class Carrying {
 
   /** Ends the chat's agent, and waits until it has left the conversation. */
   async #isLeft(chat: Chat, session: string): Promise<boolean> {
-    await tarvik.chatAgent.stop(chat.id).catch(() => {});
-    const isFree = await tarvik.agents.isFree(session).catch(() => false);
-    if (!isFree) this.notice.refuse(OPEN_ELSEWHERE);
+    const left = await answered(() => tarvik.chatAgent.stop(chat.id));
+    const isFree = left.ok && (await tarvik.agents.isFree(session).catch(() => false));
+    if (!isFree) this.notice.refuse(left.ok ? OPEN_ELSEWHERE : left.error);
     return isFree;
   }
 

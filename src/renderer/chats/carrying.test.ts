@@ -56,7 +56,11 @@ function start(carried: string | null = null, stored: { agent: string; session: 
       list: async () => [CHAT],
       create: async () => (done.push('folder'), { ok: true, path: '/chats/x' }),
     },
-    chatAgent: { stop: () => slowly('chat left'), history: async () => [], codexLatest: async () => null },
+    chatAgent: {
+      stop: () => slowly('chat left').then(() => ({ ok: true })),
+      history: async () => [],
+      codexLatest: async () => null,
+    },
     terminal: {
       activity: async () => [...running].map(([id, agent]) => ({ id, ...agent })),
       create: async (cwd: string, title: string) => ({ ok: true, session: { id: `new-${++count}`, cwd, title } }),

@@ -45,8 +45,7 @@ export const chatAgent = {
   setMode: message<(chatId: ChatId, mode: string) => void>('chatAgent:setMode'),
   setModel: message<(chatId: ChatId, model: string | null) => void>('chatAgent:setModel'),
   setEffort: message<(chatId: ChatId, effort: string | null) => void>('chatAgent:setEffort'),
-  /** Settles when nobody is in the chat's conversation any more: another agent may go on with it. */
-  /** Done when no agent is at work in the chat; it fails where one goes on. */
+  /** Done when nobody is in the chat's conversation any more, and another agent may go on with it; fails where one stays. */
   stop: request<(chatId: ChatId) => Outcome>('chatAgent:stop'),
   onEvents: event<(chatId: ChatId, events: ChatEvent[]) => void, [{ chatId: ChatId; events: ChatEvent[] }]>(
     'chatAgent:events',
