@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { takeLock } from '../../desktop/lock.ts';
 import {
   type ChatEvent,
   type ChatImage,
@@ -7,7 +8,6 @@ import {
   isSessionId,
   type PermissionAnswer,
 } from '../../shared/chats.ts';
-import { takeLock } from '../../desktop/lock.ts';
 import { isRecord } from '../../shared/is-record.ts';
 import type { Id } from '../../shared/mcp/protocol.ts';
 import type { Outcome } from '../../shared/outcome.ts';

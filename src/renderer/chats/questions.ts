@@ -49,7 +49,8 @@ export function questionLine(tool: string, input: Record<string, unknown>): stri
     case 'Edit':
     case 'MultiEdit':
       if (changesIn(input).length > 1) return `Edit ${changesIn(input).length} files?`;
-      return `Edit ${baseName(textIn(input, 'file_path'))}?`;
+      // Codex may ask before it has said what it is about.
+      return `Edit ${baseName(textIn(input, 'file_path')) || 'files'}?`;
     case 'NotebookEdit':
       return `Edit ${baseName(textIn(input, 'notebook_path'))}?`;
     case 'Bash':
