@@ -309,7 +309,7 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
     settings: new JsonFile(join(proxyFolder, 'settings.json'), readStored),
     certificate: proxyCertificate,
     routes: proxyRoutes,
-    project: () => workspace.rootPath,
+    folder: () => workspace.rootPath,
     loopbackDevice: isProof,
     publish: (status) => push(proxyChannels.onStatus, status),
     async tellFlows(flows) {

@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { scratchFolder, scratchRepository } from '../../core/git/scratch-repository.ts';
 import { fromHar } from '../../hosts/proxy/har.ts';
 import { ProxyEngine } from '../../hosts/proxy/proxy-engine.ts';
 import type { Flow, ProxyRule, ProxySettings, ProxyStatus } from '../../shared/proxy.ts';
@@ -44,7 +45,7 @@ function open() {
       ...{ targets: [], trouble: null },
       ...{ point: async () => {}, putAllBack: async () => {}, leave: async () => {} },
     } as Partial<DeviceRoutes> as DeviceRoutes,
-    project: () => project,
+    folder: () => project,
     loopbackDevice: true,
     publish: (status) => statuses.push(status),
     tellFlows: async (flows) => told.push(...flows),
@@ -76,15 +77,29 @@ test('each project has its own rules, whichever is in the window when they are s
   expect(await service.saveSettings('/two', broken)).toMatchObject({ ok: false });
   expect((await service.settings('/two')).rules.map(({ id }) => id)).toEqual(['second']);
 
+  // A project's worktree goes by the same rules.
+  const shop = scratchRepository();
+  shop.commit('first', { a: '' });
+  const worktree = join(scratchFolder(), 'fix');
+  shop.git('worktree', 'add', '--quiet', worktree);
+  await moveTo(worktree);
+  await service.saveSettings(shop.root, settings(rule('shop', `${origin}/*`)));
+  expect((await service.settings(worktree)).rules.map(({ id }) => id)).toEqual(['shop']);
+  expect(await ask()).toBe('shop');
+
   const file = join(folder, 'saved.har');
   const ids = service.flows.list().flows.map(({ id }) => id);
-  expect(await service.saveHar([...ids, 999], file, '1.0.0')).toBe(2);
+  expect(await service.saveHar([...ids, 999], file, '1.0.0')).toBe(3);
   const { log } = JSON.parse(readFileSync(file, 'utf8'));
   expect(log.entries[1]).toMatchObject({
     request: { url: `${origin}/a` },
     response: { status: 200, content: { text: 'second' } },
   });
-  expect(fromHar(readFileSync(file, 'utf8'))).toMatchObject([{ responseBody: 'for /a' }, { responseBody: 'second' }]);
+  expect(fromHar(readFileSync(file, 'utf8'))).toMatchObject([
+    { responseBody: 'for /a' },
+    { responseBody: 'second' },
+    { responseBody: 'shop' },
+  ]);
   expect(() => fromHar('{"log":{}}')).toThrow('This is not a HAR file');
   await service.dispose();
 });

@@ -13,6 +13,7 @@ import type {
   SendRequest,
 } from '../../shared/proxy.ts';
 import { Turns } from '../../shared/turns.ts';
+import { repositoryOf } from '../folder/repository-of.ts';
 import type { JsonFile } from '../profile/json-file.ts';
 import { FlowBook } from './flow-book.ts';
 import { coreRules, DEFAULTS, merged, normalizeSettings, type StoredProxySettings } from './proxy-settings.ts';
@@ -35,7 +36,7 @@ export interface ProxyHost {
   routes: DeviceRoutes;
   scripts: ScriptRules;
   /** The folder in the window. */
-  project(): string | null;
+  folder(): string | null;
   /** Requests of this machine count like a device's: for a run that proves something. */
   loopbackDevice: boolean;
   publish(status: ProxyStatus): void;
@@ -43,6 +44,11 @@ export interface ProxyHost {
   tellFlows(flows: Flow[]): Promise<unknown>;
   tellSettings(project: string, settings: ProxySettings): void;
   log(entry: ProxyLogEntry): void;
+}
+
+/** Its worktrees share a project's rules: whoever goes to another one still has the same app on the phone. */
+async function projectOf(folder: string | null): Promise<string> {
+  return folder === null ? '' : ((await repositoryOf(folder))?.repository ?? folder);
 }
 
 export class ProxyService {
@@ -78,32 +84,33 @@ export class ProxyService {
 
   // Settings
 
-  async settings(project: string | null): Promise<ProxySettings> {
-    return (await this.host.settings.read()).projects[project ?? ''] ?? DEFAULTS;
+  async settings(folder: string | null): Promise<ProxySettings> {
+    const [project, { projects }] = await Promise.all([projectOf(folder), this.host.settings.read()]);
+    return projects[project] ?? projects[folder ?? ''] ?? DEFAULTS;
   }
 
   /** @param from what the settings were made from: what somebody else changed since then stays */
-  saveSettings(project: string | null, given: unknown, from?: unknown): Promise<Outcome> {
+  saveSettings(folder: string | null, given: unknown, from?: unknown): Promise<Outcome> {
     const wanted = normalizeSettings(given);
-    return this.changeSettings(project, (now) =>
+    return this.changeSettings(folder, (now) =>
       from === undefined ? wanted : merged(now, wanted, normalizeSettings(from)),
     );
   }
 
   /** The engine looks first: what it does not understand is not kept. */
-  changeSettings(project: string | null, change: (now: ProxySettings) => ProxySettings): Promise<Outcome> {
+  changeSettings(folder: string | null, change: (now: ProxySettings) => ProxySettings): Promise<Outcome> {
     return this.#saves.next(async () => {
       try {
-        const now = await this.settings(project);
+        const now = await this.settings(folder);
         const settings = change(now);
         if (settings === now) return { ok: true };
-        const isHere = (project ?? '') === (this.host.project() ?? '');
-        if (isHere) await this.#apply(settings);
+        const project = await projectOf(folder);
+        if (project === (await projectOf(this.host.folder()))) await this.#apply(settings);
         await this.host.settings.update(({ projects, ...others }) => ({
           ...others,
-          projects: { ...projects, [project ?? '']: settings },
+          projects: { ...projects, [project]: settings },
         }));
-        this.host.tellSettings(project ?? '', settings);
+        this.host.tellSettings(project, settings);
         return { ok: true };
       } catch (error) {
         return failure(error);
@@ -120,7 +127,7 @@ export class ProxyService {
   /** Another folder is in the window: its rules hold now. */
   async projectChanged(): Promise<void> {
     if (!this.#status.running) return;
-    await this.#apply(await this.settings(this.host.project())).catch(() => {});
+    await this.#apply(await this.settings(this.host.folder())).catch(() => {});
   }
 
   // Running
@@ -132,7 +139,7 @@ export class ProxyService {
       if (this.#isOver) return this.#status;
       try {
         const [{ rules, decryptAll, hosts }, stored, root] = await Promise.all([
-          this.settings(this.host.project()),
+          this.settings(this.host.folder()),
           settings.read(),
           certificate.authority(),
         ]);
@@ -310,7 +317,7 @@ export class ProxyService {
   async #sent(send: () => Promise<number>): Promise<Outcome<{ id: number }>> {
     try {
       // Nobody tells a proxy that rests which folder is in the window.
-      if (!this.#status.running) await this.#apply(await this.settings(this.host.project()));
+      if (!this.#status.running) await this.#apply(await this.settings(this.host.folder()));
       const id = await send();
       this.#pump();
       return { ok: true, id };

@@ -38,18 +38,27 @@ export class Rules {
 
   start(): void {
     tarvik.proxy.onSettings((project, settings) => {
-      if (project === (this.folder.workspace?.rootPath ?? '')) this.#take(settings);
+      const { rootPath = '', repository } = this.folder.workspace ?? {};
+      if (project === rootPath) this.#take(settings);
+      // A worktree has the rules of its project, and a folder inside a repository may have its own.
+      else if (project === repository) void this.#follow();
     });
     tarvik.proxy.onLog((entry) => (this.logs = [...this.logs, entry].slice(-MOST_LOGS)));
   }
 
   async #read(): Promise<void> {
-    const { here } = this.folder;
-    const settings = await here.proxy.settings().catch(() => NO_SETTINGS);
-    if (here !== this.folder.here) return;
+    if (!(await this.#follow())) return;
     this.error = null;
     this.typedHosts = null;
+  }
+
+  /** False: the window has moved on meanwhile. */
+  async #follow(): Promise<boolean> {
+    const { here } = this.folder;
+    const settings = await here.proxy.settings().catch(() => NO_SETTINGS);
+    if (here !== this.folder.here) return false;
     this.#take(settings);
+    return true;
   }
 
   #take(settings: ProxySettings): void {
