@@ -1,6 +1,7 @@
 import type { chatAgent, chats } from '../../shared/channels/chats.ts';
 import { type ChatSendOptions, isChatEffort, isChatMode, isChatModel } from '../../shared/chats.ts';
 import { isRecord } from '../../shared/is-record.ts';
+import { NO_PAGE } from '../chats/claude-servers.ts';
 import type { Root } from '../root.ts';
 import { isOn, textOf, textsOf } from './arguments.ts';
 import type { Handlers } from './handlers.ts';
@@ -51,7 +52,7 @@ export function chatAgentHandlers({
       if (!acted.ok || acted.url === null) return acted;
       const { servers, url } = acted;
       if (await desktop.openLink(url)) return { ok: true, servers, signingIn: true };
-      return { ok: false, error: 'The sign-in page could not be opened.', servers };
+      return { ok: false, error: NO_PAGE, servers };
     },
     async pickFolders() {
       const { home: folder } = desktop.folders;

@@ -99,15 +99,15 @@ test('two servers that are switched off at once are both off, and a message sent
   const chat = randomUUID();
   const acts = [act(chat, 'docs', 'disable'), act(chat, 'tickets', 'disable')];
   const options = { session: randomUUID(), model: null, effort: null, mode: 'default', folders: [] } as const;
-  await new Promise((resolve) => setTimeout(resolve, 20));
   const sent = agents.send(chat, 'say Hello', { ...options, folders: [] }, []);
   expect(await Promise.all(acts)).toMatchObject([{ ok: true }, { ok: true }]);
   expect(await sent).toEqual({ ok: true });
-  await expect.poll(() => starts()).toHaveLength(2);
+  await expect.poll(() => starts().at(-1)!.args).toContain(options.session);
+  const { length } = starts();
   expect(await list(chat, true)).toEqual(['docs: disabled', 'tickets: disabled']);
   expect(await act(chat, 'docs', 'enable')).toMatchObject({ ok: true });
   // Its own agent was asked each time.
-  expect(starts()).toHaveLength(2);
+  expect(starts()).toHaveLength(length);
 });
 
 test('whoever signs in comes back to the one who asked, which then ends', async () => {
@@ -115,7 +115,7 @@ test('whoever signs in comes back to the one who asked, which then ends', async 
   const { act, list } = begin();
   const [chat, other] = [randomUUID(), randomUUID()];
   expect(await list(other)).toContain('mail: needs-auth');
-  expect(await act(chat, 'odd', 'signIn')).toMatchObject({ ok: true, url: null });
+  expect(await act(chat, 'odd', 'signIn')).toMatchObject({ ok: false, error: 'The sign-in page could not be opened.' });
   const { url } = await act(chat, 'mail', 'signIn');
   expect(url).toMatch(/^http:/);
   const { pid } = starts().at(-1)!;

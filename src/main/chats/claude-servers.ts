@@ -3,7 +3,7 @@ import { isChatId, isMcpAction, type McpAction, type McpServerInfo } from '../..
 import type { Outcome } from '../../shared/outcome.ts';
 import { type CatalogHost, type ClaudeCatalog, parseServers } from './claude-catalog.ts';
 import type { ClaudeChat } from './claude-chat.ts';
-import type { ClaudeProcess } from './claude-process.ts';
+import type { ClaudeAnswer, ClaudeProcess } from './claude-process.ts';
 import { checkFolders } from './message-parts.ts';
 
 /** How long (ms) the person has in the browser, and how often one looks whether that is done. */
@@ -12,6 +12,8 @@ const SIGN_IN_STEP = 3_000;
 const LONGEST_NAME = 200;
 /** Twice as many as the page lists. */
 const MAX_CHATS = 400;
+
+export const NO_PAGE = 'The sign-in page could not be opened.';
 
 const REQUESTS: Record<McpAction, object> = {
   enable: { subtype: 'mcp_toggle', enabled: true },
@@ -30,8 +32,11 @@ interface Helper {
   users: number;
 }
 
-/** Who is asked: the chat's agent, else a helper. */
-type Asked = Outcome<{ claude: ClaudeProcess; helper: Helper | null }>;
+/** Who was asked: the chat's agent, else a helper; and where the catalogue keeps what it has. */
+type Asked = Outcome<{ claude: ClaudeProcess; helper: Helper | null; key: string }>;
+type Wish = { server: string; action: McpAction };
+
+const isSwitch = (action: McpAction) => action === 'enable' || action === 'disable';
 
 /** Changes the servers that Claude Code has in a chat. */
 export class ClaudeServers {
@@ -46,68 +51,70 @@ export class ClaudeServers {
     const isNamed = typeof server === 'string' && server.trim() !== '' && server.length <= LONGEST_NAME;
     if (!isChatId(chatId) || !isNamed || !isMcpAction(action)) return { ok: false, error: 'Nothing to do.' };
     const chat = this.host.chat(chatId);
-    const extra = await checkFolders(folders);
-    const isSwitch = action === 'enable' || action === 'disable';
-    if (isSwitch)
-      await this.host.switched.update((ids) => (ids.includes(chatId) ? ids : [...ids, chatId].slice(-MAX_CHATS)));
-    const key = await this.catalog.keyOf(chatId, extra);
-
-    const begin = () => this.#begin(chat, extra);
-    const ask = async (asked: Asked) => ({
-      asked,
-      answer: asked.ok ? await this.#ask(asked, key, { ...REQUESTS[action], serverName: server }) : asked,
-    });
-    // An agent that started in between would still have the server that is being switched off.
-    const { asked, answer } = isSwitch
+    const wish = { server, action };
+    const begin = () => this.#begin(chat, chatId, folders, action);
+    const ask = async (asked: Asked) => ({ asked, answer: asked.ok ? await this.#ask(asked, wish) : asked });
+    // A message that is sent right after a switch waits for it: its agent would start with the servers as they were.
+    const { asked, answer } = isSwitch(action)
       ? await chat.inTurn(async () => ask(await begin()))
       : await ask(await chat.inTurn(begin));
     if (!asked.ok) return { ok: false, error: asked.error };
-
-    const { claude, helper } = asked;
     try {
-      const url = action === 'signIn' && answer.ok ? webAddress(answer.response['authUrl']) : null;
-      const isDone = (servers: McpServerInfo[]) => {
-        const status = statusOf(server, servers);
-        // It agrees to a switch before its status shows that.
-        return (
-          url !== null || (status !== 'pending' && (!isSwitch || (status === 'disabled') === (action === 'disable')))
-        );
-      };
-      const servers = await this.catalog.settle(claude, key, answer.ok ? isDone : () => true);
-      if (!answer.ok) return { ok: false, error: answer.error.trim().split('\n', 1)[0]!, servers };
-      if (url !== null && helper && answer.response['callbackExpected'] === true) void this.#hold(chat, helper, server);
-      if (action !== 'disable') return { ok: true, servers, url };
-      const shown = servers.map((info) =>
-        info.name === server ? { ...info, status: 'disabled' as const, tools: [] } : info,
-      );
-      this.catalog.note(key, shown);
-      return { ok: true, servers: shown, url };
+      return await this.#finish(chat, asked, answer, wish);
     } finally {
-      if (helper) this.#leave(chat, helper);
+      if (asked.helper) this.#leave(chat, asked.helper);
     }
-  }
-
-  async #ask({ claude, helper }: Asked & { ok: true }, key: string, request: { serverName: string }) {
-    if (helper) {
-      if (!(await helper.ready)) return { ok: false, error: 'Claude Code did not answer.' } as const;
-      await this.catalog.settle(claude, key, (servers) => statusOf(request.serverName, servers) !== 'pending');
-    }
-    return claude.ask(request);
   }
 
   /** To be called in turn. */
-  async #begin(chat: ClaudeChat, folders: string[]): Promise<Asked> {
-    if (chat.process) return { ok: true, claude: chat.process, helper: null };
+  async #begin(chat: ClaudeChat, chatId: string, folders: string[], action: McpAction): Promise<Asked> {
+    const extra = await checkFolders(folders);
+    if (isSwitch(action))
+      await this.host.switched.update((ids) => (ids.includes(chatId) ? ids : [...ids, chatId].slice(-MAX_CHATS)));
+    const key = await this.catalog.keyOf(chatId, extra);
+    if (chat.process) return { ok: true, claude: chat.process, helper: null, key };
     let helper = this.#helpers.get(chat);
     if (!helper) {
-      const claude = await chat.startHelper(folders);
+      const claude = await chat.startHelper(extra);
       if (typeof claude === 'string') return { ok: false, error: claude };
       helper = { claude, ready: this.catalog.askModels(claude), users: 0 };
       this.#helpers.set(chat, helper);
       void claude.ended.then(() => this.#forget(chat, helper!));
     }
     helper.users++;
-    return { ok: true, claude: helper.claude, helper };
+    return { ok: true, claude: helper.claude, helper, key };
+  }
+
+  async #ask({ claude, helper, key }: Asked & { ok: true }, { server, action }: Wish): Promise<ClaudeAnswer> {
+    if (helper) {
+      if (!(await helper.ready)) return { ok: false, error: 'Claude Code did not answer.' };
+      await this.catalog.settle(claude, key, (servers) => statusOf(server, servers) !== 'pending');
+    }
+    return claude.ask({ ...REQUESTS[action], serverName: server });
+  }
+
+  async #finish(
+    chat: ClaudeChat,
+    { claude, helper, key }: Asked & { ok: true },
+    answer: ClaudeAnswer,
+    { server, action }: Wish,
+  ): Promise<Acted> {
+    const url = action === 'signIn' && answer.ok ? webAddress(answer.response['authUrl']) : null;
+    const servers = await this.catalog.settle(claude, key, (servers) => {
+      const status = statusOf(server, servers);
+      // It agrees to a switch before its status shows that. Whoever is to sign in does not wait.
+      const isDone = status !== 'pending' && (!isSwitch(action) || (status === 'disabled') === (action === 'disable'));
+      return !answer.ok || url !== null || isDone;
+    });
+    if (!answer.ok) return { ok: false, error: answer.error.trim().split('\n', 1)[0]!, servers };
+    if (action === 'signIn' && url === null && statusOf(server, servers) === 'needs-auth')
+      return { ok: false, error: NO_PAGE, servers };
+    if (url !== null && helper && answer.response['callbackExpected'] === true) void this.#hold(chat, helper, server);
+    if (action !== 'disable') return { ok: true, servers, url };
+    const isOff = ({ name }: McpServerInfo) => name === server;
+    const shown = servers.map((info) => (isOff(info) ? { ...info, status: 'disabled' as const, tools: [] } : info));
+    this.catalog.note(key, shown);
+    return { ok: true, servers: shown, url };
   }
 
   #leave(chat: ClaudeChat, helper: Helper): void {

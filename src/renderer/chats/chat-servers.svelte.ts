@@ -72,10 +72,10 @@ export class ChatServers {
     const known = before?.find(({ name }) => name === server);
     if (outcome.servers) this.#take(outcome.servers);
     else if (!outcome.ok && known) this.#show(server, known.status);
-    return {
-      error: outcome.ok ? null : outcome.error || NO_REASON,
-      signingIn: outcome.ok && outcome.signingIn === true,
-    };
+    const signingIn = outcome.ok && outcome.signingIn === true;
+    // Whoever looks again wants to know what came of it.
+    if (signingIn) this.#readAt = 0;
+    return { error: outcome.ok ? null : outcome.error || NO_REASON, signingIn };
   }
 
   /** Those that somebody is changing stay as they are shown. */
