@@ -12,7 +12,7 @@ const begun: CodexAgents[] = [];
 afterAll(() => Promise.all(begun.map((agents) => agents.stopAll())));
 
 /** Codex as one run of Tarvik has it. */
-function begin({ installed = true, limit = 10_000 } = {}) {
+function begin({ installed = true, limit = 30_000 } = {}) {
   const page = new Listener();
   const agents = new CodexAgents({
     program: async () => (installed ? program : null),
@@ -177,13 +177,13 @@ test('when Codex ends, whoever it worked for hears of it, and the next message g
   await agents.stop(chat.id);
   expect(() => process.kill(pid, 0)).toThrow();
   expect(chat.all('exit').at(-1)).toEqual({ kind: 'exit', error: null });
-}, 20_000);
+});
 
 test('what cannot be sent says why', async () => {
   const { openChat } = begin({ installed: false });
   const NO_SERVER = { ok: false, error: 'Codex is not installed, or would not start.' };
   expect(await openChat().send('Hello')).toEqual(NO_SERVER);
-  const { openChat: open, agents } = begin({ limit: 500 });
+  const { openChat: open } = begin();
   const shared = open();
   await talk(shared, 'say Mine');
   expect(await begin().openChat(shared.id).send('Hello')).toEqual({
@@ -195,24 +195,29 @@ test('what cannot be sent says why', async () => {
     ok: false,
     error: `no rollout found for thread id ${lost}`,
   });
-  await agents.stopAll();
 
-  const play = join(home, 'play.json');
-  writeFileSync(play, '{ "mute": ["initialize"] }');
-  expect(await open().send('Hello')).toEqual(NO_SERVER);
-  writeFileSync(play, '{ "mute": ["turn/start"] }');
-  const chat = open();
-  expect(await chat.send('Hello')).toEqual({ ok: false, error: 'Codex did not answer turn/start.' });
+  const play = (mute: string) => writeFileSync(join(home, 'play.json'), JSON.stringify({ mute: [mute] }));
+  play('initialize');
+  expect(await begin({ limit: 500 }).openChat().send('Hello')).toEqual(NO_SERVER);
+  play('turn/start');
+  const { openChat: openHanging, agents } = begin();
+  const chat = openHanging();
+  const sent = chat.send('Hello');
+  await chat.until('session');
+  void agents.stop(chat.id);
+  expect(await sent).toEqual({ ok: false, error: 'Codex was stopped before it answered.' });
   expect(await chat.until('done')).toEqual([{ kind: 'done', error: null, stopped: false }]);
-  writeFileSync(play, '{}');
+  play('');
 });
 
 test('its models come with the usual one first, and its servers with their state', async () => {
-  const { agents } = begin();
+  const { agents, openChat } = begin();
   writeFileSync(
     join(home, 'config.toml'),
     '[mcp_servers.maps]\ncommand = "maps"\n[mcp_servers.db]\ncommand = "false"\n',
   );
+  // Until it has started nobody waits for what it offers.
+  await talk(openChat(), 'say Hello');
   const { models, servers } = await agents.catalog();
   expect(models).toMatchObject([
     { engine: 'codex', value: 'gpt-5-codex', label: 'GPT-5 Codex', efforts: ['low', 'medium', 'high'] },

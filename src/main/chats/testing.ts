@@ -55,7 +55,7 @@ export class Listener {
       forget: () => this.#told.delete(id),
       /** Waits for so many events of a kind. */
       async until<K extends ChatEvent['kind']>(kind: K, count = 1) {
-        await expect.poll(() => all(kind).length, { timeout: 10_000 }).toBeGreaterThanOrEqual(count);
+        await expect.poll(() => all(kind).length).toBeGreaterThanOrEqual(count);
         return all(kind);
       },
     };
