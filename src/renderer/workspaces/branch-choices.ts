@@ -2,7 +2,7 @@
 import { type ChatModel, isChatEffort } from '../../shared/chats.ts';
 import type { BranchInfo } from '../../shared/git.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
-import { EFFORT_LABELS } from '../agents/effort-labels.ts';
+import { choicesOf, EFFORT_LABELS } from '../agents/model-choice.ts';
 
 /** A branch that a worktree could check out. */
 export type BranchCandidate = {
@@ -61,18 +61,15 @@ export function baseChoices(branches: BranchInfo[], current: string | null, proj
 }
 
 const DEFAULT: Choice = { value: '', label: 'Default' };
-const MODELS: Record<string, string[]> = { claude: ['opus', 'sonnet', 'haiku'] };
 const EFFORTS: Record<string, string[]> = {
   claude: ['low', 'medium', 'high', 'xhigh', 'max'],
   codex: ['minimal', 'low', 'medium', 'high', 'xhigh'],
 };
-const capital = (word: string) => word.charAt(0).toUpperCase() + word.slice(1);
 
 /** The agent's own list once it is known, else the models that it always has. */
 export function modelChoices(agent: string, models: readonly ChatModel[]): Choice[] {
-  const listed = models.flatMap(({ engine, value, label }) => (engine === agent && value ? [{ value, label }] : []));
-  const fixed = (MODELS[agent] ?? []).map((value) => ({ value, label: capital(value) }));
-  return [DEFAULT, ...(listed.length > 0 ? listed : fixed)];
+  const own = choicesOf(models).filter(({ engine }) => engine === agent);
+  return [DEFAULT, ...own.flatMap(({ value, label }) => (value ? [{ value, label }] : []))];
 }
 
 /** Empty for an agent that has none. */

@@ -1,5 +1,16 @@
-/** Which models a chat can be given, and how they stand in its menu. */
+/** Which models an agent can be given, how hard it can think, and how that stands in menus. */
 import { type ChatEffort, type ChatEngine, type ChatModel, isChatEffort } from '../../shared/chats.ts';
+
+export const EFFORT_LABELS: Record<ChatEffort, string> = {
+  none: 'None',
+  minimal: 'Minimal',
+  low: 'Low',
+  medium: 'Medium',
+  high: 'High',
+  xhigh: 'Extra',
+  max: 'Max',
+  ultra: 'Ultra',
+};
 
 /** The names that Claude Code takes whatever models there are. */
 const ALIASES: readonly ChatModel[] = [
