@@ -66,6 +66,8 @@ export class AndroidMirror {
   #away = false;
   #misses = 0;
   #asking = false;
+  /** As "1080x2400": the other way round once it is turned. */
+  #display: string | null = null;
   #refreshedAt = -Infinity;
   #stillShown = false;
   #emptyStills = 0;
@@ -235,9 +237,22 @@ export class AndroidMirror {
       this.#asking = false;
       if (this.ended) return;
       this.#misses = !error && answer.trim() === 'device' ? 0 : this.#misses + 1;
+      if (this.#misses === 0) this.#followTurns();
       if (this.#misses !== HEARTBEAT_MISSES) return;
       this.#goAway();
       this.#endRecordings();
+    });
+  }
+
+  /** A recording keeps the shape it began with: once the device is turned, its picture is small and taps go astray. */
+  #followTurns(): void {
+    const { adb, serial } = this.target;
+    const options = { timeout: HEARTBEAT_LIMIT, killSignal: 'SIGKILL' } as const;
+    execFile(adb, ['-s', serial, 'shell', 'dumpsys window displays'], options, (_error, answer) => {
+      const display = /\bcur=(\d+x\d+)/.exec(answer)?.[1];
+      if (this.ended || !display || display === this.#display) return;
+      if (this.#display !== null) this.refresh(true);
+      this.#display = display;
     });
   }
 

@@ -53,6 +53,19 @@ test('a still screen is told whole, and goes on through the limit, a pulled cabl
   expect(second.heard[0]).toEqual({ kind: 'reset', transport: 'video' });
 });
 
+test('a device that is turned has a picture of that shape', async () => {
+  const { tools, watch } = phone();
+  const { heard, hears } = watch();
+  await hears('video');
+  let held = '1080x2400';
+  const turn = () => {
+    held = held.split('x').reverse().join('x');
+    tools.write('held', held);
+    return heard.map(({ kind }) => kind);
+  };
+  await expect.poll(turn, { interval: 500 }).toContain('reset');
+});
+
 test('a device that hangs is left, and found again with its screen and its keys', async () => {
   const { tools, mirrors, watch } = phone({ silence: 500 });
   const { id, heard, hears } = watch();

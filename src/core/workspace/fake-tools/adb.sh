@@ -56,6 +56,8 @@ case "$*" in
     echo $$ > "$state/reader"
     exec sleep 600 ;;
   get-state) echo "$connected" ;;
+  # How it is held, a file may say.
+  'shell dumpsys window displays') echo "    init=1080x2400 420dpi cur=$(cat "$state/held" 2> /dev/null || echo 1080x2400) app=1x1" ;;
   'shell screenrecord --help')
     echo 'Options:'
     echo '--time-limit TIME'
