@@ -1,6 +1,7 @@
 import { deviceMirror, MIRROR_LINE } from '../shared/channels/devices.ts';
 import type { TarvikBridge } from '../shared/channels.ts';
 import type { MirrorEvent } from '../shared/devices.ts';
+import { type Picture, readPictures } from '../shared/picture-stream.ts';
 import type { Line, Wire } from '../shared/wire.ts';
 
 /** The page's names of keys, and those that an emulator's control takes. */
@@ -24,10 +25,7 @@ const EMULATOR_KEYS: Record<string, string> = {
 };
 
 type Frame = Extract<MirrorEvent, { kind: 'frame' }>;
-type FromHost =
-  | { kind: 'frame'; width: number; height: number; takenAt: number; pixels: Uint8Array }
-  | { kind: 'waiting' }
-  | { kind: 'ended'; error?: string };
+type FromHost = ({ kind: 'frame' } & Picture) | { kind: 'waiting' } | { kind: 'ended'; error?: string };
 type Mirrors = Pick<
   TarvikBridge['deviceMirror'],
   'start' | 'stop' | 'refresh' | 'touch' | 'scroll' | 'key' | 'text' | 'size' | 'rotate' | 'onEvent'
@@ -35,10 +33,22 @@ type Mirrors = Pick<
 
 /** How long (ms) a mirror's line may be on its way. */
 const LINE_LIMIT = 5_000;
+/** Mirrors that read their pictures from a stream: a browser opens six connections, and the page needs some. */
+const MOST_STREAMS = 3;
+
+async function readFrom(address: string, reader: AbortController, show: (picture: Picture) => void): Promise<void> {
+  try {
+    const { body } = await fetch(address, { signal: reader.signal });
+    await readPictures(body!, show);
+  } catch {
+    reader.abort();
+  }
+}
 
 /** Mirrors whose frames and input have a line of their own; all others are served on the channels. */
 export function mirrorsOver(wire: Wire, channels: TarvikBridge['deviceMirror']): Mirrors {
   const streams = new Map<string, { line: Line; last: Frame | null }>();
+  let reading = 0;
   const listeners = new Set<(event: MirrorEvent) => void>();
   /** Mirrors that were answered before their line was there: who waits for it, and for which nobody waits any more. */
   const awaited = new Map<string, () => void>();
@@ -48,22 +58,30 @@ export function mirrorsOver(wire: Wire, channels: TarvikBridge['deviceMirror']):
   };
 
   wire.listenForLines(MIRROR_LINE, (line, payload) => {
-    const { mirrorId } = payload as { mirrorId: string };
+    const { mirrorId, pictures } = payload as { mirrorId: string; pictures: string };
     if (givenUp.delete(mirrorId)) return line.close();
     const stream: { line: Line; last: Frame | null } = { line, last: null };
     streams.set(mirrorId, stream);
+    const show = ({ width, height, takenAt, pixels }: Picture) => {
+      // The host sends the next frame only now, so that a slow page never falls behind. It comes while this one is drawn.
+      line.post({ kind: 'drawn' });
+      stream.last = { kind: 'frame', mirrorId, width, height, takenAt, bytes: pixels };
+      tell(stream.last);
+    };
+    const reader = new AbortController();
+    if (reading < MOST_STREAMS) {
+      reading++;
+      // Without it they come on the line.
+      void readFrom(pictures, reader, show).finally(() => reading--);
+    }
     line.receive = (given) => {
       const message = given as FromHost;
-      if (message.kind === 'frame') {
-        const { width, height, takenAt, pixels } = message;
-        stream.last = { kind: 'frame', mirrorId, width, height, takenAt, bytes: pixels };
-        tell(stream.last);
-        // The host sends the next frame only now, so that a slow page never falls behind.
-        line.post({ kind: 'drawn' });
-      } else if (message.kind === 'waiting') tell({ kind: 'waiting', mirrorId });
+      if (message.kind === 'frame') show(message);
+      else if (message.kind === 'waiting') tell({ kind: 'waiting', mirrorId });
       else tell({ kind: 'ended', mirrorId, ...(message.error === undefined ? {} : { error: message.error }) });
     };
     line.closed = () => {
+      reader.abort();
       if (streams.get(mirrorId) !== stream) return;
       streams.delete(mirrorId);
       tell({ kind: 'waiting', mirrorId, lost: true });

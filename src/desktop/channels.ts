@@ -24,6 +24,11 @@ export interface Page {
    * new line; it ends when either side closes it, when the page is left or reloaded, and when the host ends.
    */
   introduce(host: Host, channel: string, ...payload: unknown[]): void;
+  /**
+   * An address from which this page can read, once, what a host program writes there (`serveMain({ stream: … })`).
+   * A browser reads it ten times as fast as a line: it is for what comes by the hundred megabytes.
+   */
+  streamFrom(host: Host, channel: string, ...payload: unknown[]): string;
 }
 
 /** Who asks, and about which folder; unchecked, as all that comes from a page. */

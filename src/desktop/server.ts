@@ -120,7 +120,10 @@ export class Server {
     this.#hosts.set(host, answer);
   }
 
-  /** Sockets of the pages of one host; other pages and other programs never get this far. */
+  /**
+   * Sockets of the pages of one host; other pages and other programs never get this far. A plain request comes as its
+   * socket too, which then has to be answered by hand.
+   */
   upgrade(host: string, path: string, accept: Upgrade): void {
     this.#upgrades.set(`${host} ${path}`, accept);
   }
@@ -140,6 +143,9 @@ export class Server {
       response.end('Not available. Open the address that was printed last.');
       return;
     }
+    const accept = this.#upgrades.get(`${this.#name(url)} ${url.pathname}`);
+    // A server that has not read all of the request keeps what it read it with, and falls over that as it closes.
+    if (accept) return void setImmediate(accept, request, request.socket, Buffer.alloc(0), url);
     try {
       await answer(request, response, url);
     } catch (error) {

@@ -181,12 +181,20 @@ export class SocketPage implements Page {
   }
 
   introduce(host: Host, channel: string, ...payload: unknown[]): void {
+    this.post('line', channel, payload, this.#ticketFor(host, channel, payload));
+  }
+
+  streamFrom(host: Host, channel: string, ...payload: unknown[]): string {
+    return `${LINE_PATH}?ticket=${this.#ticketFor(host, channel, payload)}`;
+  }
+
+  #ticketFor(host: Host, channel: string, payload: unknown[]): string {
     const { ticket, forget } = this.ticket((request, socket, head) => {
       this.#forget.delete(forget);
       host.take(request, socket, head, channel, payload);
     });
     this.#forget.add(forget);
-    this.post('line', channel, payload, ticket);
+    return ticket;
   }
 
   ask(duty: string, ...args: unknown[]): Promise<unknown> {

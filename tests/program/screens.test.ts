@@ -245,6 +245,7 @@ test.each(['with', 'without'])(
     await page.getByText('Reconnecting to Tablet…').waitFor();
     const before = await frames();
     await expect.poll(frames, { timeout: 30_000 }).toBeGreaterThan(before + 5);
+    expect(await program.quit()).toBe(0);
   },
   180_000,
 );

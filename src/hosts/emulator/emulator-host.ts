@@ -1,21 +1,47 @@
 /** The program that streams the screens of Android emulators: their pictures are large, and go straight to the page. */
+import type { Socket } from 'node:net';
+import { factsOf } from '../../shared/picture-stream.ts';
 import { serveMain } from '../main-process.ts';
 import { EmulatorClient } from './emulator-client.ts';
 import { EmulatorStream, type StreamInput } from './emulator-stream.ts';
 import { findEndpoint } from './registration.ts';
 
+/** By mirror: where its page reads pictures, once it has opened that way. Until then they go on the line. */
+const ways = new Map<string, Socket>();
+const streams = new Map<string, EmulatorStream>();
+
 serveMain({
-  line(line, _channel, { serial }: { serial: string }) {
+  line(line, _channel, { mirrorId, serial }: { mirrorId: string; serial: string }) {
     const stream = new EmulatorStream(
-      (message) => line.post(message),
+      (message) => {
+        const way = message.kind === 'frame' && ways.get(mirrorId);
+        if (!way) return line.post(message);
+        way.cork();
+        way.write(factsOf(message));
+        way.write(message.pixels);
+        way.uncork();
+      },
       async () => {
         const endpoint = await findEndpoint(serial);
         return endpoint && new EmulatorClient(endpoint);
       },
     );
+    streams.set(mirrorId, stream);
     line.receive = (input) => stream.receive(input as StreamInput);
-    line.closed = () => stream.stop();
+    line.closed = () => {
+      stream.stop();
+      streams.delete(mirrorId);
+      ways.get(mirrorId)?.destroy();
+    };
     void stream.connect();
+  },
+  stream(way, _channel, { mirrorId }: { mirrorId: string }) {
+    ways.set(mirrorId, way);
+    way.on('close', () => {
+      ways.delete(mirrorId);
+      // The picture on its way will never be drawn: the next one goes on the line again.
+      streams.get(mirrorId)?.receive({ kind: 'drawn' });
+    });
   },
 });
 

@@ -14,7 +14,9 @@ export class EmulatorStreams {
 
   start(serial: string, page: Page): string {
     const mirrorId = randomUUID();
-    page.introduce((this.#host ??= this.#start()), MIRROR_LINE, { mirrorId, serial });
+    const host = (this.#host ??= this.#start());
+    const pictures = page.streamFrom(host, MIRROR_LINE, { mirrorId });
+    page.introduce(host, MIRROR_LINE, { mirrorId, serial, pictures });
     return mirrorId;
   }
 

@@ -3,6 +3,7 @@ import type { DeviceInfo } from '../../shared/devices.ts';
 import { devicesToShow, hiddenScreens, mirrorable, stoppedScreens } from '../devices/device-lists.ts';
 import { newApp } from '../state/testing.ts';
 import { cornerRadius, cornerStyle } from './corners.ts';
+import { addAlpha } from './raw-painter.ts';
 import { fittedWidth, hideScreen, reopened, showScreen, widthFor } from './screen-column.ts';
 
 const device = (id: string, rest: Partial<DeviceInfo> = {}): DeviceInfo => ({
@@ -84,6 +85,17 @@ test('the column keeps its screens and their width', () => {
   const picture = { width: 1080, height: 2400 };
   expect(fittedWidth(picture, { height: 800, chrome: 20, most: 1000 })).toBe(380);
   expect(fittedWidth(picture, { height: 0, chrome: 20, most: 1000 })).toBe(360);
+});
+
+test('pixels get their alpha, wherever their bytes lie', () => {
+  const bytes = Uint8Array.from({ length: 1 + 6 * 3 }, (_, at) => 250 - at);
+  for (const offset of [0, 1]) {
+    const pixels = bytes.subarray(offset, offset + 18);
+    const words = new Uint32Array(6);
+    addAlpha(pixels, words);
+    const wanted = Array.from({ length: 6 }, (_, at) => [...pixels.subarray(at * 3, at * 3 + 3), 255]).flat();
+    expect([...new Uint8Array(words.buffer)]).toEqual(wanted);
+  }
 });
 
 test('corners as round as the device has them', () => {

@@ -57,7 +57,10 @@ export const deviceMirror = {
   onEvent: event<(event: MirrorEvent) => void>('device:mirror'),
 };
 
-/** Brings the line of a mirror whose frames do not pass the main process; its payload is `{ mirrorId }`. */
+/**
+ * Brings the line of a mirror whose frames do not pass the main process; its payload is `{ mirrorId, pictures }`, the
+ * latter an address from which a page that can do so reads them.
+ */
 export const MIRROR_LINE = 'device:stream';
 
 export const mirrorWindow = {
