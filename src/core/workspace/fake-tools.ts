@@ -166,7 +166,13 @@ export class FakeTools {
   }
 
   remove(): void {
-    // Its programs may still be writing what they were told.
-    rmSync(this.folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+    // Its programs may still be writing what they were told: each new look finds what has come since.
+    for (let looks = 0; existsSync(this.folder); looks++) {
+      try {
+        rmSync(this.folder, { recursive: true, force: true });
+      } catch (error) {
+        if (looks === 20) throw error;
+      }
+    }
   }
 }
