@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, expect, test } from 'vitest';
 import type { ChatSendOptions, PermissionAnswer } from '../../shared/chats.ts';
 import { ChatAgents } from './chat-agents.ts';
@@ -184,6 +185,21 @@ test('another agent starts only when the one before has ended', async () => {
   expect(chat.all('exit')).toHaveLength(1);
   expect(chat.heard()).toHaveLength(3);
   expect(chat.heard()[2].args.slice(-2)).toEqual(['--add-dir', extra]);
+});
+
+test('nobody is answered in a conversation that another program is in, until that has left it', async () => {
+  const [left, held] = [openChat(), openChat()];
+  const hold = (session: string, pid: number) => {
+    writeFileSync(join(home, 'sessions', `${pid}.json`), JSON.stringify({ pid, sessionId: session, cwd: root }));
+  };
+  hold(left.session, process.pid);
+  hold(held.session, process.ppid);
+  const sent = [left.send('say Free'), held.send('say Free')];
+  await expect(Promise.race([...sent, sleep(300, 'waits')])).resolves.toBe('waits');
+  rmSync(join(home, 'sessions', `${process.pid}.json`));
+  const error = 'That conversation is still open in another terminal.';
+  expect(await Promise.all(sent)).toEqual([{ ok: true }, { ok: false, error }]);
+  expect([left.heard().length, held.heard().length]).toEqual([1, 0]);
 });
 
 test('pictures that no agent takes are left out', () => {

@@ -11,6 +11,7 @@ import type { Conversations } from '../agents/conversations.svelte.ts';
 import { carryLine } from '../agents/launch-line.ts';
 import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
+import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
@@ -34,6 +35,7 @@ export class Carrying {
   constructor(
     private notice: Notice,
     private folder: Folder,
+    private keyboard: Keyboard,
     private worktrees: Worktrees,
     private terminals: Terminals,
     private agents: Agents,
@@ -134,9 +136,13 @@ export class Carrying {
     // The page may not have heard yet which conversation it is.
     if (chat.session === null) await chat.load();
     if (!chat.isDrawn || chat.session === null) return this.agents.visit(worktree.path);
+    const asked = performance.now();
+    const place = () => [this.chats.front?.id, this.folder.workspace?.rootPath].join();
+    const from = place();
     const shell = await this.begin(chat, worktree);
     if (shell === null) return;
-    await this.agents.revealAgentShell(shell);
+    // Its agent may have taken its time to leave the chat: whoever does something else by now goes on with that.
+    if (from === place() && !this.keyboard.hasGoneOn(asked)) await this.agents.revealAgentShell(shell);
     this.notice.flash(`Continued in ${worktreeTitle(worktree)}`);
     void this.worktrees.refreshWorktrees();
   }

@@ -218,6 +218,7 @@ export class AppState extends Page {
   readonly carrying = new Carrying(
     this.notice,
     this.folder,
+    this.keyboard,
     this.worktrees,
     this.terminals,
     this.agents,
