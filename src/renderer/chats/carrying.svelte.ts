@@ -211,6 +211,7 @@ export class Carrying {
         confirm: 'Continue in Chat',
       },
       agents: shells.map(() => agent),
+      harmless: true,
       close: async () => {
         // It may have been given something to do while the question stood.
         if (await this.#works(shells)) this.notice.refuse(AGENT_WORKS);

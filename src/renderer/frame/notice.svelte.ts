@@ -10,6 +10,8 @@ export type CloseQuestion = {
   /** The agents it is about, one for each of their tabs. */
   agents: string[];
   close: () => unknown;
+  /** Nothing is lost by it. */
+  harmless?: boolean;
   /** Where there is a way to lose nothing: true once that is done. */
   save?: () => Promise<boolean>;
   /** Hears a no. */
