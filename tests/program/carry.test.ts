@@ -101,7 +101,11 @@ test('a conversation goes from a shell into a chat, into a new worktree, through
   expect(await bubbles(page)).toEqual(['One', 'Two', 'Three', 'Four']);
   await page.getByRole('button', { name: 'Open', exact: true }).click();
 
+  await page.locator('.xterm.focus').waitFor();
+  await page.keyboard.type('Half a thought');
+  await page.locator('.xterm-rows').getByText('Half a thought').waitFor();
   await intoChat(page, 'Claude Code is still open on this conversation in login.');
+  await expect.poll(() => page.locator('.composer textarea').inputValue()).toBe('Half a thought');
   await say(page, 'Five');
   const said = await page.locator('.bubble, .reply').allInnerTexts();
   const inShell = (text: string) => [text, `You said: ${text}`, 'Last words'];

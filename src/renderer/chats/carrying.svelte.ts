@@ -2,6 +2,7 @@
  * Takes a conversation from a chat into the shell of a worktree and back. It goes on in one place at a time: two agents
  * would write into it and know nothing of each other.
  */
+import { inputHolds } from '../../shared/agent-input.ts';
 import { agentById } from '../../shared/agents.ts';
 import { isSessionId } from '../../shared/chats.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
@@ -13,6 +14,7 @@ import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
+import { unsentIn } from '../terminals/sessions.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import { folderName, worktreeTitle } from '../workspaces/project-list.ts';
@@ -259,9 +261,19 @@ export class Carrying {
     return shells.some(({ screen, isResting }) => screen !== null && !isResting);
   }
 
+  /** What somebody has begun to write to the agent comes along. */
+  async #unsentIn(shells: readonly Shell[]): Promise<string> {
+    for (const { id } of shells) {
+      const text = unsentIn(id)?.text.trim();
+      if (text && inputHolds((await tarvik.terminal.screen(id)).lines, text)) return text;
+    }
+    return '';
+  }
+
   async #take({ agent, session, title, shells }: Found, row: WorktreeRow): Promise<void> {
     const { claims } = this.agents;
-    const conversation = { agent, session, title: title ?? worktreeTitle(row), folder: row.path };
+    const draft = await this.#unsentIn(shells);
+    const conversation = { agent, session, title: title ?? worktreeTitle(row), folder: row.path, draft };
     await this.chats.takeOver(conversation, async () => {
       const ended = this.terminals.endTerminals(shells.map(({ id }) => id));
       claims.claim(session);

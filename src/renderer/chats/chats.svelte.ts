@@ -38,8 +38,8 @@ const LAST_KEY = 'tarvik.chats.front';
 export const CHAT_PLACE = 'chat';
 const USUAL_AGENT = 'claude';
 
-/** One that was begun in a folder, with what it is called there. */
-type Conversation = { agent: ChatEngine; session: string; title: string; folder: string };
+/** One that was begun in a folder, with what it is called there and what was being written. */
+type Conversation = { agent: ChatEngine; session: string; title: string; folder: string; draft: string };
 
 export class Chats {
   /** In the order in which they were made. */
@@ -280,20 +280,19 @@ export class Chats {
    * Goes on with a conversation that was begun elsewhere, in the chat that had it or in a new one.
    * @param leave done when nobody is in it any more
    */
-  async takeOver({ agent, session, title, folder }: Conversation, leave: () => Promise<void>): Promise<void> {
+  async takeOver({ agent, session, title, folder, draft }: Conversation, leave: () => Promise<void>): Promise<void> {
     const known = this.all.find((chat) => chat.session === session);
     const id = known?.id ?? crypto.randomUUID();
     const made = await answered(() => tarvik.chats.create(id));
     if (!made.ok) return this.notice.refuse(made.error);
     await leave();
-    if (known) {
-      known.carryTo(null);
-      void known.reload();
-      return this.open(known);
-    }
     const record = { ...newRecord(id, Date.now(), agent), session, title, worked: true };
-    const chat = new Chat(record, { ...DEFAULT_CHOICES, folders: [folder] }, this.#keep);
-    this.#set([...this.all, chat].slice(-MAX_CHATS));
+    const chat = known ?? new Chat(record, { ...DEFAULT_CHOICES, folders: [folder] }, this.#keep);
+    if (!known) this.#set([...this.all, chat].slice(-MAX_CHATS));
+    chat.carryTo(null);
+    void chat.reload();
+    const text = [chat.draft.text, draft].filter((words) => words !== '').join('\n');
+    chat.draft = { ...chat.draft, text };
     this.open(chat);
   }
 
