@@ -88,7 +88,9 @@ export class ClaudeServers {
   async #ask({ claude, helper, key }: Asked & { ok: true }, { server, action }: Wish): Promise<ClaudeAnswer> {
     if (helper) {
       if (!(await helper.ready)) return { ok: false, error: 'Claude Code did not answer.' };
-      await this.catalog.settle(claude, key, (servers) => statusOf(server, servers) !== 'pending');
+      // One that hangs is switched off for that.
+      if (action !== 'disable')
+        await this.catalog.settle(claude, key, (servers) => statusOf(server, servers) !== 'pending');
     }
     return claude.ask({ ...REQUESTS[action], serverName: server });
   }
