@@ -144,7 +144,8 @@ test('two windows on one profile join what is typed into a note', async () => {
 
 test('a markdown file stands beside its preview, in the way that was chosen last', async () => {
   const folder = newFolder();
-  writeFileSync(join(folder, 'a.md'), '# One\n\n```js\nconst a = 1;\n```\n\n[out](https://example.com)\n');
+  const long = `It begins here ${'and goes on '.repeat(40)}to its end`;
+  writeFileSync(join(folder, 'a.md'), `# One\n\n\`\`\`js\nconst a = 1;\n\`\`\`\n\n${long}\n`);
   writeFileSync(join(folder, 'b.txt'), 'plain');
   const { page } = await startProgram({ folder });
   const openFile = async (name: string) => {
@@ -155,6 +156,7 @@ test('a markdown file stands beside its preview, in the way that was chosen last
   await openFile('a.md');
   await page.locator('.markdown h1', { hasText: 'One' }).waitFor();
   await page.locator('.markdown code span', { hasText: 'const' }).waitFor();
+  await page.locator('.view-line', { hasText: 'to its end', hasNotText: 'begins' }).waitFor();
   await page.locator('.view-line').first().click();
   await page.keyboard.press('End');
   await page.keyboard.type(' *more*');
