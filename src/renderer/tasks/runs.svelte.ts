@@ -90,7 +90,7 @@ export class Runs {
 
   async runProject(mode: 'run' | 'build' = 'run'): Promise<Outcome> {
     const session = this.tasks.runSessionId;
-    if (this.tasks.isWanted(session)) return this.#refuse(ALREADY_RUNNING);
+    if (this.tasks.isWanted(session)) return this.#refuseBusy(ALREADY_RUNNING, session, mode);
     this.tasks.showRunConsole();
     this.tasks.noteStart(session);
 
@@ -101,14 +101,8 @@ export class Runs {
       const error = started.error || (mode === 'build' ? 'The build could not start.' : 'The run could not start.');
       this.tasks.appendOutput(session, `${error}\n`);
       const elsewhere = this.tasks.runningTaskIds.find((id) => isRunSession(id) && id !== session);
-      if (elsewhere === undefined || this.#agentAsks) return this.#refuse(error);
-      // Whoever tries one worktree after the other need not go back to each for its Stop.
-      const instead = async () => {
-        await this.tasks.cancelTask(elsewhere);
-        if (this.folder.isHere(here)) await this.runProject(mode);
-      };
-      this.reports.show(error, true, '', [{ label: 'Stop It and Run', danger: false, run: instead }]);
-      return { ok: false, error };
+      const isBusy = elsewhere !== undefined && /already in progress/.test(error);
+      return isBusy ? this.#refuseBusy(error, elsewhere, mode) : this.#refuse(error);
     }
     if (mode === 'run') this.#followRunDevice();
     return { ok: true };
@@ -162,6 +156,19 @@ export class Runs {
 
   #refuse(error: string): Outcome {
     this.notice.refuse(error);
+    return { ok: false, error };
+  }
+
+  /** Whoever tries a mended app again, or one worktree after the other, need not go and look for Stop. */
+  #refuseBusy(error: string, running: string, mode: 'run' | 'build'): Outcome {
+    if (this.#agentAsks) return this.#refuse(error);
+    const { here } = this.folder;
+    const instead = async () => {
+      await this.tasks.cancelTask(running);
+      if (this.folder.isHere(here)) await this.runProject(mode);
+    };
+    const label = `Stop It and ${mode === 'build' ? 'Build' : 'Run'}`;
+    this.reports.show(error, true, '', [{ label, danger: false, run: instead }]);
     return { ok: false, error };
   }
 
