@@ -246,6 +246,7 @@ test('an agent records a phone, answers for the server, holds, changes and repea
   // A mock that starts from what was recorded, and is changed.
   const first = await said('send_request', { url: `${shop}/items?page=1`, method: 'post', body: { a: 1 } });
   expect(first).toMatch(/^1: POST 200 .*\n[^]*\{"saw":"POST","bytes":12\}$/);
+  expect(first).toMatch(/Request headers:[^]*Content-Type: application\/json[^]*Request body/);
   const mocked = await said('mock_response', { from_request: 1, status: 503, body: { down: true } });
   const id = /Added rule (agent-\w+):/.exec(mocked)![1]!;
   expect(mocked).toContain(`Agent: answers 503 with 18 B ${shop}/items, on: POST ${shop}/items, answers 503`);
@@ -300,6 +301,9 @@ test('an agent records a phone, answers for the server, holds, changes and repea
   // A change without its word, or for nobody in particular, lets nothing go.
   expect((await call('resume_request', { id: request, body: 'now' })).text).toContain('Pass action "edit"');
   expect((await call('resume_request', { action: 'abort' })).text).toBe('Pass id: which request to cut off.');
+  expect((await call('resume_request', { id: request, action: 'edit', status: 500 })).text).toBe(
+    `status cannot change request ${request}: it is held at its request. Nothing was let go.`,
+  );
   await said('resume_request', { id: request, action: 'edit', method: 'put', body: 'now' });
   await expect.poll(() => said('read_request', { id: request })).toContain('{"saw":"PUT","bytes":3}');
   expect(await said('resume_request')).toBe('No request is held.');

@@ -47,6 +47,13 @@ export function intArg(args: Args, key: string, fallback: number, min: number, m
   return fits ? Math.round(value) : { error: `${key} is a number from ${min} to ${max}.` };
 }
 
+/** A JSON value says what it is, unless the agent names another type, or none. */
+export function jsonHeaders(pairs: readonly HeaderEdit[], body: unknown): HeaderPair[] {
+  const isTold = pairs.some(([name]) => name.toLowerCase() === 'content-type');
+  const isJson = typeof body === 'object' && body !== null;
+  return isJson && !isTold ? [...kept(pairs), ['Content-Type', 'application/json']] : kept(pairs);
+}
+
 type Kind<Type extends RuleAction['type']> = Extract<RuleAction, { type: Type }>;
 
 /** @param base what is not passed stays as it is there, when that is of the same kind */
@@ -120,10 +127,16 @@ export function resumeArg(args: Args, held: Flow, detail: FlowDetail | null): Re
   const action = args['action'] ?? 'continue';
   if (action === 'continue' || action === 'abort') return { type: action };
   if (action !== 'edit') return { error: 'action is continue, abort or edit.' };
+  const foreign = (held.paused === 'response' ? ['method', 'new_url'] : ['status']).find((key) => args[key] != null);
+  if (foreign) {
+    return {
+      error: `${foreign} cannot change request ${held.id}: it is held at its ${held.paused}. Nothing was let go.`,
+    };
+  }
   const passed = headersArg(args['headers']);
   if (isRefused(passed)) return passed;
   const recorded = (held.paused === 'response' ? detail?.response : detail?.request)?.headers ?? [];
-  const headers = args['headers'] == null ? recorded : kept(passed);
+  const headers = jsonHeaders(args['headers'] == null ? recorded : passed, args['body']);
   const body = bodyArg(args['body']);
   if (held.paused === 'response') {
     const status = intArg(args, 'status', held.status ?? 200, 100, 599);

@@ -14,7 +14,7 @@ import {
   bodyArg,
   headersArg,
   isRefused,
-  kept,
+  jsonHeaders,
   NO_SCRIPTS,
   patternArg,
   resumeArg,
@@ -208,9 +208,9 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
       if (!proxy.getStatus().running) return toolText('Proxy is not running.');
       const status = await proxy.stop();
       if (status.running) return refuse(statusLines(status).join('\n'));
-      return toolText(
-        "Proxy stopped. The devices' proxy settings are back as they were. Its requests are still in list_requests.",
-      );
+      // One that is away could not be put back yet.
+      const devices = status.error ?? "The devices' proxy settings are back as they were.";
+      return toolText(`Proxy stopped. ${devices} Its requests are still in list_requests.`);
     }),
 
     async list_rules() {
@@ -293,7 +293,10 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
       const again: SendRequest = {
         method: (stringArg(args, 'method') ?? summary.method).toUpperCase(),
         url: stringArg(args, 'new_url') ?? summary.url,
-        headers: [...request.headers.filter(([name]) => !replaced.has(name.toLowerCase())), ...kept(passed)],
+        headers: jsonHeaders(
+          [...request.headers.filter(([name]) => !replaced.has(name.toLowerCase())), ...passed],
+          args['body'],
+        ),
         body,
         // A body that is left alone goes on byte for byte, also one that is no text.
         ...(body === null && { bodyOf: id }),
@@ -307,7 +310,8 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
       const passed = headersArg(args['headers']);
       if (isRefused(passed)) return refuse(passed.error);
       const method = (stringArg(args, 'method') ?? 'GET').toUpperCase();
-      return sent(await proxy.send({ method, url, headers: kept(passed), body: bodyArg(args['body']) }), args);
+      const { body } = args;
+      return sent(await proxy.send({ method, url, headers: jsonHeaders(passed, body), body: bodyArg(body) }), args);
     },
 
     async resume_request(args) {
