@@ -73,8 +73,17 @@ test('each project has its own rules, whichever is in the window when they are s
   expect(await ask()).toBe('second');
   expect(told.at(-1)).toMatchObject({ mocked: true, rules: [`${origin}/*`], remote: null });
 
-  const broken = settings({ ...rule('x', '('), regex: true });
-  expect(await service.saveSettings('/two', broken)).toMatchObject({ ok: false });
+  const broken: [Partial<ProxyRule>, RegExp][] = [
+    [{ url: '(', regex: true }, /expression/],
+    [{ action: { type: 'mock', status: 101, headers: [], body: '' } }, /^An answer’s status/],
+    [{ action: { type: 'mock', status: 200, headers: [{ name: 'a b', value: '' }], body: '' } }, /^“a b” cannot/],
+    [{ action: { type: 'headers', request: [{ name: 'a', value: '☃' }], response: [] } }, /^The header a holds/],
+    [{ action: { type: 'mapRemote', url: 'http://' } }, /no web address/],
+  ];
+  for (const [part, error] of broken) {
+    const saved = await service.saveSettings('/two', settings({ ...rule('x', '*'), ...part }));
+    expect(saved).toEqual({ ok: false, error: expect.stringMatching(error) });
+  }
   expect((await service.settings('/two')).rules.map(({ id }) => id)).toEqual(['second']);
 
   // A project's worktree goes by the same rules.

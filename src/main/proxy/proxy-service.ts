@@ -16,7 +16,14 @@ import { Turns } from '../../shared/turns.ts';
 import { repositoryOf } from '../folder/repository-of.ts';
 import type { JsonFile } from '../profile/json-file.ts';
 import { FlowBook } from './flow-book.ts';
-import { coreRules, DEFAULTS, merged, normalizeSettings, type StoredProxySettings } from './proxy-settings.ts';
+import {
+  coreRules,
+  DEFAULTS,
+  faultOfRules,
+  merged,
+  normalizeSettings,
+  type StoredProxySettings,
+} from './proxy-settings.ts';
 import type { DeviceRoutes } from './device-routes.ts';
 import type { RootCertificate } from './root-certificate.ts';
 import type { ScriptRules } from './scripts/script-rules.ts';
@@ -104,6 +111,8 @@ export class ProxyService {
         const now = await this.settings(folder);
         const settings = change(now);
         if (settings === now) return { ok: true };
+        const fault = faultOfRules(settings.rules, now.rules);
+        if (fault) return { ok: false, error: fault };
         const project = await projectOf(folder);
         if (project === (await projectOf(this.host.folder()))) await this.#apply(settings);
         await this.host.settings.update(({ projects, ...others }) => ({

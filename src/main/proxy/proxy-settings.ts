@@ -2,7 +2,8 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '../../shared/is-record.ts';
 import type { EngineRule } from '../../shared/proxy-engine.ts';
-import type { ProxyRule, ProxySettings } from '../../shared/proxy.ts';
+import { faultOfHeaders, faultOfStatus } from '../../shared/http-words.ts';
+import type { ProxyRule, ProxySettings, RuleAction } from '../../shared/proxy.ts';
 
 export type StoredProxySettings = { projects: Record<string, ProxySettings>; port?: number };
 
@@ -51,6 +52,27 @@ export function merged(now: ProxySettings, wanted: ProxySettings, from: ProxySet
     hosts: [...hosts],
     rules: [...rules, ...added],
   };
+}
+
+/** Why rules cannot be kept: those that nobody changes may stay as they are, and so may those that are off. */
+export function faultOfRules(rules: readonly ProxyRule[], now: readonly ProxyRule[]): string | null {
+  const before = new Map(now.map((rule) => [rule.id, rule]));
+  for (const rule of rules) {
+    if (!rule.enabled || isDeepStrictEqual(rule, before.get(rule.id))) continue;
+    const fault = faultOfAction(rule.action);
+    if (fault) return fault;
+  }
+  return null;
+}
+
+function faultOfAction(action: RuleAction): string | null {
+  const pairs = (lines: readonly { name: string; value: string | null }[]) =>
+    lines.map(({ name, value }) => [name, value] as const);
+  if (action.type === 'mock') return faultOfStatus(action.status) ?? faultOfHeaders(pairs(action.headers));
+  if (action.type === 'headers') return faultOfHeaders(pairs([...action.request, ...action.response]));
+  if (action.type !== 'mapRemote') return null;
+  const isAddress = URL.canParse(action.url.includes('://') ? action.url : `http://${action.url}`);
+  return isAddress ? null : 'Where it sends requests is no web address.';
 }
 
 /** One without a name is known by its address. */
