@@ -24,7 +24,7 @@ export interface ChatRecord {
 export const CHATS_KEY = 'tarvik.chats';
 /** The agent of the chat that was begun last. */
 export const AGENT_KEY = 'tarvik.chats.agent';
-export const MAX_CHATS = 200;
+const MAX_CHATS = 200;
 
 export const newRecord = (id: string, created: number, agent = 'claude'): ChatRecord => ({
   id,
@@ -83,6 +83,13 @@ type Ordered = Pick<ChatRecord, 'pinned' | 'used' | 'created'>;
 /** Pinned ones first, then what was used last. */
 export const inOrder = <Row extends Ordered>(rows: readonly Row[]): Row[] =>
   rows.toReversed().sort((a, b) => Number(b.pinned) - Number(a.pinned) || b.used - a.used || b.created - a.created);
+
+/** As many as are kept: what is pinned, or was used of late, is not what makes room. */
+export function withinLimit<Row extends Ordered>(rows: readonly Row[]): readonly Row[] {
+  if (rows.length <= MAX_CHATS) return rows;
+  const kept = new Set(inOrder(rows).slice(0, MAX_CHATS));
+  return rows.filter((row) => kept.has(row));
+}
 
 /** The rows that there are now, new ones first, each where it stood before. */
 export const inPlace = <Row>(before: readonly Row[], now: readonly Row[]): Row[] => [

@@ -23,10 +23,10 @@ import {
   CHATS_KEY,
   inOrder,
   matchFolders,
-  MAX_CHATS,
   newRecord,
   parseChats,
   stepFrom,
+  withinLimit,
 } from './chat-records.ts';
 import { ChatShells } from './chat-shells.svelte.ts';
 import { type ChatStatus, chatsSummary } from './chat-status.ts';
@@ -271,7 +271,7 @@ export class Chats {
       return null;
     }
     const chat = new Chat(newRecord(id, Date.now(), agent), lastChoices(agent), this.#keep);
-    this.#set([...this.all, chat].slice(-MAX_CHATS));
+    this.#set(withinLimit([...this.all, chat]));
     writeText(AGENT_KEY, agent);
     return chat;
   }
@@ -288,7 +288,7 @@ export class Chats {
     await leave();
     const record = { ...newRecord(id, Date.now(), agent), session, title, worked: true };
     const chat = known ?? new Chat(record, { ...DEFAULT_CHOICES, folders: [folder] }, this.#keep);
-    if (!known) this.#set([...this.all, chat].slice(-MAX_CHATS));
+    if (!known) this.#set(withinLimit([...this.all, chat]));
     chat.carryTo(null);
     void chat.reload();
     const text = [chat.draft.text, draft].filter((words) => words !== '').join('\n');

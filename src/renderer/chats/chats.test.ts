@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { newApp } from '../state/testing.ts';
-import { inOrder, matchFolders, newRecord, parseChats } from './chat-records.ts';
+import { inOrder, matchFolders, newRecord, parseChats, withinLimit } from './chat-records.ts';
 
 const id = (digit: number) => `${digit}`.repeat(8) + '-0000-4000-8000-000000000000';
 
@@ -44,6 +44,11 @@ test('pinned ones come first, then the latest', () => {
       .map(({ name }) => name)
       .join(''),
   ).toBe('dcba');
+});
+
+test('the 201st chat takes the place of the one that nobody has used for longest', () => {
+  const many = Array.from({ length: 201 }, (_, at) => ({ pinned: at === 0, used: at === 1 ? 500 : at, created: at }));
+  expect(many.filter((row) => !withinLimit(many).includes(row))).toEqual([many[2]]);
 });
 
 /** A store that has one chat, with what its main process answers. */
