@@ -24,6 +24,8 @@ test.each<[what: string, lines: object[], events: object[]]>([
       { ...answer(text('a')), parent_tool_use_id: 't' },
       { ...user('a'), isMeta: true },
       { ...user('a'), isSidechain: true },
+      { ...user('What was said so far'), isCompactSummary: true },
+      user([text('[Request interrupted by user for tool use]')]),
     ],
     [],
   ],

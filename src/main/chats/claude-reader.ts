@@ -7,6 +7,9 @@ import { cutInput, cutOutput } from './long-texts.ts';
 const MACHINERY =
   /<(system-reminder|command-name|command-message|command-args|local-command-stdout|local-command-stderr|local-command-caveat)>[^]*?<\/\1>/g;
 
+/** A turn that was stopped is noted as if the person had said so. */
+const STOP_NOTE = /^\[Request interrupted by user[^\]]*\]$/;
+
 /** Reads one stream or one transcript, line by line. What it does not know gives no events. */
 export class ClaudeReader {
   /** The message being streamed. */
@@ -21,7 +24,8 @@ export class ClaudeReader {
   read(line: Fields | null): ChatEvent[] {
     // Subagents write into the same stream.
     if (!line || (line['parent_tool_use_id'] ?? null) !== null) return [];
-    if (line['isSidechain'] === true || line['isMeta'] === true) return [];
+    // After a long conversation a summary takes its place, for the agent alone.
+    if (['isSidechain', 'isMeta', 'isCompactSummary'].some((mark) => line[mark] === true)) return [];
     const message = fieldsOf(line['message']) ?? {};
     switch (line['type']) {
       case 'system':
@@ -81,7 +85,7 @@ function readUser(content: unknown): ChatEvent[] {
       typeof id === 'string' ? [{ kind: 'result', id, output: resultText(output), error: error === true }] : [],
     );
   const said = textIn(content) ?? blocks.flatMap((block) => textOfBlock(block) ?? []).join('\n');
-  const text = said.replace(MACHINERY, '').trim();
+  const text = said.replace(MACHINERY, '').trim().replace(STOP_NOTE, '');
   const images = blocks.filter(({ type }) => type === 'image').length;
   return text || images ? [{ kind: 'user', text, images }] : [];
 }
