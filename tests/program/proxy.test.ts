@@ -189,8 +189,10 @@ test("a phone's requests come here once its chip is pressed, and its HTTPS once 
   await page.locator('.stripe-button[title="Proxy (Beta)"]').click();
   const chip = page.locator('.chip', { hasText: 'Pixel 9' });
   await page.getByText('Pixel 9 will go through the proxy.').waitFor();
-  await page.locator('.proxy .start').click();
+  await page.locator('.proxy .start').press('Enter');
   await page.getByText('Use your app on Pixel 9.').waitFor();
+  // Another press must not drop the phone.
+  await page.locator('[data-proxy-empty="waiting"]:focus').waitFor();
   const base = await serve((_, response) => response.end('ok'));
   expect(await ask(`${base}/plain`)).toBe('ok');
   await page.locator('.flows .row', { hasText: '/plain' }).waitFor();
