@@ -189,6 +189,8 @@ async function holdResponse(exchange: Exchange, answer: Answer, rule: ActiveRule
   const action = await exchange.hold(flow, 'response', rule);
   if (action?.type !== 'response') return;
   const before = answer.headers;
+  // The server's words were for its own status.
+  if (action.status !== answer.status) answer.message = '';
   answer.status = action.status;
   answer.headers = action.headers;
   let bytes: Buffer | null = action.body === null ? null : Buffer.from(action.body);
