@@ -59,6 +59,8 @@ export class Chat {
   #draft = $state.raw<ChatDraft>({ text: '', pictures: [] });
   #history: Promise<void> | null = null;
   #stopAsked = -Infinity;
+  /** Sent, and no agent has said yet that it is at it. */
+  #untaken: ChatDraft | null = null;
 
   /** @param keep the list and its choices are to be written down */
   constructor(
@@ -154,6 +156,11 @@ export class Chat {
     const title = events.findLast((event) => event.kind === 'title');
     if (title) this.#call(title.title);
     this.thread = applyEvents(before, events);
+    for (const event of events) {
+      // Until it says anything, it has written nothing down.
+      if (event.kind === 'exit' && event.error !== null) this.#giveBack();
+      else if (event.kind !== 'title') this.#untaken = null;
+    }
     return before.busy && !this.thread.busy;
   }
 
@@ -236,6 +243,7 @@ export class Chat {
     const { model, effort, mode, folders } = this.choices;
     const options = { engine, session: session ?? '', model, effort, mode, folders: [...folders] };
     const images = pictures.map(({ mediaType, data }) => ({ mediaType, data }));
+    this.#untaken = { text, pictures };
     const outcome = await answered(() => tarvik.chatAgent.send(this.id, words, options, images));
     if (outcome.ok) {
       // From now on the history tells of this message too.
@@ -244,8 +252,14 @@ export class Chat {
     }
     const thread = addNotice(this.thread, outcome.error || 'The message was not sent.', 'danger');
     this.thread = { ...thread, busy: false, thinking: false, stopping: false };
-    // To be sent again once the reason is gone, unless the person writes something else by now.
-    if (this.draft.text === '' && this.draft.pictures.length === 0) this.draft = { text, pictures };
+    this.#giveBack();
+  }
+
+  /** A message is to be sent again once the reason is gone, unless the person writes something else by now. */
+  #giveBack(): void {
+    const { text, pictures } = this.#draft;
+    if (this.#untaken && text === '' && pictures.length === 0) this.draft = this.#untaken;
+    this.#untaken = null;
   }
 
   stop(): void {

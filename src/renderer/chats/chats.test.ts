@@ -86,6 +86,19 @@ test('a message that cannot be sent says why, and is there to be sent again', as
   expect(history).toHaveBeenCalledOnce();
 });
 
+test('nor is one lost with which an agent could not begin', async () => {
+  const { chat } = await withChat({ history: async () => [], send: async () => ({ ok: true }) });
+  const exit = { kind: 'exit', error: "unknown option '--verbose'" } as const;
+  const taken = { kind: 'session', session: id(2), model: null, mode: null } as const;
+  await chat.send('Too early', []);
+  chat.hear([exit]);
+  expect(chat.draft.text).toBe('Too early');
+  chat.draft = { text: '', pictures: [] };
+  await chat.send('Taken', []);
+  chat.hear([taken, exit]);
+  expect(chat.draft.text).toBe('');
+});
+
 test('a conversation that is read twice at a time stands there once', async () => {
   const history = vi.fn(async () => [{ kind: 'user', text: 'Before', images: 0 }]);
   const { chat } = await withChat({ history });
