@@ -196,10 +196,10 @@ export class Carrying {
     const { agent, session, shells } = found;
     if (await this.#works(shells)) return this.notice.refuse(AGENT_WORKS);
     if (shells.length === 0) {
-      const isOurs = this.chats.all.some((chat) => chat.session === session);
+      const chat = this.chats.all.find((known) => known.session === session);
+      if (chat) return this.chats.open(chat);
       const live = await tarvik.agents.liveSessions().catch((): string[] => []);
-      if (!isOurs && live.includes(session)) return this.notice.refuse(OPEN_ELSEWHERE);
-      return this.#take(found, row);
+      return live.includes(session) ? this.notice.refuse(OPEN_ELSEWHERE) : this.#take(found, row);
     }
     const title = worktreeTitle(row);
     const open =
@@ -271,14 +271,8 @@ export class Carrying {
   }
 
   async #take({ agent, session, title, shells }: Found, row: WorktreeRow): Promise<void> {
-    const { claims } = this.agents;
     const draft = await this.#unsentIn(shells);
     const conversation = { agent, session, title: title ?? worktreeTitle(row), folder: row.path, draft };
-    await this.chats.takeOver(conversation, async () => {
-      const ended = this.terminals.endTerminals(shells.map(({ id }) => id));
-      claims.claim(session);
-      await ended;
-    });
-    claims.hand(session, null);
+    await this.chats.takeOver(conversation, () => this.terminals.endTerminals(shells.map(({ id }) => id)));
   }
 }

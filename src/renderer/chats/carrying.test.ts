@@ -84,6 +84,9 @@ test('what a chat has taken over no worktree resumes, neither by itself nor from
   await app.agents.resumeClaudeSession(login, { id: SAID, title: 'Login' } as never);
   await wait(10_000);
   expect([done, app.chats.front]).toEqual([[], chat]);
+  app.panes.leaveChat();
+  await app.carrying.intoChat(login, null);
+  expect([done, app.chats.front]).toEqual([[], chat]);
 });
 
 test('after a restart a carried chat waits for the shell that is about to go on, and is back once that has quit', async () => {
@@ -117,18 +120,24 @@ test('an agent begins in the worktree when that of the chat has left, and its sh
   expect(chat.carried).toBe(LOGIN);
 });
 
-test('a chat takes over when the agent in the closed shell has left', async () => {
+test('a chat is there at once, and talks to nobody before the agent in the closed shell has left', async () => {
   const { app, chat, login, done, running } = start(LOGIN);
   const id = (await app.terminals.newTerminal({ root: LOGIN, cwd: LOGIN }))!;
   running.set(id, { agent: 'claude', agentPid: 7 });
   Object.assign(tarvik.agents, { claudeSession: async () => ({ id: SAID, cwd: LOGIN }) });
+  Object.assign(tarvik.chatAgent, {
+    history: async () => (done.push('read'), [{ kind: 'user', text: 'Before', images: 0 }]),
+    send: async (_: string, text: string) => (done.push(text), { ok: true }),
+  });
   await app.carrying.intoChat(login, id);
   expect(app.notice.closeQuestion?.question.confirm).toBe('Continue in Chat');
   app.notice.answerCloseQuestion(true);
-  await wait(400);
-  expect([app.terminals.shells.length, chat.carried]).toEqual([0, LOGIN]);
-  await wait(200);
-  expect([done, chat.carried, app.chats.front]).toEqual([['folder', 'shell left'], null, chat]);
+  await wait(100);
+  expect([app.terminals.shells.length, app.chats.front]).toEqual([0, chat]);
+  void chat.send('After', []);
+  await wait(1_000);
+  expect(done).toEqual(['folder', 'shell left', 'read', 'After']);
+  expect(chat.thread.items).toMatchObject([{ text: 'Before' }, { text: 'After' }]);
 });
 
 test('what cannot be carried says why, and stays as it was', async () => {

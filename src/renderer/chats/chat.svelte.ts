@@ -185,6 +185,17 @@ export class Chat {
     ));
   }
 
+  /** It goes on here again once its agent has left the shell: its last words are read, and only then is anything sent. */
+  comeBack(left: Promise<unknown>): void {
+    this.carryTo(null);
+    this.isLoading = true;
+    this.#history = (this.#history ?? Promise.resolve()).then(async () => {
+      const known = this.thread.items.length;
+      await left;
+      await this.#read(known);
+    });
+  }
+
   /** @param known how much of what stands there the history tells anew */
   async #read(known = 0): Promise<void> {
     this.isLoading = true;

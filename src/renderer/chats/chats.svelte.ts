@@ -278,20 +278,21 @@ export class Chats {
 
   /**
    * Goes on with a conversation that was begun elsewhere, in the chat that had it or in a new one.
-   * @param leave done when nobody is in it any more
+   * @param leave ends whoever is in it, and is done when they have left
    */
   async takeOver({ agent, session, title, folder, draft }: Conversation, leave: () => Promise<void>): Promise<void> {
     const known = this.all.find((chat) => chat.session === session);
     const id = known?.id ?? crypto.randomUUID();
+    this.coming = { typed: '' };
     const made = await answered(() => tarvik.chats.create(id));
+    const { typed } = this.coming;
+    this.coming = null;
     if (!made.ok) return this.notice.refuse(made.error);
-    await leave();
     const record = { ...newRecord(id, Date.now(), agent), session, title, worked: true };
     const chat = known ?? new Chat(record, { ...DEFAULT_CHOICES, folders: [folder] }, this.#keep);
     if (!known) this.#set(withinLimit([...this.all, chat]));
-    chat.carryTo(null);
-    void chat.reload();
-    const text = [chat.draft.text, draft].filter((words) => words !== '').join('\n');
+    chat.comeBack(leave());
+    const text = [chat.draft.text, draft + typed].filter((words) => words !== '').join('\n');
     chat.draft = { ...chat.draft, text };
     this.open(chat);
   }
