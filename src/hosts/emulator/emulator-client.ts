@@ -7,6 +7,31 @@ const WINDOW = 2 ** 31 - 1;
 /** Before each message: whether it is compressed, and its length. */
 const PREFIX = 5;
 
+/** The service answered, and did not do it. */
+class CallFailed extends Error {
+  constructor(
+    message: string,
+    readonly status: number,
+  ) {
+    super(message);
+  }
+}
+
+const [PERMISSION_DENIED, UNAUTHENTICATED] = [7, 16];
+
+/** Whether it lets only the program in that started it. One that does not answer may still be starting. */
+export async function isKeptFromUs(endpoint: EmulatorEndpoint): Promise<boolean> {
+  const client = new EmulatorClient(endpoint);
+  try {
+    await client.call('getStatus', new Uint8Array(), 2_000);
+    return false;
+  } catch (error) {
+    return error instanceof CallFailed && [PERMISSION_DENIED, UNAUTHENTICATED].includes(error.status);
+  } finally {
+    client.close();
+  }
+}
+
 /** Speaks to the control service of one emulator. */
 export class EmulatorClient {
   #session: ClientHttp2Session | null = null;
@@ -35,7 +60,7 @@ export class EmulatorClient {
       stream.on('error', fail);
       stream.on('close', () => {
         if (status === '' || status === '0') resolve(answer);
-        else reject(new Error(`${method} failed with gRPC status ${status}.`));
+        else reject(new CallFailed(`${method} failed with gRPC status ${status}.`, Number(status)));
         clearTimeout(timer);
       });
     });

@@ -1,4 +1,5 @@
 import type { Page } from '../../desktop/channels.ts';
+import { isKeptFromUs } from '../../hosts/emulator/emulator-client.ts';
 import { findEndpoint } from '../../hosts/emulator/registration.ts';
 import type { MirrorStart } from '../../shared/devices.ts';
 import type { DeviceTargets } from '../devices/device-targets.ts';
@@ -45,7 +46,8 @@ export class Screens {
     const found = await this.targets.mirrorTarget(deviceId);
     if (!found.ok) return { ok: false, error: found.error };
     const { name, serial } = found.target;
-    if (await findEndpoint(serial)) {
+    const endpoint = await findEndpoint(serial);
+    if (endpoint && !(await isKeptFromUs(endpoint))) {
       return { ok: true, mirrorId: this.#emulators.start(serial, page), name, transport: 'raw' };
     }
     const tell = (id: string) => pageFeed(page, id, () => this.android.refresh(id));
