@@ -208,6 +208,7 @@ export class Screens {
     const { stopped, missing } = stoppedScreens(this.column.screens, running, this.#missing, Date.now());
     this.#missing = missing;
     for (const id of stopped) {
+      this.keyboard.cutOff('texts and shells', placeOfScreen(id));
       this.close(id);
       this.#await(id, true);
     }
