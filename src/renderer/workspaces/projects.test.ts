@@ -102,6 +102,21 @@ describe('several projects', () => {
     }
   });
 
+  test('a repository that is cloned into a plain folder is offered there', async () => {
+    const found: object[] = [];
+    const app = newApp({
+      openFolder,
+      git: { status: async () => ({ isRepository: false }) },
+      worktrees: { findRepositories: async () => [...found] },
+    });
+    await app.moves.openFolder('/code/a');
+    const offered = () => app.worktrees.projectRows[0]!.suggestion?.length ?? 0;
+    await expect.poll(() => app.worktrees.foundRepositories.has('/code/a')).toBe(true);
+    found.push({ repository: '/code/a/shop', checkouts: 1 });
+    app.folder.changed.tell({ paths: ['/code/a/shop/README.md'], bulk: false });
+    await expect.poll(offered).toBe(1);
+  });
+
   test('an agent in a folder without checkouts is seen from elsewhere when it asks, and met in that folder', async () => {
     const app = newApp({ openFolder }, [{ id: 't', title: '', cwd: '/code/notes' }]);
     for (const folder of ['/code/notes', '/code/a']) await app.moves.openFolder(folder);

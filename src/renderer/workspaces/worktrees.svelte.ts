@@ -69,6 +69,13 @@ export class Worktrees {
       this.settingsOpen = false;
       this.config = NO_CONFIG;
     });
+    folder.changed.add(({ paths, bulk }) => {
+      const root = folder.workspace?.rootPath;
+      if (root === undefined || root !== this.activeProject || this.rows.length > 0) return;
+      // Somebody may have cloned a repository into it.
+      const isNear = (path: string) => path.slice(root.length + 1).split('/').length <= 2;
+      if (bulk || paths.some(isNear)) void this.scanFolder(root);
+    });
     docks.shown.add((view) => {
       if (view !== 'worktrees') return;
       void this.refreshWorktrees();
