@@ -65,8 +65,23 @@ export class Projects {
     const first =
       this.worktrees.openProjects.find((entry) => entry.path === repositories[0]) ??
       this.worktrees.openProjects.find((entry) => entry.repository === repositories[0]);
-    if (standsHere && first) await this.moves.openProject(first);
+    if (standsHere && first) {
+      await this.moves.openProject(first);
+      await this.moves.restored;
+    }
+    if (first) this.#bringShells(path, first.path);
     void this.worktrees.refreshOtherProjects();
+  }
+
+  /** What runs in a folder that is no longer in the list could be neither seen nor stopped. */
+  #bringShells(from: string, to: string): void {
+    const section = this.sections.byRoot.get(from);
+    const items = section ? allGroups(section.tree).flatMap((group) => group.items) : [];
+    for (const item of items) {
+      if (item.kind !== 'terminal' || !this.terminals.shell(item.id)) continue;
+      this.sections.removeEverywhere(item.id);
+      this.sections.placeInSection(to, item, true);
+    }
   }
 
   /**

@@ -104,17 +104,23 @@ describe('several projects', () => {
 
   test('a repository that is cloned into a plain folder is offered there', async () => {
     const found: object[] = [];
-    const app = newApp({
+    const answers = {
       openFolder,
       git: { status: async () => ({ isRepository: false }) },
       worktrees: { findRepositories: async () => [...found] },
-    });
+    };
+    const app = newApp(answers, [{ id: 't', title: '', cwd: '/code/a' }]);
     await app.moves.openFolder('/code/a');
+    app.sections.placeInSection('/code/a', { kind: 'terminal', id: 't' });
     const offered = () => app.worktrees.projectRows[0]!.suggestion?.length ?? 0;
     await expect.poll(() => app.worktrees.foundRepositories.has('/code/a')).toBe(true);
     found.push({ repository: '/code/a/shop', checkouts: 1 });
-    app.folder.changed.tell({ paths: ['/code/a/shop/README.md'], bulk: false });
+    app.folder.changed.tell({ paths: ['/code/a/shop/README.md'], bulk: false, count: 1 });
     await expect.poll(offered).toBe(1);
+    // The folder leaves the list, and its shell comes along.
+    await app.projects.openRepositoriesIn('/code/a');
+    expect([app.folder.workspace?.rootPath, tabs(app, '/code/a')]).toEqual(['/code/a/shop', []]);
+    expect(tabs(app, '/code/a/shop')).toContain('t');
   });
 
   test('an agent in a folder without checkouts is seen from elsewhere when it asks, and met in that folder', async () => {
