@@ -27,6 +27,7 @@ export interface Exchange {
   url: URL;
   /** What is asked for there. */
   path: string;
+  isEmulator: boolean;
   headers: HeaderPair[];
   body: AsyncIterable<Buffer> | null;
   /** The client has left, or the engine stops. */
