@@ -107,6 +107,7 @@ async function holdRequest(exchange: Exchange, rule: ActiveRule): Promise<void> 
   exchange.headers = action.headers;
   if (!headerOf(action.headers, 'host')) exchange.headers = [['Host', exchange.url.host], ...action.headers];
   if (action.body !== null) {
+    held?.drop();
     const bytes = Buffer.from(action.body);
     exchange.headers = without(exchange.headers, 'content-encoding', 'transfer-encoding');
     exchange.headers = edited(exchange.headers, bytes.length > 0 || held ? [lengthOf(bytes)] : []);
