@@ -215,10 +215,12 @@ test('while others answer, one names a chat, begins the next one and reads above
   const before = await top();
   await page.getByRole('button', { name: 'Send', exact: true }).waitFor();
   expect(await top()).toBe(before);
-  await page.locator('.scroller').click();
-  await page.keyboard.type('And then?');
-  expect(await field(page).inputValue()).toBe('And then?');
-  await field(page).fill('');
+  for (const place of ['.scroller', '.reply .copy']) {
+    await page.locator(place).click();
+    await page.keyboard.type('And then?');
+    expect(await field(page).inputValue()).toBe('And then?');
+    await field(page).fill('');
+  }
 
   // The first one comes up above it meanwhile: the rest of the name is no message.
   await page.locator('.chat-open').first().dblclick();
