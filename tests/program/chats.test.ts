@@ -99,7 +99,11 @@ test('keys for tabs leave alone what a chat or a panel covers', async () => {
   await openChats(page);
   await field(page).waitFor();
   await page.keyboard.type('Hello');
-  expect(await field(page).inputValue()).toBe('Hello');
+  await page.locator('.chat-item').hover();
+  await page.getByRole('button', { name: 'Pin Untitled' }).click();
+  await page.keyboard.type(' there');
+  expect(await field(page).inputValue()).toBe('Hello there');
+  expect(await page.locator('[data-pinned]').count()).toBe(1);
   await page.keyboard.press('Control+w');
   await page.getByTitle('Workspaces', { exact: true }).click();
   await page.locator('.tab').waitFor();
