@@ -35,6 +35,8 @@ export type PendingWorktree = {
   from: string;
   /** Once there is a folder. */
   path: string | null;
+  /** What is to go on there. */
+  chat: Chat | null;
 };
 
 /** What somebody has written into the form. */
@@ -156,6 +158,11 @@ export class NewWorktrees {
     return pending && pending.from === this.sections.activeRoot ? (pending.path ?? pending.key) : null;
   }
 
+  /** The name of the worktree that is being made for a chat. */
+  awaitedBy(chat: Chat): string | null {
+    return this.pending?.chat === chat && chat.carried === null ? this.pending.name : null;
+  }
+
   keepDraft(project: string | null, draft: WorktreeDraft): void {
     this.#kept = { project, draft };
   }
@@ -187,7 +194,7 @@ export class NewWorktrees {
     const project = this.worktrees.activeProject;
     const { branch } = request;
     const from = this.sections.activeRoot;
-    const pending = { key: `pending:${branch}`, branch, name, project, from, path: null };
+    const pending = { key: `pending:${branch}`, branch, name, project, from, path: null, chat };
     const { moves, worktrees } = this;
     const { worktrees: here } = this.folder.here;
     const asked = performance.now();
