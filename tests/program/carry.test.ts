@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -71,6 +71,13 @@ async function say(page: Page, text: string) {
 
 const bubbles = (page: Page) => page.locator('.bubble').allInnerTexts();
 
+async function startAgain(program: TestProgram): Promise<Page> {
+  await program.page.close();
+  await program.quit();
+  program.options.folder = undefined;
+  return (program.page = await program.open(await program.start()));
+}
+
 test('a conversation goes from a shell into a chat, into a new worktree, through a restart and back, in one place at a time', async () => {
   const program = await begin();
   let { page } = program;
@@ -85,15 +92,20 @@ test('a conversation goes from a shell into a chat, into a new worktree, through
   await page.getByRole('button', { name: 'Continue in a worktree' }).click();
   await page.getByRole('menuitem', { name: 'New worktree…' }).click();
   await page.getByLabel('Branch name').fill('login');
+  const hook = join(program.options.folder!, '.git/hooks/post-checkout');
+  writeFileSync(hook, '#!/bin/sh\nwhile [ -e "$0" ]; do sleep 0.1; done\n', { mode: 0o755 });
   await page.getByRole('button', { name: 'Create and continue' }).click();
+  await page.getByText('Making the worktree login').waitFor();
+  const field = page.locator('.composer textarea');
+  await field.fill('Too late');
+  await field.press('Enter');
+  await page.getByText('The conversation goes on in login.').waitFor();
+  rmSync(hook);
   await page.locator('.item.active', { hasText: 'login' }).waitFor();
   await typeInto(page, 'Three');
   await took('Three');
 
-  await page.close();
-  await program.quit();
-  program.options.folder = undefined;
-  page = await program.open(await program.start());
+  page = await startAgain(program);
   await typeInto(page, 'Four');
   await took('Four');
   await page.getByTitle('Chats', { exact: true }).click();
@@ -105,7 +117,7 @@ test('a conversation goes from a shell into a chat, into a new worktree, through
   await page.keyboard.type('Half a thought');
   await page.locator('.xterm-rows').getByText('Half a thought').waitFor();
   await intoChat(page, 'Claude Code is still open on this conversation in login.');
-  await expect.poll(() => page.locator('.composer textarea').inputValue()).toBe('Half a thought');
+  await expect.poll(() => page.locator('.composer textarea').inputValue()).toBe('Too late\nHalf a thought');
   await say(page, 'Five');
   const said = await page.locator('.bubble, .reply').allInnerTexts();
   const inShell = (text: string) => [text, `You said: ${text}`, 'Last words'];
@@ -118,10 +130,10 @@ test('a conversation goes from a shell into a chat, into a new worktree, through
   expect(begunThere.map(({ args }) => args![0])).toEqual(['--resume', '--resume']);
 });
 
-test('a conversation with Codex goes into a worktree, and is back in its chat when the agent there quits', async () => {
+test('a conversation with Codex goes into a worktree and through a restart, and is back in its chat when the agent there quits', async () => {
   const program = await begin(['login'], false);
-  const { page } = program;
-  const shell = page.locator('[data-session]').first();
+  let { page } = program;
+  let shell = page.locator('[data-session]').first();
   const write = async (text: string) =>
     page.evaluate(([id, text]) => tarvik.terminal.write(id!, text!), [await shell.getAttribute('data-session'), text]);
   await expect.poll(() => shell.locator('.xterm-rows').innerText()).toMatch(/[#$]/);
@@ -135,13 +147,18 @@ test('a conversation with Codex goes into a worktree, and is back in its chat wh
   await page.getByRole('button', { name: 'Continue in a worktree' }).click();
   await page.getByRole('menuitem', { name: 'login' }).click();
   await typeInto(page, 'Three');
+  await page.locator('.xterm-rows').getByText('You said: Three').waitFor();
+
+  page = await startAgain(program);
+  shell = page.locator('[data-session]').first();
+  await typeInto(page, 'Four');
   await page.getByTitle('Chats', { exact: true }).click();
   await page.getByText('Continuing in login').waitFor();
   await page.getByRole('button', { name: 'Open', exact: true }).click();
   await write('\x03');
   await page.getByTitle('Chats', { exact: true }).click();
   await page.getByText('Continuing in login').waitFor({ state: 'detached' });
-  await say(page, 'Four');
-  expect(await bubbles(page)).toEqual(['One', 'Two', 'Three', 'Four']);
+  await say(page, 'Five');
+  expect(await bubbles(page)).toEqual(['One', 'Two', 'Three', 'Four', 'Five']);
   expect(intruders(program, 'codex')).toEqual([]);
 });

@@ -1,4 +1,4 @@
-/** The Claude Code conversation that each shell is in, and how those of the last launch go on. */
+/** The conversation that each shell is in, and how those of the last launch go on. */
 import { untrack } from 'svelte';
 import { SvelteSet } from 'svelte/reactivity';
 import type { ClaudeSession } from '../../shared/agent-sessions.ts';
@@ -11,11 +11,12 @@ import { readText, writeText } from '../state/storage.ts';
 import { firstOutput } from '../terminals/first-output.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
 import { noCommandComes } from '../terminals/sessions.ts';
-import { isSessionId, type StoredShell } from '../terminals/stored-shells.ts';
+import { goesOn, isSessionId, type StoredShell } from '../terminals/stored-shells.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
 import type { Agents } from './agents.svelte.ts';
 import {
+  codexResumeLine,
   newestFree,
   nextAgentShells,
   readResumeList,
@@ -54,7 +55,10 @@ export class Conversations {
     private agents: Agents,
   ) {
     const held = (root: string) => shellIds(sections.byRoot.get(root)!.tree);
-    const hasAgent = (id: string) => terminals.pendingShells.get(id)?.agent === RESUMABLE_AGENT;
+    const hasAgent = (id: string) => {
+      const shell = terminals.pendingShells.get(id);
+      return shell !== undefined && goesOn(shell);
+    };
     this.#restoreOwed = new Set([...sections.byRoot.keys()].filter((root) => held(root).some(hasAgent)));
     const listed = readResumeList(readText(RESUME_KEY));
     this.#resumeOwed = new SvelteSet(listed.filter((path) => !this.#restoreOwed.has(path)));
@@ -137,9 +141,13 @@ export class Conversations {
   /** Types into a shell that came back what its agent needs to go on; nothing when that goes on elsewhere. */
   async #goOn(id: string, shell: StoredShell): Promise<void> {
     const { claims } = this.agents;
-    if (shell.agent !== RESUMABLE_AGENT) return this.#stay(id);
-    if (shell.session !== null && !claims.claim(shell.session)) return this.#stay(id);
+    if (!goesOn(shell) || (shell.session !== null && !claims.claim(shell.session))) return this.#stay(id);
     const prompt = firstOutput(id, PROMPT_MS);
+    if (shell.agent === 'codex') {
+      claims.hand(shell.session!, id);
+      await prompt;
+      return this.agents.goOnIn(id, shell.session!, codexResumeLine(shell.session!));
+    }
     const sessions = shell.session === null ? await this.#conversationsIn(shell.cwd) : [];
     // An agent that moved has its conversation where it began: what is listed here does not tell whether that is live.
     // After a crash the agents of the last launch are still ending.

@@ -1,6 +1,6 @@
 import type { Agent } from '../../shared/agents.ts';
 import { CHAT_EFFORTS, type ChatMode } from '../../shared/chats.ts';
-import { resumeLine } from './resuming.ts';
+import { codexResumeLine, resumeLine } from './resuming.ts';
 
 export type LaunchChoice = { model?: string; effort?: string };
 
@@ -21,7 +21,7 @@ type ChatLaunch = { model: string | null; effort: string | null; mode: ChatMode 
 /** What goes on with a chat's conversation in a shell, as the chat had it. */
 export function carryLine(agent: Agent, session: string, { model, effort, mode }: ChatLaunch): string {
   const codex = agent.id === 'codex';
-  const command = codex ? `${agent.command} resume ${session} -C .` : resumeLine(session);
+  const command = codex ? codexResumeLine(session) : resumeLine(session);
   const line = launchLine({ ...agent, command }, { model: model ?? '', effort: effort ?? '' });
   return codex || mode === 'default' ? line : `${line} --permission-mode ${mode}`;
 }

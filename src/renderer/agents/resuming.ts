@@ -25,6 +25,9 @@ export function sessionToResume(
 
 export const resumeLine = (session: string): string => `${agentById(RESUMABLE_AGENT)!.command} --resume ${session}`;
 
+/** Without the last words Codex would ask whether to work there, or in the folder that the conversation began in. */
+export const codexResumeLine = (session: string): string => `${agentById('codex')!.command} resume ${session} -C .`;
+
 /** The newest conversation that nobody is in. */
 export const newestFree = (sessions: readonly ClaudeSession[], running: ReadonlySet<string>): string | null =>
   sessions.find(({ id }) => isSessionId(id) && !running.has(id))?.id ?? null;

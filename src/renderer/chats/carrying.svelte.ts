@@ -245,7 +245,11 @@ export class Carrying {
     if (!(await this.chats.canStart('codex'))) return null;
     const shells = shell ? [shell] : this.terminals.agentsOn(row).filter(({ agent }) => agent === 'codex');
     // One that came from a chat is listed in the folder of that.
-    const chat = this.chats.all.find((known) => shells.some(({ id }) => id === this.placeOf(known)?.shell));
+    const chat = this.chats.all.find((known) =>
+      shells.length > 0
+        ? shells.some(({ id }) => id === this.placeOf(known)?.shell)
+        : known.agent === 'codex' && known.carried === row.path,
+    );
     if (chat?.session) return { agent: 'codex', session: chat.session, title: chat.title, shells };
     const latest = await tarvik.chatAgent.codexLatest(row.path).catch(() => null);
     if (!latest || !isSessionId(latest.session)) {

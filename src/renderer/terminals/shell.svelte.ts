@@ -24,7 +24,7 @@ export class Shell {
   #folder: string | null = null;
   /** The program in its foreground; empty until the first look. */
   foreground = $state('');
-  /** The Claude Code conversation that its agent is in. */
+  /** The conversation that its agent is in: Claude Code tells, Codex is only known to be in one that it was given. */
   conversation = $state<string | null>(null);
   /** What it was in the last launch, until its agent has taken up its conversation. */
   resuming = $state.raw<StoredShell | null>(null);
@@ -58,6 +58,7 @@ export class Shell {
     const agentPid = found?.agentPid ?? null;
     const isOther = agent !== this.agent;
     if (isOther || (this.agentPid !== null && agentPid !== this.agentPid)) this.conversation = null;
+    if (isOther && agent === 'codex' && this.resuming?.agent === agent) this.conversation = this.resuming.session;
     if (isOther) this.shows(null);
     if (isOther && agent !== null) this.begin();
     this.agent = agent;
@@ -106,7 +107,7 @@ export class Shell {
     // An agent that has gone on in another worktree still tells the folder that it came from.
     const folder = place !== cwd && (agent === null || inside(place, cwd)) ? { folder: place } : {};
     // Whoever quits before its agent is back finds it the next time.
-    return this.resuming ?? { cwd, ...folder, title, agent, session: agent === 'claude' ? conversation : null };
+    return this.resuming ?? { cwd, ...folder, title, agent, session: conversation };
   }
 }
 

@@ -12,13 +12,17 @@ export type StoredShell = {
   title: string;
   /** The coding agent that ran in it. */
   agent: string | null;
-  /** The Claude Code conversation it was in. */
+  /** The conversation it was in, as far as that is known: Codex tells none, but may have been given one. */
   session: string | null;
 };
 
 export function isSessionId(value: unknown): value is string {
   return typeof value === 'string' && SESSION.test(value);
 }
+
+/** Whether an agent goes on in it by itself. */
+export const goesOn = ({ agent, session }: StoredShell): boolean =>
+  agent === 'claude' || (agent === 'codex' && session !== null);
 
 export function readStoredShells(text: string | null): Map<string, StoredShell> {
   const shells = new Map<string, StoredShell>();

@@ -31,7 +31,7 @@ import { inside } from '../../shared/paths.ts';
 import { deepest, type Worktrees } from '../workspaces/worktrees.svelte.ts';
 import { awaitCommand, disposeTerminal, setSessionHooks, unsentIn } from './sessions.ts';
 import { type AgentShell, type ClaudeShell, hasAgent, hasClaude, Shell } from './shell.svelte.ts';
-import { packShells, SHELLS_KEY, type StoredShell } from './stored-shells.ts';
+import { goesOn, packShells, SHELLS_KEY, type StoredShell } from './stored-shells.ts';
 
 /** How long output of unseen shells gathers before views are told. */
 const UNREAD_TICK = 500;
@@ -504,7 +504,7 @@ export class Terminals {
       const { id } = created.session;
       this.#add({ ...created.session, cwd: shell.cwd }, shell.agent ? shell : null);
       this.sections.amend(root, { tree: renameItem(section.tree, tab, id) });
-      this.#handEarly(id, tab, shell.agent === 'claude');
+      this.#handEarly(id, tab, goesOn(shell));
       this.restored.tell(id, shell);
     } else if (created.ok) {
       tarvik.terminal.kill(created.session.id);

@@ -389,7 +389,7 @@ describe('what is stored', () => {
 
   test('a shell that runs is stored with its tab, and quitting stores nothing more', () => {
     const app = newApp({}, [shell]);
-    Object.assign(app.terminals.shell('term-1')!, { agent: 'codex', conversation: 'left over' });
+    app.terminals.shell('term-1')!.agent = 'codex';
     app.sections.placeInSection('/r', { kind: 'terminal', id: 'term-1' });
     app.sections.placeInSection('/r', { kind: 'terminal', id: 'ended' });
     app.docks.setDockWidth('left', 300);
