@@ -25,6 +25,8 @@ export interface ProxyCore {
   proxySearch(text: string): Promise<number[]>;
   proxyClear(): Promise<void>;
   proxyRemove(ids: number[]): Promise<void>;
+  /** Takes back that flows were removed or cleared; answers how many of them were still there. */
+  proxyRestore(ids: number[]): Promise<number>;
   proxyReplay(id: number): Promise<number>;
   proxySend(request: SendRequest): Promise<number>;
   proxyResume(id: number, action: ResumeAction): Promise<void>;

@@ -67,7 +67,7 @@ test('a request is found by a word of its answer, read, sent again and taken off
 
   await page.getByPlaceholder('Filter').fill('lighthouse');
   await expect.poll(() => rows.locator('.path-text').allTextContents()).toEqual(['/boats/2']);
-  await rows.click();
+  await page.getByPlaceholder('Filter').press('ArrowDown');
   await page.locator('.side .view-line', { hasText: '"berth": "lighthouse"' }).waitFor();
   const colours = () =>
     page.locator('.side .view-line span[class^="mtk"]').evaluateAll((words) => words.map(({ className }) => className));
@@ -82,7 +82,14 @@ test('a request is found by a word of its answer, read, sent again and taken off
   await expect.poll(() => rows.count()).toBe(4);
   await expect.poll(() => rows.nth(3).getAttribute('aria-selected')).toBe('true');
   await page.getByRole('listbox', { name: 'Requests' }).press('Delete');
-  await expect.poll(() => rows.locator('.path-text').allTextContents()).toEqual(['/boats/1', '/boats/2', '/boats/3']);
+  const paths = ['/boats/1', '/boats/2', '/boats/3'];
+  await expect.poll(() => rows.locator('.path-text').allTextContents()).toEqual(paths);
+  await page.getByRole('button', { name: 'Clear', exact: true }).click();
+  await page.locator('[data-proxy-empty="waiting"]').waitFor();
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => rows.locator('.path-text').allTextContents()).toEqual(paths);
+  await rows.nth(1).click();
+  await page.locator('.side .view-line', { hasText: '"berth": "lighthouse"' }).waitFor();
 
   await page.getByRole('button', { name: 'Stop' }).click();
   await expect.poll(() => page.evaluate(() => tarvik.proxy.status())).toMatchObject({ running: false });

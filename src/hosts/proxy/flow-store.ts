@@ -81,6 +81,8 @@ export class FlowStore {
   #flows = new Map<number, Flow>();
   #sizes = new Map<number, number>();
   #bytes = 0;
+  /** Taken off the list by a person, who may want them back: with their sizes, the oldest first. */
+  #removed = new Map<number, { flow: Flow; size: number }>();
   #news = new Map<number, FlowRow>();
   #heard: (() => void) | null = null;
 
@@ -114,7 +116,7 @@ export class FlowStore {
     if (isKept) {
       this.#flows.set(row.id, flow);
       this.tell(flow);
-      if (this.#flows.size > MOST_FLOWS) this.#forgetOldest();
+      this.#makeRoom();
     }
     return flow;
   }
@@ -129,7 +131,17 @@ export class FlowStore {
     if (!this.#flows.has(id)) return;
     this.#sizes.set(id, (this.#sizes.get(id) ?? 0) + bytes);
     this.#bytes += bytes;
-    while (this.#bytes > MOST_BYTES && this.#flows.size > 1) this.#forgetOldest();
+    this.#makeRoom();
+  }
+
+  #makeRoom(): void {
+    const isTooMuch = () => this.#bytes > MOST_BYTES || this.#flows.size > MOST_FLOWS;
+    for (const [id, { size }] of this.#removed) {
+      if (!isTooMuch()) return;
+      this.#removed.delete(id);
+      this.#bytes -= size;
+    }
+    while (isTooMuch() && this.#flows.size > 1) this.#forgetOldest();
   }
 
   #forgetOldest(): void {
@@ -146,9 +158,34 @@ export class FlowStore {
 
   remove(ids: Iterable<number>): void {
     for (const id of ids) {
+      const flow = this.#flows.get(id);
+      const size = this.#sizes.get(id) ?? 0;
       this.#forget(id);
       this.#news.delete(id);
+      if (!flow) continue;
+      this.#removed.set(id, { flow, size });
+      this.#bytes += size;
     }
+    for (const [id, { size }] of this.#removed) {
+      if (this.#removed.size <= MOST_FLOWS) break;
+      this.#removed.delete(id);
+      this.#bytes -= size;
+    }
+  }
+
+  /** Puts back what was removed, and answers how much of it was still there. */
+  restore(ids: Iterable<number>): number {
+    const back = [...ids].flatMap((id) => this.#removed.get(id) ?? []);
+    for (const { flow, size } of back) {
+      this.#removed.delete(flow.row.id);
+      this.#flows.set(flow.row.id, flow);
+      this.#sizes.set(flow.row.id, size);
+    }
+    // The oldest go first where there are too many.
+    this.#flows = new Map([...this.#flows].sort(([one], [other]) => one - other));
+    for (const { flow } of back) this.tell(flow);
+    this.#makeRoom();
+    return back.length;
   }
 
   clear(): void {

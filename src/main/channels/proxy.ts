@@ -75,6 +75,7 @@ export function proxyHandlers({ desktop, proxy, proxyCertificate, proxyRoutes }:
     async revealCertificate() {
       if (existsSync(proxyCertificate.path)) await desktop.reveal(proxyCertificate.path);
     },
+    restore: (ids: unknown) => proxy.restore(idsOf(ids)),
     clear: () => void proxy.clear(),
     remove: (ids: unknown) => void proxy.remove(idsOf(ids)),
     retryRefused: () => void proxy.forgetRefusals(),

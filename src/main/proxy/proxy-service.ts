@@ -306,6 +306,10 @@ export class ProxyService {
     this.flows.remove(ids);
   }
 
+  restore(ids: number[]): Promise<number> {
+    return this.host.core.proxyRestore(ids);
+  }
+
   /** Hosts whose certificate an app refused are read again. */
   forgetRefusals(): Promise<void> {
     return this.host.core.proxyForgetRefusals();

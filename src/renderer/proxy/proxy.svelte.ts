@@ -5,6 +5,7 @@ import type { Docks } from '../docks/docks.svelte.ts';
 import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import { Listeners } from '../state/listeners.ts';
+import type { OperationHistory, WayBack } from '../state/operation-history.svelte.ts';
 import { readText, removeText, writeText } from '../state/storage.ts';
 import { type ContentKind, filterFlows, mergeFlows, type SortKey, sortFlows, type StatusFilter } from './flow-list.ts';
 
@@ -88,6 +89,7 @@ export class ProxyStore {
   constructor(
     private notice: Notice,
     private docks: Docks,
+    private history: OperationHistory,
   ) {}
 
   start(): void {
@@ -249,6 +251,7 @@ export class ProxyStore {
   // What is done with requests
 
   clear(): void {
+    this.#recordRemoval(this.flows);
     tarvik.proxy.clear();
     this.#clearedAt = Date.now();
     this.#news.length = 0;
@@ -256,11 +259,28 @@ export class ProxyStore {
     this.select(null);
   }
 
+  /** What happened once in an app may never happen again. */
+  #recordRemoval(flows: readonly Flow[]): void {
+    const [first] = flows;
+    if (!first) return;
+    const ids = flows.map(({ id }) => id);
+    const undo = async (): Promise<WayBack> => {
+      for (const id of ids) this.#removed.delete(id);
+      this.#clearedAt = 0;
+      if ((await tarvik.proxy.restore(ids)) > 0) return { ok: true };
+      return { ok: false, error: 'The removed requests are no longer kept.', closed: true };
+    };
+    const isOne = flows.length === 1;
+    const detail = isOne ? `${first.method} ${first.path}` : `${flows.length}`;
+    this.history.record({ label: isOne ? 'Remove request' : 'Remove requests', detail, folder: null, undo });
+  }
+
   /** The one after them is selected then, else the one before. */
   remove(ids: readonly number[]): void {
     if (ids.length === 0) return;
     tarvik.proxy.remove(ids);
     for (const id of ids) this.#removed.add(id);
+    this.#recordRemoval(this.flows.filter(({ id }) => this.#removed.has(id)));
     const stays = ({ id }: Flow) => !this.#removed.has(id);
     this.#news.splice(0, Infinity, ...this.#news.filter(stays));
     const at = Math.max(

@@ -38,6 +38,8 @@ export const proxy = {
   ),
   importHar: request<() => Outcome<{ count: number }> | null>('proxy:importHar'),
   revealCertificate: request<() => void>('proxy:revealCertificate'),
+  /** Takes back that requests were cleared or removed; answers how many are there again. */
+  restore: request<(ids: Iterable<number>) => number>('proxy:restore', (ids) => [[...ids]]),
   clear: message<() => void>('proxy:clear'),
   remove: message<(ids: Iterable<number>) => void>('proxy:remove', (ids) => [[...ids]]),
   retryRefused: message<() => void>('proxy:retryRefused'),
