@@ -151,10 +151,14 @@ export class Chats {
     return all.filter((chat) => !known.includes(chat));
   }
 
-  /** Each window keeps a list of its own; what was said in these chats their agents know. */
+  /**
+   * Each window keeps a list of its own; what was said in these chats their agents know. Codex, which has to be started
+   * for it, is asked only about those of which nothing but the folder was there.
+   */
   async #recognise(found: Chat[]): Promise<void> {
-    const claude = await Promise.all(found.map((chat) => this.#sessionsOf(chat)));
-    found.forEach((chat, at) => {
+    const unbegun = this.all.filter(({ isDrawn, isBegun }) => isDrawn && !isBegun);
+    const claude = await Promise.all(unbegun.map((chat) => this.#sessionsOf(chat)));
+    unbegun.forEach((chat, at) => {
       const [newest] = claude[at]!;
       if (newest) chat.goesOn({ agent: 'claude', session: newest.id, title: newest.title, used: newest.updated });
     });

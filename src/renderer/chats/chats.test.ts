@@ -134,6 +134,8 @@ test('what another window writes down is not lost with the next word from here',
 });
 
 test('a window that knows only the folders of chats finds what was said in them', async () => {
+  // This one was empty when the window last saw it.
+  localStorage.setItem('tarvik.chats', JSON.stringify([newRecord(id(1), 1)]));
   const app = newApp({
     chats: { list: async () => [id(1), id(2), id(3)], root: async () => '/chats' },
     chatAgent: { codexThreads: async () => [{ chatId: id(2), session: id(8), title: 'With Codex' }] },
