@@ -72,7 +72,10 @@ export class ProxyDevices {
     private devices: Devices,
     private runs: Runs,
     private proxy: ProxyStore,
-  ) {}
+  ) {
+    // On the welcome screen nobody could see that phones still go through it, nor stop it.
+    folder.moved.add(({ root }) => void (root === null && proxy.status.running && proxy.stopProxy()));
+  }
 
   start(): void {
     $effect.root(() => {

@@ -12,7 +12,8 @@ function appWith(...devices: DeviceInfo[]) {
     const pointed = [...ids].map((deviceId) => ({ deviceId, name: deviceId, kind: 'android' as const }));
     return { running: true, port: 9090, recording: true, targets: pointed };
   });
-  const app = newApp({ proxy: { start: targets, setTargets: targets, appTrust: async () => null } });
+  const stop = async (): Promise<ProxyStatus> => ({ running: false, port: null, recording: true, targets: [] });
+  const app = newApp({ proxy: { start: targets, setTargets: targets, stop, appTrust: async () => null } });
   app.devices.devices = devices;
   return { app, targets };
 }
@@ -54,4 +55,11 @@ test('the device of a run comes along once it is up, and not again when it was d
   app.devices.devices = [device('a'), device('new'), device('c')];
   flushSync();
   expect(app.proxy.status.targets.map(({ deviceId }) => deviceId)).toEqual(['a']);
+});
+
+test('no phone is left on a proxy that nobody can see: it stops with the last project', async () => {
+  const { app } = appWith(device('a'));
+  await app.proxyDevices.startProxy();
+  app.moves.leaveForWelcome();
+  await vi.waitFor(() => expect(app.proxy.status.running).toBe(false));
 });
