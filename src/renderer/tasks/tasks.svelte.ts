@@ -42,6 +42,7 @@ export class Tasks {
     private saving: Saving,
   ) {
     folder.moved.add(({ keepConsoles }) => {
+      if (folder.workspace?.taskPrefix === '') this.#firstProject = folder.workspace.name;
       this.tasks = [];
       if (!keepConsoles) this.disposeConsoles();
     });
@@ -52,6 +53,9 @@ export class Tasks {
   start(): void {
     tarvik.onTaskBatch((batch) => this.applyTaskBatch(batch));
   }
+
+  /** Its tasks do not name it. */
+  #firstProject = 'another project';
 
   readonly ended = new Listeners<[taskId: string, end: TaskEnd]>();
 
@@ -202,7 +206,7 @@ export class Tasks {
   #reportFailure(taskId: string): void {
     const failed = `${isRunSession(taskId) ? 'The run' : this.nameOf(taskId)} failed`;
     const { total, visible } = consoleLineCounts(this.runSessionId);
-    if (!this.#isHere(taskId)) this.notice.refuse(`${failed} in ${checkoutName(taskId) ?? 'another project'}`);
+    if (!this.#isHere(taskId)) this.notice.refuse(`${failed} in ${checkoutName(taskId) ?? this.#firstProject}`);
     else if (!this.sections.panelVisible || this.sections.bottomView !== 'run') {
       this.notice.refuse(`${failed}: see Ledgra`);
     } else if (visible < total) this.notice.refuse(`${failed}, and a filter hides lines that may say why`);

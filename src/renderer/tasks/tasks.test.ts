@@ -89,6 +89,9 @@ test('a failure that the log on screen does not show is told', () => {
   expect(fail('tarvik:run')).toBe('');
   filterConsole('tarvik:run', 'nothing has this');
   expect(fail('tarvik:run')).toBe('The run failed, and a filter hides lines that may say why');
+  app.folder.moveTo({ ...workspace('/a'), name: 'harbor' });
+  app.folder.moveTo(workspace('/b', 'project:b:'));
+  expect(fail('npm/build')).toBe('build failed in harbor');
 });
 
 test('a second build’s problems take the place of the first one’s', () => {
