@@ -142,8 +142,12 @@ export class Moves {
    * Brings the window into a folder.
    * @param row the checkout that is meant, if one is: a project may have been opened in a folder inside it
    */
-  async goTo(root: string, row: WorktreeRow | null = this.worktrees.worktreeHolding(root)): Promise<void> {
+  async goTo(root: string, row?: WorktreeRow | null): Promise<void> {
     this.panes.leaveChat();
+    await this.#moveTo(root, row);
+  }
+
+  async #moveTo(root: string, row: WorktreeRow | null = this.worktrees.worktreeHolding(root)): Promise<void> {
     if (root === this.folder.workspace?.rootPath && this.folder.target === null) return;
     // Within one repository the device, the variant and the consoles stay with the developer.
     const sameRepository =
@@ -190,7 +194,8 @@ export class Moves {
       if (root !== this.folder.workspace?.rootPath) break;
       if (!place || place === root || !(await this.folder.exists(place))) continue;
       this.keyboard.cutOff('texts and shells');
-      await this.goTo(place);
+      // Whoever is in a chat writes on there.
+      await this.#moveTo(place);
     }
     const now = this.folder.workspace?.rootPath;
     if (now === undefined || root === now) return;

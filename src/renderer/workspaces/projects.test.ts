@@ -204,8 +204,11 @@ describe('several projects', () => {
     app.documents.tabs = [typed, saved].map(
       (path) => ({ id: path, path, kind: 'file', dirty: path === typed }) as never,
     );
+    // Whoever writes in a chat goes on with that.
+    app.panes.activeChatId = 'chat';
     await app.moves.openFolder(gone);
     await expect.poll(() => tabs(app, '/code/a')).toEqual([typed]);
+    expect(app.panes.activeChatId).toBe('chat');
     expect([app.folder.workspace?.rootPath, tabs(app, gone)]).toEqual(['/code/a', [saved]]);
     expect(app.notice.statusMessage).toBe('a-login was moved or deleted. You are in a now.');
   });
