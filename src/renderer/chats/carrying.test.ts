@@ -102,6 +102,8 @@ test('after a restart a carried chat waits for the shell that is about to go on,
   running.set('new-1', { agent: 'claude', agentPid: 7 });
   await wait(20_000);
   expect(await app.carrying.takeBack(chat)).toBe(false);
+  // It has not told yet what it is in, and the next launch finds it all the same.
+  expect(localStorage.getItem(SHELLS_KEY)).toContain(SAID);
   running.clear();
   await app.terminals.look();
   expect([await app.carrying.takeBack(chat), chat.carried]).toEqual([true, null]);
