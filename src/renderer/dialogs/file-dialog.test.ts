@@ -53,3 +53,22 @@ test('a name typed in the list leads to that folder, not to another that begins 
   expect(document.activeElement).toBe(rows[3]);
   await unmount(dialogs);
 });
+
+test("a file's whole path chooses it", async () => {
+  const said: FromDialogs[] = [];
+  const line = { post: (message: FromDialogs) => said.push(message), receive: null } as unknown as Line;
+  const dialogs = mount(Dialogs, { target: document.body, props: { line } });
+  flushSync();
+  line.receive!({ question: { box: 'file', dark: true, ask: { ...ASK, pick: 'file' } } } satisfies ToDialogs);
+  flushSync();
+  const field = document.querySelector<HTMLInputElement>('[aria-label=Folder]')!;
+  field.value = '/logs/b.har';
+  field.dispatchEvent(new Event('input', { bubbles: true }));
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  const entries = ['a.har', 'b.har'].map((name) => ({ name, folder: false }));
+  line.receive!({ listing: { ...listing('/logs'), asked: '/logs/b.har', entries } } satisfies ToDialogs);
+  flushSync();
+  document.querySelector<HTMLButtonElement>('.answers button:last-child')!.click();
+  expect(said.at(-1)).toEqual({ answer: ['/logs/b.har'] });
+  await unmount(dialogs);
+});
