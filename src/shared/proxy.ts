@@ -34,6 +34,8 @@ export type FlowBody = {
   base64: string | null;
   size: number;
   truncated: boolean;
+  /** How its headers say that it is packed, when it is not, or not to its end. */
+  broken?: string;
 };
 export type FlowMessage = {
   outgoing: boolean;

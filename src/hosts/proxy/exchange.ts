@@ -3,7 +3,7 @@ import type { IncomingMessage } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { HeaderPair, ResumeAction } from '../../shared/proxy.ts';
 import { pathOf, placeOf } from './address.ts';
-import { decoded } from './bodies.ts';
+import { unpacked } from './bodies.ts';
 import type { Flow } from './flow-store.ts';
 import { edited, forwarded, headerOf, pairsOf, without } from './headers.ts';
 import { HeldBody } from './held-body.ts';
@@ -198,7 +198,7 @@ async function holdResponse(exchange: Exchange, answer: Answer, rule: ActiveRule
   let bytes: Buffer | null = action.body === null ? null : Buffer.from(action.body);
   // Whoever took the encoding out means what they saw.
   if (bytes === null && held && headerOf(before, 'content-encoding') && !headerOf(action.headers, 'content-encoding')) {
-    bytes = await decoded(before, await held.all());
+    bytes = (await unpacked(before, await held.all(), false)).plain;
   }
   if (bytes !== null) {
     answer.headers = without(answer.headers, 'content-encoding', 'transfer-encoding');
