@@ -25,6 +25,12 @@ const EMULATOR_KEYS: Record<string, string> = {
 };
 
 type Frame = Extract<MirrorEvent, { kind: 'frame' }>;
+interface Stream {
+  line: Line;
+  /** Reads the pictures that do not come on the line. */
+  reader: AbortController;
+  last: Frame | null;
+}
 type FromHost = ({ kind: 'frame' } & Picture) | { kind: 'waiting' } | { kind: 'ended'; error?: string };
 type Mirrors = Pick<
   TarvikBridge['deviceMirror'],
@@ -47,7 +53,7 @@ async function readFrom(address: string, reader: AbortController, show: (picture
 
 /** Mirrors whose frames and input have a line of their own; all others are served on the channels. */
 export function mirrorsOver(wire: Wire, channels: TarvikBridge['deviceMirror']): Mirrors {
-  const streams = new Map<string, { line: Line; last: Frame | null }>();
+  const streams = new Map<string, Stream>();
   let reading = 0;
   const listeners = new Set<(event: MirrorEvent) => void>();
   /** Mirrors that were answered before their line was there: who waits for it, and for which nobody waits any more. */
@@ -60,15 +66,16 @@ export function mirrorsOver(wire: Wire, channels: TarvikBridge['deviceMirror']):
   wire.listenForLines(MIRROR_LINE, (line, payload) => {
     const { mirrorId, pictures } = payload as { mirrorId: string; pictures: string };
     if (givenUp.delete(mirrorId)) return line.close();
-    const stream: { line: Line; last: Frame | null } = { line, last: null };
+    const reader = new AbortController();
+    const stream: Stream = { line, reader, last: null };
     streams.set(mirrorId, stream);
     const show = ({ width, height, takenAt, pixels }: Picture) => {
+      if (streams.get(mirrorId) !== stream) return;
       // The host sends the next frame only now, so that a slow page never falls behind. It comes while this one is drawn.
       line.post({ kind: 'drawn' });
       stream.last = { kind: 'frame', mirrorId, width, height, takenAt, bytes: pixels };
       tell(stream.last);
     };
-    const reader = new AbortController();
     if (reading < MOST_STREAMS) {
       reading++;
       // Without it they come on the line.
@@ -127,6 +134,7 @@ export function mirrorsOver(wire: Wire, channels: TarvikBridge['deviceMirror']):
     stop: (id) => {
       const stream = streams.get(id);
       streams.delete(id);
+      stream?.reader.abort();
       stream?.line.close();
       channels.stop(id);
     },
