@@ -47,6 +47,9 @@ async function showPhone(page: Page) {
   await page.locator('.screen:visible').waitFor();
 }
 
+/** What arrived on its screen, in however many pieces a text came. */
+const typedOn = (tools: FakeTools) => tools.typed().join('\n').replaceAll('>\nR5 <text> <', '').split('\n');
+
 /** The number that the phone paints into each of its pictures. */
 const numberShown = (page: Page) =>
   page.locator('.screen:visible').evaluate((canvas) => {
@@ -65,15 +68,8 @@ test('a phone is watched and driven, also after its cable was pulled and the pag
   await page.keyboard.type("a'b");
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: 'Home' }).click();
-  const typed = [
-    'R5 <tap> <90> <400>',
-    'R5 <text> <a>',
-    "R5 <text> <'>",
-    'R5 <text> <b>',
-    'R5 <keyevent> <66>',
-    'R5 <keyevent> <3>',
-  ];
-  await expect.poll(() => tools.typed(), { timeout: 20_000 }).toEqual(typed);
+  const typed = ['R5 <tap> <90> <400>', "R5 <text> <a'b>", 'R5 <keyevent> <66>', 'R5 <keyevent> <3>'];
+  await expect.poll(() => typedOn(tools), { timeout: 20_000 }).toEqual(typed);
   await expect.poll(() => numberShown(page), { timeout: 20_000 }).toBeGreaterThan(0);
 
   tools.disconnect('R5');
@@ -112,15 +108,16 @@ test('what is typed and pasted on a screen goes there alone, and to none of the 
   await page.evaluate(() => navigator.clipboard.writeText("100%safe: $(rm -r 'a')\né!\n"));
   await page.keyboard.press('Control+v');
   // Android types nothing of a text with a letter that it does not know, and a blank for "%s".
-  const typed = ['x', 'y', '100%', "safe: $(rm -r 'a')", 'é', '!'].map((text) => `R5 <text> <${text}>`);
-  typed.splice(4, 0, 'R5 <keyevent> <66>');
-  await expect.poll(() => tools.typed()).toEqual(typed);
+  const typed = ["R5 <text> <xy100%safe: $(rm -r 'a')>", 'R5 <keyevent> <66>', 'R5 <text> <é!>'];
+  await expect.poll(() => typedOn(tools)).toEqual(typed);
+  expect(tools.typed()).toContain("R5 <text> <safe: $(rm -r 'a')>");
+  expect(tools.typed()).toContain('R5 <text> <é>');
   await page.getByText('adb cannot type “é”').waitFor();
   // An input method shows what it puts together before it hands it over.
   const session = await page.context().newCDPSession(page);
   await session.send('Input.imeSetComposition', { text: 'に', selectionStart: 1, selectionEnd: 1 });
   await session.send('Input.insertText', { text: '日' });
-  await expect.poll(() => tools.typed().slice(typed.length)).toEqual(['R5 <text> <日>']);
+  await expect.poll(() => tools.typed().at(-1)).toBe('R5 <text> <日>');
   expect(await lines.innerText()).toBe(code);
 });
 

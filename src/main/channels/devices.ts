@@ -61,7 +61,8 @@ export function deviceMirrorHandlers({ screens }: Root): Handlers<typeof deviceM
     swipe: (id, x1, y1, x2, y2, milliseconds) =>
       android.input(id, { kind: 'swipe', from: [x1, y1], to: [x2, y2], milliseconds }),
     key: (id, key) => (apple.has(id) ? apple.key(id, key) : android.input(id, { kind: 'key', key })),
-    text: (id, text) => (apple.has(id) ? apple.text(id, String(text)) : android.input(id, { kind: 'text', text })),
+    text: (id, text) =>
+      apple.has(id) ? apple.text(id, String(text)) : android.input(id, { kind: 'text', text: String(text) }),
   };
 }
 

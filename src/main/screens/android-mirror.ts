@@ -2,7 +2,7 @@ import { type ChildProcess, execFile, spawn } from 'node:child_process';
 import type { MirrorEvent } from '../../shared/devices.ts';
 import type { AndroidTarget } from '../devices/device-targets.ts';
 import { pictureIn } from '../devices/device-inspector.ts';
-import { inputLine } from './android-input.ts';
+import { type AndroidInput, inputLine, TEXT_LIMIT } from './android-input.ts';
 import { RecorderRun } from './recorder-run.ts';
 
 /** What a mirror tells whoever looks at it. */
@@ -20,14 +20,18 @@ const RESTART_MS = 120;
 /** Recordings that a device may refuse before it is asked for stills instead. */
 const FIRST_TRIES = 2;
 const QUIET_FAILURES = 2;
+/** The same of one that could record before: another program may need its encoder for good. */
+const LATER_REFUSALS = 5;
 const HEARTBEAT_MISSES = 2;
 const HEARTBEAT_LIMIT = 2_500;
 const REFRESH_FLOOR = 1_500;
 const STILL_MS = 220;
 const STILL_LIMIT = 10_000;
 const EMPTY_STILLS = 10;
+/** The longest that the next input waits for the one before (ms): a shell may not say that it has done it. */
+const INPUT_MS = 2_000;
 
-type Timer = 'restart' | 'flush' | 'quiet' | 'handover' | 'heartbeat';
+type Timer = 'restart' | 'flush' | 'quiet' | 'handover' | 'heartbeat' | 'input';
 
 /** In ms; a test is in a hurry. */
 export interface MirrorTimes {
@@ -54,6 +58,7 @@ export class AndroidMirror {
   /** Started early, to take over before the current one reaches its limit. */
   #next: RecorderRun | null = null;
   #shell: ChildProcess | null = null;
+  #inputs: AndroidInput[] = [];
   #still: ChildProcess | null = null;
   #timers: Partial<Record<Timer, NodeJS.Timeout>> = {};
   #pending: Buffer[] = [];
@@ -108,10 +113,25 @@ export class AndroidMirror {
     this.#endRecordings();
   }
 
-  input(...given: Parameters<typeof inputLine>): void {
-    const line = inputLine(...given);
-    if (this.ended || line === null) return;
-    this.#openShell().stdin!.write(`${line}\n`);
+  /** Letters that wait for each other are typed together: on an old phone each command takes up to a second. */
+  input(given: AndroidInput): void {
+    if (this.ended) return;
+    const last = this.#inputs.at(-1);
+    const joins = given.kind === 'text' && last?.kind === 'text' && last.text.length + given.text.length <= TEXT_LIMIT;
+    if (joins) last.text += given.text;
+    else this.#inputs.push({ ...given });
+    if (!this.#timers.input) this.#sendInput();
+  }
+
+  #sendInput(): void {
+    clearTimeout(this.#timers.input);
+    delete this.#timers.input;
+    const next = this.#inputs.shift();
+    if (!next) return;
+    const line = inputLine(next);
+    if (line === null) return this.#sendInput();
+    this.#after('input', INPUT_MS, () => this.#sendInput());
+    this.#openShell().stdin!.write(`${line}\necho\n`);
   }
 
   stop(): void {
@@ -198,13 +218,16 @@ export class AndroidMirror {
     clearTimeout(this.#timers.handover);
     if (this.ended) return;
     this.#flush();
-    if (run.mode !== 'video') return this.#fail();
+    if (run.mode !== 'video') return this.#fail(run.mode === 'text');
     this.tell?.({ kind: 'reset', transport: 'video' });
     this.#after('restart', RESTART_MS, () => this.#record());
   }
 
-  /** A recording ended before it sent anything. */
-  #fail(): void {
+  /**
+   * A recording ended before it sent any picture.
+   * @param refused the device is there, and said why it cannot
+   */
+  #fail(refused: boolean): void {
     const { retry, retryCap } = this.times;
     const again = (pause: number) => this.#after('restart', pause, () => this.#record());
     if (!this.#streamed && this.#limit === 0) {
@@ -214,6 +237,7 @@ export class AndroidMirror {
     }
     this.#failures++;
     if (!this.#streamed) return this.#failures < FIRST_TRIES ? again(retry) : this.#fallBackToStills();
+    if (refused && this.#failures >= LATER_REFUSALS) return this.#fallBackToStills();
     if (this.#failures >= QUIET_FAILURES) this.#goAway();
     again(Math.min(retry * 2 ** (this.#failures - 1), retryCap));
   }
@@ -224,6 +248,7 @@ export class AndroidMirror {
     // It hangs on a connection that nobody has the other end of.
     this.#shell?.kill('SIGKILL');
     this.#shell = null;
+    this.#inputs = [];
     this.tell?.({ kind: 'waiting' });
   }
 
@@ -313,7 +338,9 @@ export class AndroidMirror {
   #openShell(): ChildProcess {
     if (this.#shell && this.#shell.exitCode === null && this.#shell.signalCode === null) return this.#shell;
     const { adb, serial } = this.target;
-    const shell = spawn(adb, ['-s', serial, 'shell'], { stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true });
+    const shell = spawn(adb, ['-s', serial, 'shell'], { stdio: ['pipe', 'pipe', 'ignore'], windowsHide: true });
+    // It has done what it was told.
+    shell.stdout.on('data', () => this.#shell === shell && this.#sendInput());
     shell.on('error', () => {
       if (this.#shell === shell) this.#shell = null;
     });

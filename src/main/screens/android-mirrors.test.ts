@@ -96,7 +96,11 @@ test('a device without an encoder shows stills, also one that speaks before each
   // Another program had the encoder: whoever looks again sees it move.
   tools.screen('moving');
   mirrors.releaseOwnedBy(1);
-  await watch().hears('video');
+  const again = watch();
+  await again.hears('video');
+  tools.screen('refuses');
+  mirrors.refresh(again.id);
+  await again.hears('image');
 });
 
 test('what is typed and touched reaches the screen as it was meant', async () => {
@@ -118,4 +122,16 @@ test('what is typed and touched reaches the screen as it was meant', async () =>
     'R5 <keyevent> <4>',
   ];
   await expect.poll(() => tools.typed(), { timeout: 10_000 }).toEqual(typed);
+
+  // A slow phone is not left behind by somebody who types quickly.
+  tools.write('slow', '');
+  const words = 'The quick brown fox';
+  for (const text of words) mirrors.input(id, { kind: 'text', text });
+  mirrors.input(id, { kind: 'key', key: 'enter' });
+  await expect.poll(() => tools.typed().at(-1)).toBe('R5 <keyevent> <66>');
+  const pieces = tools
+    .typed()
+    .slice(typed.length, -1)
+    .map((line) => line.slice('R5 <text> <'.length, -1));
+  expect([pieces.join(''), pieces.length < 3]).toEqual([words, true]);
 });

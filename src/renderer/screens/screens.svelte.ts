@@ -78,7 +78,7 @@ export class Screens {
     private keyboard: Keyboard,
     private devices: Devices,
   ) {
-    devices.lookedAt.add(() => this.column.open);
+    devices.lookedAt.add(() => this.column.open || this.#awaited.size > 0);
     devices.cameUp.add((device) => (device.inside || this.#awaited.has(device.id)) && this.reveal(device.id));
     devices.stopped.add((id) => this.close(id));
     devices.running.add((running) => this.#dropStopped(running));

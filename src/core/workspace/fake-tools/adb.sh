@@ -66,7 +66,9 @@ case "$*" in
   'exec-out screenrecord '*) exec "$node" "$tools/screen.js" stream "$state" "$serial" "$5" ;;
   # What is written to it runs as on the device: a shell takes the quotes off, and the screen answers.
   shell)
+    # A file "slow" makes it an old phone.
     input() {
+      [ -e "$state/slow" ] && sleep 0.3
       line="$serial"
       for word; do line="$line <$word>"; done
       printf '%s\n' "$line" >> "$state/typed"
