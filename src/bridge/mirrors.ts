@@ -44,8 +44,8 @@ const MOST_STREAMS = 3;
 
 async function readFrom(address: string, reader: AbortController, show: (picture: Picture) => void): Promise<void> {
   try {
-    const { body } = await fetch(address, { signal: reader.signal });
-    await readPictures(body!, show);
+    const { ok, body } = await fetch(address, { signal: reader.signal });
+    if (ok && body) await readPictures(body, show);
   } catch {
     reader.abort();
   }
