@@ -235,7 +235,7 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
 
   const chatFolders = new ChatFolders(join(desktop.folders.profile, 'chats'), desktop);
   const chatHost = {
-    folder: (chatId) => chatFolders.create(chatId),
+    folders: chatFolders,
     emit: (chatId, events) => push(chatAgent.onEvents, { chatId, events }),
   } satisfies Partial<ChatHost>;
   const chatAgents = new ChatAgents({ ...chatHost, program: () => agentProgram('claude') });

@@ -5,6 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { ClaudeSession, ClaudeSessionRef } from '../../shared/agent-sessions.ts';
 import { agentHomes, type Fields, fieldsOf, parseFields, readRange, textIn } from './agent-files.ts';
 import { claudeRecord, conversationsFolder, liveRecords } from './claude-records.ts';
+import { resumedCodexSessions } from './codex-sessions.ts';
 
 const HEAD_BYTES = 48 * 1024;
 const TAIL_BYTES = 64 * 1024;
@@ -25,10 +26,14 @@ export async function claudeSessionOf(pid: number, home = agentHomes().claude): 
 export const liveSessions = async (home = agentHomes().claude): Promise<string[]> =>
   (await liveRecords(home)).map(({ sessionId }) => sessionId);
 
+/** The conversations of both agents that a program is in, wherever that runs. */
+export const sessionsInUse = async (home?: string): Promise<string[]> =>
+  (await Promise.all([liveSessions(home), resumedCodexSessions()])).flat();
+
 /** Whether no program is in a conversation. Of one that is just ending its last words are waited for. */
 export async function isFree(session: string, patience = LEAVING_MS, home?: string): Promise<boolean> {
   const until = Date.now() + patience;
-  while ((await liveSessions(home)).includes(session)) {
+  while ((await sessionsInUse(home)).includes(session)) {
     if (Date.now() > until) return false;
     await sleep(LOOK_MS);
   }

@@ -1,6 +1,6 @@
 import type { AgentContextRequest } from '../../shared/agent-sessions.ts';
 import type { agentReplies, agents } from '../../shared/channels/agents.ts';
-import { claudeSessionOf, claudeSessions, hasConversation, isFree, liveSessions } from '../agents/claude-sessions.ts';
+import { claudeSessionOf, claudeSessions, hasConversation, isFree, sessionsInUse } from '../agents/claude-sessions.ts';
 import { agentContext } from '../agents/context.ts';
 import { installedAgents } from '../agents/installed.ts';
 import { subagentsOf } from '../agents/subagents.ts';
@@ -29,7 +29,7 @@ export function agentHandlers({
       const folder = absolutePath(cwd);
       return folder === null ? [] : claudeSessions(folder);
     },
-    liveSessions: () => liveSessions(),
+    liveSessions: () => sessionsInUse(),
     isFree: (session) => isFree(session),
     hasConversation: (session) => hasConversation(textOf(session) ?? ''),
     async context(request: Partial<AgentContextRequest> | null) {

@@ -23,6 +23,7 @@ export function chatHandlers({ chatFolders, chatAgents, codexAgents }: Root): Ha
 }
 
 export function chatAgentHandlers({
+  chatFolders,
   chatAgents,
   claudeCatalog,
   claudeServers,
@@ -69,7 +70,7 @@ export function chatAgentHandlers({
     setEffort: (chatId, effort) => chatAgents.setEffort(chatId, effort),
     async stop(chatId) {
       const [claude, codex] = await Promise.all(all.map((agents) => agents.stop(chatId)));
-      return claude!.ok ? codex! : claude!;
+      return [claude!, codex!].find(({ ok }) => !ok) ?? chatFolders.handOver(chatId);
     },
   };
 }

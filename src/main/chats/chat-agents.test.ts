@@ -6,14 +6,14 @@ import { afterAll, expect, test } from 'vitest';
 import type { ChatSendOptions, PermissionAnswer } from '../../shared/chats.ts';
 import { ChatAgents } from './chat-agents.ts';
 import { checkImages } from './message-parts.ts';
-import { Listener, playAgent } from './testing.ts';
+import { foldersIn, Listener, playAgent } from './testing.ts';
 
 const { root, home, program, folders, heard } = playAgent('claude');
 const page = new Listener();
 let installed: string | null = program;
 const agents = new ChatAgents({
   program: async () => installed,
-  folder: (id) => folders.create(id),
+  folders,
   emit: page.emit,
 });
 afterAll(() => agents.stopAll());
@@ -200,6 +200,22 @@ test('nobody is answered in a conversation that another program is in, until tha
   const error = 'That conversation is still open in another terminal.';
   expect(await Promise.all(sent)).toEqual([{ ok: true }, { ok: false, error }]);
   expect([left.heard().length, held.heard().length]).toEqual([1, 0]);
+});
+
+test('of two windows on one profile only one is at work in a chat, also while its conversation goes on elsewhere', async () => {
+  const chat = openChat();
+  const folders = foldersIn(root);
+  const others = new ChatAgents({ program: async () => program, folders, emit: page.emit });
+  const sendThere = () => others.send(chat.id, 'say There', { ...OPTIONS, session: chat.session }, []);
+  const refused = { ok: false, error: 'This chat is open in another window.' };
+  await chat.send('say Here');
+  await chat.until('done');
+  expect([await sendThere(), await folders.handOver(chat.id)]).toEqual([refused, refused]);
+  await agents.stop(chat.id);
+  expect(await folders.handOver(chat.id)).toEqual({ ok: true });
+  expect(await chat.send('say Here again')).toEqual(refused);
+  expect(await sendThere()).toEqual({ ok: true });
+  await others.stopAll();
 });
 
 test('pictures that no agent takes are left out', () => {

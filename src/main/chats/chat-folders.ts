@@ -1,10 +1,14 @@
 import { lstat, mkdir, readdir, realpath, rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { takeLock } from '../../desktop/lock.ts';
 import { isChatId } from '../../shared/chats.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 
 /** What a file manager leaves wherever somebody looked. */
 const LITTER = '.DS_Store';
+/** An agent that was started in a shell is in its conversation by then. */
+const HANDING_MS = 15_000;
+export const IN_OTHER_WINDOW = 'This chat is open in another window.';
 const NO_CHAT = { ok: false, error: 'That is not a chat.' } as const;
 
 interface Shell {
@@ -14,6 +18,10 @@ interface Shell {
 
 /** Every chat has a folder of its own, in which its agent works. */
 export class ChatFolders {
+  /** By chat in which this window is at work: how it lets go of it. */
+  readonly #entered = new Map<string, () => void>();
+  readonly #handing = new Map<string, NodeJS.Timeout>();
+
   constructor(
     private root: string,
     private shell: Shell,
@@ -42,6 +50,32 @@ export class ChatFolders {
   async list(): Promise<string[]> {
     const entries = await readdir(await this.rootPath(), { withFileTypes: true });
     return entries.flatMap((entry) => (entry.isDirectory() && isChatId(entry.name) ? entry.name : [])).sort();
+  }
+
+  /**
+   * Windows on one profile have the same chats, and each its own agents: two of them would know nothing of what the other
+   * adds to a conversation. False while another window is at work in this chat.
+   */
+  async enter(id: string): Promise<boolean> {
+    const root = await this.rootPath();
+    clearTimeout(this.#handing.get(id));
+    if (this.#entered.has(id)) return true;
+    const leave = takeLock(join(root, `${id}.lock`));
+    if (leave) this.#entered.set(id, leave);
+    return leave !== null;
+  }
+
+  leave(id: string): void {
+    this.#entered.get(id)?.();
+    this.#entered.delete(id);
+  }
+
+  /** Keeps other windows out until whoever goes on with the conversation is in it. */
+  async handOver(id: unknown): Promise<Outcome> {
+    if (!isChatId(id)) return NO_CHAT;
+    if (!(await this.enter(id))) return { ok: false, error: IN_OTHER_WINDOW };
+    this.#handing.set(id, setTimeout(() => this.leave(id), HANDING_MS).unref());
+    return { ok: true };
   }
 
   async reveal(id: unknown): Promise<void> {

@@ -10,7 +10,7 @@ import { chatsIn, ClaudeServers } from './claude-servers.ts';
 import { playAgent } from './testing.ts';
 
 const { root, home, program, folders, heard } = playAgent('claude');
-const agents = new ChatAgents({ program: async () => program, folder: (id) => folders.create(id), emit() {} });
+const agents = new ChatAgents({ program: async () => program, folders, emit() {} });
 afterAll(() => agents.stopAll());
 
 /** As after a start of Tarvik. */

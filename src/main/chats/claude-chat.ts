@@ -6,9 +6,10 @@ import { Turns } from '../../shared/turns.ts';
 import type { Fields } from '../agents/agent-files.ts';
 import { findTranscript, isFree } from '../agents/claude-sessions.ts';
 import { ChatFeed } from './chat-feed.ts';
+import { type ChatFolders, IN_OTHER_WINDOW } from './chat-folders.ts';
 import { ClaudeProcess } from './claude-process.ts';
 import { ClaudeReader } from './claude-reader.ts';
-import type { DrivenChat } from './driven-chats.ts';
+import { type DrivenChat, IN_TERMINAL } from './driven-chats.ts';
 import { checkFolders } from './message-parts.ts';
 
 const IN_PIECES = ['--include-partial-messages', '--permission-prompt-tool', 'stdio'];
@@ -16,8 +17,8 @@ const IN_PIECES = ['--include-partial-messages', '--permission-prompt-tool', 'st
 export interface ChatHost {
   /** Where the agent's program lies; null when it is not installed. */
   program(): Promise<string | null>;
-  /** The folder in which a chat's agent works, made when missing. */
-  folder(chatId: string): Promise<Outcome<{ path: string }>>;
+  /** Where the chats' agents work. */
+  folders: ChatFolders;
   emit(chatId: string, events: ChatEvent[]): void;
 }
 
@@ -144,10 +145,17 @@ export class ClaudeChat implements DrivenChat {
   }
 
   /** @returns why it did not start, otherwise */
-  async #start({ session, model, effort, mode }: ChatSendOptions, folders: string[]): Promise<Agent | string> {
+  async #start(options: ChatSendOptions, folders: string[]): Promise<Agent | string> {
+    if (!(await this.host.folders.enter(this.id))) return IN_OTHER_WINDOW;
+    const agent = await this.#begin(options, folders);
+    if (typeof agent === 'string') this.host.folders.leave(this.id);
+    return agent;
+  }
+
+  async #begin({ session, model, effort, mode }: ChatSendOptions, folders: string[]): Promise<Agent | string> {
     if (!isSessionId(session)) return 'That is not a session.';
     // Somebody may have gone on with it in a terminal.
-    if (!(await isFree(session))) return 'That conversation is still open in another terminal.';
+    if (!(await isFree(session))) return IN_TERMINAL;
     const isBegun = (await findTranscript(session)) !== null;
     const args = [
       ...IN_PIECES,
@@ -166,7 +174,7 @@ export class ClaudeChat implements DrivenChat {
   }
 
   async #run(args: string[], folders: string[], hear: (line: Fields) => void): Promise<ClaudeProcess | string> {
-    const folder = await this.host.folder(this.id);
+    const folder = await this.host.folders.create(this.id);
     if (!folder.ok) return folder.error;
     const program = await this.host.program();
     if (program === null) return 'Claude Code is not installed.';
@@ -195,6 +203,7 @@ export class ClaudeChat implements DrivenChat {
 
   #ended(agent: Agent, reason: string | null): void {
     this.#agent = null;
+    this.host.folders.leave(this.id);
     // One that does not understand how it was started may say so to nobody, and be content.
     const isCutShort = this.#feed.turn.events.length > 0 && !agent.process.isStopping;
     const error = reason ?? (isCutShort ? 'Claude Code ended before it had answered.' : null);

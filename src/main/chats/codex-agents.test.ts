@@ -1,12 +1,13 @@
+import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, onTestFinished, test } from 'vitest';
 import type { ChatImage, ChatSendOptions } from '../../shared/chats.ts';
 import { CodexAgents } from './codex-agents.ts';
-import { Listener, playAgent } from './testing.ts';
+import { foldersIn, Listener, playAgent } from './testing.ts';
 
-const { root, home, program, folders, heard } = playAgent('codex');
+const { root, home, program, heard } = playAgent('codex');
 const OPTIONS: ChatSendOptions = { session: '', model: null, effort: null, mode: 'default', folders: [] };
 const begun: CodexAgents[] = [];
 afterAll(() => Promise.all(begun.map((agents) => agents.stopAll())));
@@ -16,7 +17,7 @@ function begin({ installed = true, limit = 30_000 } = {}) {
   const page = new Listener();
   const agents = new CodexAgents({
     program: async () => (installed ? program : null),
-    folder: (id) => folders.create(id),
+    folders: foldersIn(root),
     emit: page.emit,
     home: root,
     version: '1.2.3',
@@ -190,6 +191,11 @@ test('what cannot be sent says why', async () => {
     ok: false,
     error: 'This chat is open in another window.',
   });
+  const session = randomUUID();
+  const elsewhere = spawn(process.execPath, ['--eval', 'setInterval(() => {}, 1_000)', 'resume', session]);
+  onTestFinished(() => void elsewhere.kill());
+  const error = 'That conversation is still open in another terminal.';
+  expect(await open().send('Hello', { session })).toEqual({ ok: false, error });
   const lost = randomUUID();
   expect(await open().send('Hello', { session: lost })).toEqual({
     ok: false,

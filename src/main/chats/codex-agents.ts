@@ -38,8 +38,8 @@ export class CodexAgents extends DrivenChats<CodexChat> {
   }
 
   protected make(id: string): CodexChat {
-    const { folder, emit } = this.host;
-    return new CodexChat(id, { folder, emit, server: () => this.#ready() });
+    const { folders, emit } = this.host;
+    return new CodexChat(id, { folders, emit, server: () => this.#ready() });
   }
 
   override async stopAll(): Promise<void> {
@@ -97,7 +97,7 @@ export class CodexAgents extends DrivenChats<CodexChat> {
     const known = isSessionId(session) ? session : own;
     // Codex may not have written down yet what has only just begun.
     if (known) return threadOf((await this.#read(known, false)) ?? { id: own }, id);
-    const folder = await this.host.folder(id);
+    const folder = await this.host.folders.create(id);
     return folder.ok ? threadOf(await this.#newest(folder.path), id) : null;
   }
 

@@ -1,5 +1,4 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { takeLock } from '../../desktop/lock.ts';
 import {
   type ChatEvent,
   type ChatImage,
@@ -13,11 +12,13 @@ import type { Id } from '../../shared/mcp/protocol.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
 import { type Fields, fieldsOf, textIn } from '../agents/agent-files.ts';
+import { isFree } from '../agents/claude-sessions.ts';
 import { ChatFeed } from './chat-feed.ts';
+import { IN_OTHER_WINDOW } from './chat-folders.ts';
 import type { ChatHost } from './claude-chat.ts';
 import { editsIn, readNotification } from './codex-reader.ts';
 import type { CodexServer, Reply, ThreadOwner } from './codex-server.ts';
-import type { DrivenChat } from './driven-chats.ts';
+import { type DrivenChat, IN_TERMINAL } from './driven-chats.ts';
 import { checkFolders } from './message-parts.ts';
 
 /** How long (ms) Codex may take to end a turn that it was asked to stop. */
@@ -25,7 +26,7 @@ const PATIENCE = 4_000;
 const NO_SERVER = 'Codex is not installed, or would not start.';
 const LEFT: Reply = { result: {}, error: 'Codex was stopped before it answered.' };
 
-interface CodexChatHost extends Pick<ChatHost, 'folder' | 'emit'> {
+interface CodexChatHost extends Pick<ChatHost, 'folders' | 'emit'> {
   /** Codex's server, started when it does not run; null when there is none. */
   server(): Promise<CodexServer | null>;
 }
@@ -33,8 +34,6 @@ interface CodexChatHost extends Pick<ChatHost, 'folder' | 'emit'> {
 interface Thread {
   id: string;
   server: CodexServer;
-  /** Lets go of the chat, for other windows on the same profile. */
-  free(): void;
 }
 
 class Turn {
@@ -85,7 +84,7 @@ export class CodexChat implements DrivenChat, ThreadOwner {
   }
 
   async #send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<Outcome<{ session: string }>> {
-    const folder = await this.host.folder(this.id);
+    const folder = await this.host.folders.create(this.id);
     if (!folder.ok) return folder;
     const how = {
       ...(options.model !== null && { model: options.model }),
@@ -126,19 +125,18 @@ export class CodexChat implements DrivenChat, ThreadOwner {
 
   /** @returns why there is no conversation, otherwise */
   async #open(cwd: string, options: ChatSendOptions, how: object): Promise<Thread | string> {
-    // Two servers that have a conversation know nothing of what the other adds to it.
-    const free = takeLock(`${cwd}.lock`);
-    if (!free) return 'This chat is open in another window.';
+    if (!(await this.host.folders.enter(this.id))) return IN_OTHER_WINDOW;
     const begun = await this.#begin(cwd, options, how);
     if (typeof begun === 'string') {
-      free();
+      this.host.folders.leave(this.id);
       return begun;
     }
     begun.server.own(begun.id, this);
-    return (this.#thread = { ...begun, free });
+    return (this.#thread = begun);
   }
 
-  async #begin(cwd: string, { session, mode }: ChatSendOptions, how: object): Promise<Omit<Thread, 'free'> | string> {
+  async #begin(cwd: string, { session, mode }: ChatSendOptions, how: object): Promise<Thread | string> {
+    if (isSessionId(session) && !(await this.#unlessLeft(isFree(session), true))) return IN_TERMINAL;
     const server = await this.#unlessLeft(this.host.server(), null);
     if (!server) return NO_SERVER;
     const place = { cwd, ...how, sandbox: mode === 'plan' ? 'read-only' : 'workspace-write' };
@@ -252,7 +250,7 @@ export class CodexChat implements DrivenChat, ThreadOwner {
   lose(): void {
     if (!this.#thread) return;
     const isCutOff = Boolean(this.#turn?.id) && !this.#isLeaving;
-    this.#thread.free();
+    this.host.folders.leave(this.id);
     this.#thread = null;
     if (this.#turn) this.#endTurn(this.#turn);
     this.#feed.tell({ kind: 'exit', error: isCutOff ? 'Codex stopped.' : null });

@@ -2,6 +2,8 @@ import { type ChatImage, type ChatSendOptions, isChatId, type PermissionAnswer }
 import type { Outcome } from '../../shared/outcome.ts';
 import { checkImages } from './message-parts.ts';
 
+export const IN_TERMINAL = 'That conversation is still open in another terminal.';
+
 /** One chat as its agent's driver keeps it. */
 export interface DrivenChat {
   send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<Outcome<{ session?: string }>>;

@@ -8,6 +8,10 @@ import { ChatFolders } from './chat-folders.ts';
 
 const AGENTS = resolve(import.meta.dirname, '../../../scripts/selftest/agents');
 
+/** The chats' folders, as one window has them. */
+export const foldersIn = (root: string) =>
+  new ChatFolders(join(root, 'chats'), { trash: async () => {}, reveal() {} });
+
 export function playAgent(name: 'claude' | 'codex') {
   const root = realpathSync(mkdtempSync(join(tmpdir(), `tarvik-${name}-`)));
   const home = join(root, 'home');
@@ -19,7 +23,7 @@ export function playAgent(name: 'claude' | 'codex') {
     root,
     home,
     program,
-    folders: new ChatFolders(join(root, 'chats'), { trash: async () => {}, reveal() {} }),
+    folders: foldersIn(root),
     /** What it was started with, and what it was sent. */
     heard: (): any[] =>
       readFileSync(join(home, 'heard.jsonl'), 'utf8')

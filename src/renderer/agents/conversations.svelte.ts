@@ -144,7 +144,9 @@ export class Conversations {
     if (!goesOn(shell) || (shell.session !== null && !claims.claim(shell.session))) return this.#stay(id);
     const prompt = firstOutput(id, PROMPT_MS);
     if (shell.agent === 'codex') {
-      claims.hand(shell.session!, id);
+      const isFree = await tarvik.agents.isFree(shell.session!).catch(() => false);
+      claims.hand(shell.session!, isFree ? id : null);
+      if (!isFree) return this.#stay(id);
       await prompt;
       return this.agents.goOnIn(id, shell.session!, codexResumeLine(shell.session!));
     }
