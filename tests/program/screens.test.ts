@@ -48,7 +48,12 @@ async function showPhone(page: Page) {
 }
 
 /** What arrived on its screen, in however many pieces a text came. */
-const typedOn = (tools: FakeTools) => tools.typed().join('\n').replaceAll('>\nR5 <text> <', '').split('\n');
+const typedOn = (tools: FakeTools) =>
+  tools
+    .typed()
+    .join('\n')
+    .replaceAll(/(?<=^R5 <text> .*)>\nR5 <text> </gm, '')
+    .split('\n');
 
 /** The number that the phone paints into each of its pictures. */
 const numberShown = (page: Page) =>
