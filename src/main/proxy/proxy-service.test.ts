@@ -145,6 +145,10 @@ test('what was under way when the engine died has failed', async () => {
   await expect
     .poll(() => told.at(-1))
     .toMatchObject({ id: sent.ok && sent.id, state: 'failed', error: expect.stringMatching(/stopped/) });
+  // Nothing was under way this time; what comes next is told all the same.
+  service.restarted(1);
+  await service.send({ method: 'GET', url: `${origin}/next`, headers: [], body: null });
+  await expect.poll(() => told.at(-1)).toMatchObject({ path: '/next', state: 'done' });
   silent.closeAllConnections();
   silent.close();
   await service.dispose();

@@ -245,6 +245,7 @@ export class ProxyService {
   }
 
   #hear(flows: readonly Flow[]): void {
+    if (flows.length === 0) return;
     this.flows.update(flows);
     this.#tell(flows);
   }
