@@ -207,7 +207,7 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
     lookAgain: (target) => devices.lookAgain(target),
     bootTarget: (target) => devices.bootTarget(target),
     claimSimulator: (udid, booting) => devices.claimSimulator(udid, booting),
-    progress: (progress) => tasks.monitor.progress(progress),
+    progress: (progress) => tasks.progress(progress),
     xcodebuild: applePrograms.xcodebuild,
   });
   own('the run', () => runService.stop(), 4_000);

@@ -34,7 +34,7 @@ export async function start(desktop: Desktop, theme: Theme, login: Promise<void>
   void root.daemons.survey();
   desktop.on('opened', (page) => {
     if (page !== desktop.page) return;
-    push(runs.onTaskBatch, { ...tasks.recap.batch, running: tasks.stream.shownIds() });
+    push(runs.onTaskBatch, { ...tasks.recap.batch, running: tasks.stream.shownIds(), app: tasks.monitor.app });
     // What the last page followed, nobody sees until this one asks for it.
     runService.detach();
   });

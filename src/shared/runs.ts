@@ -11,7 +11,11 @@ export type TaskBatch = NativeTaskBatch & {
   running?: string[];
   /** Consoles that are empty from here on: a run has begun. */
   cleared?: string[];
+  /** How the app fares that a run has launched and goes on following. */
+  app?: RunApp;
 };
+
+export type RunApp = { session: string; state: 'running' | 'ended' | 'crashed' };
 
 export type SyncOutcome = Outcome<{ variants: number; syncMs: number; dependencies: string[] }>;
 

@@ -4,7 +4,6 @@ import { inside } from '../../shared/paths.ts';
 import type { PageQuestions } from '../questions/questions.ts';
 import type { RunService } from '../runs/run-service.ts';
 import { isEnded, type RunMonitor, type RunPhase } from '../tasks/run-monitor.ts';
-import { crashReason } from '../tasks/logcat.ts';
 import { chooseTarget } from './choices.ts';
 import type { DeviceToolsHost } from './device-tools.ts';
 import type { McpCaller } from './mcp-bridge.ts';
@@ -20,8 +19,6 @@ const STOP_MS = 10_000;
 /** An app that dies at its start does so within this time: to say that it runs would be too early. */
 const FIRST_STEPS_MS = 2_500;
 const FEW_LINES = 10;
-/** Where the reason of a crash is looked for: its traces are long. */
-const CRASH_LINES = 500;
 const PHASES: Record<RunPhase, string> = {
   idle: 'No run yet.',
   starting: 'Starting',
@@ -89,7 +86,7 @@ function statusText(monitor: RunMonitor, { cwd }: McpCaller, lines: number, filt
   if (app) text.push(`App: ${app}${launched ? ', launched' : ''}.`);
   if (phase === 'failed' && error) text.push(`Error: ${error}`);
   if (launched && ended) {
-    const reason = crashReason(monitor.tail(CRASH_LINES).lines);
+    const reason = monitor.crash;
     text.push(reason ? `The app has crashed: ${reason}` : 'The app has ended. Its last lines are in the log.');
     if (phase === 'running') text.push('Its log goes on with its next start, until stop_run.');
   } else if (phase === 'running') {

@@ -1,4 +1,5 @@
 import type { AndroidAppStart, AndroidAppState } from '../../core/runs/contract.ts';
+import { PROCESS_BEGINS } from '../tasks/logcat.ts';
 
 /** One Android app whose log is wanted. */
 export interface LoggedApp {
@@ -175,7 +176,7 @@ export class AppLogFollower {
   }
 
   #announce(pid: string): void {
-    if (pid !== this.#shown) this.host.say(`\n▸ Log for ${this.app.applicationId}, process ${pid}\n`);
+    if (pid !== this.#shown) this.host.say(`\n${PROCESS_BEGINS}${this.app.applicationId}, process ${pid}\n`);
     this.#shown = pid;
   }
 

@@ -6,7 +6,6 @@ import { FakeTools, GRADLEW } from '../../core/workspace/fake-tools.ts';
 import { scratchProject } from '../../core/workspace/scratch-project.ts';
 import { RUN_SESSION_ID } from '../../shared/consoles.ts';
 import { Devices } from '../devices/devices.ts';
-import { crashReason } from '../tasks/logcat.ts';
 import { createTasks } from '../tasks/tasks.ts';
 import { WorkspaceService } from '../workspace/workspace-service.ts';
 import type { Planned, RunRequest } from './run.ts';
@@ -309,12 +308,20 @@ test('an app that dies at its start says why, and a later one is read from its f
     'dev.harbor.debug stopped. Waiting for it to start again.',
   ]);
   expect(tasks.monitor.state).toMatchObject({ phase: 'running', ended: true });
-  expect(crashReason(tasks.monitor.tail(99).lines)).toBe('java.lang.IllegalStateException: No key');
+  expect([tasks.monitor.crash, tasks.monitor.app?.state]).toEqual([
+    'java.lang.IllegalStateException: No key',
+    'crashed',
+  ]);
   tools.write('log-200', `${line('first words')}\n`);
   tools.write('process', '200');
   await says('said by 200');
   expect(said().at(-2)).toBe(line('first words'));
   expect(tasks.monitor.state).toMatchObject({ phase: 'running', ended: false });
+  // Closed by hand, it has not crashed again.
+  rmSync(join(tools.folder, 'process'));
+  await expect.poll(() => tasks.monitor.app?.state).toBe('ended');
+  tools.write('process', '250');
+  await expect.poll(() => tasks.monitor.app?.state).toBe('running');
 
   // A build ends no app: its log goes on. What a stopped run left is passed over.
   service.cancel();

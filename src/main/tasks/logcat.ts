@@ -9,6 +9,9 @@ export function logcatPriority(line: string): string | null {
 /** Date, time, process and thread, priority and tag stand before what a line says. */
 const HEAD = /^\d\d-\d\d \d\d:\d\d:\d\d\.\d+\s+\d+\s+\d+\s+[VDIWEFA]\s+(.*?)\s*: ?/;
 
+/** Stands in a console before what one process of an app says. */
+export const PROCESS_BEGINS = '▸ Log for ';
+
 /** The line by which an app tells why it crashed, out of its log; null where it says nothing of the kind. */
 export function crashReason(lines: readonly string[]): string | null {
   const said = lines.map((line) => ({ tag: HEAD.exec(line)?.[1], text: line.replace(HEAD, '').trim() }));

@@ -1,4 +1,6 @@
+import type { RunApp } from '../../shared/runs.ts';
 import { ConsoleLog } from './console-log.ts';
+import { crashReason, PROCESS_BEGINS } from './logcat.ts';
 
 export type RunPhase =
   | 'idle'
@@ -40,6 +42,8 @@ export interface RunProgress {
 }
 
 const MAX_LINES = 2_000;
+/** Where the reason of a crash is looked for: its traces are long. */
+const CRASH_LINES = 500;
 
 export const IDLE: RunState = {
   phase: 'idle',
@@ -115,6 +119,19 @@ export class RunMonitor {
   tail(count: number, filter?: string): { lines: string[]; total: number } {
     const { lines, matched } = this.#log.tail({ count, filter });
     return { lines: lines.map((line) => line.text), total: matched };
+  }
+
+  /** Why the app crashed, in its own words; null where its last process ended otherwise. */
+  get crash(): string | null {
+    const { lines } = this.tail(CRASH_LINES);
+    return crashReason(lines.slice(lines.findLastIndex((line) => line.startsWith(PROCESS_BEGINS)) + 1));
+  }
+
+  /** The app that is followed; none before it was launched, or once the run is over. */
+  get app(): RunApp | undefined {
+    const { phase, session, launched, ended } = this.#state;
+    if (phase !== 'running' || !launched || session === null) return undefined;
+    return { session, state: !ended ? 'running' : this.crash === null ? 'ended' : 'crashed' };
   }
 
   /** Whether the state has changed since that version, or does within `ms`. */

@@ -4,7 +4,7 @@ import type { TaskBatch } from '../../shared/runs.ts';
 import type { NativeTaskBatch } from '../../shared/tasks.ts';
 import { ConsoleLogs } from './console-logs.ts';
 import { Recap } from './recap.ts';
-import { RunMonitor } from './run-monitor.ts';
+import { RunMonitor, type RunProgress } from './run-monitor.ts';
 import { Speakers } from './speakers.ts';
 import { TaskRunner } from './task-runner.ts';
 import { TaskStream } from './task-stream.ts';
@@ -15,6 +15,8 @@ export interface Tasks {
   logs: ConsoleLogs;
   monitor: RunMonitor;
   recap: Recap;
+  /** Hears how the run gets on. */
+  progress(progress: RunProgress): void;
   /** Empties a console, for what follows. */
   clear(console: string): void;
 }
@@ -57,5 +59,10 @@ export function createTasks(
     recap.forget(console);
     page.push({ output: [], exits: [], problems: [], resets: [], cleared: [console] });
   };
-  return { stream, runner: new TaskRunner(stream), logs, monitor, recap, clear };
+  const progress = (progress: RunProgress) => {
+    monitor.progress(progress);
+    const { app } = monitor;
+    if (app && progress.ended !== undefined) page.push({ output: [], exits: [], problems: [], resets: [], app });
+  };
+  return { progress, stream, runner: new TaskRunner(stream), logs, monitor, recap, clear };
 }

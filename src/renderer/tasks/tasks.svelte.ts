@@ -11,7 +11,7 @@ import {
 } from '../../shared/consoles.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { isManifest } from '../../shared/providers.ts';
-import type { TaskBatch, TaskRow } from '../../shared/runs.ts';
+import type { RunApp, TaskBatch, TaskRow } from '../../shared/runs.ts';
 import type { BuildProblem, TaskEnd } from '../../shared/tasks.ts';
 import {
   clearConsole,
@@ -63,6 +63,8 @@ export class Tasks {
   /** What the page believes to run, in the order it was started; an id that was started twice stands twice. */
   runningTaskIds = $state.raw<string[]>([]);
   #stopping = $state.raw<ReadonlySet<string>>(new Set());
+  /** The app of the run that goes on, also while it no longer runs: its log waits for its next start. */
+  app = $state.raw<RunApp | null>(null);
   /** By console: how many characters it was sent since it was cleared. The text itself is the console's. */
   consoleChars = $state.raw<Readonly<Record<string, number>>>({});
   /** Everything that the editor marks as a build's complaint. */
@@ -163,8 +165,11 @@ export class Tasks {
   }
 
   /** Takes what the programs said since the last batch. However much it is, the store changes once. */
-  applyTaskBatch({ output, exits, problems, resets, running, cleared = [] }: TaskBatch): void {
+  applyTaskBatch({ output, exits, problems, resets, running, cleared = [], app }: TaskBatch): void {
     if (running) this.runningTaskIds = running;
+    if (app) this.app = app;
+    // A page that has just opened shows it, and need not say so.
+    if (app?.state === 'crashed' && !running) this.#tellUnseen(app.session, 'The app has crashed');
     for (const console of cleared) this.#clear(console);
     if (resets.length > 0 || problems.length > 0) {
       resetProblems(resets);
@@ -191,25 +196,27 @@ export class Tasks {
     const ended = this.runningTaskIds.indexOf(taskId);
     this.runningTaskIds = this.runningTaskIds.filter((_, at) => at !== ended);
     this.#setStopping(taskId, false);
+    if (taskId === this.app?.session) this.app = null;
     this.endedWhileSyncing.add(taskId);
     this.appendOutput(taskId, endLines(end));
     if (GRADLE_SYNC.test(taskId) && !cancelled) {
       if (code === 0) this.notice.flash('Dependencies resolved');
       else this.notice.refuse('Resolving dependencies failed: see Ledgra');
-    } else if (code !== 0 && !cancelled && !isCommitSession(taskId)) this.#reportFailure(taskId);
+    } else if (code !== 0 && !cancelled && !isCommitSession(taskId)) {
+      this.#tellUnseen(taskId, `${isRunSession(taskId) ? 'The run' : this.nameOf(taskId)} failed`);
+    }
     // Builds and hooks change files.
     this.git.refreshSoon();
     this.ended.tell(taskId, end);
   }
 
-  /** A commit says by itself how it went; of any other failure only the log knows, and nobody may be looking at it. */
-  #reportFailure(taskId: string): void {
-    const failed = `${isRunSession(taskId) ? 'The run' : this.nameOf(taskId)} failed`;
+  /** Only the log knows of it, and the one on screen may not show it. */
+  #tellUnseen(taskId: string, what: string): void {
     const { total, visible } = consoleLineCounts(this.runSessionId);
-    if (!this.#isHere(taskId)) this.notice.refuse(`${failed} in ${checkoutName(taskId) ?? this.#firstProject}`);
+    if (!this.#isHere(taskId)) this.notice.refuse(`${what} in ${checkoutName(taskId) ?? this.#firstProject}`);
     else if (!this.sections.panelVisible || this.sections.bottomView !== 'run') {
-      this.notice.refuse(`${failed}: see Ledgra`);
-    } else if (visible < total) this.notice.refuse(`${failed}, and a filter hides lines that may say why`);
+      this.notice.refuse(`${what}: see Ledgra`);
+    } else if (visible < total) this.notice.refuse(`${what}, and a filter hides lines that may say why`);
   }
 
   /** Tarvik itself speaks, into the console of the task's checkout. */

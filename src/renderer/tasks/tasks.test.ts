@@ -85,8 +85,12 @@ test('a failure that the log on screen does not show is told', () => {
     '',
     '',
   ]);
+  app.notice.flash('');
+  app.tasks.applyTaskBatch({ ...nothing, app: { session: 'tarvik:run', state: 'crashed' } });
+  expect(app.notice.statusMessage).toBe('The app has crashed: see Ledgra');
   app.tasks.showRunConsole();
   expect(fail('tarvik:run')).toBe('');
+  expect(app.tasks.app).toBeNull();
   filterConsole('tarvik:run', 'nothing has this');
   expect(fail('tarvik:run')).toBe('The run failed, and a filter hides lines that may say why');
   app.folder.moveTo({ ...workspace('/a'), name: 'harbor' });

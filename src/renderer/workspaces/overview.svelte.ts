@@ -50,11 +50,16 @@ export class Overview {
   }
 
   statusOf(row: WorktreeRow): WorktreeStatus {
+    const tasks = this.#tasksIn(row);
+    const { app } = this.tasks;
+    const isAlone = tasks.length === 1 && tasks[0] === app?.session;
+    const gone = isAlone && app?.state !== 'running' ? app?.state : undefined;
     return worktreeStatus(row, {
+      ...(gone && { app: gone }),
       agents: this.agents.agentsIn(row),
       screen: this.screens.agentScreenIn(row)?.screen,
       subagents: this.subagents.subagentsIn(row).length,
-      tasks: this.#tasksIn(row).length,
+      tasks: tasks.length,
       movedTo: this.moves.agentMovedFrom(row),
     });
   }

@@ -86,6 +86,7 @@ test('a row says the one thing that matters most', () => {
     [{}, { ...agent, screen: { latest: 'Done' } }, 'agent idle', 'ready'],
     [{ summary }, { ...agent, screen: { latest: 'Done' } }, '1 change', 'warn'],
     [{ summary }, { ...agent, screen: { latest: 'Done' }, tasks: 1 }, 'running', 'busy'],
+    [{ summary }, { ...agent, screen: { latest: 'Done' }, tasks: 1, app: 'crashed' }, 'app crashed', 'danger'],
     [{ summary: null }, { ...nothing, tasks: 2 }, '2 running', 'busy'],
     [{ summary: null }, { ...nothing, movedTo: 'b' }, 'unreadable', 'quiet'],
     [{ summary }, { ...nothing, movedTo: 'b' }, '1 change', 'warn'],

@@ -17,6 +17,8 @@ export type WorkOnRow = {
   screen?: AgentScreen;
   subagents: number;
   tasks: number;
+  /** What has become of the app that is the only thing to run here; absent while it runs. */
+  app?: 'ended' | 'crashed';
   /** Where an agent of this row has carried its work on. */
   movedTo: string | null;
 };
@@ -34,6 +36,8 @@ export function worktreeStatus(row: WorktreeRow, work: WorkOnRow): WorktreeStatu
   if (summary?.conflicted) return { id: 'conflict', label: 'conflicts', tone: 'danger' };
   if (summary?.operation) return { id: 'operation', label: `${summary.operation} in progress`, tone: 'warn' };
   if (agent?.tone === 'busy') return { id: 'agent', ...agent };
+  if (work.app === 'crashed') return { id: 'running', label: 'app crashed', tone: 'danger' };
+  if (work.app === 'ended') return { id: 'running', label: 'app ended', tone: 'ready' };
   if (work.tasks > 0) return { id: 'running', label: counted(work.tasks, 'running', 'running'), tone: 'busy' };
   if (!summary) return { id: 'unknown', label: row.reading ? 'reading' : 'unreadable', tone: 'quiet' };
   if (summary.changed > 0) {
