@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { AGENTS } from '../../shared/agents.ts';
+import { carryLine } from '../agents/launch-line.ts';
 import { makeGroup } from '../panes/layout-tree.ts';
 import { LAYOUT_KEY } from '../panes/stored-layout.ts';
 import { newApp } from '../state/testing.ts';
@@ -235,4 +237,11 @@ test('a conversation with Codex that came from a chat goes back there, and not t
   app.notice.answerCloseQuestion(true);
   await wait(1_000);
   expect([app.chats.all, app.chats.front, chat.carried]).toEqual([[chat], chat, null]);
+});
+
+test('the agent in the worktree works as the chat had it', () => {
+  const choices = { model: 'opus[1m]', effort: 'high', mode: 'plan' } as const;
+  const [claude, codex] = AGENTS.map((agent) => carryLine(agent, SAID, choices));
+  expect(claude).toBe(`claude --resume ${SAID} --model 'opus[1m]' --effort high --permission-mode plan`);
+  expect(codex).toBe(`codex resume ${SAID} -C . -m 'opus[1m]' -c model_reasoning_effort=high`);
 });
