@@ -250,13 +250,23 @@ export class Carrying {
         ? shells.some(({ id }) => id === this.placeOf(known)?.shell)
         : known.agent === 'codex' && known.carried === row.path,
     );
-    if (chat?.session) return { agent: 'codex', session: chat.session, title: chat.title, shells };
+    if (chat?.session) {
+      const itsShell = this.placeOf(chat)?.shell;
+      return {
+        agent: 'codex',
+        session: chat.session,
+        title: chat.title,
+        shells: shells.filter(({ id }) => id === itsShell),
+      };
+    }
     const latest = await tarvik.chatAgent.codexLatest(row.path).catch(() => null);
     if (!latest || !isSessionId(latest.session)) {
       this.notice.refuse(`No Codex conversation in ${worktreeTitle(row)} yet.`);
       return null;
     }
-    return { agent: 'codex', session: latest.session, title: latest.title || null, shells };
+    // Which of them is in it nobody can tell, but for those that were given another one.
+    const mayBeIn = shells.filter(({ conversation }) => conversation === null || conversation === latest.session);
+    return { agent: 'codex', session: latest.session, title: latest.title || null, shells: mayBeIn };
   }
 
   /** Whether an agent has something under way, as its screen says now; one that asks something has, too. */

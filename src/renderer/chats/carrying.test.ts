@@ -232,11 +232,14 @@ test('a conversation with Codex that came from a chat goes back there, and not t
   chat.agent = 'codex';
   const id = (await app.terminals.newTerminal({ root: LOGIN, cwd: LOGIN }))!;
   running.set(id, { agent: 'codex', agentPid: 7 });
+  const other = (await app.terminals.newTerminal({ root: LOGIN, cwd: LOGIN }))!;
+  running.set(other, { agent: 'codex', agentPid: 8 });
   Object.assign(tarvik.chatAgent, { codexLatest: async () => ({ chatId: null, session: CHAT, title: 'Another' }) });
   await app.carrying.intoChat(login, id);
   app.notice.answerCloseQuestion(true);
   await wait(1_000);
   expect([app.chats.all, app.chats.front, chat.carried]).toEqual([[chat], chat, null]);
+  expect(app.terminals.shells.map((shell) => shell.id)).toEqual([other]);
 });
 
 test('the agent in the worktree works as the chat had it', () => {

@@ -58,7 +58,8 @@ export class Shell {
     const agentPid = found?.agentPid ?? null;
     const isOther = agent !== this.agent;
     if (isOther || (this.agentPid !== null && agentPid !== this.agentPid)) this.conversation = null;
-    if (isOther && agent === 'codex' && this.resuming?.agent === agent) this.conversation = this.resuming.session;
+    // Until it tells itself: whoever quits now must find it again.
+    if (isOther && agent !== null && this.resuming?.agent === agent) this.conversation = this.resuming.session;
     if (isOther) this.shows(null);
     if (isOther && agent !== null) this.begin();
     this.agent = agent;

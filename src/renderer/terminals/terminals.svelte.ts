@@ -457,8 +457,6 @@ export class Terminals {
   resumed(id: string): void {
     const shell = this.shell(id);
     if (!shell?.resuming) return;
-    // Until it tells itself: whoever quits now must find it again.
-    if (shell.agent === shell.resuming.agent) shell.conversation ??= shell.resuming.session;
     shell.resuming = null;
     // What it printed on the way was said in an earlier launch.
     shell.unread = 0;
