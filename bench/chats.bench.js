@@ -111,7 +111,7 @@ const shown = await page.evaluate(
 );
 report('a conversation of 6 MB, from the click until its end is there', shown, 'ms');
 
-await page.getByTitle('New chat', { exact: true }).click({ button: 'right' });
+await page.getByRole('button', { name: 'New chat', exact: true }).click({ button: 'right' });
 await page.getByRole('menuitem', { name: 'Codex' }).click();
 await say('say Done');
 await page.getByText('Done', { exact: true }).waitFor();

@@ -77,7 +77,7 @@ test('an agent without a streaming interface has its terminal as its chat', asyn
   await until(async () => expect(await shells()).toBe(1));
 
   await openChats();
-  await page.getByTitle('New chat', { exact: true }).click({ button: 'right' });
+  await page.getByRole('button', { name: 'New chat', exact: true }).click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Aide' }).click();
   await isNow('idle');
   const id = (await row().getAttribute('data-chat-row'))!;

@@ -149,7 +149,7 @@ test('a chat with Codex goes on after a reload, a crash and a restart', async ()
   const program = await begin();
   const { page, home } = program;
   await openChats(page);
-  await page.getByTitle('New chat', { exact: true }).click({ button: 'right' });
+  await page.getByRole('button', { name: 'New chat', exact: true }).click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Codex' }).click();
   const mine = page.locator('[data-chat-row]').filter({ has: page.locator('[title$="Codex"]') });
   const id = (await mine.getAttribute('data-chat-row'))!;

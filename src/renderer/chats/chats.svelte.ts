@@ -230,14 +230,14 @@ export class Chats {
   }
 
   /** As the last one, while that agent is there. */
-  get #nextAgent(): string {
+  get nextAgent(): string {
     const last = AGENTS.find(({ id }) => id === readText(AGENT_KEY))?.id ?? USUAL_AGENT;
     const { startable } = this;
     return startable.some(({ id }) => id === last) ? last : (startable[0]?.id ?? last);
   }
 
   /** A new chat, or the one in which nobody has written yet. */
-  create(agent = this.#nextAgent): Promise<void> {
+  create(agent = this.nextAgent): Promise<void> {
     return (this.#making ??= this.#create(agent).finally(() => (this.#making = null)));
   }
 
