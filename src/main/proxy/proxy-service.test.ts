@@ -91,9 +91,16 @@ test('each project has its own rules, whichever is in the window when they are s
   shop.commit('first', { a: '' });
   const worktree = join(scratchFolder(), 'fix');
   shop.git('worktree', 'add', '--quiet', worktree);
+  // What an older version kept for it alone is there until the project has rules, and can be taken away.
+  const stored = new JsonFile(join(folder, 'settings.json'), readStored);
+  const rulesOf = async (root: string) => (await service.settings(root)).rules.map(({ id }) => id);
+  await stored.update(({ projects }) => ({ projects: { ...projects, [worktree]: settings(rule('old', '*')) } }));
+  expect(await rulesOf(worktree)).toEqual(['old']);
+  await service.saveSettings(worktree, settings());
+  expect(await rulesOf(worktree)).toEqual([]);
   await moveTo(worktree);
   await service.saveSettings(shop.root, settings(rule('shop', `${origin}/*`)));
-  expect((await service.settings(worktree)).rules.map(({ id }) => id)).toEqual(['shop']);
+  expect(await rulesOf(worktree)).toEqual(['shop']);
   expect(await ask()).toBe('shop');
 
   const file = join(folder, 'saved.har');

@@ -93,7 +93,9 @@ export class ProxyService {
 
   async settings(folder: string | null): Promise<ProxySettings> {
     const [project, { projects }] = await Promise.all([projectOf(folder), this.host.settings.read()]);
-    return projects[project] ?? projects[folder ?? ''] ?? DEFAULTS;
+    const own = projects[project];
+    // Worktrees had rules of their own once: they hold there until the project has some, or they are saved again.
+    return (own?.rules.length ? own : projects[folder ?? '']) ?? own ?? DEFAULTS;
   }
 
   /** @param from what the settings were made from: what somebody else changed since then stays */
@@ -115,10 +117,10 @@ export class ProxyService {
         if (fault) return { ok: false, error: fault };
         const project = await projectOf(folder);
         if (project === (await projectOf(this.host.folder()))) await this.#apply(settings);
-        await this.host.settings.update(({ projects, ...others }) => ({
-          ...others,
-          projects: { ...projects, [project]: settings },
-        }));
+        await this.host.settings.update(({ projects, ...others }) => {
+          const { [folder ?? '']: _, ...rest } = projects;
+          return { ...others, projects: { ...rest, [project]: settings } };
+        });
         this.host.tellSettings(project, settings);
         return { ok: true };
       } catch (error) {
