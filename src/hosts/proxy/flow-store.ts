@@ -12,6 +12,8 @@ const MOST_BYTES = 256 * 1024 * 1024;
 const PER_MESSAGE = 200;
 /** A stream is read as it comes, and a long download counts up. */
 const GROWTH_MS = 250;
+/** For so many bytes one more millisecond goes by between the news. */
+const GROWTH_BYTES = 5_000;
 /** Every app waits while we look for a text. */
 const SEARCH_MS = 10;
 
@@ -40,9 +42,11 @@ export class Flow {
     });
   }
 
-  /** There is more of it; told now and then, for it may come without a pause. */
+  /** There is more of it; told now and then, for it may come without a pause, and whoever looks at it reads all of it. */
   grew(): void {
-    if (this.row.durationMs === undefined) this.#growing ??= setTimeout(() => this.change({}), GROWTH_MS);
+    if (this.row.durationMs !== undefined || this.#growing) return;
+    const kept = this.request.kept + (this.response?.kept ?? 0);
+    this.#growing = setTimeout(() => this.change({}), GROWTH_MS + kept / GROWTH_BYTES);
   }
 
   /** Tells the news of it. */

@@ -193,7 +193,9 @@ export function rawResponse({ summary: { status }, version, response }: FlowDeta
 const PER_LINE = 16;
 
 export function hexDump(base64: string, limit = 64 * 1024): string {
-  const data = atob(base64);
+  const size = (base64.length / 4) * 3 - /=*$/.exec(base64.slice(-2))![0].length;
+  // Four signs are three bytes.
+  const data = atob(base64.slice(0, Math.ceil(limit / 3) * 4));
   const lines: string[] = [];
   for (let at = 0; at < Math.min(data.length, limit); at += PER_LINE) {
     const piece = data.slice(at, Math.min(at + PER_LINE, limit));
@@ -201,7 +203,7 @@ export function hexDump(base64: string, limit = 64 * 1024): string {
     const text = piece.replace(/[^ -~]/g, '.');
     lines.push(`${at.toString(16).padStart(8, '0')}  ${bytes.padEnd(47)}  ${text}`);
   }
-  if (data.length > limit) lines.push(`… ${formatSize(data.length - limit)} more`);
+  if (size > limit) lines.push(`… ${formatSize(size - limit)} more`);
   return lines.join('\n');
 }
 

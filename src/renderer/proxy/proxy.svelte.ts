@@ -1,4 +1,5 @@
 /** The traffic that the debugging proxy has recorded, and what the developer looks at of it. */
+import { tick } from 'svelte';
 import type { Flow, FlowDetail, ProxyStatus } from '../../shared/proxy.ts';
 import { Readings } from '../../shared/turns.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
@@ -18,7 +19,7 @@ const BODY_SEARCH_FROM = 3;
 const BODY_SEARCH_DELAY = 250;
 
 const STEP = 100;
-/** So much longer than a request took to read is it left alone. */
+/** So much longer than a request took to read and to draw is it left alone. */
 const REST = 5;
 
 /** Where a new order begins with the largest. */
@@ -182,7 +183,6 @@ export class ProxyStore {
     this.#lookAgain = undefined;
     const began = performance.now();
     const { id, detail } = await this.#details.fresh();
-    this.#rest = REST * (performance.now() - began);
     if (id === null || id !== this.selectedId) return;
     if (detail && id !== this.#shownId) {
       this.#shownId = id;
@@ -192,6 +192,9 @@ export class ProxyStore {
     }
     this.detail = detail;
     this.detailGone = detail === null;
+    // Drawing a long text takes longer than reading it.
+    await tick();
+    this.#rest = REST * (performance.now() - began);
   }
 
   /** "range": from the selected one to this one. */
