@@ -123,6 +123,9 @@ test('what is typed and pasted on a screen goes there alone, and to none of the 
   await session.send('Input.imeSetComposition', { text: 'に', selectionStart: 1, selectionEnd: 1 });
   await session.send('Input.insertText', { text: '日' });
   await expect.poll(() => tools.typed().at(-1)).toBe('R5 <text> <日>');
+  // Also the key that closes what one is at.
+  await page.keyboard.press('Control+w');
+  await page.locator('.device-section').waitFor({ state: 'detached' });
   expect(await lines.innerText()).toBe(code);
 });
 

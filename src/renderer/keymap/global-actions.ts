@@ -27,6 +27,8 @@ const visit = (view: ToolView): Run => (toolViews[view] ? () => app.docks.visit(
 const inSight = (run: () => unknown) => () =>
   app.panes.activeChatId === null && !app.docks.panelCovers ? run() : undefined;
 
+const closeTab = inSight(() => app.tabs.closeActiveTab());
+
 /** The keys that go through the tabs go through the chats while one is in front. */
 const orChats =
   (step: 1 | -1, run: () => unknown): Run =>
@@ -53,7 +55,7 @@ const globalHandlers: Record<GlobalActionId, Run> = {
   'file.saveAll': () => app.saving.saveActive(),
   'file.new': () => createInTree(false),
   'file.newFolder': () => createInTree(true),
-  'file.close': inSight(() => app.tabs.closeActiveTab()),
+  'file.close': () => app.screens.hideVisited() || closeTab(),
   'file.nextTab': orChats(
     1,
     inSight(() => app.tabs.stepTab(1)),

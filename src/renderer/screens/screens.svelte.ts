@@ -140,6 +140,13 @@ export class Screens {
     this.#change(hideScreen(this.column, id));
   }
 
+  /** The one that the person is at, if any: that is what a key for closing means there. */
+  hideVisited(): boolean {
+    const id = this.column.open && this.column.screens.find((id) => placeOfScreen(id) === this.keyboard.at);
+    if (id) this.hide(id);
+    return Boolean(id);
+  }
+
   close(id: DeviceId): void {
     if (this.column.screens.includes(id)) this.#change(removeScreen(this.column, id));
   }
