@@ -3,13 +3,15 @@ import { choiceAnswer, choiceQuestions, questionLine } from './questions.ts';
 import { editLines, plainName, stepLine, summaryOf } from './steps.ts';
 
 test.each([
-  ['Read', { file_path: '/a/b/notes.txt/' }, 'Reading notes.txt'],
-  ['Bash', { command: `${'x'.repeat(81)}\nmore` }, `Running ${'x'.repeat(79)}…`],
-  ['Bash', { command: ['no', 'text'] }, 'Running '],
-  ['WebFetch', { url: 'https://a.b/c/' }, 'Reading a.b/c'],
-  ['mcp__github__create_issue', {}, 'Create issue '],
-])('%s %o', (name, input, line) => {
-  const { verb, target } = stepLine({ name, input, state: 'running' });
+  ['Read', 'running', { file_path: '/a/b/notes.txt/' }, 'Reading notes.txt'],
+  ['Write', 'stopped', { file_path: 'notes.txt' }, 'Writing notes.txt'],
+  ['Write', 'done', { file_path: 'notes.txt' }, 'Wrote notes.txt'],
+  ['Bash', 'running', { command: `${'x'.repeat(81)}\nmore` }, `Running ${'x'.repeat(79)}…`],
+  ['Bash', 'running', { command: ['no', 'text'] }, 'Running '],
+  ['WebFetch', 'running', { url: 'https://a.b/c/' }, 'Reading a.b/c'],
+  ['mcp__github__create_issue', 'running', {}, 'Create issue '],
+] as const)('%s, %s, %o', (name, state, input, line) => {
+  const { verb, target } = stepLine({ name, input, state });
   expect(`${verb} ${target}`).toBe(line);
 });
 

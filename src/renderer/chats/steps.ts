@@ -100,7 +100,8 @@ export function stepLine({ name, input, state }: Pick<ToolStep, 'name' | 'input'
   const words = VERBS.get(name);
   if (!words) return { verb: upper(plainName(name)), target: '', code: false, icon: NOUNS.other.icon };
   const [running, finished, noun] = words;
-  return { verb: state === 'running' ? running : finished, ...targetOf(name, input), icon: NOUNS[noun].icon };
+  const isOver = state === 'done' || state === 'failed';
+  return { verb: isOver ? finished : running, ...targetOf(name, input), icon: NOUNS[noun].icon };
 }
 
 /** Several steps in one line: "Read 2 files, edited 1 file, 1 step failed". */
