@@ -94,7 +94,7 @@ export class Chat {
   }
 
   /** Somebody began it elsewhere, unless it was begun here meanwhile. */
-  goesOn(as: Pick<ChatRecord, 'agent' | 'session' | 'title'> & { used?: number }): void {
+  takeUp(as: Pick<ChatRecord, 'agent' | 'session' | 'title'> & { used?: number }): void {
     if (this.isBegun) return;
     Object.assign(this, as);
     this.worked = true;

@@ -160,12 +160,12 @@ export class Chats {
     const claude = await Promise.all(unbegun.map((chat) => this.#sessionsOf(chat)));
     unbegun.forEach((chat, at) => {
       const [newest] = claude[at]!;
-      if (newest) chat.goesOn({ agent: 'claude', session: newest.id, title: newest.title, used: newest.updated });
+      if (newest) chat.takeUp({ agent: 'claude', session: newest.id, title: newest.title, used: newest.updated });
     });
     const asked = found.filter(({ isBegun }) => !isBegun).map(({ id }) => ({ id, session: '' }));
     const codex = asked.length > 0 ? await tarvik.chatAgent.codexThreads(asked).catch(() => []) : [];
     for (const { chatId, session, title } of codex) {
-      found.find(({ id }) => id === chatId)?.goesOn({ agent: 'codex', session, title });
+      found.find(({ id }) => id === chatId)?.takeUp({ agent: 'codex', session, title });
     }
     // Somebody may look at one of them already.
     if (this.front?.isDrawn) void this.front.load();
