@@ -4,7 +4,7 @@
  */
 import { inputHolds } from '../../shared/agent-input.ts';
 import { agentById } from '../../shared/agents.ts';
-import { isSessionId } from '../../shared/chats.ts';
+import { isChatEngine, isSessionId } from '../../shared/chats.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 import type { AgentScreens } from '../agents/agent-screens.svelte.ts';
 import type { Agents } from '../agents/agents.svelte.ts';
@@ -191,7 +191,7 @@ export class Carrying {
     await Promise.all([this.agents.refreshInstalledAgents().catch(() => {}), this.terminals.look()]);
     const shell = this.terminals.shell(id);
     const row = (shell && this.worktrees.worktreeHolding(shell.cwd)) ?? worktree;
-    const found = await this.#find(row, shell?.agent ? shell : null);
+    const found = await this.#find(row, shell && isChatEngine(shell.awaitedAgent) ? shell : null);
     if (!found) return;
     const { agent, session, shells } = found;
     if (await this.#works(shells)) return this.notice.refuse(AGENT_WORKS);
@@ -225,19 +225,19 @@ export class Carrying {
   async #find(row: WorktreeRow, shell: Shell | null): Promise<Found | null> {
     const { installedAgents } = this.agents;
     const hasClaude = installedAgents?.includes('claude') ?? false;
-    if (shell ? shell.agent === 'codex' : !hasClaude) return this.#findCodex(row, shell);
+    if (shell ? shell.awaitedAgent === 'codex' : !hasClaude) return this.#findCodex(row, shell);
     if (!(await this.chats.canStart('claude'))) return null;
     const sessions = await tarvik.agents.claudeSessions(row.path).catch(() => []);
     const pid = shell?.agentPid ?? null;
     const now = pid === null ? null : await tarvik.agents.claudeSession(pid).catch(() => null);
-    const session = shell ? (now?.id ?? shell.conversation ?? sessions[0]?.id) : sessions[0]?.id;
+    const session = now?.id ?? shell?.conversation ?? shell?.resuming?.session ?? sessions[0]?.id;
     // An agent that nobody has talked to is in one that does not exist yet.
     if (!isSessionId(session) || !(await tarvik.agents.hasConversation(session).catch(() => false))) {
       if (!shell && installedAgents?.includes('codex')) return this.#findCodex(row, null);
       this.notice.refuse(`No Claude conversation in ${worktreeTitle(row)} yet.`);
       return null;
     }
-    const shells = this.terminals.withClaude.filter((other) => other === shell || other.conversation === session);
+    const shells = this.terminals.shells.filter((other) => other === shell || other.conversation === session);
     return { agent: 'claude', session, title: sessions.find(({ id }) => id === session)?.title ?? null, shells };
   }
 
@@ -250,14 +250,11 @@ export class Carrying {
         ? shells.some(({ id }) => id === this.placeOf(known)?.shell)
         : known.agent === 'codex' && known.carried === row.path,
     );
-    if (chat?.session) {
-      const itsShell = this.placeOf(chat)?.shell;
-      return {
-        agent: 'codex',
-        session: chat.session,
-        title: chat.title,
-        shells: shells.filter(({ id }) => id === itsShell),
-      };
+    const session = shell?.conversation ?? shell?.resuming?.session ?? chat?.session;
+    if (session) {
+      const itsShell = shell?.id ?? (chat && this.placeOf(chat)?.shell);
+      const title = chat?.title ?? null;
+      return { agent: 'codex', session, title, shells: shells.filter(({ id }) => id === itsShell) };
     }
     const latest = await tarvik.chatAgent.codexLatest(row.path).catch(() => null);
     if (!latest || !isSessionId(latest.session)) {

@@ -144,6 +144,18 @@ test('a chat is there at once, and talks to nobody before the agent in the close
   expect(chat.thread.items).toMatchObject([{ text: 'Before' }, { text: 'After' }]);
 });
 
+test.each(['claude', 'codex'])('a conversation that %s is about to go on with in a shell is taken from there', async (agent) => {
+  const { app, login } = start(LOGIN, [{ agent, session: SAID }]);
+  Object.assign(tarvik.agents, { claudeSessions: async () => [{ id: CHAT, title: 'Another one', live: false }] });
+  const restored = app.terminals.restoreShells(LOGIN);
+  await wait(100);
+  await restored;
+  await app.carrying.intoChat(login, 'new-1');
+  app.notice.answerCloseQuestion(true);
+  await wait(1_000);
+  expect([app.terminals.shells.length, app.chats.front?.session]).toEqual([0, SAID]);
+});
+
 test('what cannot be carried says why, and stays as it was', async () => {
   const cases: [string, (place: ReturnType<typeof start>) => unknown][] = [
     [

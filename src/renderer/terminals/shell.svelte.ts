@@ -91,6 +91,11 @@ export class Shell {
     return true;
   }
 
+  /** The agent that runs in it, or is about to go on with its conversation. */
+  get awaitedAgent(): string | null {
+    return this.agent ?? this.resuming?.agent ?? null;
+  }
+
   /** What ends with it, by the name that people know it by; null while it is at its prompt. */
   get running(): string | null {
     if (this.agent !== null) return agentById(this.agent)?.name ?? 'An agent';
