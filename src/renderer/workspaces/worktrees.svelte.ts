@@ -48,6 +48,7 @@ export type OpenProject = {
 export type RowPull = BranchPull & { repo: GitHubRepo };
 
 const WATCH_MS = 3_000;
+const SCAN_AFTER_MS = 1_000;
 /** The other projects are read with every third look at the one on screen. */
 const OTHERS_EVERY = 3;
 /** The main process reads no more at once. */
@@ -72,9 +73,13 @@ export class Worktrees {
     folder.changed.add(({ paths, bulk }) => {
       const root = folder.workspace?.rootPath;
       if (root === undefined || root !== this.activeProject || this.rows.length > 0) return;
-      // Somebody may have cloned a repository into it.
+      // Somebody may have cloned a repository into it; or a log grows there all day.
       const isNear = (path: string) => path.slice(root.length + 1).split('/').length <= 2;
-      if (bulk || paths.some(isNear)) void this.scanFolder(root);
+      if (!bulk && !paths.some(isNear)) return;
+      this.#scanSoon ??= setTimeout(() => {
+        this.#scanSoon = undefined;
+        if (root === this.activeProject) void this.scanFolder(root);
+      }, SCAN_AFTER_MS);
     });
     docks.shown.add((view) => {
       if (view !== 'worktrees') return;
@@ -104,6 +109,7 @@ export class Worktrees {
   /** The folder on screen is in no checkout that git knows: it may have gone. */
   readonly missed = new Listeners();
   #readingOthers = false;
+  #scanSoon: ReturnType<typeof setTimeout> | undefined;
   #pullsAsked = new Map<string, PullsKey & { at: number }>();
   #watching: ReturnType<typeof setInterval> | null = null;
 
