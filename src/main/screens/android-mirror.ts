@@ -28,10 +28,10 @@ const REFRESH_FLOOR = 1_500;
 const STILL_MS = 220;
 const STILL_LIMIT = 10_000;
 const EMPTY_STILLS = 10;
-/** The longest that the next input waits for the one before (ms): a shell may not say that it has done it. */
-const INPUT_MS = 2_000;
+/** The longest that letters wait (ms): a shell may not say that it has typed those before. */
+const TYPING_MS = 2_000;
 
-type Timer = 'restart' | 'flush' | 'quiet' | 'handover' | 'heartbeat' | 'input';
+type Timer = 'restart' | 'flush' | 'quiet' | 'handover' | 'heartbeat' | 'typing';
 
 /** In ms; a test is in a hurry. */
 export interface MirrorTimes {
@@ -58,7 +58,8 @@ export class AndroidMirror {
   /** Started early, to take over before the current one reaches its limit. */
   #next: RecorderRun | null = null;
   #shell: ChildProcess | null = null;
-  #inputs: AndroidInput[] = [];
+  /** Still to be typed. */
+  #letters = '';
   #still: ChildProcess | null = null;
   #timers: Partial<Record<Timer, NodeJS.Timeout>> = {};
   #pending: Buffer[] = [];
@@ -113,25 +114,33 @@ export class AndroidMirror {
     this.#endRecordings();
   }
 
-  /** Letters that wait for each other are typed together: on an old phone each command takes up to a second. */
+  /**
+   * Letters wait until those before them are typed, and are then typed together: on an old phone each command takes up
+   * to a second.
+   */
   input(given: AndroidInput): void {
     if (this.ended) return;
-    const last = this.#inputs.at(-1);
-    const joins = given.kind === 'text' && last?.kind === 'text' && last.text.length + given.text.length <= TEXT_LIMIT;
-    if (joins) last.text += given.text;
-    else this.#inputs.push({ ...given });
-    if (!this.#timers.input) this.#sendInput();
+    if (given.kind !== 'text') {
+      this.#type();
+      return this.#tellShell(inputLine(given));
+    }
+    if (this.#letters.length + given.text.length > TEXT_LIMIT) this.#type();
+    this.#letters += given.text;
+    if (!this.#timers.typing) this.#type();
   }
 
-  #sendInput(): void {
-    clearTimeout(this.#timers.input);
-    delete this.#timers.input;
-    const next = this.#inputs.shift();
-    if (!next) return;
-    const line = inputLine(next);
-    if (line === null) return this.#sendInput();
-    this.#after('input', INPUT_MS, () => this.#sendInput());
-    this.#openShell().stdin!.write(`${line}\necho\n`);
+  #type(): void {
+    clearTimeout(this.#timers.typing);
+    delete this.#timers.typing;
+    const line = inputLine({ kind: 'text', text: this.#letters });
+    this.#letters = '';
+    if (line === null) return;
+    this.#after('typing', TYPING_MS, () => this.#type());
+    this.#tellShell(`${line}\necho`);
+  }
+
+  #tellShell(line: string | null): void {
+    if (line !== null) this.#openShell().stdin!.write(`${line}\n`);
   }
 
   stop(): void {
@@ -248,7 +257,7 @@ export class AndroidMirror {
     // It hangs on a connection that nobody has the other end of.
     this.#shell?.kill('SIGKILL');
     this.#shell = null;
-    this.#inputs = [];
+    this.#letters = '';
     this.tell?.({ kind: 'waiting' });
   }
 
@@ -339,8 +348,8 @@ export class AndroidMirror {
     if (this.#shell && this.#shell.exitCode === null && this.#shell.signalCode === null) return this.#shell;
     const { adb, serial } = this.target;
     const shell = spawn(adb, ['-s', serial, 'shell'], { stdio: ['pipe', 'pipe', 'ignore'], windowsHide: true });
-    // It has done what it was told.
-    shell.stdout.on('data', () => this.#shell === shell && this.#sendInput());
+    // What it was to type is typed.
+    shell.stdout.on('data', () => this.#shell === shell && this.#type());
     shell.on('error', () => {
       if (this.#shell === shell) this.#shell = null;
     });

@@ -10,6 +10,8 @@ interface TextSink extends EventTarget {
   readonly text: string;
   updateText(from: number, to: number, text: string): void;
   updateSelection(from: number, to: number): void;
+  updateControlBounds(bounds: DOMRect): void;
+  updateSelectionBounds(bounds: DOMRect): void;
 }
 declare const EditContext: (new () => TextSink) | undefined;
 
@@ -43,7 +45,13 @@ export function writtenInto(element: HTMLElement, written: (text: string) => voi
     sink.updateSelection(0, 0);
     if (text) written(text);
   };
-  sink.addEventListener('compositionstart', () => (composing = true));
+  sink.addEventListener('compositionstart', () => {
+    composing = true;
+    // What an input method offers to choose from lies at the element, not in the window's corner.
+    const { x, y, width, height } = element.getBoundingClientRect();
+    sink.updateControlBounds(new DOMRect(x, y, width, height));
+    sink.updateSelectionBounds(new DOMRect(x, y + height, 0, 0));
+  });
   sink.addEventListener('compositionend', () => {
     composing = false;
     take();
