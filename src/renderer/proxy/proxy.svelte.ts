@@ -77,6 +77,9 @@ export class ProxyStore {
   ascending = $state(true);
   #bodyMatches = $state.raw<ReadonlySet<number> | null>(null);
   #searchTimer: ReturnType<typeof setTimeout> | undefined;
+  #searchRest = 0;
+  /** Nobody has looked into the bodies yet for what is typed. */
+  searching = $state(false);
 
   readonly visible = $derived.by(() => {
     const { kind, statusFilter: status, client } = this;
@@ -119,6 +122,8 @@ export class ProxyStore {
     this.flows = mergeFlows(this.flows, news);
     if (news.some(({ id }) => id === this.selectedId))
       this.#lookAgain ??= setTimeout(() => this.#loadDetail(), this.#rest);
+    // What comes in now may hold it too.
+    if (this.#bodyMatches) this.#searchBodiesIn(this.#searchRest);
     this.heard.tell();
   }
 
@@ -241,14 +246,25 @@ export class ProxyStore {
   set query(query: string) {
     this.#query = query;
     clearTimeout(this.#searchTimer);
-    const text = query.trim();
-    if (text.length < BODY_SEARCH_FROM) this.#bodyMatches = null;
-    else this.#searchTimer = setTimeout(() => void this.#searchBodies(text), BODY_SEARCH_DELAY);
+    this.#searchTimer = undefined;
+    this.searching = query.trim().length >= BODY_SEARCH_FROM;
+    if (this.searching) this.#searchBodiesIn(BODY_SEARCH_DELAY);
+    else this.#bodyMatches = null;
   }
 
-  async #searchBodies(text: string): Promise<void> {
-    const ids = await tarvik.proxy.search(text);
-    if (text === this.#query.trim()) this.#bodyMatches = new Set(ids);
+  #searchBodiesIn(ms: number): void {
+    this.#searchTimer ??= setTimeout(() => void this.#searchBodies(), ms);
+  }
+
+  async #searchBodies(): Promise<void> {
+    this.#searchTimer = undefined;
+    const began = performance.now();
+    const text = this.#query.trim();
+    const ids = await tarvik.proxy.search(text).catch(() => []);
+    if (text !== this.#query.trim()) return;
+    this.#bodyMatches = new Set(ids);
+    this.searching = false;
+    this.#searchRest = Math.max(BODY_SEARCH_DELAY, REST * (performance.now() - began));
   }
 
   // What is done with requests

@@ -86,10 +86,15 @@ test('bodies are searched for what stands in the field when typing pauses', asyn
   proxy.query = 'piers';
   answers[0]!([1]);
   await vi.advanceTimersByTimeAsync(250);
-  expect(found()).toEqual([]);
+  expect([found(), proxy.searching]).toEqual([[], true]);
   answers[1]!([2]);
   await vi.advanceTimersByTimeAsync(0);
-  expect(found()).toEqual([2]);
+  expect([found(), proxy.searching]).toEqual([[2], false]);
+  proxy.receive(flows(4));
+  await vi.advanceTimersByTimeAsync(250);
+  answers[2]!([2, 4]);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(found()).toEqual([2, 4]);
   proxy.query = 'pi';
   expect(found()).toEqual([]);
   vi.useRealTimers();
