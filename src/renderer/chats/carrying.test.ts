@@ -87,7 +87,7 @@ test('what a chat has taken over no worktree resumes, neither by itself nor from
   await wait(10_000);
   expect([done, app.chats.front]).toEqual([[], chat]);
   app.panes.leaveChat();
-  await app.carrying.intoChat(login, null);
+  await app.takeovers.intoChat(login, null);
   expect([done, app.chats.front]).toEqual([[], chat]);
 });
 
@@ -133,7 +133,7 @@ test('a chat is there at once, and talks to nobody before the agent in the close
     history: async () => (done.push('read'), [{ kind: 'user', text: 'Before', images: 0 }]),
     send: async (_: string, text: string) => (done.push(text), { ok: true }),
   });
-  await app.carrying.intoChat(login, id);
+  await app.takeovers.intoChat(login, id);
   expect(app.notice.closeQuestion?.question.confirm).toBe('Continue in Chat');
   app.notice.answerCloseQuestion(true);
   await wait(100);
@@ -144,17 +144,20 @@ test('a chat is there at once, and talks to nobody before the agent in the close
   expect(chat.thread.items).toMatchObject([{ text: 'Before' }, { text: 'After' }]);
 });
 
-test.each(['claude', 'codex'])('a conversation that %s is about to go on with in a shell is taken from there', async (agent) => {
-  const { app, login } = start(LOGIN, [{ agent, session: SAID }]);
-  Object.assign(tarvik.agents, { claudeSessions: async () => [{ id: CHAT, title: 'Another one', live: false }] });
-  const restored = app.terminals.restoreShells(LOGIN);
-  await wait(100);
-  await restored;
-  await app.carrying.intoChat(login, 'new-1');
-  app.notice.answerCloseQuestion(true);
-  await wait(1_000);
-  expect([app.terminals.shells.length, app.chats.front?.session]).toEqual([0, SAID]);
-});
+test.each(['claude', 'codex'])(
+  'a conversation that %s is about to go on with in a shell is taken from there',
+  async (agent) => {
+    const { app, login } = start(LOGIN, [{ agent, session: SAID }]);
+    Object.assign(tarvik.agents, { claudeSessions: async () => [{ id: CHAT, title: 'Another one', live: false }] });
+    const restored = app.terminals.restoreShells(LOGIN);
+    await wait(100);
+    await restored;
+    await app.takeovers.intoChat(login, 'new-1');
+    app.notice.answerCloseQuestion(true);
+    await wait(1_000);
+    expect([app.terminals.shells.length, app.chats.front?.session]).toEqual([0, SAID]);
+  },
+);
 
 test('what cannot be carried says why, and stays as it was', async () => {
   const cases: [string, (place: ReturnType<typeof start>) => unknown][] = [
@@ -162,17 +165,17 @@ test('what cannot be carried says why, and stays as it was', async () => {
       'No Claude conversation in /shop yet.',
       ({ app, main, running }) => {
         running.set('new-1', { agent: 'claude', agentPid: 7 });
-        return app.terminals.newTerminal({ root: MAIN, cwd: MAIN }).then((id) => app.carrying.intoChat(main, id));
+        return app.terminals.newTerminal({ root: MAIN, cwd: MAIN }).then((id) => app.takeovers.intoChat(main, id));
       },
     ],
     // With nobody in front the other agent may have one.
-    ['No Codex conversation in /shop yet.', ({ app, main }) => app.carrying.intoChat(main, null)],
+    ['No Codex conversation in /shop yet.', ({ app, main }) => app.takeovers.intoChat(main, null)],
     [
       'That conversation is still open in another terminal.',
       ({ app, chat, login, live }) => {
         chat.session = null;
         live.push(SAID);
-        return app.carrying.intoChat(login, null);
+        return app.takeovers.intoChat(login, null);
       },
     ],
     [
@@ -183,7 +186,7 @@ test('what cannot be carried says why, and stays as it was', async () => {
         const lines = ['• Working (3s • esc to interrupt)', '', '› '];
         Object.assign(tarvik.terminal, { screen: async () => ({ cols: 80, lines }) });
         Object.assign(tarvik.chatAgent, { codexLatest: async () => ({ chatId: null, session: SAID, title: '' }) });
-        await app.carrying.intoChat(login, id);
+        await app.takeovers.intoChat(login, id);
       },
     ],
     [
@@ -247,7 +250,7 @@ test('a conversation with Codex that came from a chat goes back there, and not t
   const other = (await app.terminals.newTerminal({ root: LOGIN, cwd: LOGIN }))!;
   running.set(other, { agent: 'codex', agentPid: 8 });
   Object.assign(tarvik.chatAgent, { codexLatest: async () => ({ chatId: null, session: CHAT, title: 'Another' }) });
-  await app.carrying.intoChat(login, id);
+  await app.takeovers.intoChat(login, id);
   app.notice.answerCloseQuestion(true);
   await wait(1_000);
   expect([app.chats.all, app.chats.front, chat.carried]).toEqual([[chat], chat, null]);

@@ -11,8 +11,9 @@ import { Agents } from '../agents/agents.svelte.ts';
 import { Conversations } from '../agents/conversations.svelte.ts';
 import { MenuBar } from '../agents/menu-bar.svelte.ts';
 import { Subagents } from '../agents/subagents.svelte.ts';
-import { Carrying } from '../chats/carrying.svelte.ts';
+import { Carrying } from '../chats/carrying.ts';
 import { Chats } from '../chats/chats.svelte.ts';
+import { Takeovers } from '../chats/takeovers.ts';
 import { Comments } from '../comments/comments.svelte.ts';
 import { Commit } from '../commit/commit.svelte.ts';
 import { Daemons } from '../daemons/daemons.svelte.ts';
@@ -223,8 +224,16 @@ export class AppState extends Page {
     this.terminals,
     this.agents,
     this.conversations,
+    this.chats,
+  );
+  readonly takeovers = new Takeovers(
+    this.notice,
+    this.worktrees,
+    this.terminals,
+    this.agents,
     this.agentScreens,
     this.chats,
+    this.carrying,
   );
   readonly recentFolders = new RecentFolders(this.notice, this.folder);
   readonly moves = new Moves(

@@ -5,7 +5,7 @@ import { agentById } from '../../shared/agents.ts';
 import type { AgentTyping } from '../agents/agent-typing.svelte.ts';
 import type { Agents } from '../agents/agents.svelte.ts';
 import type { LaunchChoice } from '../agents/launch-line.ts';
-import type { Carrying } from '../chats/carrying.svelte.ts';
+import type { Carrying } from '../chats/carrying.ts';
 import type { Chat } from '../chats/chat.svelte.ts';
 import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
