@@ -42,6 +42,9 @@ const LINE_LIMIT = 5_000;
 /** Mirrors that read their pictures from a stream: a browser opens six connections, and the page needs some. */
 const MOST_STREAMS = 3;
 
+/** A device's own window may be shared in a call while it is hidden here. */
+const nobodySees = () => document.hidden && location.pathname === '/';
+
 async function readFrom(address: string, reader: AbortController, show: (picture: Picture) => void): Promise<void> {
   try {
     const { ok, body } = await fetch(address, { signal: reader.signal });
@@ -72,7 +75,9 @@ export function mirrorsOver(wire: Wire, channels: TarvikBridge['deviceMirror']):
     const show = ({ width, height, takenAt, pixels }: Picture) => {
       if (streams.get(mirrorId) !== stream) return;
       // The host sends the next frame only now, so that a slow page never falls behind. It comes while this one is drawn.
-      line.post({ kind: 'drawn' });
+      const goOn = () => streams.get(mirrorId) === stream && line.post({ kind: 'drawn' });
+      if (nobodySees()) document.addEventListener('visibilitychange', goOn, { once: true });
+      else goOn();
       stream.last = { kind: 'frame', mirrorId, width, height, takenAt, bytes: pixels };
       tell(stream.last);
     };
