@@ -59,6 +59,8 @@ export class Chat {
   #draft = $state.raw<ChatDraft>({ text: '', pictures: [] });
   #history: Promise<void> | null = null;
   #stopAsked = -Infinity;
+  /** When the page last had all of it. */
+  #toldAt = -Infinity;
   /** Sent, and no agent has said yet that it is at it. */
   #untaken: ChatDraft | null = null;
 
@@ -156,6 +158,7 @@ export class Chat {
     const title = events.findLast((event) => event.kind === 'title');
     if (title) this.#call(title.title);
     this.thread = applyEvents(before, events);
+    this.#toldAt = Date.now();
     for (const event of events) {
       // Until it says anything, it has written nothing down.
       if (event.kind === 'exit' && event.error !== null) this.#giveBack();
@@ -185,6 +188,11 @@ export class Chat {
     ));
   }
 
+  /** Whoever writes into it while no agent is here goes on with it in another window, or in a terminal. */
+  catchUp(writtenAt: number): void {
+    if (!this.thread.live && writtenAt > this.#toldAt) void this.reload();
+  }
+
   /** It goes on here again once its agent has left the shell: its last words are read, and only then is anything sent. */
   comeBack(left: Promise<unknown>): void {
     this.carryTo(null);
@@ -199,6 +207,7 @@ export class Chat {
   /** @param known how much of what stands there the history tells anew */
   async #read(known = 0): Promise<void> {
     this.isLoading = true;
+    this.#toldAt = Date.now();
     try {
       if (this.session === null) await this.#findSession();
       const events = await tarvik.chatAgent.history(this.id, this.session ?? '', this.engine);

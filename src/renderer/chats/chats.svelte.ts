@@ -214,8 +214,15 @@ export class Chats {
     writeText(LAST_KEY, chat.id);
     this.documents.revealEditor();
     this.keyboard.give(CHAT_PLACE);
-    if (chat.isDrawn) void (chat.carried === null ? chat.load() : chat.reload());
+    if (chat.isDrawn) void (chat.carried === null ? this.#bring(chat) : chat.reload());
     else void this.shells.begin(chat, () => this.canStart(chat.agent));
+  }
+
+  async #bring(chat: Chat): Promise<void> {
+    await chat.load();
+    const sessions = chat.agent === 'claude' && chat.isBegun ? await this.#sessionsOf(chat) : [];
+    const written = sessions.find(({ id }) => id === chat.session);
+    if (written && chat.carried === null) chat.catchUp(written.updated);
   }
 
   /** The next or previous one of the list, around its ends. */

@@ -52,12 +52,16 @@ test('the 201st chat takes the place of the one that nobody has used for longest
 });
 
 /** A store that has one chat, with what its main process answers. */
-async function withChat(chatAgent: Record<string, unknown>, chats: Record<string, unknown> = {}) {
+async function withChat(
+  chatAgent: Record<string, unknown>,
+  chats: Record<string, unknown> = {},
+  claudeSessions: () => Promise<unknown[]> = async () => [],
+) {
   localStorage.setItem('tarvik.chats', JSON.stringify([{ ...newRecord(id(1), 1), session: id(2) }]));
   const app = newApp({
     chats: { list: async () => [id(1)], root: async () => '/chats', ...chats },
     chatAgent,
-    agents: { claudeSessions: async () => [] },
+    agents: { claudeSessions },
   });
   await app.chats.load();
   return { app, chat: app.chats.all[0]! };
@@ -162,4 +166,21 @@ test('after a reload one comes back to the chat that one was in', async () => {
   const after = newApp({ chats }).chats;
   await after.toggle();
   expect(after.front?.label).toBe('2');
+});
+
+test('what was said elsewhere since a chat was last shown is there when it is shown again', async () => {
+  const said = [{ kind: 'user', text: 'Here', images: 0 }];
+  const history = vi.fn(async () => [...said]);
+  let updated = 0;
+  const { app, chat } = await withChat({ history }, {}, async () => [{ id: id(2), title: 'Here', updated }]);
+  const show = async (times: number) => {
+    app.chats.open(chat);
+    await vi.waitFor(() => expect(history).toHaveBeenCalledTimes(times));
+    await vi.waitFor(() => expect(chat.thread.items).toHaveLength(said.length));
+  };
+  await show(1);
+  said.push({ kind: 'user', text: 'And elsewhere', images: 0 });
+  updated = Date.now() + 1_000;
+  await show(2);
+  expect(chat.thread.items.map((item) => 'text' in item && item.text)).toEqual(['Here', 'And elsewhere']);
 });
