@@ -78,6 +78,7 @@ export class ProxyStore {
   #bodyMatches = $state.raw<ReadonlySet<number> | null>(null);
   #searchTimer: ReturnType<typeof setTimeout> | undefined;
   #searchRest = 0;
+  #searched = '';
   /** Nobody has looked into the bodies yet for what is typed. */
   searching = $state(false);
 
@@ -247,9 +248,12 @@ export class ProxyStore {
     this.#query = query;
     clearTimeout(this.#searchTimer);
     this.#searchTimer = undefined;
-    this.searching = query.trim().length >= BODY_SEARCH_FROM;
+    const text = query.trim();
+    this.searching = text.length >= BODY_SEARCH_FROM;
     if (this.searching) this.#searchBodiesIn(BODY_SEARCH_DELAY);
-    else this.#bodyMatches = null;
+    // What held the text before stays while somebody goes on typing it, and no longer.
+    const goesOn = text.includes(this.#searched) || this.#searched.includes(text);
+    if (!this.searching || !goesOn) this.#bodyMatches = null;
   }
 
   #searchBodiesIn(ms: number): void {
@@ -263,6 +267,7 @@ export class ProxyStore {
     const ids = await tarvik.proxy.search(text).catch(() => []);
     if (text !== this.#query.trim()) return;
     this.#bodyMatches = new Set(ids);
+    this.#searched = text;
     this.searching = false;
     this.#searchRest = Math.max(BODY_SEARCH_DELAY, REST * (performance.now() - began));
   }

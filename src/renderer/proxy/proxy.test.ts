@@ -95,6 +95,10 @@ test('bodies are searched for what stands in the field when typing pauses', asyn
   answers[2]!([2, 4]);
   await vi.advanceTimersByTimeAsync(0);
   expect(found()).toEqual([2, 4]);
+  proxy.query = 'piers 4';
+  expect(found()).toEqual([2, 4]);
+  proxy.query = 'quay';
+  expect(found()).toEqual([]);
   proxy.query = 'pi';
   expect(found()).toEqual([]);
   vi.useRealTimers();
