@@ -174,10 +174,12 @@ export function answerOf(response: IncomingMessage, method: string): Answer {
   const status = response.statusCode!;
   const hasBody = method !== 'HEAD' && status !== 204 && status !== 304;
   if (!hasBody) response.resume();
+  const headers = pairsOf(response.rawHeaders);
   return {
     status,
     message: response.statusMessage ?? '',
-    headers: pairsOf(response.rawHeaders),
+    // Where both are given, the chunks say how long it is.
+    headers: headerOf(headers, 'transfer-encoding') ? without(headers, 'content-length') : headers,
     body: hasBody ? response : null,
     trailers: () => pairsOf(response.rawTrailers),
   };
