@@ -102,12 +102,14 @@ test('what is typed and pasted on a screen goes there alone, and to none of the 
   await page.getByRole('option').first().click();
   await lines.getByText('android {}').waitFor();
   await lines.click();
+  await page.keyboard.press('End');
+  await page.keyboard.type(' // mine');
   const code = await lines.innerText();
   // Whoever shows a screen goes there.
   await showPhone(page);
   await page.locator('.stage:focus').waitFor();
   await page.keyboard.type('x');
-  await page.keyboard.press('Control+a');
+  for (const key of ['a', 'x', 'z']) await page.keyboard.press(`Control+${key}`);
   await page.keyboard.type('y');
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await page.evaluate(() => navigator.clipboard.writeText("100%safe: $(rm -r 'a')\né!\n"));

@@ -14,8 +14,7 @@ const doubleShift = new DoubleShift();
 export function onEarlyKey(event: KeyboardEvent): void {
   if (inDialog()) return;
   const field = textField(event.target);
-  if (!doubleShift.press(event, field !== null && !field.closest('.monaco-editor, .xterm, [role="application"]')))
-    return;
+  if (!doubleShift.press(event, field !== null && !field.closest('.monaco-editor, .xterm'))) return;
   event.preventDefault();
   app.search.openPalette('file');
 }
@@ -35,6 +34,5 @@ const NO_TEXT = new Set(['button', 'checkbox', 'color', 'file', 'radio', 'range'
 function textField(target: EventTarget | null): HTMLElement | null {
   if (target instanceof HTMLInputElement) return NO_TEXT.has(target.type) ? null : target;
   if (target instanceof HTMLTextAreaElement) return target;
-  const isWritten = target instanceof HTMLElement && (target.isContentEditable || target.role === 'application');
-  return isWritten ? target : null;
+  return target instanceof HTMLElement && target.isContentEditable ? target : null;
 }

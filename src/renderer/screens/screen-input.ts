@@ -132,6 +132,8 @@ export class ScreenInput {
   /** Keys with a modifier stay the window's own. */
   key(event: KeyboardEvent): void {
     const { id, viewOnly } = this.mirror;
+    // The browser would take back what was written last, in whichever field, and go there.
+    if ((event.ctrlKey || event.metaKey) && /^[zy]$/i.test(event.key)) return event.preventDefault();
     if (id === null || viewOnly || event.isComposing || event.metaKey || event.ctrlKey || event.altKey) return;
     // The way out for whoever has no pointer.
     if (event.key === 'Tab' && event.shiftKey) return;
