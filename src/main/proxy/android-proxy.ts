@@ -6,6 +6,7 @@ import { complaint, type ProgramResult, type RunProgram } from './run-program.ts
 
 /** A device that takes longer to say what it has set does not answer. */
 const LOOK_MS = 5_000;
+const MOST_DOUBTS = 3;
 /** What adb itself knows of a device comes at once. */
 const LIST_MS = 3_000;
 
@@ -45,6 +46,9 @@ export function inWords(result: ProgramResult, name: string): string {
 }
 
 export class AndroidProxy {
+  /** By serial: how often it was found on a port of its own that leads nowhere we know of. */
+  #doubts = new Map<string, number>();
+
   /** @param currentAdb where it is now: the SDK may have moved since a device was pointed */
   constructor(
     private run: RunProgram,
@@ -66,11 +70,13 @@ export class AndroidProxy {
     const led = isOurs || setting === null ? 'nowhere' : await this.#leads(device, setting);
     const avd = avdOf(owner.id);
     const entry: Pointed = { ...device, port, before: null, name: owner.name, ...(avd !== undefined && { avd }) };
-    // Neither ours from an earlier run nor another program's on top of it is what the device had.
-    if (known && (isOurs || led !== 'nowhere')) {
+    // Neither ours from an earlier run nor what another program made of it is what the device had.
+    if (known && (isOurs || led !== 'nowhere' || setting === null)) {
       Object.assign(entry, { before: known.before, ...(known.forwarded && { forwarded: true }) });
     } else if (!isOurs && led !== 'to nobody') {
-      Object.assign(entry, { before: setting, ...(led === 'to somebody' && { forwarded: true }) });
+      // Another Tarvik's port has the same number on both ends.
+      const isAnothers = led === 'to somebody' || (led === 'perhaps' && (await isOpen(Number(portOf(setting!)))));
+      Object.assign(entry, { before: setting, ...(isAnothers && { forwarded: true }) });
     }
     await keep(entry);
     const reversed = await this.#adb(device, ['reverse', `tcp:${port}`, `tcp:${devicePort}`]);
@@ -93,7 +99,7 @@ export class AndroidProxy {
 
   /** What is still owed to the device; null for nothing. */
   async putBack(entry: Pointed, limitMs?: number): Promise<Pointed | null> {
-    const { port, before, forwarded, taken } = entry;
+    const { port, before, forwarded } = entry;
     const device = await this.find(entry, limitMs);
     if (!device) return entry;
     const found = await this.#setting(device, limitMs);
@@ -101,9 +107,13 @@ export class AndroidProxy {
     const { setting } = found;
     const isOurs = setting === ourAddress(port);
     const led = isOurs || setting === null ? 'nowhere' : await this.#leads(device, setting);
-    if (led === 'to somebody') return { ...entry, taken: true };
-    // Any other setting has been made by somebody since, and stays.
-    if (isOurs || led === 'to nobody' || (taken && setting === null)) {
+    const doubts = led === 'perhaps' ? (this.#doubts.get(entry.serial) ?? 0) + 1 : 0;
+    this.#doubts.set(entry.serial, doubts);
+    // Another program that lives gives the device its port again before long.
+    const isLost = led === 'to nobody' || doubts > MOST_DOUBTS;
+    if (led !== 'nowhere' && !isLost) return { ...entry, taken: true };
+    // Any other setting has been made by somebody since, and stays. None is what others leave who knew no better.
+    if (isOurs || isLost || (setting === null && before !== null)) {
       const isGone = before !== null && forwarded && (await this.#leads(device, before)) !== 'to somebody';
       if (await this.#set(device, isGone || before === null ? ':0' : before, limitMs)) return entry;
     }
@@ -135,13 +145,16 @@ export class AndroidProxy {
     return result.code !== 0 || /Exception/.test(result.stdout + result.stderr) ? result : null;
   }
 
-  /** Where a setting leads that names the device itself: another program on this machine may have made it. */
-  async #leads(device: AndroidDevice, setting: string): Promise<'nowhere' | 'to somebody' | 'to nobody'> {
-    const port = /^(?:127\.0\.0\.1|localhost):(\d+)$/.exec(setting)?.[1];
+  /**
+   * Where a setting leads that names the device itself: another program on this machine may have made it. "Perhaps" is
+   * one whose port the device has forgotten with its cable, or a proxy on the device.
+   */
+  async #leads(device: AndroidDevice, setting: string): Promise<'nowhere' | 'perhaps' | 'to somebody' | 'to nobody'> {
+    const port = portOf(setting);
     if (port === undefined) return 'nowhere';
     const { stdout } = await this.#adb(device, ['reverse', '--list'], LIST_MS);
     const here = forwardsIn(stdout).get(Number(port));
-    if (here === undefined) return 'nowhere';
+    if (here === undefined) return 'perhaps';
     return (await isOpen(here)) ? 'to somebody' : 'to nobody';
   }
 
@@ -165,6 +178,9 @@ export class AndroidProxy {
 /** The device's ports that lead to this machine, and to which of its ports. */
 const forwardsIn = (list: string): Map<number, number> =>
   new Map([...list.matchAll(/tcp:(\d+)\s+tcp:(\d+)/g)].map(([, from, to]) => [Number(from), Number(to)]));
+
+/** Of a setting that names the device itself. */
+const portOf = (setting: string): string | undefined => /^(?:127\.0\.0\.1|localhost):(\d+)$/.exec(setting)?.[1];
 
 const isOpen = (port: number): Promise<boolean> =>
   new Promise((resolve) => {

@@ -34,7 +34,8 @@ afterEach(async () => {
 async function anyPort() {
   const server = createServer().listen(0, '127.0.0.1');
   await once(server, 'listening');
-  return { port: (server.address() as AddressInfo).port, close: () => void server.close() };
+  const close = () => new Promise<void>((resolve) => void server.close(() => resolve()));
+  return { port: (server.address() as AddressInfo).port, close };
 }
 
 /** As after each start of Tarvik. */
@@ -166,6 +167,19 @@ test.each(['first', 'last'])('of two programs that lead one phone, the one that 
   const ends = [() => one.putAllBack().then(first.close), () => other.putAllBack().then(second.close)];
   for (const end of order === 'first' ? ends : ends.reverse()) await end();
   await expect.poll(() => [file('proxy-A1'), file('proxy/state.json')]).toEqual(['company:8080', null]);
+});
+
+test('a phone whose Tarvik died has its own proxy back, though another one led it meanwhile', async () => {
+  tools.write('proxy-A1', 'company:8080');
+  const died = await anyPort();
+  await open({ port: died.port, checkMs: 1e9 }).point(['A1'], 9090);
+  await died.close();
+  const other = open({ folder: join(tools.folder, 'other') });
+  await other.point(['A1'], 9091);
+  await other.putAllBack();
+  expect(file('proxy-A1')).toBe(':0');
+  await open().putAllBack();
+  expect([file('proxy-A1'), file('proxy/state.json')]).toEqual(['company:8080', null]);
 });
 
 test('an emulator that was closed is put back when it runs again, whatever serial it then has', async () => {
