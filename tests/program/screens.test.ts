@@ -125,6 +125,9 @@ test('what is typed and pasted on a screen goes there alone, and to none of the 
   await session.send('Input.imeSetComposition', { text: 'に', selectionStart: 1, selectionEnd: 1 });
   await session.send('Input.insertText', { text: '日' });
   await expect.poll(() => tools.typed().at(-1)).toBe('R5 <text> <日>');
+  await page.evaluate(() => navigator.clipboard.writeText('a log '.repeat(5_000)));
+  await page.keyboard.press('Control+v');
+  await page.getByText('too long to be typed').waitFor();
   // Also the key that closes what one is at.
   await page.keyboard.press('Control+w');
   await page.locator('.device-section').waitFor({ state: 'detached' });
@@ -132,7 +135,7 @@ test('what is typed and pasted on a screen goes there alone, and to none of the 
 });
 
 test('a screenshot and videos lie on the desktop, also after a reload and at the end', async () => {
-  const { program, page, desktop } = await startWithPhone();
+  const { tools, program, page, desktop } = await startWithPhone();
   await showPhone(page);
   const videos = () => readdirSync(desktop).filter((name) => name.endsWith('.mp4'));
   const whole = (name: string) => readFileSync(join(desktop, name)).equals(VIDEO);
@@ -143,15 +146,26 @@ test('a screenshot and videos lie on the desktop, also after a reload and at the
   await page.getByText('Recording saved to').waitFor();
   expect(videos().map(whole)).toEqual([true]);
 
+  // Builds go to another phone by now.
+  await record.click();
+  tools.connect('R6', { model: 'Fold' });
+  const menu = page.locator('.device-menu .widget');
+  await menu.click();
+  await page.getByText('Refresh', { exact: true }).click();
+  await page.getByRole('menuitemradio', { name: 'Fold' }).click();
+  await menu.click();
+  await page.getByText('Stop Recording Pixel 9').click();
+  await expect.poll(() => videos().filter(whole).length).toBe(2);
+
   await record.click();
   await page.locator('.device-menu').getByTitle('Recording the screen').waitFor();
   await page.reload();
-  await expect.poll(() => videos().filter(whole).length, { timeout: 30_000 }).toBe(2);
+  await expect.poll(() => videos().filter(whole).length, { timeout: 30_000 }).toBe(3);
 
   await record.click();
   await page.locator('.device-menu').getByTitle('Recording the screen').waitFor();
   await program.quit();
-  expect(videos().map(whole)).toEqual([true, true, true]);
+  expect(videos().map(whole)).toEqual([true, true, true, true]);
 }, 180_000);
 
 test('a screen gets a window of its own, and comes back from it', async () => {

@@ -1,10 +1,12 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { expect, onTestFinished, test } from 'vitest';
 import { FakeTools } from '../../core/workspace/fake-tools.ts';
 import type { RecordingEnd } from '../../shared/devices.ts';
 import { CaptureFolder } from './capture-folder.ts';
 import { DeviceRecordings } from './recordings.ts';
+import { Screenshots } from './screenshots.ts';
 
 const VIDEO = readFileSync(join(import.meta.dirname, '../../core/workspace/fake-tools/screen.mp4'));
 
@@ -66,6 +68,27 @@ test('videos are fetched whole, each under a name of its own, and stay where the
     ),
   });
 }, 90_000);
+
+test('a screenshot that finds no room on the disk is on the clipboard, and says so', async () => {
+  const tools = new FakeTools();
+  onTestFinished(() => tools.remove());
+  const desktop = join(tools.folder, 'Desktop');
+  writeFileSync(desktop, '');
+  const copied: Uint8Array[] = [];
+  const clipboard = () => ({ writeImage: async (png: Uint8Array) => void copied.push(png) });
+  const targets = { inspectTarget: () => Promise.reject(new Error('Not asked.')) };
+  const screenshots = new Screenshots(new CaptureFolder(desktop), clipboard, targets, {
+    screen: targets.inspectTarget,
+  });
+  const png = await sharp({ create: { width: 9, height: 9, channels: 3, background: 'navy' } })
+    .png()
+    .toBuffer();
+  expect(await screenshots.saveFrame(new Uint8Array(png))).toEqual({
+    ok: false,
+    error: 'Desktop could not be written to: that name is taken. The screenshot is on the clipboard.',
+  });
+  expect(copied).toHaveLength(1);
+});
 
 test('only captures are handed out again', async () => {
   const tools = new FakeTools();
