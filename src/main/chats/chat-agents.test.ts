@@ -210,7 +210,8 @@ test('of two windows on one profile only one is at work in a chat, also while it
   const refused = { ok: false, error: 'This chat is open in another window.' };
   await chat.send('say Here');
   await chat.until('done');
-  expect([await sendThere(), await folders.handOver(chat.id)]).toEqual([refused, refused]);
+  const there = [await sendThere(), await folders.handOver(chat.id), await folders.remove(chat.id)];
+  expect(there).toEqual([refused, refused, refused]);
   await agents.stop(chat.id);
   expect(await folders.handOver(chat.id)).toEqual({ ok: true });
   expect(await chat.send('say Here again')).toEqual(refused);
