@@ -10,6 +10,8 @@ const SHOWN_KEY = 'tarvik.tour.shown';
 const OFFER_AFTER_MS = 900;
 /** Whoever types at their first prompt must not answer a card that they have not read. */
 const REST_MS = 2_000;
+/** What was pressed while the window was busy is heard a moment later. */
+const HEARD_MS = 100;
 
 export class Tour {
   /** Those of the tour that is open. */
@@ -30,13 +32,14 @@ export class Tour {
       $effect(() => {
         const project = this.#project;
         if (project === undefined || this.folder.target || this.steps || this.#offered.has(project)) return;
-        let timer = setTimeout(
-          function offer(this: Tour) {
-            if (this.#isQuiet()) void this.offerTour();
-            else timer = setTimeout(offer.bind(this), OFFER_AFTER_MS);
-          }.bind(this),
-          OFFER_AFTER_MS,
-        );
+        let wasQuiet = false;
+        const offer = () => {
+          const isQuiet = this.#isQuiet();
+          if (isQuiet && wasQuiet) return void this.offerTour();
+          wasQuiet = isQuiet;
+          timer = setTimeout(offer, isQuiet ? HEARD_MS : OFFER_AFTER_MS);
+        };
+        let timer = setTimeout(offer, OFFER_AFTER_MS);
         return () => clearTimeout(timer);
       });
     });
