@@ -156,6 +156,22 @@ test('a phone that is away says so, and what it is owed is told until it is back
   await expect.poll(() => [file('proxy-A1'), file('proxy/state.json'), routes.trouble]).toEqual([':0', null, null]);
 });
 
+test('a phone that is let go while it is looked at is not forgotten', async () => {
+  let look: (() => void) | undefined;
+  const run: RunProgram = async (program, args, limitMs) => {
+    if (args.includes('--list') && !look) await new Promise<void>((resolve) => (look = resolve));
+    return runProgram(program, args, limitMs);
+  };
+  const routes = open({ run });
+  await routes.point(['A1'], 9090);
+  await expect.poll(() => look).toBeDefined();
+  tools.disconnect('A1');
+  await routes.putAllBack();
+  look!();
+  tools.connect('A1');
+  await expect.poll(() => [file('proxy-A1'), file('proxy/state.json')]).toEqual([':0', null]);
+});
+
 test.each(['first', 'last'])('of two programs that lead one phone, the one that came first stops %s', async (order) => {
   const [first, second] = await Promise.all([anyPort(), anyPort()]);
   tools.write('proxy-A1', 'company:8080');
