@@ -68,10 +68,8 @@ export function chatAgentHandlers({
     setMode: (chatId, mode) => chatAgents.setMode(chatId, mode),
     setModel: (chatId, model) => chatAgents.setModel(chatId, model),
     setEffort: (chatId, effort) => chatAgents.setEffort(chatId, effort),
-    async stop(chatId) {
-      const [claude, codex] = await Promise.all(all.map((agents) => agents.stop(chatId)));
-      return [claude!, codex!].find(({ ok }) => !ok) ?? chatFolders.handOver(chatId);
-    },
+    // A message that is sent meanwhile comes after that: else the chat would be left to others under its new agent.
+    stop: (id) => chatAgents.whileStopped(id, () => codexAgents.whileStopped(id, () => chatFolders.handOver(id))),
   };
 }
 

@@ -2,9 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import type { ChatSendOptions, PermissionAnswer } from '../../shared/chats.ts';
+import { chatAgentHandlers } from '../channels/chats.ts';
 import { ChatAgents } from './chat-agents.ts';
+import { CodexAgents } from './codex-agents.ts';
 import { checkImages } from './message-parts.ts';
 import { foldersIn, Listener, playAgent } from './testing.ts';
 
@@ -217,6 +219,26 @@ test('of two windows on one profile only one is at work in a chat, also while it
   expect(await chat.send('say Here again')).toEqual(refused);
   expect(await sendThere()).toEqual({ ok: true });
   await others.stopAll();
+});
+
+test('another window stays out of a chat that is stopped and at once written to again', async () => {
+  const chat = openChat();
+  const codexAgents = new CodexAgents({ program: async () => null, folders, emit: page.emit, home, version: '1' });
+  // The disk has other things to do.
+  const handOver = (id: string) => sleep(200).then(() => folders.handOver(id));
+  const handlers = chatAgentHandlers({ chatFolders: { handOver }, chatAgents: agents, codexAgents } as never);
+  await chat.send('say Here');
+  await chat.until('done');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const stopped = handlers.stop.call({ page: null } as never, chat.id);
+    expect([await chat.send('say Here again'), await stopped]).toEqual([{ ok: true }, { ok: true }]);
+    vi.advanceTimersByTime(60_000);
+  } finally {
+    vi.useRealTimers();
+  }
+  await chat.until('done', 2);
+  expect(await foldersIn(root).enter(chat.id)).toBe(false);
 });
 
 test('pictures that no agent takes are left out', () => {
