@@ -101,6 +101,8 @@ export class Agents {
 
   /** Runs what goes on with a claimed conversation, in the shell that was made for it. */
   goOnIn(shell: string, session: string, line: string): void {
+    // Its conversation may go on elsewhere since it was closed.
+    if (!this.terminals.shell(shell)) return;
     this.claims.hand(session, shell);
     runInNewShell(shell, line);
     setTimeout(() => void this.terminals.look(), STARTED_MS);

@@ -9,8 +9,10 @@ const TYPED_MS = 8_000;
 
 type Claim = {
   shell: string | null;
-  /** Its agent has run, or never will. */
-  isOver: boolean;
+  /** The process of the agent that took it up; null until that was seen. */
+  agent: number | null;
+  /** None has come in time, and none will. */
+  isLate: boolean;
 };
 
 export class Claims {
@@ -19,9 +21,16 @@ export class Claims {
   readonly #claims = new SvelteMap<string, Claim>();
 
   constructor(private terminals: Terminals) {
-    terminals.surveyed.add(() => {
-      for (const claim of this.#claims.values()) claim.isOver ||= !!terminals.shell(claim.shell)?.agent;
-    });
+    terminals.surveyed.add(() => this.#followAgents());
+  }
+
+  /** Whatever begins in a shell after the agent that was meant has nothing to do with its conversation. */
+  #followAgents(): void {
+    for (const [session, claim] of this.#claims) {
+      const agent = this.terminals.shell(claim.shell)?.agentPid ?? null;
+      if (claim.agent === null) claim.agent = agent;
+      else if (claim.agent !== agent) this.#claims.delete(session);
+    }
   }
 
   /** Those claimed, those that go on elsewhere, and those that shells of the last launch will ask for by name. */
@@ -35,10 +44,13 @@ export class Claims {
     return this.elsewhere.tell().flat();
   }
 
-  /** False when it goes on somewhere already. */
-  claim(session: string): boolean {
+  /**
+   * False when it goes on somewhere already.
+   * @param shell where it is to go on, if that is there: with it goes the claim
+   */
+  claim(session: string, shell: string | null = null): boolean {
     if (this.holds(session) || this.#elsewhere.includes(session)) return false;
-    this.#set(session, null, STARTED_MS);
+    this.#set(session, shell, STARTED_MS);
     return true;
   }
 
@@ -49,11 +61,11 @@ export class Claims {
   }
 
   #set(session: string, shell: string | null, patience: number): void {
-    const claim = { shell, isOver: !!this.terminals.shell(shell)?.agent };
+    const claim: Claim = { shell, agent: this.terminals.shell(shell)?.agentPid ?? null, isLate: false };
     this.#claims.set(session, claim);
     setTimeout(() => {
       // Set anew, so that whoever watches looks again.
-      if (this.#claims.get(session) === claim) this.#claims.set(session, { shell, isOver: true });
+      if (this.#claims.get(session) === claim) this.#claims.set(session, { ...claim, isLate: true });
     }, patience);
   }
 
@@ -62,12 +74,14 @@ export class Claims {
     return this.holds(session) ? this.#claims.get(session)!.shell : null;
   }
 
-  /** Once its agent has quit, it is free at once. */
+  /** Once its agent has quit, or gone on to another conversation, it is free at once. */
   holds(session: string): boolean {
     const claim = this.#claims.get(session);
     if (!claim) return false;
-    if (claim.shell === null) return !claim.isOver;
+    if (claim.shell === null) return !claim.isLate;
     const shell = this.terminals.shell(claim.shell);
-    return shell !== undefined && (shell.agent !== null || shell.resuming !== null || !claim.isOver);
+    if (!shell) return false;
+    if (shell.agent !== null) return shell.conversation === null || shell.conversation === session;
+    return shell.resuming !== null || (claim.agent === null && !claim.isLate);
   }
 }

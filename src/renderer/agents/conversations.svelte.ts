@@ -23,7 +23,6 @@ import {
   RESUMABLE_AGENT,
   RESUME_KEY,
   resumeLine,
-  sessionToResume,
 } from './resuming.ts';
 
 /** A shell that says nothing for so long is typed into all the same. */
@@ -140,27 +139,34 @@ export class Conversations {
 
   /** Types into a shell that came back what its agent needs to go on; nothing when that goes on elsewhere. */
   async #goOn(id: string, shell: StoredShell): Promise<void> {
-    const { claims } = this.agents;
-    if (!goesOn(shell) || (shell.session !== null && !claims.claim(shell.session))) return this.#stay(id);
+    if (!goesOn(shell)) return this.#stay(id);
     const prompt = firstOutput(id, PROMPT_MS);
-    if (shell.agent === 'codex') {
-      const isFree = await tarvik.agents.isFree(shell.session!).catch(() => false);
-      claims.hand(shell.session!, isFree ? id : null);
-      if (!isFree) return this.#stay(id);
-      await prompt;
-      return this.agents.goOnIn(id, shell.session!, codexResumeLine(shell.session!));
-    }
-    const sessions = shell.session === null ? await this.#conversationsIn(shell.cwd) : [];
-    // An agent that moved has its conversation where it began: what is listed here does not tell whether that is live.
-    // After a crash the agents of the last launch are still ending.
-    if (shell.session !== null) await tarvik.agents.isFree(shell.session).catch(() => {});
-    const running = new Set(await tarvik.agents.liveSessions().catch(() => []));
-    const session = sessionToResume(shell, running, newestFree(sessions, new Set([...running, ...claims.all])));
+    const { cwd, agent } = shell;
+    const session = await (shell.session === null ? this.#claimNewest(id, cwd) : this.#claimOwn(id, shell.session));
     if (session === null) return this.#stay(id);
-    claims.hand(session, id);
-    const isBegun = await tarvik.agents.hasConversation(session).catch(() => true);
+    const isCodex = agent === 'codex';
+    const isBegun = isCodex || (await tarvik.agents.hasConversation(session).catch(() => true));
     await prompt;
-    this.agents.goOnIn(id, session, isBegun ? resumeLine(session) : agentById(RESUMABLE_AGENT)!.command);
+    const line = isCodex ? codexResumeLine(session) : resumeLine(session);
+    this.agents.goOnIn(id, session, isBegun ? line : agentById(RESUMABLE_AGENT)!.command);
+  }
+
+  async #claimOwn(shell: string, session: string): Promise<string | null> {
+    const { claims } = this.agents;
+    if (!claims.claim(session, shell)) return null;
+    // After a crash the agents of the last launch are still ending.
+    if (await tarvik.agents.isFree(session).catch(() => false)) return session;
+    claims.hand(session, null);
+    return null;
+  }
+
+  async #claimNewest(shell: string, folder: string): Promise<string | null> {
+    const { claims } = this.agents;
+    const sessions = await this.#conversationsIn(folder);
+    // An agent that moved has its conversation where it began: what is listed here does not tell whether that is live.
+    const running = await tarvik.agents.liveSessions().catch(() => []);
+    const newest = newestFree(sessions, new Set([...running, ...claims.all]));
+    return newest !== null && claims.claim(newest, shell) ? newest : null;
   }
 
   #stay(id: string): void {

@@ -8,21 +8,6 @@ import { isSessionId } from '../terminals/stored-shells.ts';
 export const RESUMABLE_AGENT = 'claude';
 export const RESUME_KEY = 'tarvik.agents.resume';
 
-type AgentShell = { agent: string | null; session: string | null };
-
-/**
- * The conversation to resume in a shell: its own, else the newest of its folder.
- * @param running those that go on somewhere, or are about to
- */
-export function sessionToResume(
-  { agent, session }: AgentShell,
-  running: ReadonlySet<string>,
-  newest: string | null,
-): string | null {
-  const wanted = session ?? newest;
-  return agent === RESUMABLE_AGENT && isSessionId(wanted) && !running.has(wanted) ? wanted : null;
-}
-
 export const resumeLine = (session: string): string => `${agentById(RESUMABLE_AGENT)!.command} --resume ${session}`;
 
 /** Without the last words Codex would ask whether to work there, or in the folder that the conversation began in. */

@@ -159,6 +159,75 @@ test.each(['claude', 'codex'])(
   },
 );
 
+test.each([
+  ['Claude Code goes on with another conversation there', { agent: 'claude', agentPid: 7 }],
+  ['another Claude Code runs there', { agent: 'claude', agentPid: 8 }],
+  ['Codex runs there', { agent: 'codex', agentPid: 9 }],
+])('a carried chat is back when %s', async (_, next) => {
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true);
+  const { app, chat, login, running } = start();
+  let session = SAID;
+  Object.assign(tarvik.agents, { claudeSession: async () => ({ id: session, cwd: LOGIN }) });
+  void app.carrying.continueIn(chat, login);
+  await wait(1_000);
+  running.set('new-1', { agent: 'claude', agentPid: 7 });
+  await wait(10_000);
+  expect(await app.carrying.takeBack(chat)).toBe(false);
+  session = CHAT;
+  running.set('new-1', next);
+  await wait(10_000);
+  expect(await app.carrying.takeBack(chat)).toBe(true);
+});
+
+test('a conversation that a shell behind a file is about to go on with is taken from there', async () => {
+  const { app, chat, login } = start();
+  chat.session = null;
+  expect(await app.agents.openWorktreeAgent(LOGIN)).toBe(true);
+  await app.takeovers.intoChat(login, null);
+  expect(app.notice.closeQuestion?.question.confirm).toBe('Continue in Chat');
+  app.notice.answerCloseQuestion(true);
+  await wait(1_000);
+  expect([app.terminals.shells.length, app.chats.front?.session]).toEqual([0, SAID]);
+});
+
+test('a conversation that was live elsewhere after a start is free as soon as it is left there', async () => {
+  const { app, chat, login, live, done } = start(null, [{ agent: 'claude', session: SAID }]);
+  chat.session = null;
+  live.push(SAID);
+  await app.terminals.restoreShells(LOGIN);
+  await wait(3_000);
+  expect(done).toEqual([]);
+  live.pop();
+  await app.agents.resumeClaudeSession(login, { id: SAID, title: 'Login' } as never);
+  await wait(3_000);
+  expect(done).toEqual([`claude --resume ${SAID}`]);
+});
+
+test('a conversation on its way is in its chat when the program of the shells fails', async () => {
+  const { app, chat, login, running } = start();
+  const fail = async () => {
+    throw new Error('No answer.');
+  };
+  const { create } = tarvik.terminal;
+  Object.assign(tarvik.terminal, { create: fail });
+  await Promise.all([app.carrying.continueIn(chat, login).catch(() => {}), wait(1_000)]);
+  expect([chat.carried, app.agents.claims.shellOf(SAID), app.agents.claims.holds(SAID)]).toEqual([null, null, false]);
+
+  Object.assign(tarvik.terminal, { create, end: fail });
+  chat.carryTo(LOGIN);
+  const id = (await app.terminals.newTerminal({ root: LOGIN, cwd: LOGIN }))!;
+  running.set(id, { agent: 'claude', agentPid: 7 });
+  Object.assign(tarvik.agents, { claudeSession: async () => ({ id: SAID, cwd: LOGIN }) });
+  const sent: string[] = [];
+  Object.assign(tarvik.chatAgent, { send: async (_: string, text: string) => (sent.push(text), { ok: true }) });
+  await app.takeovers.intoChat(login, id);
+  app.notice.answerCloseQuestion(true);
+  await wait(1_000);
+  void chat.send('After', []);
+  await wait(1_000);
+  expect([sent, chat.isLoading]).toEqual([['After'], false]);
+});
+
 test('what cannot be carried says why, and stays as it was', async () => {
   const cases: [string, (place: ReturnType<typeof start>) => unknown][] = [
     [

@@ -154,7 +154,11 @@ export class Carrying {
     if (session === null || !this.chats.all.includes(chat) || this.placeOf(chat)) return null;
     // Nobody talks to it here from now on, nor in any other shell.
     chat.carryTo(worktree.path);
-    this.agents.claims.claim(session);
+    if (!this.agents.claims.claim(session)) {
+      chat.carryTo(carried);
+      this.notice.refuse(OPEN_ELSEWHERE);
+      return null;
+    }
     const shell = (await this.#isLeft(chat, session))
       ? await this.agents.typeIntoNewShell(worktree, carryLine(agent, session, choices), agent.id, { session })
       : null;

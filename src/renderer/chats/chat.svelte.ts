@@ -199,7 +199,8 @@ export class Chat {
     this.isLoading = true;
     this.#history = (this.#history ?? Promise.resolve()).then(async () => {
       const known = this.thread.items.length;
-      await left;
+      // Where nobody can tell, nothing is sent either as long as somebody is in it.
+      await left.catch(() => {});
       await this.#read(known);
     });
   }

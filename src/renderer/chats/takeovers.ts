@@ -45,7 +45,9 @@ export class Takeovers {
       const chat = this.chats.all.find((known) => known.session === session);
       if (chat) return this.chats.open(chat);
       const live = await tarvik.agents.liveSessions().catch((): string[] => []);
-      return live.includes(session) ? this.notice.refuse(OPEN_ELSEWHERE) : this.#take(found, row);
+      // Its shell may be about to start.
+      const isTaken = live.includes(session) || this.agents.claims.holds(session);
+      return isTaken ? this.notice.refuse(OPEN_ELSEWHERE) : this.#take(found, row);
     }
     const title = worktreeTitle(row);
     const open =
@@ -83,7 +85,9 @@ export class Takeovers {
       this.notice.refuse(`No Claude conversation in ${worktreeTitle(row)} yet.`);
       return null;
     }
-    const shells = this.terminals.shells.filter((other) => other === shell || other.conversation === session);
+    const awaiting = this.agents.claims.shellOf(session);
+    const isIn = (other: Shell) => other === shell || other.conversation === session || other.id === awaiting;
+    const shells = this.terminals.shells.filter(isIn);
     return { agent: 'claude', session, title: sessions.find(({ id }) => id === session)?.title ?? null, shells };
   }
 

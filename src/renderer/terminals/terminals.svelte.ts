@@ -343,7 +343,7 @@ export class Terminals {
     if (isAwaited) this.starting = { pane: target.pane ?? this.sections.focusedGroupId, typed: '' };
     const starting = isAwaited ? this.starting : null;
     const asked = performance.now();
-    const created = await tarvik.terminal.create(target.cwd ?? root, target.title);
+    const created = await answered(() => tarvik.terminal.create(target.cwd ?? root, target.title));
     if (this.starting === starting) this.starting = null;
     if (!created.ok) {
       this.#tellFailure(created.error);
@@ -493,7 +493,7 @@ export class Terminals {
   }
 
   async #restoreShell(root: string, tab: string, shell: StoredShell): Promise<void> {
-    const start = (folder: string) => tarvik.terminal.create(folder, shell.title);
+    const start = (folder: string) => answered(() => tarvik.terminal.create(folder, shell.title));
     let created = await start(shell.folder ?? shell.cwd);
     // It stood in one that has gone since.
     if (!created.ok && shell.folder) created = await start(shell.cwd);
