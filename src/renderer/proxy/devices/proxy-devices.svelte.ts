@@ -18,6 +18,8 @@ const FORMER_CHOSEN_KEY = 'tarvik.glimmet.devices';
 export type Setup = { target: ProxyTarget; evidence: Evidence; steps: SetupStep[] };
 
 export class ProxyDevices {
+  /** In the order in which they came: none slides under a pointer that is on its way to another. */
+  readonly #places = new Set<string>();
   /** Picked by hand, for this start and those to come. */
   #chosen = $state.raw<readonly string[]>(readChosen());
   /** Whose set-up is open. */
@@ -41,7 +43,10 @@ export class ProxyDevices {
   readonly chips = $derived.by((): readonly Pick<DeviceInfo, 'id' | 'name' | 'description'>[] => {
     const ids = new Set(this.choices.map(({ id }) => id));
     const away = this.proxy.status.targets.filter(({ deviceId }) => !ids.has(deviceId));
-    return [...this.choices, ...away.map(({ deviceId, name }) => ({ id: deviceId, name }))];
+    const all = [...this.choices, ...away.map(({ deviceId, name }) => ({ id: deviceId, name }))];
+    for (const { id } of all) this.#places.add(id);
+    const places = [...this.#places];
+    return all.sort((a, b) => places.indexOf(a.id) - places.indexOf(b.id));
   });
 
   /** Those that a start leads here: what was picked, else the one that the app runs on, else the only one there is. */

@@ -34,11 +34,13 @@ test('a start leads here what was picked, else what the app runs on, else the on
   expect(proxyDevices.targetIds).toEqual(['b']);
 });
 
-test('a device that is led here and no longer there keeps its chip, for it has something to say', async () => {
+test('a device that is led here and no longer there keeps its chip, in its place', async () => {
   const { app } = appWith(device('a'));
+  const chips = () => app.proxyDevices.chips.map(({ id }) => id);
+  expect(chips()).toEqual(['a']);
   await app.proxyDevices.startProxy();
   app.devices.devices = [device('b')];
-  expect(app.proxyDevices.chips.map(({ id }) => id)).toEqual(['b', 'a']);
+  expect(chips()).toEqual(['a', 'b']);
 });
 
 test('the device of a run comes along once it is up, and not again when it was dropped', async () => {
