@@ -5,7 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { ClaudeSession, ClaudeSessionRef } from '../../shared/agent-sessions.ts';
 import { agentHomes, type Fields, fieldsOf, parseFields, readRange, textIn } from './agent-files.ts';
 import { claudeRecord, conversationsFolder, liveRecords } from './claude-records.ts';
-import { resumedCodexSessions } from './codex-sessions.ts';
+import { givenSessions } from './given-sessions.ts';
 
 const HEAD_BYTES = 48 * 1024;
 const TAIL_BYTES = 64 * 1024;
@@ -23,12 +23,14 @@ export async function claudeSessionOf(pid: number, home = agentHomes().claude): 
   return { id, cwd, ...(startedAt && { startedAt }) };
 }
 
-export const liveSessions = async (home = agentHomes().claude): Promise<string[]> =>
-  (await liveRecords(home)).map(({ sessionId }) => sessionId);
-
-/** The conversations of both agents that a program is in, wherever that runs. */
-export const sessionsInUse = async (home?: string): Promise<string[]> =>
-  (await Promise.all([liveSessions(home), resumedCodexSessions()])).flat();
+/** The conversations of both agents that a program is in, or about to be, wherever that runs. */
+export async function sessionsInUse(home = agentHomes().claude): Promise<string[]> {
+  const [records, given] = await Promise.all([liveRecords(home), givenSessions()]);
+  // Who tells may have gone on to another one since.
+  const telling = new Set(records.map(({ pid }) => pid));
+  const others = given.filter(({ pid }) => !telling.has(pid));
+  return [...records.map(({ sessionId }) => sessionId), ...others.map(({ session }) => session)];
+}
 
 /** Whether no program is in a conversation. Of one that is just ending its last words are waited for. */
 export async function isFree(session: string, patience = LEAVING_MS, home?: string): Promise<boolean> {
@@ -76,7 +78,7 @@ export async function claudeSessions(cwd: string, home = agentHomes().claude): P
     .flat()
     .sort((one, other) => other.updated - one.updated)
     .slice(0, MAX_READ);
-  const live = new Set(await liveSessions(home));
+  const live = new Set(await sessionsInUse(home));
   const listed: ClaudeSession[] = [];
   // Most often the first half is enough.
   for (let at = 0; at < newest.length && listed.length < MAX_LISTED; at += MAX_LISTED) {

@@ -192,7 +192,8 @@ test('what cannot be sent says why', async () => {
     error: 'This chat is open in another window.',
   });
   const session = randomUUID();
-  const elsewhere = spawn(process.execPath, ['--eval', 'setInterval(() => {}, 1_000)', 'resume', session]);
+  const waiting = ['--eval', 'setInterval(() => {}, 1_000)', 'resume', session];
+  const elsewhere = spawn(process.execPath, waiting, { argv0: 'codex' });
   onTestFinished(() => void elsewhere.kill());
   const error = 'That conversation is still open in another terminal.';
   expect(await open().send('Hello', { session })).toEqual({ ok: false, error });
