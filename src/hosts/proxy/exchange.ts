@@ -5,11 +5,11 @@ import type { HeaderPair, ResumeAction } from '../../shared/proxy.ts';
 import { pathOf, placeOf } from './address.ts';
 import { unpacked } from './bodies.ts';
 import type { Flow } from './flow-store.ts';
-import { edited, forwarded, headerOf, pairsOf, without } from './headers.ts';
+import { edited, forwarded, headerOf, pairsOf, without, writable } from './headers.ts';
 import { HeldBody } from './held-body.ts';
 import type { Link } from './link.ts';
 import { type ActiveRule, holds } from './rules.ts';
-import { ask } from './upstream.ts';
+import { ask, type Asked } from './upstream.ts';
 
 export type Answer = {
   status: number;
@@ -20,21 +20,13 @@ export type Answer = {
   trailers?: () => HeaderPair[];
 };
 
-export interface Exchange {
+/** Its signal ends when the client has left, or the engine stops. */
+export interface Exchange extends Asked {
   flow: Flow;
   rules: readonly ActiveRule[];
-  method: string;
-  url: URL;
-  /** What is asked for there. */
-  path: string;
-  isEmulator: boolean;
   headers: HeaderPair[];
-  body: AsyncIterable<Buffer> | null;
-  /** The client has left, or the engine stops. */
-  signal: AbortSignal;
   /** Waits until somebody has looked at it; null when nobody will. */
   hold(flow: Flow, side: 'request' | 'response', rule: ActiveRule): Promise<ResumeAction | null>;
-  informed?: (status: number, headers: readonly string[]) => void;
 }
 
 /** The connection is to break, as if the network went away. */
@@ -66,6 +58,7 @@ export async function throughRules(exchange: Exchange): Promise<Answer | null> {
       flow.acted(rule.name);
       flow.change({ mocked: true });
       // An app that sends a lot waits until it has been read.
+      askForBody(exchange);
       for await (const _ of exchange.body ?? []);
       const headers = action.headers.map(({ name, value }): HeaderPair => [name, value]);
       return textAnswer(action.status, without(headers, 'content-length', 'transfer-encoding'), action.body);
@@ -77,6 +70,13 @@ export async function throughRules(exchange: Exchange): Promise<Answer | null> {
   return null;
 }
 
+/** Some apps wait for their server's leave before they send a body: here nobody else gives it. */
+function askForBody(exchange: Exchange): void {
+  if (!headerOf(exchange.headers, 'expect')) return;
+  exchange.headers = without(exchange.headers, 'expect');
+  exchange.informed?.(100, 'Continue', []);
+}
+
 function mapRemote(exchange: Exchange, address: string): void {
   const { flow, url } = exchange;
   const target = new URL(address.includes('://') ? address : `http://${address}`);
@@ -84,6 +84,7 @@ function mapRemote(exchange: Exchange, address: string): void {
   if (target.pathname === '/') target.pathname = url.pathname;
   if (target.search === '') target.search = url.search;
   exchange.url = target;
+  exchange.servername = undefined;
   if (!isOtherServer) exchange.path = target.pathname + target.search;
   exchange.headers = edited(exchange.headers, [{ name: 'Host', value: target.host }]);
   flow.change({ remote: target.href });
@@ -98,11 +99,14 @@ async function holdRequest(exchange: Exchange, rule: ActiveRule): Promise<void> 
   const { flow } = exchange;
   const held = exchange.body && new HeldBody(exchange.body);
   exchange.body = held;
+  askForBody(exchange);
   await held?.look();
   const action = await exchange.hold(flow, 'request', rule);
   if (action?.type !== 'request') return;
+  const { host } = exchange.url;
   exchange.method = action.method.toUpperCase();
   exchange.url = new URL(action.url);
+  if (exchange.url.host !== host) exchange.servername = undefined;
   exchange.path = pathOf(action.url, exchange.url);
   exchange.headers = action.headers;
   if (!headerOf(action.headers, 'host')) exchange.headers = [['Host', exchange.url.host], ...action.headers];
@@ -161,8 +165,13 @@ async function fromServer(exchange: Exchange): Promise<Answer> {
 const WITHOUT_BODY = new Set(['GET', 'HEAD', 'DELETE', 'OPTIONS', 'TRACE', 'CONNECT']);
 
 /** Who asks says how it sends a body of unknown length. */
-function forHop({ method, headers, body }: Exchange): HeaderPair[] {
-  const lines = without(forwarded(headers), 'expect');
+function forHop({ method, url, headers, body }: Exchange): HeaderPair[] {
+  let lines = writable(forwarded(headers));
+  // Old clients leave it out, and we speak a newer HTTP than they do.
+  if (!headerOf(lines, 'host')) lines.unshift(['Host', url.host]);
+  // Some servers send trailers only to whoever wants them.
+  if (/\btrailers\b/i.test(headerOf(headers, 'te') ?? '')) lines.push(['TE', 'trailers']);
+  if (!body || headerOf(lines, 'content-length')) lines = without(lines, 'trailer');
   if (headerOf(lines, 'content-length')) return lines;
   if (body) lines.push(['Transfer-Encoding', 'chunked']);
   // Else Node.js would send an empty body in chunks, which some servers refuse.
