@@ -145,8 +145,12 @@ test('nor does it have any in a dialog', async () => {
   // Before its page is there, and after.
   press(...keys.split(' '));
   await until(async () => expect(await focused()).toBe('IFRAME'));
-  press(...keys.split(' '), 'Return');
-  expect(await asked).toBe(1);
+  press(...keys.split(' '));
+  // It hears nobody before its page is there.
+  await until(async () => {
+    press('Return');
+    expect(await Promise.race([asked, null])).toBe(1);
+  });
   expect(await page.run('globalThis.mark')).toBe(1);
   expect(windows()).toHaveLength(1);
 });

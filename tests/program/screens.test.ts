@@ -104,6 +104,7 @@ test('what is typed and pasted on a screen goes there alone, and to none of the 
   await lines.click();
   await page.keyboard.press('End');
   await page.keyboard.type(' // mine');
+  await lines.getByText('mine').waitFor();
   const code = await lines.innerText();
   // Whoever shows a screen goes there.
   await showPhone(page);
