@@ -224,6 +224,8 @@ export class NewWorktrees {
       const goesThere = () => from === this.sections.activeRoot && !this.keyboard.hasGoneOn(asked);
       const setsUp = worktrees.config.setup.trim() !== '';
       const shell = chat ? await this.carrying.begin(chat, worktree) : await this.#startAgent(worktree, agent, launch);
+      // The conversation could not leave its chat, which says why: an agent that knows nothing of it is no way on.
+      if (chat && shell === null) return worktree;
       if (!goesThere()) {
         this.offered = worktree.path;
         this.notice.flash(`Made a worktree for ${name}`);
@@ -231,7 +233,7 @@ export class NewWorktrees {
         return worktree;
       }
       if (!chat) this.notice.flash(`Opened a worktree for ${name}${setsUp ? ', setting it up' : ''}`);
-      else if (shell !== null) this.notice.flash(`Continued in ${name}`);
+      else this.notice.flash(`Continued in ${name}`);
       worktrees.busy = false;
       await moves.goTo(worktree.path, worktree);
       await moves.restored;

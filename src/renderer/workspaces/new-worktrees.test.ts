@@ -1,6 +1,7 @@
 import { flushSync } from 'svelte';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
+import type { Chat } from '../chats/chat.svelte.ts';
 import { newApp } from '../state/testing.ts';
 import type { WorktreeDraft } from './new-worktrees.svelte.ts';
 
@@ -165,4 +166,14 @@ test('what is typed while the window still moves to the project of a new worktre
   await begun;
   expect([app.newWorktrees.formComing, app.newWorktrees.formOpen]).toEqual([null, true]);
   expect(app.newWorktrees.takeDraft()).toMatchObject({ mode: 'new', name: 'feat/quick' });
+});
+
+test('a conversation that cannot leave its chat says why, and the window stays with it', async () => {
+  const { app } = await opened(undefined, async () => done);
+  const chat = { agent: 'claude', thread: { busy: true } } as Chat;
+  await app.newWorktrees.create({ branch: 'feat/new', create: true }, { agent: '', chat });
+  expect([app.folder.workspace?.rootPath, app.notice.statusMessage]).toEqual([
+    '/code/a',
+    'The chat is still working. Try again when it stops.',
+  ]);
 });
