@@ -12,6 +12,7 @@ const processId = (value: unknown): number | null =>
   Number.isInteger(value) && Number(value) > 0 ? Number(value) : null;
 
 export function agentHandlers({
+  chatFolders,
   agentUsage,
   planLimits,
   awakeShells,
@@ -30,7 +31,7 @@ export function agentHandlers({
       return folder === null ? [] : claudeSessions(folder);
     },
     liveSessions: () => sessionsInUse(),
-    isFree: (session) => isFree(session),
+    isFree: async (session) => (await isFree(session)) && (await chatFolders.handOver(session.toLowerCase())).ok,
     hasConversation: (session) => hasConversation(textOf(session) ?? ''),
     async context(request: Partial<AgentContextRequest> | null) {
       const [agent, cwd] = [textOf(request?.agent), absolutePath(request?.cwd)];

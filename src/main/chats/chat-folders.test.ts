@@ -1,11 +1,12 @@
 import { existsSync, mkdtempSync, readdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { ChatFolders } from './chat-folders.ts';
 
 const CHAT = '11111111-2222-3333-4444-5555555555ab';
 const OTHER = CHAT.replace('1', '0');
+const SAID = CHAT.replace('1', '2');
 
 function open() {
   const root = join(realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-chats-'))), 'chats');
@@ -31,6 +32,20 @@ test('a chat has one folder; what an agent made there goes to the trash', async 
   expect(trashed).toEqual(['work.txt']);
   expect(await folders.remove(OTHER)).toEqual({ ok: true });
   expect(readdirSync(root)).toEqual([]);
+});
+
+test('a conversation that a shell is about to go on with is shut to other windows, and open here', async () => {
+  const { root, folders } = open();
+  const other = new ChatFolders(root, { trash: async () => {}, reveal() {} });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  expect([(await folders.handOver(SAID)).ok, (await folders.handOver(SAID)).ok]).toEqual([true, true]);
+  expect([(await other.handOver(SAID)).ok, await other.enter(OTHER, SAID)]).toEqual([false, false]);
+  expect(await folders.enter(CHAT, SAID)).toBe(true);
+  vi.advanceTimersByTime(60_000);
+  expect([(await folders.handOver(SAID)).ok, (await other.handOver(SAID)).ok]).toEqual([false, false]);
+  folders.leave(CHAT);
+  expect([await other.enter(OTHER, SAID), await other.enter(CHAT)]).toEqual([true, true]);
 });
 
 test('what is no folder of a chat is left alone', async () => {

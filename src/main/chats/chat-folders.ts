@@ -18,8 +18,8 @@ interface Shell {
 
 /** Every chat has a folder of its own, in which its agent works. */
 export class ChatFolders {
-  /** By chat in which this window is at work: how it lets go of it. */
-  readonly #entered = new Map<string, () => void>();
+  /** The chats and conversations that other windows are kept out of, with who is in them here. */
+  readonly #locks = new Map<string, { unlock: () => void; holders: Set<string> }>();
   readonly #handing = new Map<string, NodeJS.Timeout>();
 
   constructor(
@@ -53,29 +53,49 @@ export class ChatFolders {
   }
 
   /**
-   * Windows on one profile have the same chats, and each its own agents: two of them would know nothing of what the other
-   * adds to a conversation. False while another window is at work in this chat.
+   * Windows on one profile have the same chats and conversations, and each its own agents: two of them would know nothing
+   * of what the other adds. False while another window is at work in this chat, or in its conversation.
    */
-  async enter(id: string): Promise<boolean> {
-    const root = await this.rootPath();
-    clearTimeout(this.#handing.get(id));
-    if (this.#entered.has(id)) return true;
-    const leave = takeLock(join(root, `${id}.lock`));
-    if (leave) this.#entered.set(id, leave);
-    return leave !== null;
+  async enter(id: string, session = ''): Promise<boolean> {
+    const locks = await this.#lockFolder();
+    const isIn = [id, session.toLowerCase()].filter(isChatId).every((name) => this.#hold(locks, name, id));
+    if (!isIn) this.leave(id);
+    return isIn;
   }
 
-  leave(id: string): void {
-    this.#entered.get(id)?.();
-    this.#entered.delete(id);
+  leave(holder: string): void {
+    for (const [name, { holders, unlock }] of this.#locks) {
+      if (!holders.delete(holder) || holders.size > 0) continue;
+      this.#locks.delete(name);
+      unlock();
+    }
   }
 
-  /** Keeps other windows out until whoever goes on with the conversation is in it. */
+  /** Keeps other windows out of a chat or a conversation until whoever goes on with it in a shell is in it. */
   async handOver(id: unknown): Promise<Outcome> {
     if (!isChatId(id)) return NO_CHAT;
-    if (!(await this.enter(id))) return { ok: false, error: IN_OTHER_WINDOW };
-    this.#handing.set(id, setTimeout(() => this.leave(id), HANDING_MS).unref());
+    const shell = `shell for ${id}`;
+    const locks = await this.#lockFolder();
+    const isAtWork = [...(this.#locks.get(id)?.holders ?? [])].some((holder) => holder !== shell);
+    if (isAtWork || !this.#hold(locks, id, shell)) return { ok: false, error: IN_OTHER_WINDOW };
+    clearTimeout(this.#handing.get(id));
+    this.#handing.set(id, setTimeout(() => this.leave(shell), HANDING_MS).unref());
     return { ok: true };
+  }
+
+  /** Not among the chats, where somebody may look at what an agent has made. */
+  async #lockFolder(): Promise<string> {
+    const folder = `${this.root}.locks`;
+    await mkdir(folder, { recursive: true });
+    return folder;
+  }
+
+  #hold(locks: string, name: string, holder: string): boolean {
+    const known = this.#locks.get(name);
+    const unlock = known?.unlock ?? takeLock(join(locks, name));
+    if (!unlock) return false;
+    this.#locks.set(name, { unlock, holders: new Set([...(known?.holders ?? []), holder]) });
+    return true;
   }
 
   async reveal(id: unknown): Promise<void> {

@@ -146,7 +146,7 @@ export class ClaudeChat implements DrivenChat {
 
   /** @returns why it did not start, otherwise */
   async #start(options: ChatSendOptions, folders: string[]): Promise<Agent | string> {
-    if (!(await this.host.folders.enter(this.id))) return IN_OTHER_WINDOW;
+    if (!(await this.host.folders.enter(this.id, options.session))) return IN_OTHER_WINDOW;
     const agent = await this.#begin(options, folders);
     if (typeof agent === 'string') this.host.folders.leave(this.id);
     return agent;

@@ -191,6 +191,13 @@ test('what cannot be sent says why', async () => {
     ok: false,
     error: 'This chat is open in another window.',
   });
+  // Its conversation is the same in whatever chat, and for the shells of that window.
+  const held = await talk(open(), 'say Mine');
+  expect(await begin().openChat().send('Hello', { session: held })).toEqual({
+    ok: false,
+    error: 'This chat is open in another window.',
+  });
+  expect((await foldersIn(root).handOver(held)).ok).toBe(false);
   const session = randomUUID();
   const waiting = ['--eval', 'setInterval(() => {}, 1_000)', 'resume', session];
   const elsewhere = spawn(process.execPath, waiting, { argv0: 'codex' });

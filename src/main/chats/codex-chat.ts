@@ -125,12 +125,14 @@ export class CodexChat implements DrivenChat, ThreadOwner {
 
   /** @returns why there is no conversation, otherwise */
   async #open(cwd: string, options: ChatSendOptions, how: object): Promise<Thread | string> {
-    if (!(await this.host.folders.enter(this.id))) return IN_OTHER_WINDOW;
+    if (!(await this.host.folders.enter(this.id, options.session))) return IN_OTHER_WINDOW;
     const begun = await this.#begin(cwd, options, how);
     if (typeof begun === 'string') {
       this.host.folders.leave(this.id);
       return begun;
     }
+    // Of a new one that is known only now.
+    if (!(await this.host.folders.enter(this.id, begun.id))) return IN_OTHER_WINDOW;
     begun.server.own(begun.id, this);
     return (this.#thread = begun);
   }

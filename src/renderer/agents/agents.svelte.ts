@@ -13,7 +13,7 @@ import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { Listeners } from '../state/listeners.ts';
 import { firstOutput } from '../terminals/first-output.ts';
-import { runInNewShell } from '../terminals/sessions.ts';
+import { noCommandComes, runInNewShell } from '../terminals/sessions.ts';
 import { isSessionId } from '../terminals/stored-shells.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import { rowsOf } from '../workspaces/row-order.ts';
@@ -31,6 +31,7 @@ const FAILED_MS = 4_000;
 /** After so long it is no longer waited for. */
 const RESUME_VEIL_MS = 12_000;
 const MAX_COLUMNS = 3;
+export const OPEN_ELSEWHERE = 'That conversation is still open in another terminal.';
 
 type NewAgentShell = {
   background?: boolean;
@@ -95,14 +96,27 @@ export class Agents {
     if (id === null) return null;
     const isReady = firstOutput(id, PROMPT_MS);
     if (session === null) void isReady.then(() => runInNewShell(id, line));
-    else void isReady.then(() => this.goOnIn(id, session, line));
+    else {
+      const goesOn = isReady.then(() => this.goOnIn(id, session, line));
+      void goesOn.then((goesOn) => goesOn || this.notice.refuse(OPEN_ELSEWHERE));
+    }
     return id;
   }
 
-  /** Runs what goes on with a claimed conversation, in the shell that was made for it. */
-  goOnIn(shell: string, session: string, line: string): void {
-    // Its conversation may go on elsewhere since it was closed.
-    if (!this.terminals.shell(shell)) return;
+  /**
+   * Runs what goes on with a claimed conversation, in the shell that was made for it. Where another program is in it the
+   * shell stays at its prompt: then it answers false.
+   */
+  async goOnIn(shell: string, session: string, line: string): Promise<boolean> {
+    // After a crash the agents of the last launch are still ending; and another window may be about to do the same.
+    const isFree = await tarvik.agents.isFree(session).catch(() => false);
+    // Since it was closed, its conversation may go on elsewhere.
+    if (!this.terminals.shell(shell)) return true;
+    if (!isFree) {
+      this.claims.hand(session, null);
+      this.stay(shell);
+      return false;
+    }
     this.claims.hand(session, shell);
     runInNewShell(shell, line);
     setTimeout(() => void this.terminals.look(), STARTED_MS);
@@ -110,6 +124,13 @@ export class Agents {
     const unveilFailed = async () => void ((await tarvik.terminal.writeToReader(shell, '', '')) && unveil());
     setTimeout(unveilFailed, FAILED_MS);
     setTimeout(unveil, RESUME_VEIL_MS);
+    return true;
+  }
+
+  /** No agent goes on in a shell that waited for one. */
+  stay(shell: string): void {
+    noCommandComes(shell);
+    this.terminals.resumed(shell);
   }
 
   /** Starts an agent in a worktree, the project's own unless another is named. */

@@ -10,7 +10,6 @@ import { Listeners } from '../state/listeners.ts';
 import { readText, writeText } from '../state/storage.ts';
 import { firstOutput } from '../terminals/first-output.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
-import { noCommandComes } from '../terminals/sessions.ts';
 import { goesOn, isSessionId, type StoredShell } from '../terminals/stored-shells.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
@@ -139,39 +138,22 @@ export class Conversations {
 
   /** Types into a shell that came back what its agent needs to go on; nothing when that goes on elsewhere. */
   async #goOn(id: string, shell: StoredShell): Promise<void> {
-    if (!goesOn(shell)) return this.#stay(id);
+    if (!goesOn(shell)) return this.agents.stay(id);
     const prompt = firstOutput(id, PROMPT_MS);
-    const { cwd, agent } = shell;
-    const session = await (shell.session === null ? this.#claimNewest(id, cwd) : this.#claimOwn(id, shell.session));
-    if (session === null) return this.#stay(id);
-    const isCodex = agent === 'codex';
+    const session = shell.session ?? (await this.#newestIn(shell.cwd));
+    if (session === null || !this.agents.claims.claim(session, id)) return this.agents.stay(id);
+    const isCodex = shell.agent === 'codex';
     const isBegun = isCodex || (await tarvik.agents.hasConversation(session).catch(() => true));
     await prompt;
     const line = isCodex ? codexResumeLine(session) : resumeLine(session);
-    this.agents.goOnIn(id, session, isBegun ? line : agentById(RESUMABLE_AGENT)!.command);
+    await this.agents.goOnIn(id, session, isBegun ? line : agentById(RESUMABLE_AGENT)!.command);
   }
 
-  async #claimOwn(shell: string, session: string): Promise<string | null> {
-    const { claims } = this.agents;
-    if (!claims.claim(session, shell)) return null;
-    // After a crash the agents of the last launch are still ending.
-    if (await tarvik.agents.isFree(session).catch(() => false)) return session;
-    claims.hand(session, null);
-    return null;
-  }
-
-  async #claimNewest(shell: string, folder: string): Promise<string | null> {
-    const { claims } = this.agents;
+  async #newestIn(folder: string): Promise<string | null> {
     const sessions = await this.#conversationsIn(folder);
     // An agent that moved has its conversation where it began: what is listed here does not tell whether that is live.
     const running = await tarvik.agents.liveSessions().catch(() => []);
-    const newest = newestFree(sessions, new Set([...running, ...claims.all]));
-    return newest !== null && claims.claim(newest, shell) ? newest : null;
-  }
-
-  #stay(id: string): void {
-    noCommandComes(id);
-    this.terminals.resumed(id);
+    return newestFree(sessions, new Set([...running, ...this.agents.claims.all]));
   }
 
   async #resumeOwedIn(rows: readonly WorktreeRow[]): Promise<void> {

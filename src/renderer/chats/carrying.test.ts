@@ -203,6 +203,16 @@ test('a conversation that was live elsewhere after a start is free as soon as it
   expect(done).toEqual([`claude --resume ${SAID}`]);
 });
 
+test('an agent does not begin in a conversation that another window has taken a moment ago', async () => {
+  const { app, chat, done } = start();
+  chat.session = null;
+  Object.assign(tarvik.agents, { isFree: async () => false });
+  expect(await app.agents.openWorktreeAgent(LOGIN)).toBe(true);
+  await wait(3_000);
+  expect([done, app.notice.statusMessage]).toEqual([[], 'That conversation is still open in another terminal.']);
+  expect([app.terminals.shells[0]!.resuming, app.agents.claims.holds(SAID)]).toEqual([null, false]);
+});
+
 test('a conversation on its way is in its chat when the program of the shells fails', async () => {
   const { app, chat, login, running } = start();
   const fail = async () => {

@@ -4,7 +4,7 @@
  */
 import { agentById } from '../../shared/agents.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
-import type { Agents } from '../agents/agents.svelte.ts';
+import { type Agents, OPEN_ELSEWHERE } from '../agents/agents.svelte.ts';
 import type { Conversations } from '../agents/conversations.svelte.ts';
 import { carryLine } from '../agents/launch-line.ts';
 import { answered } from '../failure.ts';
@@ -20,7 +20,6 @@ import type { Chat } from './chat.svelte.ts';
 import type { Chats } from './chats.svelte.ts';
 
 const CHAT_WORKS = 'The chat is still working. Try again when it stops.';
-export const OPEN_ELSEWHERE = 'That conversation is still open in another terminal.';
 
 /** Where a conversation goes on; without a shell as long as that is on its way. */
 type Place = { folder: string; shell: string | null };

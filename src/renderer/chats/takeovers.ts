@@ -3,14 +3,14 @@ import { inputHolds } from '../../shared/agent-input.ts';
 import { isChatEngine, isSessionId } from '../../shared/chats.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 import type { AgentScreens } from '../agents/agent-screens.svelte.ts';
-import type { Agents } from '../agents/agents.svelte.ts';
+import { type Agents, OPEN_ELSEWHERE } from '../agents/agents.svelte.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import { unsentIn } from '../terminals/sessions.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import { worktreeTitle } from '../workspaces/project-list.ts';
 import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
-import { type Carrying, OPEN_ELSEWHERE } from './carrying.ts';
+import type { Carrying } from './carrying.ts';
 import type { Chats } from './chats.svelte.ts';
 
 const AGENT_WORKS = 'The agent is still working. Try again when it stops.';

@@ -24,7 +24,10 @@ export const agents = {
   claudeSessions: request<(cwd: string) => ClaudeSession[]>('agents:claudeSessions'),
   /** The conversations that a process is in, wherever it runs. */
   liveSessions: request<() => string[]>('agents:liveSessions'),
-  /** Whether nobody is in a conversation. Answers only when whoever is about to leave it has left, or never does. */
+  /**
+   * Whether nobody is in a conversation. Answers only when whoever is about to leave it has left, or never does. Then it is
+   * kept for this window for a moment.
+   */
   isFree: request<(session: string) => boolean>('agents:isFree'),
   /** Whether anything was said in a conversation: else there is none to go on with. */
   hasConversation: request<(session: string) => boolean>('agents:hasConversation'),
