@@ -108,8 +108,8 @@ async function holdRequest(exchange: Exchange, rule: ActiveRule): Promise<void> 
   exchange.url = new URL(action.url);
   if (exchange.url.host !== host) exchange.servername = undefined;
   exchange.path = pathOf(action.url, exchange.url);
-  exchange.headers = action.headers;
-  if (!headerOf(action.headers, 'host')) exchange.headers = [['Host', exchange.url.host], ...action.headers];
+  exchange.headers = without(action.headers, 'expect');
+  if (!headerOf(action.headers, 'host')) exchange.headers.unshift(['Host', exchange.url.host]);
   if (action.body !== null) {
     held?.drop();
     const bytes = Buffer.from(action.body);
