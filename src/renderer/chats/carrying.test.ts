@@ -238,6 +238,17 @@ test('a conversation on its way is in its chat when the program of the shells fa
   expect([sent, chat.isLoading]).toEqual([['After'], false]);
 });
 
+test('a chat whose agent never took a message has nothing to go on with: its worktree opens as any other', async () => {
+  const { app, chat, login, done } = start();
+  Object.assign(tarvik.agents, { hasConversation: async () => false });
+  app.agents.visited.add(async () => void done.push('opened'));
+  await app.carrying.continueIn(chat, login);
+  expect([done, chat.carried]).toEqual([['opened'], null]);
+  chat.hear([{ kind: 'thinking' }]);
+  await app.carrying.continueIn(chat, login);
+  expect([done, app.notice.isRefusal]).toEqual([['opened'], true]);
+});
+
 test('what cannot be carried says why, and stays as it was', async () => {
   const cases: [string, (place: ReturnType<typeof start>) => unknown][] = [
     [

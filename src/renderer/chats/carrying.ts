@@ -125,9 +125,7 @@ export class Carrying {
   /** Goes on with a chat in a worktree, or shows where it goes on already. */
   async continueIn(chat: Chat, worktree: WorktreeRow): Promise<void> {
     if (this.placeOf(chat)) return this.show(chat);
-    // The page may not have heard yet which conversation it is.
-    if (chat.session === null) await chat.load();
-    if (!chat.isDrawn || chat.session === null) return this.agents.visit(worktree.path);
+    if (!(await chat.canGoOn())) return this.agents.visit(worktree.path);
     const asked = performance.now();
     const place = () => [this.chats.front?.id, this.folder.workspace?.rootPath].join();
     const from = place();

@@ -238,6 +238,16 @@ export class Chat {
     this.keep();
   }
 
+  /** Whether there is a conversation that can go on elsewhere: there is none before its agent has taken a message. */
+  async canGoOn(): Promise<boolean> {
+    // It is written down with the first answer.
+    if (this.thread.busy) return true;
+    // The page may not have heard yet which one it is.
+    if (this.session === null) await this.load();
+    if (!this.isDrawn || this.session === null) return false;
+    return this.engine === 'codex' || tarvik.agents.hasConversation(this.session).catch(() => true);
+  }
+
   /** The worktree in which the conversation goes on from now on; null: here. */
   carryTo(worktree: string | null): void {
     this.carried = worktree;

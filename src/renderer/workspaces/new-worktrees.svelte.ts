@@ -223,16 +223,17 @@ export class NewWorktrees {
       // Whoever has gone on to something else, or writes elsewhere by now, stays there.
       const goesThere = () => from === this.sections.activeRoot && !this.keyboard.hasGoneOn(asked);
       const setsUp = worktrees.config.setup.trim() !== '';
-      const shell = chat ? await this.carrying.begin(chat, worktree) : await this.#startAgent(worktree, agent, launch);
+      const comes = chat !== null && (await chat.canGoOn());
+      const shell = comes ? await this.carrying.begin(chat, worktree) : await this.#startAgent(worktree, agent, launch);
       // The conversation could not leave its chat, which says why: an agent that knows nothing of it is no way on.
-      if (chat && shell === null) return worktree;
+      if (comes && shell === null) return worktree;
       if (!goesThere()) {
         this.offered = worktree.path;
         this.notice.flash(`Made a worktree for ${name}`);
         if (shell !== null && owed) void this.#giveTask(worktree, shell, owed);
         return worktree;
       }
-      if (!chat) this.notice.flash(`Opened a worktree for ${name}${setsUp ? ', setting it up' : ''}`);
+      if (!comes) this.notice.flash(`Opened a worktree for ${name}${setsUp ? ', setting it up' : ''}`);
       else this.notice.flash(`Continued in ${name}`);
       worktrees.busy = false;
       await moves.goTo(worktree.path, worktree);

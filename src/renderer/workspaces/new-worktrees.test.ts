@@ -168,12 +168,12 @@ test('what is typed while the window still moves to the project of a new worktre
   expect(app.newWorktrees.takeDraft()).toMatchObject({ mode: 'new', name: 'feat/quick' });
 });
 
-test('a conversation that cannot leave its chat says why, and the window stays with it', async () => {
+test.each([
+  [true, '/code/a', 'The chat is still working. Try again when it stops.'],
+  [false, '/code/a-worktrees/new', 'Opened a worktree for feat/new'],
+])('the window stays with a conversation that cannot leave its chat: %s', async (isThere, folder, message) => {
   const { app } = await opened(undefined, async () => done);
-  const chat = { agent: 'claude', thread: { busy: true } } as Chat;
+  const chat = { agent: 'claude', thread: { busy: true }, canGoOn: async () => isThere } as Chat;
   await app.newWorktrees.create({ branch: 'feat/new', create: true }, { agent: '', chat });
-  expect([app.folder.workspace?.rootPath, app.notice.statusMessage]).toEqual([
-    '/code/a',
-    'The chat is still working. Try again when it stops.',
-  ]);
+  expect([app.folder.workspace?.rootPath, app.notice.statusMessage]).toEqual([folder, message]);
 });
