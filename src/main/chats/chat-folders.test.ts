@@ -41,7 +41,7 @@ test('a conversation that a shell is about to go on with is shut to other window
   onTestFinished(() => void vi.useRealTimers());
   expect([(await folders.handOver(SAID)).ok, (await folders.handOver(SAID)).ok]).toEqual([true, true]);
   expect([(await other.handOver(SAID)).ok, await other.enter(OTHER, SAID)]).toEqual([false, false]);
-  expect(await folders.enter(CHAT, SAID)).toBe(true);
+  expect([await folders.enter(CHAT, SAID), await folders.enter(OTHER, SAID)]).toEqual([true, false]);
   vi.advanceTimersByTime(60_000);
   expect([(await folders.handOver(SAID)).ok, (await other.handOver(SAID)).ok]).toEqual([false, false]);
   folders.leave(CHAT);

@@ -8,6 +8,7 @@ import type { Outcome } from '../../shared/outcome.ts';
 const LITTER = '.DS_Store';
 /** An agent that was started in a shell is in its conversation by then. */
 const HANDING_MS = 15_000;
+const SHELL = 'shell for ';
 export const IN_OTHER_WINDOW = 'This chat is open in another window.';
 const NO_CHAT = { ok: false, error: 'That is not a chat.' } as const;
 
@@ -54,7 +55,7 @@ export class ChatFolders {
 
   /**
    * Windows on one profile have the same chats and conversations, and each its own agents: two of them would know nothing
-   * of what the other adds. False while another window is at work in this chat, or in its conversation.
+   * of what the other adds. False while another window is at work in this chat, or any other chat in its conversation.
    */
   async enter(id: string, session = ''): Promise<boolean> {
     const locks = await this.#lockFolder();
@@ -74,10 +75,8 @@ export class ChatFolders {
   /** Keeps other windows out of a chat or a conversation until whoever goes on with it in a shell is in it. */
   async handOver(id: unknown): Promise<Outcome> {
     if (!isChatId(id)) return NO_CHAT;
-    const shell = `shell for ${id}`;
-    const locks = await this.#lockFolder();
-    const isAtWork = [...(this.#locks.get(id)?.holders ?? [])].some((holder) => holder !== shell);
-    if (isAtWork || !this.#hold(locks, id, shell)) return { ok: false, error: IN_OTHER_WINDOW };
+    const shell = `${SHELL}${id}`;
+    if (!this.#hold(await this.#lockFolder(), id, shell)) return { ok: false, error: IN_OTHER_WINDOW };
     clearTimeout(this.#handing.get(id));
     this.#handing.set(id, setTimeout(() => this.leave(shell), HANDING_MS).unref());
     return { ok: true };
@@ -92,6 +91,9 @@ export class ChatFolders {
 
   #hold(locks: string, name: string, holder: string): boolean {
     const known = this.#locks.get(name);
+    // One that a shell was to go on with may be back in its chat before that is over.
+    const isTaken = [...(known?.holders ?? [])].some((other) => other !== holder && !other.startsWith(SHELL));
+    if (isTaken) return false;
     const unlock = known?.unlock ?? takeLock(join(locks, name));
     if (!unlock) return false;
     this.#locks.set(name, { unlock, holders: new Set([...(known?.holders ?? []), holder]) });

@@ -165,7 +165,8 @@ export class Chats {
     const asked = found.filter(({ isBegun }) => !isBegun).map(({ id }) => ({ id, session: '' }));
     const codex = asked.length > 0 ? await tarvik.chatAgent.codexThreads(asked).catch(() => []) : [];
     for (const { chatId, session, title } of codex) {
-      found.find(({ id }) => id === chatId)?.takeUp({ agent: 'codex', session, title });
+      const isKnown = this.all.some((chat) => chat.session === session);
+      if (!isKnown) found.find(({ id }) => id === chatId)?.takeUp({ agent: 'codex', session, title });
     }
     // Somebody may look at one of them already.
     if (this.front?.isDrawn) void this.front.load();

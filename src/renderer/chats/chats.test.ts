@@ -142,7 +142,10 @@ test('a window that knows only the folders of chats finds what was said in them'
   localStorage.setItem('tarvik.chats', JSON.stringify([newRecord(id(1), 1)]));
   const app = newApp({
     chats: { list: async () => [id(1), id(2), id(3)], root: async () => '/chats' },
-    chatAgent: { codexThreads: async () => [{ chatId: id(2), session: id(8), title: 'With Codex' }] },
+    // A conversation that another window had in two chats goes on in one.
+    chatAgent: {
+      codexThreads: async () => [2, 3].map((at) => ({ chatId: id(at), session: id(8), title: 'With Codex' })),
+    },
     agents: {
       claudeSessions: async (folder: string) =>
         folder === `/chats/${id(1)}` ? [{ id: id(9), title: 'With Claude', updated: 5 }] : [],
