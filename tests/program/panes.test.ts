@@ -61,6 +61,7 @@ test('tabs and seams go where the mouse takes them, and stay there', async () =>
   });
   await expect.poll(rows).toEqual([1, 2, 2]);
   await bar.evaluate((bar) => (bar as HTMLElement).style.removeProperty('width'));
+  await expect.poll(rows).toEqual([1, 1, 1]);
 
   const body = page.locator('[data-pane-body]').first();
   await drag(page, await pointOf(tab(page, 'Local 3')), await pointOf(body, 0.95));
