@@ -34,7 +34,7 @@ import { CodexAgents } from './chats/codex-agents.ts';
 import { AndroidCli } from './devices/android-cli.ts';
 import { DeviceInspector } from './devices/device-inspector.ts';
 import { DeviceTargets } from './devices/device-targets.ts';
-import { Devices } from './devices/devices.ts';
+import { Devices, keptEmulators } from './devices/devices.ts';
 import { Endings } from './endings.ts';
 import { FolderLists } from './folder/folder-lists.ts';
 import { FolderWatch } from './folder/folder-watch.ts';
@@ -146,7 +146,9 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
   const recordings = new DeviceRecordings(captures, applePrograms.xcrun, (end) => push(deviceRecording.onEnded, end));
   // A video still lies on its device, which must run until it has been fetched.
   const recordingsEnding = own('the recordings of devices', () => recordings.stopAll(), 15_000);
-  const devices = new Devices(native, applePrograms);
+  const keptPath = join(desktop.folders.profile, 'emulators.json');
+  const devices = new Devices(native, applePrograms, new JsonFile(keptPath, keptEmulators));
+  void devices.adoptEmulators().catch(() => {});
   const deviceTargets = new DeviceTargets(devices, applePrograms);
   const inspector = new DeviceInspector((deviceId) => deviceTargets.inspectTarget(deviceId), applePrograms.xcrun);
   const screenshots = new Screenshots(captures, () => desktop.clipboard, deviceTargets, inspector);

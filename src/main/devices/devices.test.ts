@@ -3,11 +3,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { core, type NativeCore } from '../../core/core.ts';
 import { FakeTools } from '../../core/workspace/fake-tools.ts';
 import { scratchProject } from '../../core/workspace/scratch-project.ts';
+import { identify } from '../../desktop/lock.ts';
+import { JsonFile } from '../profile/json-file.ts';
 import { createTasks } from '../tasks/tasks.ts';
 import { createAndroidEmulator } from '../setup/setup-steps.ts';
 import { AndroidCli } from './android-cli.ts';
 import { DeviceTargets } from './device-targets.ts';
-import { Devices, NOT_LISTED } from './devices.ts';
+import { Devices, keptEmulators, NOT_LISTED } from './devices.ts';
 
 let tools: FakeTools;
 let native: NativeCore;
@@ -61,6 +63,30 @@ test('an emulator starts inside the window, aims the Android tasks and ends with
   await devices.stopInsideEmulators();
   expect(tools.calls()).toContain('adb -s emulator-5554 emu kill');
   expect((await devices.getDevices())[0]).toMatchObject({ state: 'offline', startable: true });
+});
+
+test('an emulator without a window whose Tarvik was killed ends with the next one', async () => {
+  await open(ANDROID);
+  tools.defineEmulator('Pixel_9');
+  const kept = new JsonFile(join(tools.folder, 'emulators.json'), keptEmulators);
+  const begin = () => new Devices(() => native, { simulatorHelper: '', xcrun: '' }, kept);
+  const killed = begin();
+  await killed.getDevices();
+  expect(await killed.startDevice('android:avd:Pixel_9', false)).toEqual({ ok: true });
+  await expect.poll(async () => (await killed.getDevices())[0]!.state).toBe('online');
+
+  expect(await kept.read()).toMatchObject([{ name: 'Pixel_9', owner: identify(process.pid) }]);
+  await kept.update((all) => [
+    ...all.map((one) => ({ ...one, owner: '1 1 ago' })),
+    { name: 'Gone', process: '1 1 ago', adb: null, owner: '1 1 ago' },
+  ]);
+  const next = begin();
+  await next.adoptEmulators();
+  expect((await next.getDevices())[0]).toMatchObject({ state: 'online', inside: true });
+  expect(await kept.read()).toMatchObject([{ name: 'Pixel_9', owner: identify(process.pid) }]);
+  await next.stopInsideEmulators();
+  expect(tools.calls()).toContain('adb -s emulator-5554 emu kill');
+  expect(await kept.read()).toEqual([]);
 });
 
 test('a device that cannot be started or stopped says why', async () => {

@@ -5,10 +5,13 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { NativeCore } from '../../core/core.ts';
+import { identify } from '../../desktop/lock.ts';
 import type { DeviceInfo } from '../../shared/devices.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { labelOf } from '../../shared/providers.ts';
+import { isRecord } from '../../shared/is-record.ts';
 import type { EmulatorLaunch, RunTarget, Task } from '../../shared/workspace.ts';
+import type { JsonFile } from '../profile/json-file.ts';
 import { avdGpuMode, emulatorArgs } from './emulator-args.ts';
 import { endsQuietly } from './ends-quietly.ts';
 
@@ -20,10 +23,14 @@ const EARLY_END_MS = 1_000;
 
 /** An emulator without a window of its own: Tarvik must end it, for nobody else can. */
 interface InsideEmulator {
-  pid: number;
+  /** As `identify` names it. */
+  process: string;
   adb: string | null;
   serial: string | null;
 }
+
+/** What is written down of one, for a Tarvik that comes after a crash. */
+export type KeptEmulator = Pick<InsideEmulator, 'process' | 'adb'> & { name: string; owner: string };
 
 export interface DevicePrograms {
   /** Shows a simulator's screen; there only where simulators are. */
@@ -46,10 +53,34 @@ export class Devices {
   #insideSimulators = new Set<string>();
   #selected: string | null = null;
 
+  /** @param kept without it, emulators that a crash left behind run on */
   constructor(
     private native: () => NativeCore,
     private programs: DevicePrograms,
+    private kept?: JsonFile<KeptEmulator[]>,
   ) {}
+
+  /** Emulators whose Tarvik was killed are this one's now. */
+  async adoptEmulators(): Promise<void> {
+    const me = identify(process.pid)!;
+    const kept = await this.kept?.update((all) =>
+      all.flatMap((one) => {
+        if (isAlive(one.owner)) return one;
+        return isAlive(one.process) ? { ...one, owner: me } : [];
+      }),
+    );
+    for (const { name, process, adb, owner } of kept ?? []) {
+      if (owner === me) this.#insideEmulators.set(name, { process, adb, serial: null });
+    }
+  }
+
+  /** Before it starts to matter: a crash leaves no time. */
+  async #keep(): Promise<void> {
+    const owner = identify(process.pid)!;
+    const mine = [...this.#insideEmulators].map(([name, { process, adb }]) => ({ name, process, adb, owner }));
+    // Without it everything works but for what a crash leaves behind.
+    await this.kept?.update((all) => [...all.filter((one) => one.owner !== owner), ...mine]).catch(() => {});
+  }
 
   async getDevices(): Promise<DeviceInfo[]> {
     const targets = await this.native().workspaceDevices();
@@ -131,7 +162,7 @@ export class Devices {
     const serial = target.metadata?.serial;
     if (!serial) return { ok: false, error: 'That emulator is not running.' };
     const stopped = await this.native().stopEmulator(serial);
-    if (stopped.ok) this.#insideEmulators.delete(target.metadata?.avdName ?? '');
+    if (stopped.ok && this.#insideEmulators.delete(target.metadata?.avdName ?? '')) void this.#keep();
     return stopped;
   }
 
@@ -167,10 +198,13 @@ export class Devices {
     this.#insideSimulators.clear();
     await Promise.all([
       ...simulators.map((udid) => endsQuietly(this.programs.xcrun, ['simctl', 'shutdown', udid])),
-      ...emulators.map(({ pid, adb, serial }) => {
+      this.#keep(),
+      ...emulators.map(({ process: emulator, adb, serial }) => {
+        // Somebody may have ended it, and have started one of their own.
+        if (!isAlive(emulator)) return;
         if (adb && serial) return endsQuietly(adb, ['-s', serial, 'emu', 'kill']);
         try {
-          process.kill(pid, 'SIGTERM');
+          process.kill(parseInt(emulator), 'SIGTERM');
         } catch {
           // It is gone already.
         }
@@ -230,16 +264,19 @@ export class Devices {
     });
     if (failure) return { ok: false, error: `The emulator could not be started: ${failure.message}.` };
     emulator.unref();
-    const pid = emulator.pid!;
+    const ended = new Promise<void>((resolve) => emulator.once('exit', () => resolve()));
+    const started = identify(emulator.pid!);
+    const known = this.#insideEmulators.get(name);
     if (!inside) this.#insideEmulators.delete(name);
     // Of two starts the second ends by itself, and the first one's emulator is still ours to end.
-    else if (!this.#insideEmulators.has(name)) {
-      this.#insideEmulators.set(name, { pid, adb: installation?.tools['adb'] ?? null, serial: null });
+    else if (started !== null && !(known && isAlive(known.process))) {
+      this.#insideEmulators.set(name, { process: started, adb: installation?.tools['adb'] ?? null, serial: null });
     }
-    const ended = new Promise<void>((resolve) => emulator.once('exit', () => resolve()));
     void ended.then(() => {
-      if (this.#insideEmulators.get(name)?.pid === pid) this.#insideEmulators.delete(name);
+      if (this.#insideEmulators.get(name)?.process === started) this.#insideEmulators.delete(name);
+      void this.#keep();
     });
+    await this.#keep();
     // What it prints is not kept: it may run for days, and outlive Tarvik.
     const failed = await Promise.race([ended.then(() => true), sleep(EARLY_END_MS, false, { ref: false })]);
     return failed
@@ -247,6 +284,15 @@ export class Devices {
       : { ok: true };
   }
 }
+
+const isAlive = (program: string): boolean => identify(parseInt(program)) === program;
+
+export const keptEmulators = (found: unknown): KeptEmulator[] =>
+  (Array.isArray(found) ? found : []).filter(
+    (one): one is KeptEmulator =>
+      isRecord(one) &&
+      [one['name'], one['process'], one['owner'], one['adb'] ?? ''].every((text) => typeof text === 'string'),
+  );
 
 /** Gradle finds the SDK without the project saying where; a second, other answer is never added. */
 export function sdkEnv(installation: { rootPath: string } | null): Record<string, string> {
