@@ -63,12 +63,11 @@ export class Devices {
   /** Emulators whose Tarvik was killed are this one's now. */
   async adoptEmulators(): Promise<void> {
     const me = identify(process.pid)!;
-    const kept = await this.kept?.update((all) =>
-      all.flatMap((one) => {
-        if (isAlive(one.owner)) return one;
-        return isAlive(one.process) ? { ...one, owner: me } : [];
-      }),
-    );
+    const kept = await this.kept?.update((all) => {
+      const [owned, left] = [all.filter((one) => isAlive(one.owner)), all.filter((one) => !isAlive(one.owner))];
+      if (left.length === 0) return all;
+      return [...owned, ...left.filter((one) => isAlive(one.process)).map((one) => ({ ...one, owner: me }))];
+    });
     for (const { name, process, adb, owner } of kept ?? []) {
       if (owner === me) this.#insideEmulators.set(name, { process, adb, serial: null });
     }
@@ -79,7 +78,12 @@ export class Devices {
     const owner = identify(process.pid)!;
     const mine = [...this.#insideEmulators].map(([name, { process, adb }]) => ({ name, process, adb, owner }));
     // Without it everything works but for what a crash leaves behind.
-    await this.kept?.update((all) => [...all.filter((one) => one.owner !== owner), ...mine]).catch(() => {});
+    await this.kept
+      ?.update((all) => {
+        const others = all.filter((one) => one.owner !== owner);
+        return mine.length === 0 && others.length === all.length ? all : [...others, ...mine];
+      })
+      .catch(() => {});
   }
 
   async getDevices(): Promise<DeviceInfo[]> {
