@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { mcpClient } from './mcp-client.ts';
 
-/** Answers in the middle of other talk, and ends when told to. */
+/** Answers in the middle of other talk, unless it is to wait, and ends when told to. */
 const RELAY = `
   require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
     const { id, method } = JSON.parse(line);
     if (method === 'end') process.exit(3);
-    if (id) console.log('no JSON\\n{"id":"' + id + '"}\\n' + JSON.stringify({ id, result: { method } }));
+    if (id && method !== 'wait') console.log('no JSON\\n{"id":"' + id + '"}\\n' + JSON.stringify({ id, result: { method } }));
   });`;
 
 test('answers find their requests, and a relay that ends fails every one at once', async () => {
@@ -17,7 +17,7 @@ test('answers find their requests, and a relay that ends fails every one at once
     [1, { method: 'älter' }],
     [2, { method: 'b' }],
   ]);
-  const lost = [client.request('end', {}), client.request('never', {})];
+  const lost = [client.request('wait', {}), client.request('end', {})];
   for (const request of lost) await expect(request).rejects.toThrow("Tarvik's MCP server ended (3)");
   await expect(client.request('late', {})).rejects.toThrow('ended (3)');
 
