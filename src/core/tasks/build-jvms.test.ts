@@ -50,10 +50,6 @@ test('build processes are known by their main class, and only they are stopped',
 
   expect(await stopBuildJvms([daemon, daemon, kotlin, client, other, reader, 1], 300)).toBe(2);
   await expect.poll(async () => (await mine()).map((each) => each.pid)).toEqual([client, wrapper]);
-  expect(started.filter((child) => child.signalCode === null).map((child) => child.pid)).toEqual([
-    client,
-    wrapper,
-    other,
-    reader,
-  ]);
+  const alive = () => started.filter((child) => child.signalCode === null).map((child) => child.pid);
+  await expect.poll(alive).toEqual([client, wrapper, other, reader]);
 });
