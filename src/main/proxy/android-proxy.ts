@@ -116,6 +116,8 @@ export class AndroidProxy {
     if (isOurs || isLost || (setting === null && before !== null)) {
       const isGone = before !== null && forwarded && (await this.#leads(device, before)) !== 'to somebody';
       if (await this.#set(device, isGone || before === null ? ':0' : before, limitMs)) return entry;
+      // The other one may be putting back its own at this moment: the next look tells whether this has held.
+      if (isLost) return { ...entry, taken: true };
     }
     await this.#adb(device, ['reverse', '--remove', `tcp:${port}`], limitMs);
     return null;

@@ -93,6 +93,7 @@ export class OperationHistory {
 
   /** Takes back what was done in this tab, if nothing has been done since. */
   async undoIn(tab: string): Promise<void> {
+    await this.#goingOn();
     if (this.busy || this.#here[0]?.tab === tab) await this.undo();
     else this.notice.refuse('Nothing was staged or unstaged here just now.');
   }
@@ -102,13 +103,19 @@ export class OperationHistory {
     else this.notice.refuse(undone.error);
   }
 
+  /** What was done a moment ago is on the list once it is through; undefined when nothing goes on. */
+  #goingOn(): Promise<unknown> | undefined {
+    const work = this.willUndo.tell().filter((answer) => answer !== undefined);
+    return work.length > 0 ? Promise.all(work) : undefined;
+  }
+
   async undoLast(): Promise<Outcome<{ label: string }>> {
     // Two quick presses take back one step, not the same one twice.
     if (this.busy) return { ok: false, error: 'An undo is still running.' };
     this.busy = true;
     try {
-      const work = this.willUndo.tell().filter((answer) => answer !== undefined);
-      if (work.length > 0) await Promise.all(work);
+      const work = this.#goingOn();
+      if (work) await work;
       return await this.#undoNewest();
     } finally {
       this.busy = false;

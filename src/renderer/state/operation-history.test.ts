@@ -27,6 +27,21 @@ test('two quick undos take back one step, and what happens meanwhile stays', asy
   expect([undone, labels(history), history.busy]).toEqual([['Rename'], ['Stage', 'Move'], false]);
 });
 
+test('an undo right after a click waits for what that does', async () => {
+  const { history } = newApp();
+  const undone: string[] = [];
+  const record = (label: string, tab?: string) =>
+    history.record({ label, ...(tab && { tab }), undo: () => (undone.push(label), { ok: true }) });
+  record('Checkout');
+  let click: Promise<void> | undefined = Promise.resolve().then(() => {
+    record('Stage', 'diff');
+    click = undefined;
+  });
+  history.willUndo.add(() => click);
+  await history.undoIn('diff');
+  expect(undone).toEqual(['Stage']);
+});
+
 test('a refused or broken undo keeps its entry, to be tried again', async () => {
   const { history } = newApp();
   expect(await history.undoLast()).toEqual({ ok: false, error: 'Nothing to undo.' });
