@@ -175,12 +175,16 @@ test('a phone that is let go while it is looked at is not forgotten', async () =
 test.each(['first', 'last'])('of two programs that lead one phone, the one that came first stops %s', async (order) => {
   const [first, second] = await Promise.all([anyPort(), anyPort()]);
   tools.write('proxy-A1', 'company:8080');
-  const one = open({ port: first.port });
-  const other = open({ port: second.port, folder: join(tools.folder, 'other') });
+  const [turns, itsTurns] = [new Turns(), new Turns()];
+  const one = open({ port: first.port, turns });
+  const other = open({ port: second.port, turns: itsTurns, folder: join(tools.folder, 'other') });
   await one.point(['A1'], 9090);
   await other.point(['A1'], 9091);
   expect(file('proxy-A1')).toBe('127.0.0.1:9091');
-  const ends = [() => one.putAllBack().then(first.close), () => other.putAllBack().then(second.close)];
+  const ends = [
+    () => turns.next(() => one.putAllBack()).then(first.close),
+    () => itsTurns.next(() => other.putAllBack()).then(second.close),
+  ];
   for (const end of order === 'first' ? ends : ends.reverse()) await end();
   await expect.poll(() => [file('proxy-A1'), file('proxy/state.json')]).toEqual(['company:8080', null]);
 });
