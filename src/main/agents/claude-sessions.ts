@@ -78,6 +78,8 @@ export async function claudeSessions(cwd: string, home = agentHomes().claude): P
     .flat()
     .sort((one, other) => other.updated - one.updated)
     .slice(0, MAX_READ);
+  // Most new chats have none: at the start all of them are asked about, and every process would be looked at for each.
+  if (newest.length === 0) return [];
   const live = new Set(await sessionsInUse(home));
   const listed: ClaudeSession[] = [];
   // Most often the first half is enough.
