@@ -205,6 +205,11 @@ export class Desktop extends EventEmitter<Events> {
     return `${this.#server.origin('ui')}/${page}?${new URLSearchParams(query)}`;
   }
 
+  /** Where our pages come from; known once `start` has settled. */
+  get port(): number {
+    return this.#server.port;
+  }
+
   /** Where pages find what `serveMedia` answers; known once `start` has settled. */
   get mediaOrigin(): string {
     return this.#server.origin('media');

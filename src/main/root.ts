@@ -277,7 +277,11 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
 
   const isProof = process.env['TARVIK_SMOKE'] === '1';
   const proxyFolder = join(desktop.folders.profile, 'proxy');
-  const engine: EngineProcess = new EngineProcess(hostScript('proxy-host'), (port) => proxy.restarted(port));
+  const engine: EngineProcess = new EngineProcess(
+    hostScript('proxy-host'),
+    () => desktop.port,
+    (port) => proxy.restarted(port),
+  );
   const proxyCertificate = new RootCertificate(proxyFolder, isProof ? null : keyring, () =>
     engine.core.proxyCreateCa(),
   );
