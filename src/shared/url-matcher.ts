@@ -2,14 +2,33 @@
 
 export type UrlTest = (url: string) => boolean;
 
+/**
+ * What a request asks its server for, letter by letter as it was written. Read as an address and written again "'" becomes
+ * "%27" and "/a/../b" becomes "/b": to a server that checks a signature that is another request.
+ */
+export function pathOf(address: string, url: URL): string {
+  const [, written = ''] = /^[^:]+:\/\/[^/?#]*([^#]*)/.exec(address) ?? [];
+  return /^\/[\x21-\x7e]*$/.test(written) ? written : url.pathname + url.search;
+}
+
+/** Rules were once held against addresses as a browser writes them anew: what was written for that still fits. */
+const ODD = /[^\w\-~!$&()*+,;=:@%./?[\]]|\/(\.|%2e){1,2}([/?]|$)/i;
+const rewritten = (url: string) => (URL.canParse(url) ? new URL(url).href : url);
+
 const beforeQuery = (url: string) => url.split('?', 1)[0]!;
 const withoutScheme = (url: string) => url.slice(url.indexOf('://') + 3);
+
+/** Takes an address as it is listed, which is as the app has written it. */
+export function urlMatcher(pattern: string, regex: boolean): UrlTest | { error: string } {
+  const fits = patternTest(pattern, regex);
+  return typeof fits === 'function' ? (url) => fits(url) || (ODD.test(url) && fits(rewritten(url))) : fits;
+}
 
 /**
  * A pattern means the whole address, in any case; "*" is any run of characters. Without a scheme in it the address's is
  * left out, and so is the query. An expression is looked for anywhere, as it is written.
  */
-export function urlMatcher(pattern: string, regex: boolean): UrlTest | { error: string } {
+function patternTest(pattern: string, regex: boolean): UrlTest | { error: string } {
   const text = pattern.trim();
   if (text === '') return { error: 'The URL is empty' };
   if (regex) {

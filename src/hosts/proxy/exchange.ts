@@ -2,7 +2,8 @@
 import type { IncomingMessage } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { HeaderPair, ResumeAction } from '../../shared/proxy.ts';
-import { pathOf, placeOf } from './address.ts';
+import { pathOf } from '../../shared/url-matcher.ts';
+import { placeOf } from './address.ts';
 import { unpacked } from './bodies.ts';
 import type { Flow } from './flow-store.ts';
 import { edited, forwarded, headerOf, pairsOf, without, writable } from './headers.ts';
@@ -10,6 +11,7 @@ import { HeldBody } from './held-body.ts';
 import type { Link } from './link.ts';
 import { type ActiveRule, holds } from './rules.ts';
 import { ask, type Asked } from './upstream.ts';
+import { written } from './written.ts';
 
 export type Answer = {
   status: number;
@@ -112,8 +114,8 @@ async function holdRequest(exchange: Exchange, rule: ActiveRule): Promise<void> 
   if (!headerOf(action.headers, 'host')) exchange.headers.unshift(['Host', exchange.url.host]);
   if (action.body !== null) {
     held?.drop();
-    const bytes = Buffer.from(action.body);
-    exchange.headers = without(exchange.headers, 'content-encoding', 'transfer-encoding');
+    const { headers, bytes } = written(exchange.headers, action.body, await flow.request.alphabet());
+    exchange.headers = without(headers, 'content-encoding', 'transfer-encoding');
     exchange.headers = edited(exchange.headers, bytes.length > 0 || held ? [lengthOf(bytes)] : []);
     exchange.body = bytes.length > 0 ? once(bytes) : null;
     flow.request.replace(exchange.headers, bytes);
@@ -206,7 +208,11 @@ async function holdResponse(exchange: Exchange, answer: Answer, rule: ActiveRule
   if (action.status !== answer.status) answer.message = '';
   answer.status = action.status;
   answer.headers = action.headers;
-  let bytes: Buffer | null = action.body === null ? null : Buffer.from(action.body);
+  let bytes: Buffer | null = null;
+  if (action.body !== null) {
+    const text = written(action.headers, action.body, await flow.response!.alphabet());
+    [answer.headers, bytes] = [[...text.headers], text.bytes];
+  }
   // Whoever took the encoding out means what they saw.
   if (bytes === null && held && headerOf(before, 'content-encoding') && !headerOf(action.headers, 'content-encoding')) {
     bytes = (await unpacked(before, await held.all(), false)).plain;
@@ -223,8 +229,8 @@ async function holdResponse(exchange: Exchange, answer: Answer, rule: ActiveRule
 }
 
 export function textAnswer(status: number, headers: HeaderPair[], text: string): Answer {
-  const bytes = Buffer.from(text);
-  return { status, message: '', headers: edited(headers, [lengthOf(bytes)]), body: once(bytes) };
+  const { headers: lines, bytes } = written(headers, text);
+  return { status, message: '', headers: edited(lines, [lengthOf(bytes)]), body: once(bytes) };
 }
 
 async function* once(bytes: Buffer): AsyncGenerator<Buffer> {

@@ -17,7 +17,7 @@ export type ComposeDraft = {
   /** One on each line. */
   headers: string;
   body: string;
-  /** The body is no text: it is not shown, and goes on as it came. */
+  /** The body is no text, or not all of it is here: it is not shown, and goes on as it came. */
   binary: boolean;
 };
 
@@ -33,7 +33,8 @@ const emptyDraft = (): ComposeDraft => ({
   body: '',
   binary: false,
 });
-const isBinary = (side: FlowBody | null) => side !== null && side.text === null && side.size > 0;
+/** Of a long text only the beginning is here: changed, the rest of it would be lost. */
+const isBinary = (side: FlowBody | null) => side !== null && side.size > 0 && (side.text === null || side.truncated);
 const without = (side: FlowBody | null, ...names: string[]) =>
   pairLines((side?.headers ?? []).filter(([name]) => !names.includes(name.toLowerCase())));
 

@@ -1,5 +1,6 @@
 /** Rules as one makes them: what kinds there are, and what a new one begins with. */
 import type { Flow, FlowDetail, HeaderPair, ProxyRule, RuleAction } from '../../../shared/proxy.ts';
+import { pathOf } from '../../../shared/url-matcher.ts';
 import type { IconName } from '../../components/icons.ts';
 import { bodyLanguage, headerValue, prettyBody } from '../bodies.ts';
 
@@ -91,8 +92,8 @@ export function defaultAction(type: RuleType): RuleAction {
 /** One endpoint, whatever its scheme and query. */
 export function patternFor(address: string): string {
   if (!URL.canParse(address)) return address;
-  const { host, pathname } = new URL(address);
-  return host + (pathname || '/');
+  const url = new URL(address);
+  return url.host + (pathOf(address, url).split('?', 1)[0] || '/');
 }
 
 export function newRule(url: string, action: RuleAction, method: string | null = null): ProxyRule {

@@ -8,6 +8,7 @@ import { RuleDraft } from './rule-draft.svelte.ts';
 import { defaultAction, mockFrom, newRule, type RuleType, titleOf } from './rule-model.ts';
 
 const MOST_LOGS = 200;
+const TOO_LONG = 'Only the first 16 MB of the response were kept: no rule can answer with all of it';
 const NO_SETTINGS: ProxySettings = { decryptAll: true, hosts: [], rules: [] };
 
 export class Rules {
@@ -215,7 +216,8 @@ export class Rules {
 
   async mock(id: number): Promise<void> {
     const detail = await tarvik.proxy.detail(id);
-    if (detail?.response) await this.add(mockFrom(detail));
+    if (detail?.response?.truncated) this.notice.refuse(TOO_LONG);
+    else if (detail?.response) await this.add(mockFrom(detail));
     else this.notice.refuse('There is no response to copy yet');
   }
 
