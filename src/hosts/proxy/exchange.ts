@@ -36,19 +36,17 @@ export class Dropped extends Error {}
 
 /** What the server is to be asked, or what answers in its place. */
 export async function throughRules(exchange: Exchange): Promise<Answer | null> {
-  const { flow, signal } = exchange;
+  const { flow } = exchange;
   let isMapped = false;
-  for (const rule of exchange.rules) {
+  for (const [at, rule] of exchange.rules.entries()) {
     const { action } = rule;
     if (action.type === 'headers') {
       if (action.request.length === 0) continue;
       exchange.headers = edited(exchange.headers, action.request);
       flow.request.headers = exchange.headers;
-    } else if (action.type === 'delay') {
-      await sleep(action.ms, undefined, { signal });
-    } else if (action.type === 'throttle') {
-      if (action.latencyMs > 0) await sleep(action.latencyMs, undefined, { signal });
-      exchange.body &&= rule.links!.up.pass(exchange.body, signal);
+    } else if (action.type === 'delay' || action.type === 'throttle') {
+      await slowDown(exchange, rule);
+      continue;
     } else if (action.type === 'mapRemote') {
       if (isMapped) continue;
       isMapped = true;
@@ -59,6 +57,8 @@ export async function throughRules(exchange: Exchange): Promise<Answer | null> {
     } else if (action.type === 'mock') {
       flow.acted(rule.name);
       flow.change({ mocked: true });
+      // What is made up takes its time as well, whichever rule comes first.
+      for (const later of exchange.rules.slice(at + 1)) await slowDown(exchange, later);
       // An app that sends a lot waits until it has been read.
       askForBody(exchange);
       for await (const _ of exchange.body ?? []);
@@ -70,6 +70,17 @@ export async function throughRules(exchange: Exchange): Promise<Answer | null> {
     flow.acted(rule.name);
   }
   return null;
+}
+
+async function slowDown(exchange: Exchange, { name, action, links }: ActiveRule): Promise<void> {
+  const { flow, signal } = exchange;
+  if (action.type === 'delay') {
+    await sleep(action.ms, undefined, { signal });
+  } else if (action.type === 'throttle') {
+    if (action.latencyMs > 0) await sleep(action.latencyMs, undefined, { signal });
+    exchange.body &&= links!.up.pass(exchange.body, signal);
+  } else return;
+  flow.acted(name);
 }
 
 /** Some apps wait for their server's leave before they send a body: here nobody else gives it. */

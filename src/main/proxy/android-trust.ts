@@ -5,7 +5,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { RunProgram } from './run-program.ts';
+import { guard, type RunProgram } from './run-program.ts';
 
 const COPY_MS = 30_000;
 const ROOT_MS = 60_000;
@@ -87,7 +87,12 @@ export async function trustAndroid(
   if (id.code !== 0 || id.stdout.trim() !== '0') return 'manual';
   const hash = subjectHashOld(pem);
   const script = join(folder, 'android-trust.sh');
-  await writeFile(script, systemTrustScript(hash));
+  try {
+    await writeFile(script, systemTrustScript(hash));
+  } catch {
+    // The disk is full, say: the device is led here all the same.
+    return 'manual';
+  }
   for (const [from, to] of [
     [certificate, `/data/local/tmp/${hash}.0`],
     [script, REMOTE_SCRIPT],
@@ -124,7 +129,8 @@ export function watchInstall(
     const args = ['-s', serial, 'logcat', '-T', since, '-v', 'brief', 'CertInstaller:D', '*:S'];
     // It ends with the cable; the next one tells what was said meanwhile.
     while (!isOver) {
-      const log = spawn(adb, args, { stdio: ['ignore', 'pipe', 'ignore'] });
+      const log = spawn(adb, args, { detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
+      if (log.pid) guard.watch(log.pid);
       stop = () => void log.kill();
       createInterface(log.stdout).on('line', (line) => {
         if (isOver || !caInstalledLine(line)) return;
@@ -132,6 +138,7 @@ export function watchInstall(
         seen();
       });
       await new Promise<void>((resolve) => log.once('error', () => resolve()).once('close', () => resolve()));
+      if (log.pid) guard.release(log.pid);
       if (!isOver) await sleep(AGAIN_MS, undefined, { ref: false });
     }
   })();

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -229,6 +229,10 @@ test('a certificate is installed where that can be done, else by the person, and
   tools.write('ca-installed', '');
   await expect.poll(() => routes.targets[0]).toMatchObject({ trust: 'installed', watching: false });
   tools.write('rooted', '');
+  // The disk has no room for what is to run there.
+  mkdirSync(join(folder, 'android-trust.sh'));
+  expect(await routes.installCertificate('A1')).toEqual({ ok: true, trust: 'manual' });
+  rmSync(join(folder, 'android-trust.sh'), { recursive: true });
   expect(await routes.installCertificate('A1')).toEqual({ ok: true, trust: 'system' });
 });
 

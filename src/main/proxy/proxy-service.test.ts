@@ -31,7 +31,7 @@ const rule = (id: string, url: string): ProxyRule => ({
   action: { type: 'mock', status: 200, headers: [], body: id },
 });
 
-function open() {
+function open(point = async () => {}) {
   const engine = new ProxyEngine();
   const statuses: ProxyStatus[] = [];
   const told: Flow[] = [];
@@ -43,7 +43,7 @@ function open() {
     // No device is led here: the requests are the composer's.
     routes: {
       ...{ targets: [], trouble: null },
-      ...{ point: async () => {}, putAllBack: async () => {}, leave: async () => {} },
+      ...{ point, putAllBack: async () => {}, leave: async () => {} },
     } as Partial<DeviceRoutes> as DeviceRoutes,
     folder: () => project,
     loopbackDevice: true,
@@ -118,6 +118,15 @@ test('each project has its own rules, whichever is in the window when they are s
   ]);
   expect(() => fromHar('{"log":{}}')).toThrow('This is not a HAR file');
   await service.dispose();
+});
+
+test('a start that fails late leaves nothing running behind a window that says so', async () => {
+  const { service, statuses } = open(async () => {
+    throw new Error('No room.');
+  });
+  expect(await service.start([])).toMatchObject({ running: false, port: null, error: 'No room.' });
+  const { port } = statuses.find(({ running }) => running)!;
+  await expect(fetch(`http://127.0.0.1:${port}`)).rejects.toThrow('fetch failed');
 });
 
 test("another program's HAR file gives its forms and messages too", () => {

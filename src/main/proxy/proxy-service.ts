@@ -171,6 +171,9 @@ export class ProxyService {
         await routes.point(deviceIds, port);
         return this.publish({});
       } catch (error) {
+        // It may have got far: a device would be led to nobody.
+        await routes.putAllBack().catch(() => {});
+        await core.proxyStop().catch(() => {});
         return this.publish({ running: false, port: null, error: (error as Error).message });
       }
     });

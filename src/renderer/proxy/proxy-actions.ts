@@ -30,16 +30,12 @@ export function proxyActions(): HeadAction[] {
 
 function menu(): ContextMenuItem[] {
   const { proxy } = app;
-  const { recording, port } = proxy.status;
-  const address = `127.0.0.1:${port}`;
+  const { recording } = proxy.status;
   const listed = proxy.visible.map(({ id }) => id);
   return [
     { label: recording ? 'Pause recording' : 'Resume recording', run: () => proxy.setRecording(!recording) },
     { label: 'Export as HAR', separatorBefore: true, run: () => proxy.exportHar(listed) },
     { label: 'Import HAR', run: () => proxy.importHar() },
-    ...(port === null
-      ? []
-      : [{ label: `Copy address ${address}`, run: () => app.notice.copyText(address, 'Address copied') }]),
     {
       label: `Show certificate in ${platform === 'mac' ? 'Finder' : 'Explorer'}`,
       separatorBefore: true,
