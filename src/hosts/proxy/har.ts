@@ -103,6 +103,9 @@ function posted(value: unknown): unknown {
   return { text: String(new URLSearchParams(headersIn(params))) };
 }
 
+/** Seconds; some programs write milliseconds, which would be another age of the earth. */
+const momentOf = (time: number): number => Math.round(time > 1e11 ? time : time * 1_000);
+
 function messageIn(value: unknown): FlowMessage {
   const { type, time, opcode, data } = fields(value);
   const kind = KINDS.find((kind) => OPCODES[kind] === opcode) ?? 'text';
@@ -110,7 +113,7 @@ function messageIn(value: unknown): FlowMessage {
   const isBinary = kind === 'binary';
   return {
     outgoing: type === 'send',
-    at: Math.round((positive(time) ?? 0) * 1_000),
+    at: momentOf(positive(time) ?? 0),
     kind,
     text: isBinary ? null : content,
     base64: isBinary ? content : null,

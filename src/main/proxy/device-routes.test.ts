@@ -298,6 +298,12 @@ test('a VPN that carries everything is led here too, unless it has a proxy of it
   });
   writeFileSync(join(tools.folder, 'vpn.sh'), overrideScript('ABC-1', 9090, "/a'b/flag", 7, 'ab'));
   execFileSync('sh', ['-n', join(tools.folder, 'vpn.sh')]);
+  // The Mac's own shell, too, returns while its watcher goes on.
+  const flag = join(tools.folder, 'flag');
+  writeFileSync(flag, 'ABC-1 ab');
+  const script = overrideScript('ABC-1', 9090, flag, process.pid, 'ab').replaceAll('/usr/sbin/scutil', 'cat');
+  expect(String(execFileSync('bash', ['--posix', '-c', script], { timeout: 10_000 }))).toContain('HTTPPort');
+  rmSync(flag);
   expect(() => overrideScript("x'; rm", 1, '/a', 1, 'ab')).toThrow('Refusing');
 });
 

@@ -99,9 +99,10 @@ test('each project has its own rules, whichever is in the window when they are s
   await service.saveSettings(worktree, settings());
   expect(await rulesOf(worktree)).toEqual([]);
   await moveTo(worktree);
-  await service.saveSettings(shop.root, settings(rule('shop', `${origin}/*`)));
+  await service.saveSettings(shop.root, settings({ ...rule('shop', `${origin}/*`), name: 'Shop ' }));
   expect(await rulesOf(worktree)).toEqual(['shop']);
   expect(await ask()).toBe('shop');
+  expect(told.at(-1)!.rules).toEqual(['Shop']);
 
   const file = join(folder, 'saved.har');
   const ids = service.flows.list().flows.map(({ id }) => id);
@@ -135,6 +136,7 @@ test("another program's HAR file gives its forms and messages too", () => {
   const said = [
     { type: 'send', time: 1.5, opcode: 1, data: 'hi' },
     { type: 'receive', time: 2, opcode: 2, data: 'AAE=' },
+    { type: 'receive', time: 1_700_000_000_000, opcode: 1, data: '' },
   ];
   const log = { entries: [{ request: { ...request, postData: form }, _webSocketMessages: said }, null] };
   expect(fromHar(`\uFEFF${JSON.stringify({ log })}`)).toEqual([
@@ -144,6 +146,7 @@ test("another program's HAR file gives its forms and messages too", () => {
       messages: [
         { outgoing: true, at: 1_500, kind: 'text', text: 'hi', base64: null, size: 2 },
         { outgoing: false, at: 2_000, kind: 'binary', text: null, base64: 'AAE=', size: 2 },
+        { outgoing: false, at: 1_700_000_000_000, kind: 'text', text: '', base64: null, size: 0 },
       ],
     }),
   ]);
@@ -187,6 +190,11 @@ test('the book keeps the newest, and wakes whoever waits', async () => {
   const waits = book.waitFor({ client: 'pixel', failed: true }, 10_000);
   book.update(Array.from({ length: 3_001 }, (_, id) => flow(id + 1)));
   expect([book.get(1), book.list({ after: 3_001 })]).toEqual([null, { flows: [], last: 3_001 }]);
+  // Taken back, the oldest are still the first to go.
+  book.clear();
+  book.update([flow(5_000)]);
+  book.update(Array.from({ length: 3_000 }, (_, id) => flow(id + 1)));
+  expect([book.get(1), book.get(5_000)]).toEqual([null, flow(5_000)]);
   book.update([flow(5, { status: 500, client: { kind: 'device', name: 'Pixel 9', id: null } })]);
   expect(await waits).toBe(true);
   expect(book.list({ filter: 'get HTTP://a/5', method: 'get' }).flows.map(({ id }) => id)).toContain(5);

@@ -79,6 +79,6 @@ function faultOfAction(action: RuleAction): string | null {
 export const coreRules = (rules: readonly ProxyRule[]): EngineRule[] =>
   rules.map(({ method, ...rule }) => ({
     ...rule,
-    name: String(rule.name ?? '').trim() === '' ? rule.url : rule.name,
+    name: String(rule.name ?? '').trim() || rule.url,
     ...(method?.trim() && { method }),
   }));
