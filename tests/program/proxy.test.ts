@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import http from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -7,11 +7,13 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
+import { isRunning } from '../../src/core/tasks/is-running.ts';
 import { FakeTools } from '../../src/core/workspace/fake-tools.ts';
 import { curlOf } from '../../src/renderer/proxy/request-code.ts';
 import type { FlowDetail, HeaderPair } from '../../src/shared/proxy.ts';
 import { startProgram } from './harness.ts';
 import { OwnKeyring } from './own-keyring.ts';
+import { descendantsOf } from './processes.ts';
 
 /** A server that answers as it is told, and its address. */
 async function serve(answer: http.RequestListener): Promise<string> {
@@ -236,7 +238,15 @@ test('a phone has its own proxy back after the next start, when the program was 
   });
   expect(status.targets).toMatchObject([{ name: 'Pixel 9' }]);
   expect(setting()).toMatch(/^127\.0\.0\.1:\d+$/);
+  // It hangs while it is looked after: its adb waits for ever.
+  tools.write('silent-R5CT10', '');
+  let adb = 0;
+  await expect
+    .poll(() => (adb = descendantsOf(first.process.pid!).find(({ command }) => command === 'sleep 600')?.pid ?? 0))
+    .toBeGreaterThan(0);
   first.process.kill('SIGKILL');
+  await expect.poll(() => isRunning(adb)).toBe(false);
+  rmSync(join(tools.folder, 'silent-R5CT10'));
   await startProgram({ env: { ...tools.env, TARVIK_USER_DATA: first.profile } });
   await expect.poll(setting).toBe('office.example:3128');
   await expect.poll(() => existsSync(join(tools.folder, 'ports-R5CT10'))).toBe(false);
