@@ -44,9 +44,9 @@ const pump = (async () => {
   while (listens) await call('proxyNext', 100);
 })();
 
-async function load(agent, to, viaProxy) {
+async function load(agent, to, viaProxy, requests = REQUESTS) {
   const times = [];
-  let left = REQUESTS;
+  let left = requests;
   const one = () =>
     new Promise((resolve, reject) => {
       const started = performance.now();
@@ -78,7 +78,7 @@ async function load(agent, to, viaProxy) {
       }),
     ),
   );
-  return { rate: (REQUESTS / took) * 1_000, median: percentile(times, 0.5) };
+  return { rate: (requests / took) * 1_000, median: percentile(times, 0.5) };
 }
 
 /** Connections of an app: behind the proxy they begin with CONNECT. */
@@ -102,6 +102,10 @@ report(`requests a second over ${CONNECTIONS} connections`, ours.rate, '/s', {
   value: bare.rate,
 });
 report('  median of one', ours.median, 'ms', { tool: 'without the proxy', value: bare.median });
+// Of each new one the engine looks up whose program it comes from.
+const fresh = await load(new http.Agent(), at(plain, 'http:'), true, 1_000);
+const bareFresh = await load(new http.Agent(), at(plain, 'http:'), false, 1_000);
+report('  on a connection of its own', fresh.median, 'ms', { tool: 'without the proxy', value: bareFresh.median });
 const oursTls = await load(new ThroughProxy(kept), at(secure, 'https:'), false);
 const bareTls = await load(new https.Agent(kept), at(secure, 'https:'), false);
 report('the same over TLS', oursTls.rate, '/s', { tool: 'without the proxy', value: bareTls.rate });

@@ -1,6 +1,6 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import type { Socket } from 'node:net';
-import { listingsOf, userIn } from '../shared/other-end.ts';
+import { LISTS, listingsOf, userIn } from '../shared/other-end.ts';
 
 const known = new WeakMap<Socket, number | null | undefined>();
 
@@ -14,15 +14,10 @@ export function userAtOtherEnd(socket: Socket): number | null | undefined {
 }
 
 function lookUp(socket: Socket): number | null | undefined {
+  if (!existsSync(LISTS[0])) return undefined;
   // Who hangs up at once may still have sent something.
   for (const listed of listingsOf(socket)) {
-    let list: string;
-    try {
-      list = readFileSync(listed.file, 'utf8');
-    } catch {
-      return undefined;
-    }
-    const user = userIn(list, listed);
+    const user = existsSync(listed.file) ? userIn(readFileSync(listed.file, 'latin1'), listed) : null;
     if (user !== null) return user;
   }
   return null;

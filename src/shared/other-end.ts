@@ -7,8 +7,10 @@ export type Ends = {
   readonly localAddress?: string | undefined;
   readonly localPort?: number | undefined;
 };
-/** Which file lists the other end, and how its line begins. */
-export type Listed = { file: string; ends: string };
+/** The second one is missing where nobody speaks IPv6, both where the system does not tell. */
+export const LISTS = ['/proc/net/tcp', '/proc/net/tcp6'] as const;
+/** Which of them has the other end, and how that is written there. */
+export type Listed = { file: (typeof LISTS)[number]; ends: string };
 
 /** An IPv4 address in a socket for both kinds. */
 const MAPPED = [0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 255, 255];
@@ -18,17 +20,20 @@ const IPV6_LOOPBACK = [0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1];
 export function listingsOf({ remoteAddress, remotePort, localAddress, localPort }: Ends): Listed[] {
   if (!remoteAddress || !remotePort || !localAddress || !localPort) return [];
   const [theirs, ours] = [bytesOf(remoteAddress), bytesOf(localAddress)];
-  const within = (file: string, prefix: number[]) => {
+  const within = (file: Listed['file'], prefix: number[]) => {
     const ends = [asListed([...prefix, ...theirs], remotePort), asListed([...prefix, ...ours], localPort)];
-    return { file: `/proc/net/${file}`, ends: `${ends.join(' ')} ` };
+    return { file, ends: `${ends.join(' ')} ` };
   };
-  return theirs.length === 4 ? [within('tcp', []), within('tcp6', MAPPED)] : [within('tcp6', [])];
+  const [ipv4, ipv6] = LISTS;
+  return theirs.length === 4 ? [within(ipv4, []), within(ipv6, MAPPED)] : [within(ipv6, [])];
 }
 
 /** Null: nobody holds it, or not any more. */
 export function userIn(list: string, { ends }: Listed): number | null {
-  const row = list.split('\n').find((line) => line.includes(ends));
-  const [user, , socketNumber] = row?.trim().split(/\s+/).slice(7) ?? [];
+  const at = list.indexOf(ends);
+  if (at === -1) return null;
+  const rest = list.slice(at + ends.length, list.indexOf('\n', at));
+  const [user, , socketNumber] = rest.split(/\s+/).slice(4);
   return Number(socketNumber) ? Number(user) : null;
 }
 

@@ -119,7 +119,7 @@ async function holdRequest(exchange: Exchange, rule: ActiveRule): Promise<void> 
   const { host } = exchange.url;
   exchange.method = action.method.toUpperCase();
   exchange.url = new URL(action.url);
-  if (exchange.url.host !== host) exchange.servername = undefined;
+  if (exchange.url.host !== host) exchange.servername = flow.servername = undefined;
   exchange.path = pathOf(action.url, exchange.url);
   exchange.headers = without(action.headers, 'expect');
   if (!headerOf(action.headers, 'host')) exchange.headers.unshift(['Host', exchange.url.host]);

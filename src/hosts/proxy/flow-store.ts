@@ -22,6 +22,8 @@ export class Flow {
   request: KeptBody;
   response: KeptBody | null = null;
   messages: FlowMessage[] = [];
+  /** What the app called its server, where that is not the host in the address: who sends it again means the same one. */
+  servername: string | undefined;
   #store: FlowStore;
   #growing: NodeJS.Timeout | undefined;
 
