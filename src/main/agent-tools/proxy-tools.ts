@@ -231,7 +231,9 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
       if (!detail) return refuse(`Proxy has no request ${from}.`);
       const { summary, response } = detail;
       if (response?.truncated && (args['body'] ?? null) === null) {
-        return refuse(`Only the start of request ${from}'s response was kept. Pass the body that the rule answers with.`);
+        return refuse(
+          `Only the start of request ${from}'s response was kept. Pass the body that the rule answers with.`,
+        );
       }
       const base: RuleAction = {
         type: 'mock',
