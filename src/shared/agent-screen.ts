@@ -12,7 +12,13 @@ export type AgentScreen = {
   result?: string;
   question?: AgentQuestion;
 };
-export type AgentQuestion = { body: string[]; choices: AgentChoice[]; selected: number };
+export type AgentQuestion = {
+  body: string[];
+  choices: AgentChoice[];
+  selected: number;
+  /** More of what is asked stands above the body, on the terminal alone. */
+  isCut?: true;
+};
 export type AgentChoice = { index: number; number?: number; label: string; detail: string[] };
 
 const POINTER = /^(\s*)[❯›]\s+(\S.*)$/u;
@@ -20,7 +26,9 @@ const NUMBERED = /^(\d{1,2})[.)]\s+(.*)$/u;
 const SPINNER = /^[·✢✳✶✻✽*]\s+(\S+….*)$/u;
 const BULLET = /^[⏺●•]\s+(\S.*)$/u;
 const RESULT = /^\s+⎿\s+(.*)$/u;
-const RULE = /^\s*[─━═╌]{8,}\s*$/u;
+const RULE = /^\s*[─━═]{8,}\s*$/u;
+/** Above and below a command, or the lines of a file, in the middle of a question. */
+const DASHES = /^╌{8,}\s*$/u;
 const BOX_TOP = /^\s*╭/u;
 const CLAUDE_FOOTER = /^\s*[⏵⏸]|shift\+tab to cycle/u;
 const PROMPT = /^[❯›>]\s/u;
@@ -161,26 +169,36 @@ export function findQuestion(cols: number, lines: readonly string[]): { question
   if (choices.length < 2 || selected.length !== 1) return null;
   if (numbered && choices.some((choice) => choice.number !== choice.index + 1)) return null;
 
-  const { body, start } = readBody(lines, top);
-  return { question: { body, choices, selected: selected[0]! }, top: start };
+  const { body, start, isCut } = readBody(lines, top);
+  return { question: { body, choices, selected: selected[0]!, ...(isCut && { isCut }) }, top: start };
 }
 
-/** The lines that ask, above the choices: up to a rule, a box, a message or a gap. */
-function readBody(lines: readonly string[], top: number): { body: string[]; start: number } {
+/** The lines that ask, above the choices: up to a rule, a box, a message or a gap, none of which ends a command. */
+function readBody(lines: readonly string[], top: number): { body: string[]; start: number; isCut: boolean } {
   const body: string[] = [];
   let start = top;
   let gap = 0;
-  for (let row = top - 1; row >= Math.max(0, top - BODY_ROWS); row--) {
+  let left = BODY_ROWS;
+  let isCommand = false;
+  for (let row = top - 1; row >= 0; row--) {
     const line = lines[row]!;
-    if (RULE.test(line) || BOX_TOP.test(line) || BULLET.test(line)) break;
-    if (blank(line)) {
-      if (++gap >= 2 && body.length) break;
-      continue;
-    }
-    gap = 0;
-    start = row;
-    body.unshift(line);
+    if (DASHES.test(line)) {
+      isCommand = !isCommand;
+      gap = 0;
+      start = row;
+    } else if (!isCommand && (isEdge(line) || left-- === 0)) break;
+    else if (!blank(line)) {
+      gap = 0;
+      start = row;
+      body.unshift(line);
+    } else if (!isCommand && ++gap >= 2 && body.length) break;
   }
   const margin = Math.min(...body.map(indentOf));
-  return { body: body.map((line) => line.slice(margin).trimEnd()), start };
+  // What is too long for the screen, or has more than one empty line, goes on above.
+  const above = lines.slice(0, start).findLast((line) => !blank(line));
+  const isCut = isCommand || (above !== undefined && !isEdge(above));
+  return { body: body.map((line) => line.slice(margin).trimEnd()), start, isCut };
 }
+
+/** A rule, the top of a box or a message: what is asked begins below it. */
+const isEdge = (line: string) => RULE.test(line) || BOX_TOP.test(line) || BULLET.test(line);

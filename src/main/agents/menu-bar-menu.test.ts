@@ -57,10 +57,10 @@ test('a question is answered from the menu', () => {
     { index: 1, label: 'No', detail: [] },
   ];
   const { items, text, done } = menuOf(agent('p', 'w', { state: 'asking', question: { body, choices, selected: 0 } }));
-  const question = ['b', 'c', 'd', 'e', 'f', 'g', '-'];
+  const question = ['It begins further up, in Tarvik:', 'b', 'c', 'd', 'e', 'f', 'g', '-'];
   expect(text[1]).toEqual(['w  –  g', ...question, '1. Yes', 'No', '-', 'Show in Tarvik']);
   const submenu = (items[1] as { submenu: { click?(): void }[] }).submenu;
-  submenu[8]!.click!();
+  submenu[9]!.click!();
   submenu.at(-1)!.click!();
   expect(done).toEqual([
     ['p/w', 1],

@@ -41,8 +41,10 @@ function agentRow(agent: MenuBarAgent, label: string, actions: MenuActions, glyp
   const row = { label: `${label}  –  ${detail(agent)}`, icon: glyphs[state] };
   const reveal = () => actions.reveal(id);
   if (state !== 'asking' || !question) return { ...row, click: reveal };
-  const lines = question.body.filter((line) => line.trim()).slice(-QUESTION_LINES);
+  const all = question.body.filter((line) => line.trim());
+  const lines = all.slice(-QUESTION_LINES);
   const submenu: StatusMenuItem[] = lines.map((line) => ({ label: cut(line.trim(), QUESTION_LENGTH) }));
+  if (question.isCut || lines.length < all.length) submenu.unshift({ label: 'It begins further up, in Tarvik:' });
   if (lines.length) submenu.push({ separator: true });
   for (const { index, number, label: choice } of question.choices) {
     submenu.push({
