@@ -1,7 +1,19 @@
 /** What a dialog asks, and how the page that draws it talks to the main process. */
+
+/** What came from outside and somebody is to agree to. It stands apart from our own words, and whole. */
+export interface Quote {
+  /** What it is, in our own words. */
+  label?: string;
+  /** What it is called where it comes from: a path, a branch, the field of a tool. */
+  name?: string;
+  text?: string;
+}
+
 export interface MessageBox {
   message: string;
+  /** In our own words. */
   detail?: string;
+  quotes?: Quote[];
   kind?: 'question' | 'warning';
   buttons: string[];
   /** The button that Enter presses. */

@@ -143,10 +143,11 @@ test('an agent’s work moves to a new worktree when the developer agrees, and n
   const declined = suggest();
   await typing;
   await box.getByText('suggests carrying on in a new worktree').waitFor();
-  await box.getByText('Claude Code on opus, high effort starts there with: "!touch trap"').waitFor();
-  expect(await box.locator('body').innerText()).toMatch(
-    /It is separate\.\n+New branch fix\/login from HEAD@\{now\. }\. Claude/,
-  );
+  await box.getByText('Claude Code on opus, high effort starts there with').waitFor();
+  const seen = await box.locator('body').innerText();
+  for (const part of [/It is separate\./, /New branch fix\/login/, /from HEAD@\{now\. ↵ × 50/, /^!touch trap$/m]) {
+    expect(seen).toMatch(part);
+  }
   expect(existsSync(`${project.root}-worktrees`)).toBe(false);
   // It takes clicks only once it can have been read.
   await page.waitForTimeout(1_000);

@@ -9,7 +9,9 @@ import { namesIn } from './texts.ts';
 
 /**
  * A repository comes with settings of its own, and they can name programs that git runs on its files: whoever unpacks
- * an archive has asked for none of them. What only a repository's settings name runs after somebody has agreed.
+ * an archive and looks at it has asked for none of them. Those that only a repository's settings name run after somebody
+ * has agreed. Its hooks and the program with which it reaches a server are not asked about: they run with what a person
+ * does, as in a terminal, and never for reading.
  */
 export interface ProgramConsent {
   /** @param repository the folder in which git keeps the settings that name the program */

@@ -1,15 +1,28 @@
 import type { Desktop } from '../../desktop/desktop.ts';
+import type { MessageBox, Quote } from '../../shared/dialogs.ts';
 
-export type ConfirmQuestion = { message: string; detail: string; yes: string; no: string };
+export type ConfirmQuestion = Pick<MessageBox, 'message' | 'detail' | 'quotes'> & { yes: string; no: string };
 /** Whether the developer agrees; without a window nobody does. */
 export type Confirm = (question: ConfirmQuestion) => Promise<boolean>;
 
 export const askDeveloper =
   (desktop: Desktop): Confirm =>
-  async ({ message, detail, yes, no }) => {
+  async ({ yes, no, ...question }) => {
     if (!desktop.page) return false;
     // Nobody in the window asked for this: whoever works in another program would never see it.
     await desktop.window?.show().catch(() => {});
-    const box = { message, detail, buttons: [yes, no], standard: 0, cancel: 1, unasked: true };
+    const box = { ...question, buttons: [yes, no], standard: 0, cancel: 1, unasked: true };
     return (await desktop.dialogs.message(box)) === 0;
   };
+
+/** One line of what an agent says. */
+export function excerpt(text: string, limit = 280): string {
+  const line = text.replace(/\s+/g, ' ').trim();
+  if (line.length <= limit) return line;
+  // Not in the middle of a character.
+  const start = line.slice(0, limit - 1).replace(/[\ud800-\udbff]$/, '');
+  return `${start.trimEnd()}…`;
+}
+
+/** Why an agent asks. Nobody agrees to that, and it leaves the room to what they do agree to. */
+export const reasonQuote = (reason: string): Quote => ({ label: 'Its reason', text: excerpt(reason) });

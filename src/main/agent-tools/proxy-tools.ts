@@ -7,7 +7,7 @@ import type { ProxyRule, RuleAction, SendRequest } from '../../shared/proxy.ts';
 import type { Devices } from '../devices/devices.ts';
 import type { FlowQuery } from '../proxy/flow-book.ts';
 import type { ProxyService } from '../proxy/proxy-service.ts';
-import type { Confirm } from './ask-developer.ts';
+import { type Confirm, excerpt, reasonQuote } from './ask-developer.ts';
 import { chooseDevice } from './choices.ts';
 import {
   actionArg,
@@ -369,11 +369,12 @@ async function start(
     return toolText([`Proxy already records ${name}.`, ...statusLines(now)].join('\n'));
   }
   const what = isAndroid
-    ? `${name}'s proxy setting is pointed at Tarvik, which records its requests,`
+    ? `${excerpt(name, 60)}'s proxy setting is pointed at Tarvik, which records its requests,`
     : "A simulator goes through the Mac's proxy, so the Mac's proxy setting is pointed at Tarvik,";
   const agreed = await confirm({
-    message: `An agent wants to record ${name}'s network traffic in Proxy`,
-    detail: `${reason ? `${reason}\n\n` : ''}${what} until Proxy stops. Then it is put back as it was.`,
+    message: `An agent wants to record ${excerpt(name, 60)}'s network traffic in Proxy`,
+    detail: `${what} until Proxy stops. Then it is put back as it was.`,
+    quotes: reason ? [reasonQuote(reason)] : [],
     yes: 'Start Proxy',
     no: 'Cancel',
   });

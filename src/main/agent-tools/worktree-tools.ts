@@ -9,7 +9,7 @@ import { branchProblem } from '../../shared/branch-names.ts';
 import { stringArg, toolText } from '../../shared/mcp/protocol.ts';
 import { inside } from '../../shared/paths.ts';
 import type { PageQuestions } from '../questions/questions.ts';
-import type { Confirm } from './ask-developer.ts';
+import { type Confirm, excerpt, reasonQuote } from './ask-developer.ts';
 import { readLaunch } from './launch-words.ts';
 import { type Args, refuse, type Tools } from './tool.ts';
 
@@ -63,11 +63,11 @@ export function worktreeTools({
 
       const there = worktree.agents.find((state) => agent === undefined || state.agent === agent);
       const handed = there
-        ? `It sends ${nameOfAgent(there.agent)} there:`
-        : `It starts ${nameOfAgent(agent)} there with:`;
+        ? `It sends ${nameOfAgent(there.agent)} there`
+        : `It starts ${nameOfAgent(agent)} there with`;
       const agreed = await confirm({
         message: `${asker(place)} suggests switching to ${worktree.name}`,
-        detail: message === undefined ? excerpt(reason) : `${excerpt(reason)}\n\n${handed} "${excerpt(message)}"`,
+        quotes: [reasonQuote(reason), ...(message === undefined ? [] : [{ label: handed, text: message }])],
         yes: 'Switch',
         no: 'Stay',
       });
@@ -118,7 +118,12 @@ export function worktreeTools({
         (launch.effort ? `, ${launch.effort} effort` : '');
       const agreed = await confirm({
         message: `${asker(place)} suggests carrying on in a new worktree`,
-        detail: `${excerpt(reason)}\n\nNew branch ${branch}${startPoint ? ` from ${excerpt(startPoint, 80)}` : ''}. ${capital(words)} starts there with: "${excerpt(prompt)}"`,
+        quotes: [
+          reasonQuote(reason),
+          { label: 'New branch', name: branch },
+          ...(startPoint === undefined ? [] : [{ label: 'from', name: startPoint }]),
+          { label: `${capital(words)} starts there with`, text: prompt },
+        ],
         yes: 'Create Worktree',
         no: 'Not Now',
       });
@@ -148,15 +153,6 @@ function agentArg(args: Args): { agent?: string } | { error: string } {
 
 const asker = (place: Place | null) => (place?.worktree ? `The agent in ${place.worktree.name}` : 'An agent');
 const capital = (text: string) => text[0]!.toUpperCase() + text.slice(1);
-
-/** One line: no reason pushes out of sight, or imitates, what the question says after it. */
-export function excerpt(text: string, limit = 280): string {
-  const line = text.replace(/\s+/g, ' ').trim();
-  if (line.length <= limit) return line;
-  // Not in the middle of a character.
-  const start = line.slice(0, limit - 1).replace(/[\ud800-\udbff]$/, '');
-  return `${start.trimEnd()}…`;
-}
 
 /** Where the agent works that asks; an unknown folder means what is on screen. */
 export function placeOf(projects: AgentProject[], cwd: string | null): Place | null {

@@ -27,7 +27,8 @@ export function languageHandlers({ native, desktop }: Root): Handlers<typeof lan
       if (!desktop.page) return 'cancel';
       const box = {
         message: `Install ${textOf(name) ?? ''}?`,
-        detail: `Tarvik will open a terminal and run:\n\n${textOf(command) ?? ''}\n\nIt starts on its own once the install finishes.`,
+        detail: 'Tarvik will open a terminal and run this. The server starts on its own once the install finishes.',
+        quotes: [{ text: textOf(command) ?? '' }],
         buttons: ['Install in Terminal', 'Copy Command', 'Cancel'],
         standard: 0,
         cancel: 2,

@@ -59,12 +59,12 @@ export class RepositoryPrograms implements ProgramConsent {
       kind: 'warning',
       message: isOne ? 'Let this repository run a program?' : `Let this repository run ${commands.length} programs?`,
       detail: [
-        `Its own settings (${join(repository, 'config')}) pass files through ${isOne ? 'this command' : 'these commands'}:`,
-        ...commands,
+        `Its own settings pass files through ${isOne ? 'this command' : 'these commands'}.`,
         unasked
           ? 'Allow what you know. Without it files may show as changed.'
           : 'Allow what you know. Otherwise nothing is changed.',
-      ].join('\n\n'),
+      ].join(' '),
+      quotes: [{ label: 'Settings', name: join(repository, 'config') }, ...commands.map((text) => ({ text }))],
       buttons: ['Run', 'Don’t Run'],
       standard: 1,
       cancel: UNDECIDED,

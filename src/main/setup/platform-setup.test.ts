@@ -58,7 +58,7 @@ const open = () =>
     },
     isOpen: () => true,
     showConsole: () => asked.push('console'),
-    confirm: async ({ detail }) => (asked.push(detail), agrees),
+    confirm: async ({ detail }) => (asked.push(detail!), agrees),
   });
 const said = ({ content }: ToolResult) => (content[0] as { text: string }).text;
 

@@ -29,12 +29,15 @@ export function profileName(id: string): string {
   return words.charAt(0).toUpperCase() + words.slice(1);
 }
 
+/** A project may name the folder, and nothing in that name shall look like a line of the plan. */
+const inLine = (path: string) => path.replace(/[\r\n]/g, '↵');
+
 /** The whole plan, as the developer agrees to it: gigabytes and licences. */
 export function planText({ packages, installTo, sdkDir, emulator, runtimes, simulator }: SetupPlan): string {
   const lines: string[] = [];
   if (packages.length > 0)
-    lines.push(`Install into ${installTo}:`, ...packages.map((name) => `  ${packageLabel(name)}`));
-  if (sdkDir) lines.push(`Set sdk.dir in local.properties to ${sdkDir.sdk}.`);
+    lines.push(`Install into ${inLine(installTo)}:`, ...packages.map((name) => `  ${packageLabel(name)}`));
+  if (sdkDir) lines.push(`Set sdk.dir in local.properties to ${inLine(sdkDir.sdk)}.`);
   if (emulator) lines.push(`Make an emulator: ${profileName(emulator)}.`);
   if (runtimes.length > 0) {
     lines.push('Download from Apple:', ...runtimes.map((platform) => `  ${platform} Simulator runtime (several GB)`));
