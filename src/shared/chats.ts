@@ -76,10 +76,20 @@ export type ChatEvent =
       input: Record<string, unknown>;
       description: string | null;
       acceptEdits: boolean;
+      /** Of the files that it is to write, those of which the path does not say all. */
+      places: WrittenPlace[];
     }
   | { kind: 'done'; error: string | null; stopped: boolean }
   | { kind: 'title'; title: string }
   | { kind: 'exit'; error: string | null };
+
+export interface WrittenPlace {
+  path: string;
+  /** Something is there already. */
+  isTaken: boolean;
+  /** Another place, to which a link on the way leads. */
+  leadsTo: string | null;
+}
 
 export type PermissionAnswer = {
   allow: boolean;

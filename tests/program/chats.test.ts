@@ -52,7 +52,6 @@ test('a chat goes on where it was after a reload in the middle of an answer, and
   await until(async () => expect(await replies(page).innerText()).toBe('One half of it'));
   await page.getByRole('log').getByText('Claude Code is done in hold One half | of it').waitFor({ state: 'attached' });
 
-  // The page sees only the beginning of it; the file is written whole.
   await say(page, 'write long.txt 30000');
   await page.getByRole('button', { name: 'Allow', exact: true }).press('Enter');
   await until(async () => expect(await replies(page).allInnerTexts()).toContain('Wrote long.txt.'));
@@ -171,7 +170,7 @@ test('a chat with Codex goes on after a reload, a crash and a restart', async ()
   await until(async () => expect(await mine.locator('.chat-name').innerText()).toBe('About "hold One half"'));
 
   await say(page, 'write a.txt,b.txt 10');
-  await page.getByRole('heading', { name: 'Edit 2 files?' }).waitFor();
+  await page.getByRole('heading', { name: 'Create 2 files?' }).waitFor();
   await page.getByRole('button', { name: 'Allow', exact: true }).press('Enter');
   await until(async () => expect(await replies(page).last().innerText()).toBe('Wrote a.txt,b.txt.'));
   expect(existsSync(join(folder, 'b.txt'))).toBe(true);

@@ -2,10 +2,15 @@
  * Plays Codex's server: JSON-RPC on standard input and output, with all conversations in one process. What it does
  * stands in the messages: see orders.js. It alone knows `strange`, which writes what nobody knows, asks what no chat
  * answers, and says the answers, and `cling`, which goes on whoever wants it to stop, while the server works for others.
- * It can write several files at once, as in `write a.txt,b.txt 10`.
+ * It can write several files at once, as in `write a.txt,b.txt 10`, and these orders it alone knows, too:
+ *
+ *     delete a.txt               asks to delete a file
+ *     edit a.txt -- old | ++new  asks to put a line in the place of another
+ *     move a.txt b.txt           asks to move a file
+ *     call db drop all           asks to use that server's tool, with the words after it as "what"
  */
 import { randomUUID } from 'node:crypto';
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { obey, stopped } from './orders.js';
@@ -99,6 +104,47 @@ export async function serve(files) {
     const mayGoOn = async (kind, params) =>
       (await ask(`item/${kind}/requestApproval`, params)).result?.decision.startsWith('accept') === true;
 
+    const pathOf = (name) => join(conversation.cwd, name);
+    async function change(changes, apply) {
+      const item = start({ type: 'fileChange', id: randomUUID(), changes, status: 'inProgress' });
+      const isFree = approvalPolicy !== 'untrusted' && sandboxPolicy.type === 'workspaceWrite';
+      const isAllowed = isFree || (await mayGoOn('fileChange', { itemId: item.id, reason: null, grantRoot: null }));
+      if (isAllowed) apply();
+      complete({ ...item, status: isAllowed ? 'completed' : 'declined' });
+      return isAllowed;
+    }
+    const remove = (path) =>
+      change([{ path, kind: { type: 'delete' }, diff: readFileSync(path, 'utf8') }], () => rmSync(path));
+    function edit(path, old, fresh) {
+      const text = readFileSync(path, 'utf8');
+      const diff = `@@ -${text.split('\n').indexOf(old) + 1} +${text.split('\n').indexOf(old) + 1} @@\n-${old}\n+${fresh}\n`;
+      const apply = () =>
+        writeFileSync(
+          path,
+          text.replace(old, () => fresh),
+        );
+      return change([{ path, kind: { type: 'update', move_path: null }, diff }], apply);
+    }
+    function move(path, to) {
+      const kind = { type: 'update', move_path: to };
+      return change([{ path, kind, diff: `\n\nMoved to: ${to}` }], () => renameSync(path, to));
+    }
+    async function call(server, tool, what) {
+      const item = start({ type: 'mcpToolCall', id: randomUUID(), server, tool, arguments: { what } });
+      const { result } = await ask('mcpServer/elicitation/request', {
+        serverName: server,
+        mode: 'form',
+        _meta: { codex_approval_kind: 'mcp_tool_call', tool_name: tool, tool_params: { what } },
+        message: `Allow the ${server} MCP server to run tool "${tool}"?`,
+        requestedSchema: { type: 'object', properties: {} },
+      });
+      const end =
+        result?.action === 'accept'
+          ? { status: 'completed', result: { content: [{ type: 'text', text: `did ${tool}` }] } }
+          : { status: 'failed', error: { message: 'user rejected MCP tool call' } };
+      complete({ ...item, ...end });
+    }
+
     const agent = {
       folder: conversation.cwd,
       set isDeaf(value) {
@@ -117,26 +163,29 @@ export async function serve(files) {
         const may =
           !asks ||
           approvalPolicy === 'never' ||
-          (await mayGoOn('commandExecution', { itemId: item.id, command, reason: 'It changes files.' }));
+          (await mayGoOn('commandExecution', {
+            ...{ itemId: item.id, kind: 'command', command, cwd: conversation.cwd },
+            reason: 'It changes files.',
+          }));
         const status = may && !error ? 'completed' : may ? 'failed' : 'declined';
         complete({ ...item, status, ...(may && { aggregatedOutput: output, exitCode: Number(error) }) });
       },
       async write(names, content) {
-        const lines = content.split('\n').map((line) => `+${line}`);
-        const changes = names.split(',').map((name) => ({
-          path: join(conversation.cwd, name),
-          diff: `@@ -0,0 +1,${lines.length} @@\n${lines.join('\n')}`,
-        }));
-        const item = start({ type: 'fileChange', id: randomUUID(), changes, status: 'inProgress' });
-        const isFree = approvalPolicy !== 'untrusted' && sandboxPolicy.type === 'workspaceWrite';
-        const isAllowed = isFree || (await mayGoOn('fileChange', { itemId: item.id, reason: null }));
-        if (isAllowed) for (const { path } of changes) writeFileSync(path, content);
-        complete({ ...item, status: isAllowed ? 'completed' : 'declined' });
+        const paths = names.split(',').map(pathOf);
+        const isAllowed = await change(
+          // For Codex a file that it writes whole is a new one, whatever was there.
+          paths.map((path) => ({ path, kind: { type: 'add' }, diff: content })),
+          () => paths.forEach((path) => writeFileSync(path, content)),
+        );
         return { isAllowed, output: 'The person declined this.' };
       },
       orders: (say) => [
         [/^strange$/, () => beStrange(say)],
         [/^cling$/, () => new Promise(() => {})],
+        [/^delete (\S+)$/, (name) => remove(pathOf(name))],
+        [/^edit (\S+) (.+) \| (.+)$/, (name, old, fresh) => edit(pathOf(name), old, fresh)],
+        [/^move (\S+) (\S+)$/, (name, to) => move(pathOf(name), pathOf(to))],
+        [/^call (\S+) (\S+) (.+)$/, call],
       ],
     };
 

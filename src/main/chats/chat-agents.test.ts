@@ -108,13 +108,13 @@ test('what goes wrong is said in the conversation', async () => {
   expect(await openChat(undefined, '--help').send('Hello')).toEqual({ ok: false, error: 'That is not a session.' });
 });
 
-test('what is allowed is done whole, though the page saw it cut; each question is answered once', async () => {
+test('what is asked is told whole, and done as it was told; each question is answered once', async () => {
   const chat = openChat();
   await chat.send('write long.txt 30000 & write other.txt 10\nchoose Which one? Red / Blue');
   const questions = await chat.until('permission', 2);
   const long = questions.find(({ input }) => String(input['file_path']).endsWith('long.txt'))!;
   const other = questions.find((question) => question !== long)!;
-  expect(String(long.input['content'])).toHaveLength(24_002);
+  expect(String(long.input['content'])).toHaveLength(30_000);
   chat.answer('nobody asked', { allow: true });
   chat.answer(other.request, { allow: false });
   chat.answer(other.request, { allow: true });

@@ -2,6 +2,7 @@
 import type { ChatEvent } from '../../shared/chats.ts';
 import { type Fields, fieldsOf, parseFields, textIn } from '../agents/agent-files.ts';
 import { cutInput, cutOutput } from './long-texts.ts';
+import { writtenPlaces } from './written-places.ts';
 
 /** What the agent's own machinery puts into a person's messages. */
 const MACHINERY =
@@ -97,9 +98,10 @@ function readQuestion({ request_id: request, request: asked }: Fields): ChatEven
     const { type, mode } = fieldsOf(offer) ?? {};
     return type === 'setMode' && mode === 'acceptEdits';
   });
-  return [
-    { kind: 'permission', request, tool, input: shortened(input), description: textIn(description), acceptEdits },
-  ];
+  // Nobody agrees to what is cut short.
+  const whole = fieldsOf(input) ?? {};
+  const places = writtenPlaces([whole['file_path'], whole['notebook_path']]);
+  return [{ kind: 'permission', request, tool, input: whole, description: textIn(description), acceptEdits, places }];
 }
 
 function readEnd(line: Fields): ChatEvent {

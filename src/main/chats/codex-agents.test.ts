@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
 import type { ChatImage, ChatSendOptions } from '../../shared/chats.ts';
@@ -113,8 +113,10 @@ test('it asks before it changes anything, and each answer reaches it once', asyn
   agents.answer(chat.id, command!.request, { allow: false });
   agents.answer(chat.id, command!.request, { allow: true });
   const edit = (await chat.until('permission', 2))[1]!;
-  expect(edit).toMatchObject({ tool: 'Edit', input: { file_path: join(chat.folder, 'a.txt') }, acceptEdits: true });
-  expect(edit.input['changes']).toMatchObject([{}, { file_path: join(chat.folder, 'b.txt') }]);
+  expect(edit).toMatchObject({ tool: 'Edit', acceptEdits: true });
+  expect(edit.input['changes']).toMatchObject(
+    ['a.txt', 'b.txt'].map((name) => ({ tool: 'Write', file_path: join(chat.folder, name) })),
+  );
   agents.answer(chat.id, edit.request, { allow: true, acceptEdits: true });
   agents.answer(chat.id, (await chat.until('permission', 3))[2]!.request, { allow: false });
   await chat.until('done');
@@ -126,6 +128,41 @@ test('it asks before it changes anything, and each answer reaches it once', asyn
     'decline',
   ]);
   expect(chat.said().at(-1)).toBe('Not supported by Tarvik. Not supported by Tarvik.');
+});
+
+test('a question tells what becomes of each file, whole, and which other one goes with it', async () => {
+  const { agents, openChat } = begin();
+  const chat = openChat();
+  mkdirSync(chat.folder, { recursive: true });
+  const [one, two, link] = ['one.sql', 'two.txt', 'link.txt'].map((name) => join(chat.folder, name)) as [
+    string,
+    string,
+    string,
+  ];
+  writeFileSync(one, '-- only for admins\nmore\n');
+  writeFileSync(two, 'precious\n');
+  symlinkSync(join(root, 'far.txt'), link);
+  const orders = ['edit one.sql -- only for admins | ++counter;', 'move one.sql two.txt', 'delete two.txt'];
+  await chat.send([...orders, 'write two.txt 30000', 'write link.txt 5', 'call db drop all customers'].join('\n'));
+  const told: unknown[] = [];
+  for (let asked = 1; asked <= 6; asked++) {
+    const { request, tool, input, places } = (await chat.until('permission', asked)).at(-1)!;
+    told.push([tool, input, places]);
+    agents.answer(chat.id, request, { allow: asked !== 2 && asked !== 5 });
+  }
+  await chat.until('done');
+  const taken = (path: string) => ({ path, isTaken: true, leadsTo: null });
+  expect(told).toEqual([
+    ['Edit', { file_path: one, diff: '@@ -1 +1 @@\n--- only for admins\n+++counter;\n' }, [taken(one)]],
+    ['Edit', { file_path: one, diff: expect.any(String), move_path: two }, [taken(one), taken(two)]],
+    ['Delete', { file_path: two, content: 'precious\n' }, [taken(two)]],
+    ['Write', { file_path: two, content: readFileSync(two, 'utf8') }, []],
+    ['Write', { file_path: link, content: 'A lin' }, [{ ...taken(link), leadsTo: join(root, 'far.txt') }]],
+    ['mcp__db__drop', { what: 'all customers' }, []],
+  ]);
+  expect(readFileSync(two, 'utf8')).toHaveLength(30_000);
+  expect(chat.all('result').at(-1)).toMatchObject({ output: 'did drop', error: false });
+  expect(chat.all('tool').map(({ name }) => name)).toEqual(told.map((question) => (question as string[])[0]));
 });
 
 test('a page that opens in the middle of a turn is told what came of it, and can stop it', async () => {

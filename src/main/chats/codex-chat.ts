@@ -6,6 +6,7 @@ import {
   type ChatSendOptions,
   isSessionId,
   type PermissionAnswer,
+  type WrittenPlace,
 } from '../../shared/chats.ts';
 import { isRecord } from '../../shared/is-record.ts';
 import type { Id } from '../../shared/mcp/protocol.ts';
@@ -16,10 +17,11 @@ import { isFree } from '../agents/claude-sessions.ts';
 import { ChatFeed } from './chat-feed.ts';
 import { IN_OTHER_WINDOW } from './chat-folders.ts';
 import type { ChatHost } from './claude-chat.ts';
-import { editsIn, readNotification } from './codex-reader.ts';
+import { changesIn, type FileChange, readNotification, toolOfServer } from './codex-reader.ts';
 import type { CodexServer, Reply, ThreadOwner } from './codex-server.ts';
 import { type DrivenChat, IN_TERMINAL } from './driven-chats.ts';
 import { checkFolders } from './message-parts.ts';
+import { writtenPlaces } from './written-places.ts';
 
 /** How long (ms) Codex may take to end a turn that it was asked to stop. */
 const PATIENCE = 4_000;
@@ -36,6 +38,12 @@ interface Thread {
   server: CodexServer;
 }
 
+/** What Codex waits to hear: how a yes or a no is said depends on what it asked. */
+interface Question {
+  id: Id;
+  reply(answer: PermissionAnswer): object;
+}
+
 class Turn {
   /** Unknown until Codex has taken the message. */
   id: string | null = null;
@@ -48,9 +56,11 @@ export class CodexChat implements DrivenChat, ThreadOwner {
   #thread: Thread | null = null;
   #turn: Turn | null = null;
   /** What Codex waits to hear, by the name that the page has for it. */
-  #questions = new Map<string, Id>();
+  #questions = new Map<string, Question>();
   /** By step: what it is to change. Codex does not say it again when it asks for leave. */
-  #edits = new Map<string, Fields>();
+  #changes = new Map<string, FileChange[]>();
+  /** Where it works. */
+  #folder: string | null = null;
   #feed: ChatFeed;
   /** What the person does reaches Codex in that order. */
   #line = new Turns();
@@ -86,6 +96,7 @@ export class CodexChat implements DrivenChat, ThreadOwner {
   async #send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<Outcome<{ session: string }>> {
     const folder = await this.host.folders.create(this.id);
     if (!folder.ok) return folder;
+    this.#folder = folder.path;
     const how = {
       ...(options.model !== null && { model: options.model }),
       approvalPolicy: POLICIES[options.mode],
@@ -172,12 +183,11 @@ export class CodexChat implements DrivenChat, ThreadOwner {
   }
 
   answer(request: string, answer: PermissionAnswer): void {
-    const id = this.#questions.get(request);
-    if (id === undefined || !isRecord(answer)) return;
+    const question = this.#questions.get(request);
+    if (!question || !isRecord(answer)) return;
     this.#questions.delete(request);
     this.#feed.turn.answered(request);
-    const accepted = answer.acceptEdits === true ? 'acceptForSession' : 'accept';
-    this.#thread?.server.answer(id, { decision: answer.allow === true ? accepted : 'decline' });
+    this.#thread?.server.answer(question.id, question.reply(answer));
   }
 
   whileStopped(job: () => Promise<Outcome>): Promise<Outcome> {
@@ -229,24 +239,51 @@ export class CodexChat implements DrivenChat, ThreadOwner {
       this.#turn.id = textIn(fieldsOf(params['turn'])?.['id']) ?? this.#turn.id;
       if (this.#isLeaving) this.#interrupt();
     } else if (method === 'item/started' && item['type'] === 'fileChange' && typeof item['id'] === 'string') {
-      const changes = editsIn(item);
-      this.#edits.set(item['id'], { ...changes[0], ...(changes.length > 1 && { changes }) });
+      this.#changes.set(item['id'], changesIn(item));
     } else if (method === 'turn/completed' && this.#turn) this.#endTurn(this.#turn);
     for (const event of readNotification(method, params)) this.#feed.tell(event);
   }
 
   ask(id: Id, method: string, params: Fields): boolean {
+    const asked = this.#askedBy(method, params);
+    if (!asked) return false;
+    const { tool, input, places = [], acceptEdits = false, reply = decide } = asked;
     const request = `codex-${id}`;
-    const question = { kind: 'permission', request, description: textIn(params['reason']) } as const;
-    if (method === 'item/commandExecution/requestApproval') {
-      const input = { command: textIn(params['command']) ?? '' };
-      this.#feed.tell({ ...question, tool: 'Bash', input, acceptEdits: false });
-    } else if (method === 'item/fileChange/requestApproval') {
-      const input = this.#edits.get(textIn(params['itemId']) ?? '') ?? {};
-      this.#feed.tell({ ...question, tool: 'Edit', input, acceptEdits: true });
-    } else return false;
-    this.#questions.set(request, id);
+    const description = textIn(params['reason']) ?? textIn(params['message']);
+    this.#questions.set(request, { id, reply });
+    this.#feed.tell({ kind: 'permission', request, tool, input, description, acceptEdits, places });
     return true;
+  }
+
+  #askedBy(method: string, params: Fields): Asked | null {
+    switch (method) {
+      case 'item/commandExecution/requestApproval': {
+        const { cwd, networkApprovalContext: network } = params;
+        const command = textIn(params['command']) ?? '';
+        return {
+          tool: 'Bash',
+          input: { command, ...(cwd !== this.#folder && { cwd }), ...(network ? { network } : {}) },
+        };
+      }
+      case 'item/fileChange/requestApproval': {
+        const changes = this.#changes.get(textIn(params['itemId']) ?? '') ?? [];
+        const [first, ...others] = changes;
+        const several = { changes: changes.map(({ tool, input }) => ({ tool, ...input })) };
+        const { tool, input } = first && others.length === 0 ? first : { tool: 'Edit', input: first ? several : {} };
+        const places = writtenPlaces(changes.flatMap(({ input }) => [input['file_path'], input['move_path']]));
+        const { grantRoot } = params;
+        return { tool, input: { ...input, ...(grantRoot ? { grantRoot } : {}) }, places, acceptEdits: true };
+      }
+      case 'mcpServer/elicitation/request': {
+        const { tool_name: tool, tool_params: given } = fieldsOf(params['_meta']) ?? {};
+        const fields = fieldsOf(fieldsOf(params['requestedSchema'])?.['properties']);
+        // Anything else wants a form to be filled in, or a page to be opened.
+        if (params['mode'] !== 'form' || Object.keys(fields ?? {}).length > 0) return null;
+        return { tool: toolOfServer(params['serverName'], tool), input: fieldsOf(given) ?? {}, reply: act };
+      }
+      default:
+        return null;
+    }
   }
 
   lose(): void {
@@ -261,10 +298,25 @@ export class CodexChat implements DrivenChat, ThreadOwner {
   #endTurn(turn: Turn): void {
     if (this.#turn === turn) this.#turn = null;
     this.#questions.clear();
-    this.#edits.clear();
+    this.#changes.clear();
     turn.end();
   }
 }
+
+interface Asked extends Pick<ChatEvent & { kind: 'permission' }, 'tool' | 'input'> {
+  places?: WrittenPlace[];
+  acceptEdits?: boolean;
+  reply?: Question['reply'];
+}
+
+const decide: Question['reply'] = ({ allow, acceptEdits }) => {
+  const accepted = acceptEdits === true ? 'acceptForSession' : 'accept';
+  return { decision: allow === true ? accepted : 'decline' };
+};
+
+/** As servers are answered, which know nothing of decisions. */
+const act: Question['reply'] = ({ allow }) =>
+  allow === true ? { action: 'accept', content: {}, _meta: null } : { action: 'decline', content: null, _meta: null };
 
 const POLICIES: Record<ChatMode, string> = {
   default: 'untrusted',

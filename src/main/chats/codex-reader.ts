@@ -55,9 +55,24 @@ export function readThread(thread: Fields): ChatEvent[] {
 export const titleOf = ({ name, preview }: Fields): string | null =>
   (textIn(name) ?? wordsIn(preview)).trim().split('\n', 1)[0]!.slice(0, TITLE_LENGTH) || null;
 
-/** The files that a step changes, each with its own input for the page. */
-export const editsIn = ({ changes }: Fields): { file_path: string; diff: string }[] =>
-  recordsIn(changes).map(({ path, diff }) => ({ file_path: wordsIn(path), diff: cutOutput(wordsIn(diff)) }));
+/** One of the files that a step changes, in the words that both agents share. */
+export interface FileChange {
+  tool: 'Write' | 'Edit' | 'Delete';
+  input: Fields;
+}
+
+export const changesIn = ({ changes }: Fields): FileChange[] =>
+  recordsIn(changes).map(({ path, kind, diff }) => {
+    const file_path = wordsIn(path);
+    const { type, move_path } = fieldsOf(kind) ?? {};
+    // Of a file that comes or goes it is the text.
+    if (type === 'add') return { tool: 'Write', input: { file_path, content: wordsIn(diff) } };
+    if (type === 'delete') return { tool: 'Delete', input: { file_path, content: wordsIn(diff) } };
+    return { tool: 'Edit', input: { file_path, diff: wordsIn(diff), ...(textIn(move_path) && { move_path }) } };
+  });
+
+export const toolOfServer = (server: unknown, tool: unknown): string =>
+  `mcp__${textIn(server) ?? 'mcp'}__${textIn(tool) ?? 'tool'}`;
 
 function readStarted(item: Fields): ChatEvent[] {
   const { id, type } = item;
@@ -68,10 +83,13 @@ function readStarted(item: Fields): ChatEvent[] {
     case 'commandExecution':
       return [{ kind: 'tool', id, name: 'Bash', input: { command: wordsIn(item['command']) } }];
     case 'fileChange':
-      return editsIn(item).map((input, at) => ({ kind: 'tool', id: `${id}#${at}`, name: 'Edit', input }));
+      return changesIn(item).map(({ tool, input }, at) => ({
+        ...{ kind: 'tool', id: `${id}#${at}`, name: tool },
+        input: Object.fromEntries(Object.entries(input).map(([name, text]) => [name, cutOutput(wordsIn(text))])),
+      }));
     case 'mcpToolCall': {
-      const [server, tool] = [textIn(item['server']) ?? 'mcp', textIn(item['tool']) ?? 'tool'];
-      return [{ kind: 'tool', id, name: `mcp__${server}__${tool}`, input: fieldsOf(item['arguments']) ?? {} }];
+      const name = toolOfServer(item['server'], item['tool']);
+      return [{ kind: 'tool', id, name, input: fieldsOf(item['arguments']) ?? {} }];
     }
     case 'webSearch':
       return [{ kind: 'tool', id, name: 'WebSearch', input: { query: wordsIn(item['query']) } }];
@@ -101,7 +119,7 @@ function readCompleted(item: Fields): ChatEvent[] {
       return [{ kind: 'result', id, output: cutOutput(wordsIn(aggregatedOutput)), error }];
     }
     case 'fileChange':
-      return editsIn(item).map((_, at) => ({ kind: 'result', id: `${id}#${at}`, output: '', error: hasFailed }));
+      return changesIn(item).map((_, at) => ({ kind: 'result', id: `${id}#${at}`, output: '', error: hasFailed }));
     case 'mcpToolCall': {
       const reason = textIn(fieldsOf(item['error'])?.['message']);
       const output = reason ?? textsOf(recordsIn(fieldsOf(item['result'])?.['content']));

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { choiceAnswer, choiceQuestions, questionLine } from './questions.ts';
+import { questionLine } from './permissions.ts';
+import { choiceAnswer, choiceQuestions } from './questions.ts';
 import { editLines, plainName, stepLine, summaryOf } from './steps.ts';
 
 test.each([
@@ -34,6 +35,9 @@ test('what an edit changes, from either form of it', () => {
   const told = (tool: string, input: Record<string, unknown>) =>
     editLines(tool, input).map(({ sign, text }) => sign + text);
   expect(told('Edit', { diff: '--- a\n+++ b\n@@ -1 +1 @@\n-old\n+new\n same' })).toEqual(['-old', '+new']);
+  const tricky =
+    '@@ -3,3 +3,2 @@ sub\n keep\n--- only for admins\n-x\n+++counter;\n\\ No newline\n@@ -9 +8 @@\n-@@ -1 +1 @@\n+b\n\n+no line';
+  expect(told('Edit', { diff: tricky })).toEqual(['--- only for admins', '-x', '+++counter;', '-@@ -1 +1 @@', '+b']);
   expect(told('Edit', { old_string: '', new_string: 'a\n' })).toEqual(['+a', '+']);
   const edits = [{ old_string: 'a', new_string: 'b' }, null, { old_string: 'c' }];
   expect(told('MultiEdit', { edits })).toEqual(['-a', '+b', '-c']);
@@ -54,5 +58,5 @@ test('questions are read from whatever comes, and answered beside what came', ()
     id: 1,
     answers: { 'Which?': 'C, B' },
   });
-  expect(questionLine('AskUserQuestion', {})).toBe('Use Ask User Question?');
+  expect(questionLine({ tool: 'AskUserQuestion', input: {}, places: [] })).toBe('Use Ask User Question?');
 });

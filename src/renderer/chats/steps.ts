@@ -1,8 +1,9 @@
 /** The steps of an agent in words: what it does, or did, and to what. */
 import type { IconName } from '../components/icons.ts';
+import type { EditLine } from '../components/quotes.ts';
 import type { ToolStep } from './thread.ts';
 
-type Noun = 'read' | 'edit' | 'command' | 'search' | 'web' | 'task' | 'other';
+type Noun = 'read' | 'edit' | 'delete' | 'command' | 'search' | 'web' | 'task' | 'other';
 type Input = Record<string, unknown>;
 
 /** Of each tool: its word while it runs, its word afterwards, and what it counts as. */
@@ -12,6 +13,7 @@ const VERBS = new Map<string, [running: string, finished: string, noun: Noun]>([
   ['Edit', ['Editing', 'Edited', 'edit']],
   ['MultiEdit', ['Editing', 'Edited', 'edit']],
   ['NotebookEdit', ['Editing', 'Edited', 'edit']],
+  ['Delete', ['Deleting', 'Deleted', 'delete']],
   ['Bash', ['Running', 'Ran', 'command']],
   ['Grep', ['Searching for', 'Searched for', 'search']],
   ['Glob', ['Finding', 'Found', 'search']],
@@ -27,6 +29,7 @@ const VERBS = new Map<string, [running: string, finished: string, noun: Noun]>([
 const NOUNS: Record<Noun, { did: string; one: string; many: string; icon: IconName }> = {
   read: { did: 'Read', one: 'file', many: 'files', icon: 'tool-read' },
   edit: { did: 'Edited', one: 'file', many: 'files', icon: 'tool-edit' },
+  delete: { did: 'Deleted', one: 'file', many: 'files', icon: 'tool-edit' },
   command: { did: 'Ran', one: 'command', many: 'commands', icon: 'terminal' },
   search: { did: 'Searched', one: 'time', many: 'times', icon: 'search' },
   web: { did: 'Looked up', one: 'page', many: 'pages', icon: 'tool-web' },
@@ -68,6 +71,7 @@ function targetOf(name: string, input: Input): { target: string; code: boolean }
     case 'Write':
     case 'Edit':
     case 'MultiEdit':
+    case 'Delete':
       return words(baseName(textIn(input, 'file_path')));
     case 'NotebookEdit':
       return words(baseName(textIn(input, 'notebook_path')));
@@ -123,27 +127,43 @@ export function summaryOf(steps: readonly Pick<ToolStep, 'name' | 'state'>[]): s
   return phrases.map((phrase, index) => (index === 0 ? upper(phrase) : lower(phrase))).join(', ');
 }
 
-export type EditLine = { sign: '+' | '-'; text: string };
-
 /** What an edit takes away and adds. */
 export function editLines(tool: string, input: Input, most = 80): EditLine[] {
+  return linesOfEdit(tool, input).slice(0, most);
+}
+
+function linesOfEdit(tool: string, input: Input): EditLine[] {
   const { diff, edits } = input;
-  if (tool === 'Edit' && typeof diff === 'string') {
-    return diff
-      .split('\n')
-      .filter((line) => /^[+-]/.test(line) && !/^(\+\+\+|---)/.test(line))
-      .slice(0, most)
-      .map((line) => ({ sign: line[0] as EditLine['sign'], text: line.slice(1) }));
-  }
+  if (tool === 'Edit' && typeof diff === 'string') return changedLines(diff);
+  if (tool === 'Delete') return signed('-', textIn(input, 'content').replace(/\n$/, ''));
   const pairs = tool === 'Edit' ? [input] : tool === 'MultiEdit' && Array.isArray(edits) ? edits : [];
-  const lines = (sign: EditLine['sign'], text: string): EditLine[] =>
-    text === '' ? [] : text.split('\n').map((line) => ({ sign, text: line }));
-  return pairs
-    .flatMap((pair: unknown) => {
-      const edit = (typeof pair === 'object' && pair !== null ? pair : {}) as Input;
-      return [...lines('-', textIn(edit, 'old_string')), ...lines('+', textIn(edit, 'new_string'))];
-    })
-    .slice(0, most);
+  return pairs.flatMap((pair: unknown) => {
+    const edit = (typeof pair === 'object' && pair !== null ? pair : {}) as Input;
+    return [...signed('-', textIn(edit, 'old_string')), ...signed('+', textIn(edit, 'new_string'))];
+  });
+}
+
+const signed = (sign: EditLine['sign'], text: string): EditLine[] =>
+  text === '' ? [] : text.split('\n').map((line) => ({ sign, text: line }));
+
+/**
+ * Each part of a diff says how long it is. Only so can a removed "-- note" be told from the name of a file, and what
+ * stands behind the last part from a line of it.
+ */
+function changedLines(diff: string): EditLine[] {
+  const changed: EditLine[] = [];
+  let [old, fresh] = [0, 0];
+  for (const line of diff.split('\n')) {
+    const part = old + fresh > 0 ? null : /^@@ -\d+(?:,(\d+))? \+\d+(?:,(\d+))? @@/.exec(line);
+    if (part) [old, fresh] = [Number(part[1] ?? 1), Number(part[2] ?? 1)];
+    else if (old + fresh > 0 && !line.startsWith('\\')) {
+      const sign = line[0];
+      if (sign !== '+') old -= 1;
+      if (sign !== '-') fresh -= 1;
+      if (sign === '+' || sign === '-') changed.push({ sign, text: line.slice(1) });
+    }
+  }
+  return changed;
 }
 
 /** The whole text of a new file. */

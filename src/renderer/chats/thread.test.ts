@@ -25,6 +25,7 @@ const ask = (request: string): ChatEvent => ({
   input: {},
   description: null,
   acceptEdits: false,
+  places: [],
 });
 
 /** "a…" is still being written, "Bash running" a step. */
