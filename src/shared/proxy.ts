@@ -69,6 +69,7 @@ export type ProxyStatus = {
   recording: boolean;
   targets: ProxyTarget[];
   error?: string;
+  said?: string; // what has changed without anybody's doing, for whoever looks elsewhere
 };
 
 export type RuleAction =

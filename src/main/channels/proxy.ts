@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { proxy as declared } from '../../shared/channels/proxy.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import { projectOf } from '../proxy/proxy-service.ts';
 import type { Root } from '../root.ts';
 import { absolutePath, textOf, textsOf } from './arguments.ts';
 import type { Handlers } from './handlers.ts';
@@ -43,6 +44,9 @@ export function proxyHandlers({ desktop, proxy, proxyCertificate, proxyRoutes }:
     stop: () => proxy.stop(),
     setTargets: (deviceIds: unknown) => proxy.setTargets(textsOf(deviceIds)),
     setRecording: (on: unknown) => proxy.setRecording(on === true),
+    project() {
+      return projectOf(absolutePath(this.folder));
+    },
     settings() {
       return proxy.settings(absolutePath(this.folder));
     },

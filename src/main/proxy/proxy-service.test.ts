@@ -31,15 +31,15 @@ const rule = (id: string, url: string): ProxyRule => ({
   action: { type: 'mock', status: 200, headers: [], body: id },
 });
 
-function open(point = async () => {}) {
+function open({ place = folder, point = async () => {} } = {}) {
   const engine = new ProxyEngine();
   const statuses: ProxyStatus[] = [];
   const told: Flow[] = [];
   let project = '/one';
   const service = new ProxyService({
     core: engine,
-    settings: new JsonFile(join(folder, 'settings.json'), readStored),
-    certificate: new RootCertificate(folder, null, () => engine.proxyCreateCa()),
+    settings: new JsonFile(join(place, 'settings.json'), readStored),
+    certificate: new RootCertificate(place, null, () => engine.proxyCreateCa()),
     // No device is led here: the requests are the composer's.
     routes: {
       ...{ targets: [], trouble: null },
@@ -122,12 +122,44 @@ test('each project has its own rules, whichever is in the window when they are s
 });
 
 test('a start that fails late leaves nothing running behind a window that says so', async () => {
-  const { service, statuses } = open(async () => {
-    throw new Error('No room.');
+  const { service, statuses } = open({
+    async point() {
+      throw new Error('No room.');
+    },
   });
   expect(await service.start([])).toMatchObject({ running: false, port: null, error: 'No room.' });
   const { port } = statuses.find(({ running }) => running)!;
   await expect(fetch(`http://127.0.0.1:${port}`)).rejects.toThrow('fetch failed');
+});
+
+test('no rule holds that is in no list, and of those that end with the project in the window one hears', async () => {
+  const place = mkdtempSync(join(tmpdir(), 'tarvik-proxy-'));
+  const { service, statuses, moveTo } = open({ place });
+  const settings = (...rules: ProxyRule[]): ProxySettings => ({ decryptAll: true, hosts: [], rules });
+  const broken = { ...rule('odd', '('), regex: true };
+  const projects = { '/two': settings(broken), '/three': settings({ ...rule('off', '*'), enabled: false }) };
+  writeFileSync(join(place, 'settings.json'), JSON.stringify({ projects }));
+  await service.start([]);
+  const ask = async () => {
+    const sent = await service.send({ method: 'GET', url: `${origin}/a`, headers: [], body: null });
+    await expect.poll(() => sent.ok && service.flows.get(sent.id)?.state).toBe('done');
+    return (await service.detail(sent.ok ? sent.id : 0))!.response!.text;
+  };
+  await service.saveSettings('/one', settings(rule('kept', '*/a')));
+  const obstacle = join(place, `settings.json.${process.pid}`);
+  mkdirSync(obstacle);
+  const refused = await service.saveSettings('/one', settings(rule('unwritten', '*')));
+  expect(refused).toEqual({ ok: false, error: expect.stringMatching(/^The rules could not be saved: /) });
+  expect(await ask()).toBe('kept');
+
+  await moveTo('/two');
+  expect(statuses.at(-1)?.said).toMatch(/^The rules of two do not hold: .*expression/);
+  expect(await ask()).toBe('for /a');
+  await moveTo('/one');
+  expect(statuses.at(-1)?.said).toBe('The rule of one holds now.');
+  await moveTo('/three');
+  expect(statuses.at(-1)?.said).toBe('The rule of one no longer holds. three has none on.');
+  await service.dispose();
 });
 
 test("another program's HAR file gives its forms and messages too", () => {

@@ -1,5 +1,7 @@
 /** The debugging proxy as the window and the agents use it: everything around the engine that reads the traffic. */
+import { basename } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { failure } from '../../core/files/failure.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { FlowRow, ProxyCore } from '../../shared/proxy-engine.ts';
 import type {
@@ -54,7 +56,7 @@ export interface ProxyHost {
 }
 
 /** Its worktrees share a project's rules: whoever goes to another one still has the same app on the phone. */
-async function projectOf(folder: string | null): Promise<string> {
+export async function projectOf(folder: string | null): Promise<string> {
   return folder === null ? '' : ((await repositoryOf(folder))?.repository ?? folder);
 }
 
@@ -65,8 +67,8 @@ export class ProxyService {
   #status: ProxyStatus = { running: false, port: null, recording: true, targets: [] };
   #pumping: Promise<void> | null = null;
   #saves = new Turns();
-  /** The rules that hold now. */
-  #rules: readonly ProxyRule[] = [];
+  /** The rules that hold now, and whose they are. */
+  #holding: Holding = { project: '', rules: [] };
   /** Requests whose script runs. */
   #scripting = new Set<number>();
   /** What the page has not heard yet, and the telling that goes on. */
@@ -80,9 +82,9 @@ export class ProxyService {
     return this.#status;
   }
 
-  /** An error is said once: the next news is without it. */
+  /** An error is said once, and so is what has changed: the next news is without it. */
   publish(news: Partial<ProxyStatus>): ProxyStatus {
-    const { error: _, ...status } = this.#status;
+    const { error: _, said: __, ...status } = this.#status;
     const { targets, trouble } = this.host.routes;
     this.#status = { ...status, targets, ...(trouble !== null && { error: trouble }), ...news };
     this.host.publish(this.#status);
@@ -116,29 +118,52 @@ export class ProxyService {
         const fault = faultOfRules(settings.rules, now.rules);
         if (fault) return { ok: false, error: fault };
         const project = await projectOf(folder);
-        if (project === (await projectOf(this.host.folder()))) await this.#apply(settings);
-        await this.host.settings.update(({ projects, ...others }) => {
-          const { [folder ?? '']: _, ...rest } = projects;
-          return { ...others, projects: { ...rest, [project]: settings } };
-        });
+        if (project === (await projectOf(this.host.folder()))) await this.#apply(project, settings);
+        try {
+          await this.host.settings.update(({ projects, ...others }) => {
+            const { [folder ?? '']: _, ...rest } = projects;
+            return { ...others, projects: { ...rest, [project]: settings } };
+          });
+        } catch (error) {
+          // What no list shows must not hold. The window may have gone to another project meanwhile.
+          await this.#applyHere();
+          return { ok: false, error: failure('The rules', 'saved', error) };
+        }
         this.host.tellSettings(project, settings);
         return { ok: true };
       } catch (error) {
-        return failure(error);
+        return failed(error);
       }
     });
   }
 
-  async #apply({ rules, decryptAll, hosts }: ProxySettings): Promise<void> {
+  async #apply(project: string, { rules, decryptAll, hosts }: ProxySettings): Promise<void> {
     await this.host.core.proxySetRules(coreRules(rules));
-    this.#rules = rules;
+    this.#holding = { project, rules };
     if (this.#status.running) await this.host.core.proxySetDecrypt(decryptAll, [...hosts]);
   }
 
-  /** Another folder is in the window: its rules hold now. */
-  async projectChanged(): Promise<void> {
-    if (!this.#status.running) return;
-    await this.#apply(await this.settings(this.host.folder())).catch(() => {});
+  async #applyHere(): Promise<void> {
+    const folder = this.host.folder();
+    await this.#apply(await projectOf(folder), await this.settings(folder));
+  }
+
+  /** Another folder is in the window: its rules hold now, and whoever counted on others hears of it. */
+  projectChanged(): Promise<void> {
+    return this.#saves.next(async () => {
+      if (!this.#status.running) return;
+      const before = this.#holding;
+      const refused = await this.#applyHere().catch(async (error: Error) => {
+        const folder = this.host.folder();
+        const project = await projectOf(folder);
+        // Those of the project that was left would hold on, in no list.
+        await this.#apply(project, { ...(await this.settings(folder)), rules: [] }).catch(() => {});
+        return `The rules of ${nameOf(project)} do not hold: ${error.message}`;
+      });
+      const error = refused ?? this.#status.error;
+      const said = refused ?? handedOver(before, this.#holding);
+      if (said !== null) this.publish({ said, ...(error !== undefined && { error }) });
+    });
   }
 
   // Running
@@ -149,8 +174,10 @@ export class ProxyService {
       await routes.putAllBack();
       if (this.#isOver) return this.#status;
       try {
-        const [{ rules, decryptAll, hosts }, stored, root] = await Promise.all([
-          this.settings(this.host.folder()),
+        const folder = this.host.folder();
+        const [project, { rules, decryptAll, hosts }, stored, root] = await Promise.all([
+          projectOf(folder),
+          this.settings(folder),
           settings.read(),
           certificate.authority(),
         ]);
@@ -165,9 +192,11 @@ export class ProxyService {
           },
           ...(loopbackDevice && { loopbackDevice }),
         });
-        this.#rules = rules;
+        this.#holding = { project, rules };
         this.#pump();
         this.publish({ running: true, port });
+        // The window may have gone elsewhere, or a rule been saved, while it started.
+        await this.projectChanged();
         await routes.point(deviceIds, port);
         return this.publish({});
       } catch (error) {
@@ -243,7 +272,7 @@ export class ProxyService {
         const flows = rows.map(toFlow);
         this.#hear(flows);
         for (const flow of flows) void this.answerScript(flow);
-        const awaited = this.#rules.some(({ enabled, action }) => enabled && action.type === 'script');
+        const awaited = this.#holding.rules.some(({ enabled, action }) => enabled && action.type === 'script');
         if (!awaited) await sleep(FRAME_MS, undefined, { ref: false });
       }
     })();
@@ -274,7 +303,7 @@ export class ProxyService {
 
   /** A request that a script's rule holds goes on as the script leaves it; others wait for a person or an agent. */
   async answerScript({ id, paused, pausedBy }: Flow): Promise<void> {
-    const rule = this.#rules.find((one) => one.id === pausedBy);
+    const rule = this.#holding.rules.find((one) => one.id === pausedBy);
     if (!paused || rule?.action.type !== 'script' || this.#scripting.has(id)) return;
     this.#scripting.add(id);
     try {
@@ -336,12 +365,12 @@ export class ProxyService {
   async #sent(send: () => Promise<number>): Promise<Outcome<{ id: number }>> {
     try {
       // Nobody tells a proxy that rests which folder is in the window.
-      if (!this.#status.running) await this.#apply(await this.settings(this.host.folder()));
+      if (!this.#status.running) await this.#applyHere();
       const id = await send();
       this.#pump();
       return { ok: true, id };
     } catch (error) {
-      return failure(error);
+      return failed(error);
     }
   }
 
@@ -350,7 +379,7 @@ export class ProxyService {
       await this.host.core.proxyResume(id, action);
       return { ok: true };
     } catch (error) {
-      return failure(error);
+      return failed(error);
     }
   }
 
@@ -376,7 +405,25 @@ export class ProxyService {
 
 const LOST = 'The proxy stopped while it was under way.';
 
-const failure = (error: unknown) => ({ ok: false, error: (error as Error).message }) as const;
+const failed = (error: unknown) => ({ ok: false, error: (error as Error).message }) as const;
+
+type Holding = { project: string; rules: readonly ProxyRule[] };
+
+const nameOf = (project: string) => basename(project) || 'no project';
+
+/** What to say when one project's rules make way for another's; null when nobody could miss any. */
+function handedOver(before: Holding, now: Holding): string | null {
+  if (before.project === now.project) return null;
+  const [lost, won] = [before, now].map(({ rules }) => rules.filter(({ enabled }) => enabled).length) as [
+    number,
+    number,
+  ];
+  const counted = (count: number) => (count === 1 ? 'The rule' : `The ${count} rules`);
+  const holds = `${counted(won)} of ${nameOf(now.project)} ${won === 1 ? 'holds' : 'hold'} now.`;
+  if (lost === 0) return won === 0 ? null : holds;
+  const ended = `${counted(lost)} of ${nameOf(before.project)} no longer ${lost === 1 ? 'holds' : 'hold'}.`;
+  return `${ended} ${won === 0 ? `${nameOf(now.project)} has none on.` : holds}`;
+}
 
 /** Fields that the engine leaves out have a value here. */
 export function toFlow(row: FlowRow): Flow {

@@ -19,6 +19,8 @@ export const proxy = {
     [...deviceIds],
   ]),
   setRecording: request<(on: boolean) => ProxyStatus>('proxy:setRecording'),
+  /** Whose rules a folder goes by: all worktrees of a project share them. */
+  project: request<() => string>('proxy:project'),
   settings: request<() => ProxySettings>('proxy:settings'),
   /** What they were made from comes along: what an agent changed meanwhile stays. */
   saveSettings: request<(settings: ProxySettings, from?: ProxySettings) => Outcome>('proxy:saveSettings'),
