@@ -102,7 +102,7 @@ test('an answer is copied, changed, and given to the app while the server is off
   await sheet.getByText('Matches 2 recorded requests').waitFor();
 });
 
-test('a request is held over a form being typed, changed and let go, and the form is as it was', async () => {
+test('whoever writes goes on while requests are held, and all that is typed is sent or still there', async () => {
   const { page, base, send, answer, detail } = await openProxy();
   await page.getByRole('button', { name: 'Rules', exact: true }).click();
   const sheet = page.locator('.proxy-rules-sheet');
@@ -110,31 +110,69 @@ test('a request is held over a form being typed, changed and let go, and the for
   await sheet.getByRole('textbox', { name: 'URL' }).fill('*/held');
   await sheet.getByRole('button', { name: 'Save' }).click();
   await sheet.getByRole('switch', { name: 'Turn off */held' }).waitFor();
-  await sheet.getByRole('textbox', { name: 'Name' }).fill('half a na');
   await sheet.getByRole('textbox', { name: 'Hosts to decrypt' }).fill('half.exam');
+  const name = sheet.getByRole('textbox', { name: 'Name' });
+  await name.fill('half a namee');
 
   const id = await send('/held', '{"a":1}');
+  await sheet.getByText('POST /held is held').waitFor();
+  await page.keyboard.press('Backspace');
+  expect(await name.inputValue()).toBe('half a name');
+  await page.keyboard.press('Escape');
   const editor = page.locator('.side .editor');
   await editor.getByText('Held before it was sent').waitFor();
-  expect(await sheet.count()).toBe(0);
-  await editor.getByRole('textbox', { name: 'URL' }).fill(`${base}/other`);
+  // It came by itself: no key is for it yet, wherever the keyboard went.
+  await page.locator('.flows .rows').focus();
+  await page.keyboard.press('Backspace');
+  const url = editor.getByRole('textbox', { name: 'URL' });
+  await url.fill(`${base}/other`);
   // Another one does not take its place.
   const second = await send('/held');
   await page.getByText('2 held').waitFor();
-  expect(await editor.getByRole('textbox', { name: 'URL' }).inputValue()).toBe(`${base}/other`);
+  expect(await url.inputValue()).toBe(`${base}/other`);
   await page.keyboard.press('ControlOrMeta+Enter');
   await editor.getByText('Held before the device got it').waitFor();
   // Left alone, the long number goes on as it came.
   await editor.getByRole('button', { name: 'Continue' }).press('Enter');
   expect(await answer(id)).toBe('200 {"id": 12345678901234567890, "saw": "POST {\\"a\\":1}"}');
   expect((await detail(id)).summary.url).toBe(`${base}/other`);
-  await page.getByRole('button', { name: 'Continue all' }).click();
-  await expect.poll(async () => (await detail(second)).summary.paused).toBe('response');
+
+  // Let go unchanged by somebody else, while its address is being typed.
+  await page.locator('.flows .row', { hasText: '/held' }).click();
+  await url.fill(`${base}/mine`);
+  await page.evaluate((id) => tarvik.proxy.resume(id, { type: 'continue' }), second);
+  await editor.getByText('No longer held').waitFor();
+  await page.keyboard.type('?x');
+  expect(await url.inputValue()).toBe(`${base}/mine?x`);
+  await editor.getByRole('button', { name: 'Show' }).press('Enter');
+  await editor.getByText('Held before the device got it').waitFor();
+  await editor.getByRole('textbox', { name: 'Headers' }).fill('X-Late: yes');
   await page.getByRole('button', { name: 'Continue all' }).click();
   expect(await answer(second)).toMatch(/^200/);
+  await editor.getByText('No longer held').waitFor();
 
-  await page.getByRole('button', { name: 'Rules', exact: true }).click();
-  expect(await sheet.getByRole('textbox', { name: 'Name' }).inputValue()).toBe('half a na');
+  // Another one is begun, and none of the three has taken anything from the others.
+  await page.locator('.flows .row', { hasText: '/other' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Edit and send' }).click();
+  await url.fill(`${base}/third`);
+  await page.locator('.flows .row', { hasText: '/held' }).click();
+  await page.getByRole('button', { name: '3 not sent' }).click();
+  expect(await url.inputValue()).toBe(`${base}/third`);
+  await editor.getByRole('button', { name: 'Cancel' }).click();
+  await page.getByRole('button', { name: '2 not sent' }).click();
+  expect(await editor.getByRole('textbox', { name: 'Headers' }).inputValue()).toBe('X-Late: yes');
+  await page.locator('.flows .row', { hasText: '/held' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Edit and send' }).click();
+  await page.keyboard.press('ControlOrMeta+Enter');
+  await page.locator('.flows .row.selected', { hasText: '/mine' }).waitFor();
+  await page.getByRole('button', { name: '1 not sent' }).click();
+  // What came too late for one app is what the next one gets.
+  await editor.getByRole('button', { name: 'Map Local' }).click();
+  await sheet.getByRole('textbox', { name: 'Headers' }).waitFor();
+  expect(await sheet.getByRole('textbox', { name: 'Headers' }).inputValue()).toBe('X-Late: yes');
+
+  await sheet.locator('.rule').first().click();
+  expect(await name.inputValue()).toBe('half a name');
   expect(await sheet.getByRole('textbox', { name: 'Hosts to decrypt' }).inputValue()).toContain('half.exam');
 });
 

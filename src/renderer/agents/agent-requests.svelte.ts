@@ -47,6 +47,7 @@ export class AgentRequests {
   /** Once the window stands in its folder: what was asked before waits until then. */
   answer(): void {
     tarvik.agents.onLedgraRequest(() => this.docks.showForAgent('run'));
+    tarvik.agents.onProxyRequest(() => this.docks.showForAgent('proxy'));
     tarvik.agents.onRunRequest((deviceId, variantId) => this.runs.runForAgent(deviceId, variantId));
     tarvik.agents.onWorktreesRequest(() => this.worktreesNow());
     tarvik.agents.onWorktreeMove((move) => this.move(move));

@@ -1,5 +1,5 @@
 /** For how long (ms) what has moved or come up by itself takes no click: by then one can have read what is there. */
-const UNREAD = 700;
+export const UNREAD = 700;
 /** What moves so soon after the wheel (ms) was scrolled by the person, who looks at it. */
 const SCROLLED = 200;
 

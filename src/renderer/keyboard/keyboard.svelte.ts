@@ -99,8 +99,11 @@ export class Keyboard {
    * does not get the rest of the sentence.
    */
   hasGoneOn(asked: number): boolean {
-    const { activeElement } = document;
-    return this.#lastAct > asked && activeElement !== null && activeElement.matches(WRITTEN_INTO);
+    return this.#lastAct > asked && this.isInText;
+  }
+
+  get isInText(): boolean {
+    return document.activeElement?.matches(WRITTEN_INTO) ?? false;
   }
 
   /** What the pane shows is replaced: whoever types there goes on, also while the window is behind another. */

@@ -1,64 +1,47 @@
 /** Requests that a person writes or changes: new ones, and those that a breakpoint holds. */
-import type { Flow, FlowBody, FlowDetail, ResumeAction } from '../../shared/proxy.ts';
+import type { Flow, FlowBody, HeaderPair, ResumeAction, SendRequest } from '../../shared/proxy.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
+import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
+import type { OperationHistory } from '../state/operation-history.svelte.ts';
 import { bodyLanguage, headerValue, prettyBody } from './bodies.ts';
 import type { ProxyDevices } from './devices/proxy-devices.svelte.ts';
 import type { ProxyStore } from './proxy.svelte.ts';
-import { linePairs, pairLines } from './rules/rule-model.ts';
+import { type ComposeDraft, emptyDraft, RequestDraft, type Side } from './request-draft.svelte.ts';
+import { linePairs, mockOf, pairLines } from './rules/rule-model.ts';
 import type { Rules } from './rules/rules.svelte.ts';
 
-/** A request or a response as it is typed. */
-export type ComposeDraft = {
-  method: string;
-  url: string;
-  status: number;
-  /** One on each line. */
-  headers: string;
-  body: string;
-  /** The body is no text, or not all of it is here: it is not shown, and goes on as it came. */
-  binary: boolean;
-};
-
-type Side = 'request' | 'response';
-/** `filled` is the draft as it came. */
-export type Held = { id: number; side: Side; draft: ComposeDraft; filled: ComposeDraft };
-
-const emptyDraft = (): ComposeDraft => ({
-  method: 'GET',
-  url: 'https://',
-  status: 200,
-  headers: '',
-  body: '',
-  binary: false,
-});
 /** Of a long text only the beginning is here: changed, the rest of it would be lost. */
 const isBinary = (side: FlowBody | null) => side !== null && side.size > 0 && (side.text === null || side.truncated);
-const without = (side: FlowBody | null, ...names: string[]) =>
-  pairLines((side?.headers ?? []).filter(([name]) => !names.includes(name.toLowerCase())));
+const omit = (pairs: readonly HeaderPair[], ...names: string[]) =>
+  pairs.filter(([name]) => !names.includes(name.toLowerCase()));
+const without = (side: FlowBody | null, ...names: string[]) => pairLines(omit(side?.headers ?? [], ...names));
 
 export class Composer {
-  isOpen = $state(false);
-  draft = $state(emptyDraft());
-  /** The recorded request whose bytes go along. */
-  #bodyOf: number | undefined;
-  /** Another request came in between: what was typed is still wanted. */
-  #wasInterrupted = false;
-  /** By flow and side: what was typed for one stays while another is looked at. */
-  readonly #held = new Map<string, Held>();
+  /** The one that somebody writes in the detail's place. */
+  written = $state.raw<RequestDraft | null>(null);
+  /** Those that nobody waits for, also while something else is looked at. */
+  #own = $state.raw<readonly RequestDraft[]>([]);
+  /** By flow and side: those that are held. */
+  readonly #held = new Map<string, RequestDraft>();
   #heldBefore = new Set<number>();
+  /** Was held while somebody wrote, and comes up when they have done. */
+  #late: number | null = null;
 
   readonly paused: readonly Flow[] = $derived.by(() => this.proxy.flows.filter((flow) => this.#waits(flow)));
-  readonly held = $derived.by((): Held | null => {
-    const { detail } = this.proxy;
+  readonly held = $derived.by((): RequestDraft | null => {
     const now = this.paused.find(({ id }) => id === this.proxy.selectedId);
-    if (!now?.paused || detail?.summary.id !== now.id || detail.summary.paused !== now.paused) return null;
-    return this.#heldDraft(now.paused, detail);
+    return now?.paused ? this.#heldDraft(now.id, now.paused) : null;
   });
+  /** The one before the reader. */
+  readonly shown = $derived(this.written ?? this.held);
+  readonly unsent = $derived(this.#own.filter((draft) => draft !== this.written && draft.isTyped));
 
   constructor(
     private notice: Notice,
+    private history: OperationHistory,
+    private keyboard: Keyboard,
     private docks: Docks,
     private rules: Rules,
     private proxy: ProxyStore,
@@ -66,6 +49,7 @@ export class Composer {
   ) {
     proxy.heard.add(() => this.#lookForHeld());
     proxy.looked.add(() => this.#leave());
+    rules.closed.add(() => this.#bringUpLate());
   }
 
   /** Whether it waits for a person; a script answers by itself. */
@@ -73,33 +57,52 @@ export class Composer {
     return paused !== null && paused !== undefined && !this.rules.isScript(pausedBy);
   }
 
-  /** One that is newly held comes before the reader, unless they work on another such one. */
+  // Those that are held
+
+  /** One that is newly held comes before the reader, unless they work on another such one or write something. */
   #lookForHeld(): void {
+    this.#endHolds();
     const hit = this.paused.find(({ id }) => !this.#heldBefore.has(id));
     const isBusy = this.paused.some(({ id }) => id === this.proxy.selectedId && this.#heldBefore.has(id));
     this.#heldBefore = new Set(this.paused.map(({ id }) => id));
     if (!hit || isBusy) return;
-    this.docks.reveal('proxy');
-    this.#closeSheets();
-    this.proxy.select(hit.id);
+    if (this.#isWriting) this.#late ??= hit.id;
+    else this.bringUp(hit.id);
   }
 
-  #leave(): void {
-    this.#wasInterrupted ||= this.isOpen;
-    this.isOpen = false;
+  get #isWriting(): boolean {
+    const { inSheet } = this.rules;
+    if (inSheet && (inSheet.isWritten || this.keyboard.isInText)) return true;
+    return this.written !== null && this.docks.isOpen('proxy');
+  }
+
+  #bringUpLate(): void {
+    const late = this.#late;
+    this.#late = null;
+    if (late !== null && this.paused.some(({ id }) => id === late)) this.bringUp(late);
+  }
+
+  bringUp(id: number): void {
+    this.#late = null;
+    this.docks.reveal('proxy');
+    this.#closeSheets();
+    this.proxy.bringUp(id);
   }
 
   #closeSheets(): void {
-    this.rules.isOpen = false;
+    this.rules.close();
     this.proxy.detailOpen = false;
     this.devices.closeSetup();
   }
 
-  #heldDraft(side: Side, { summary, request, response }: FlowDetail): Held {
-    const key = `${summary.id}:${side}`;
+  #heldDraft(id: number, side: Side): RequestDraft | null {
+    const key = `${id}:${side}`;
     const known = this.#held.get(key);
     if (known) return known;
-    const source = side === 'response' ? response : request;
+    const { detail } = this.proxy;
+    if (detail?.summary.id !== id || detail.summary.paused !== side) return null;
+    const { summary } = detail;
+    const source = detail[side];
     const text = source?.text ?? '';
     const type = source && headerValue(source.headers, 'content-type');
     // The text shown is no longer encoded.
@@ -112,67 +115,126 @@ export class Composer {
       body: prettyBody(text, bodyLanguage(type, text)),
       binary: isBinary(source),
     };
-    const draft = $state({ ...filled });
-    const held = { id: summary.id, side, draft, filled };
-    this.#held.set(key, held);
-    return held;
+    const draft = new RequestDraft(id, side, filled, 'held');
+    this.#held.set(key, draft);
+    return draft;
   }
 
-  async open(id?: number): Promise<void> {
-    const detail = id === undefined ? null : await tarvik.proxy.detail(id);
-    if (id !== undefined || !this.#wasInterrupted) this.#fill(detail);
-    this.#wasInterrupted = false;
-    this.#closeSheets();
-    this.docks.reveal('proxy');
-    this.isOpen = true;
+  /** Whose app has left, or whom somebody else let go: what is typed there is one's own from now on. */
+  #endHolds(): void {
+    const waiting = new Set(this.paused.map(({ id, paused }) => `${id}:${paused}`));
+    for (const [key, draft] of this.#held) {
+      if (waiting.has(key) || draft.isOnItsWay) continue;
+      this.#held.delete(key);
+      draft.standing = 'left';
+      if (!draft.isTyped) continue;
+      this.#own = [...this.#own, draft];
+      if (draft.flowId === this.proxy.selectedId) this.written ??= draft;
+    }
   }
 
-  #fill(detail: FlowDetail | null): void {
-    this.draft = emptyDraft();
-    this.#bodyOf = undefined;
-    if (!detail) return;
-    const { summary, request } = detail;
-    const binary = isBinary(request);
-    if (binary) this.#bodyOf = summary.id;
-    // Text is sent as it is read.
-    const encoding = binary ? [] : ['content-encoding'];
-    const headers = without(request, 'content-length', 'host', ...encoding);
-    Object.assign(this.draft, { method: summary.method, url: summary.url, headers, body: request.text ?? '', binary });
-  }
-
-  async send(): Promise<void> {
-    const { method, url, headers, body, binary } = this.draft;
-    const bytes = binary && this.#bodyOf !== undefined ? { bodyOf: this.#bodyOf } : {};
-    const request = {
-      method,
-      url: url.trim(),
-      headers: linePairs(headers),
-      body: binary ? null : body || null,
-      ...bytes,
-    };
-    const sent = await answered(() => tarvik.proxy.send(request));
-    if (!sent.ok) return this.notice.refuse(sent.error || 'The request could not be sent');
-    this.isOpen = false;
-    this.proxy.select(sent.id);
-  }
-
-  async resume(held: Held, how: 'continue' | 'abort'): Promise<void> {
-    const { id } = held;
-    const resumed = await answered(() => tarvik.proxy.resume(id, how === 'abort' ? { type: 'abort' } : edited(held)));
+  async resume(draft: RequestDraft, how: 'continue' | 'abort'): Promise<void> {
+    const { flowId, text } = draft;
+    const given = { ...text };
+    draft.isOnItsWay = true;
+    const action: ResumeAction = how === 'abort' ? { type: 'abort' } : edited(draft);
+    const resumed = await answered(() => tarvik.proxy.resume(flowId!, action));
+    draft.isOnItsWay = false;
     if (!resumed.ok) this.notice.refuse(resumed.error || 'That request is no longer held');
+    else if (how === 'abort') this.#giveUp(draft);
+    else draft.settle(given);
+    this.#endHolds();
   }
 
   async resumeAll(): Promise<void> {
     for (const { id } of this.paused) await answered(() => tarvik.proxy.resume(id, { type: 'continue' }));
   }
+
+  // One's own
+
+  /** Something else is looked at; what is typed waits. */
+  #leave(): void {
+    this.#endHolds();
+    this.written = null;
+    this.#own = this.#own.filter((draft) => draft.isTyped);
+  }
+
+  /** A new request, or one made from a recorded one: what was typed of it before is there again. */
+  async open(id: number | null = null): Promise<void> {
+    const known = this.#own.find((draft) => draft.flowId === id && draft.side === 'request');
+    this.goOn(known ?? new RequestDraft(id, 'request', id === null ? emptyDraft() : await filledFrom(id)));
+  }
+
+  goOn(draft: RequestDraft): void {
+    this.#leave();
+    this.#own = [...this.#own.filter((other) => other !== draft), draft];
+    this.#closeSheets();
+    this.docks.reveal('proxy');
+    this.written = draft;
+  }
+
+  async send(draft: RequestDraft): Promise<void> {
+    const given = { ...draft.text };
+    const sent = await answered(() => tarvik.proxy.send(this.#requestOf(draft)));
+    if (!sent.ok) return this.notice.refuse(sent.error || 'The request could not be sent');
+    draft.settle(given);
+    if (this.written === draft) this.proxy.select(sent.id);
+  }
+
+  #requestOf({ flowId, text, filled }: RequestDraft): SendRequest {
+    const { method, headers, body, binary } = text;
+    const request = { method, url: text.url.trim(), headers: linePairs(headers) };
+    const isKept = flowId !== null && this.proxy.flows.some(({ id }) => id === flowId);
+    // Left alone it goes byte for byte, and not as it was laid out to be read.
+    if (binary || (isKept && body !== '' && body === filled.body)) return { ...request, body: null, bodyOf: flowId! };
+    return { ...request, headers: omit(request.headers, 'content-encoding'), body: body || null };
+  }
+
+  /** An answer that came too late for its app is what the next one gets. */
+  async answerFromNowOn(draft: RequestDraft): Promise<void> {
+    const given = { ...draft.text };
+    if (!(await this.rules.add(mockOf(draft.text, { ...draft.text, headers: linePairs(draft.text.headers) })))) return;
+    draft.settle(given);
+    if (this.written === draft) this.#leave();
+  }
+
+  /** Whoever wrote it wants it no longer. */
+  discard(draft: RequestDraft): void {
+    this.#giveUp(draft);
+    this.#leave();
+    this.#bringUpLate();
+  }
+
+  #giveUp(draft: RequestDraft): void {
+    if (!draft.isTyped) return;
+    const { flowId, side, filled, text, standing } = draft;
+    const undo = () => {
+      const again = new RequestDraft(flowId, side, filled, standing === 'held' ? 'left' : standing);
+      again.text = { ...text };
+      this.goOn(again);
+      return { ok: true } as const;
+    };
+    this.history.record({ label: 'Discard request', detail: `${text.method} ${text.url}`, folder: null, undo });
+    draft.settle({ ...text });
+  }
 }
 
-function edited({ side, draft, filled }: Held): ResumeAction {
-  const fields = Object.keys(filled) as (keyof ComposeDraft)[];
-  if (fields.every((field) => draft[field] === filled[field])) return { type: 'continue' };
-  const headers = linePairs(draft.headers);
+async function filledFrom(id: number): Promise<ComposeDraft> {
+  const detail = await tarvik.proxy.detail(id);
+  if (!detail) return emptyDraft();
+  const { summary, request } = detail;
+  const binary = isBinary(request);
+  // Text is sent as it is read.
+  const encoding = binary ? [] : ['content-encoding'];
+  const headers = without(request, 'content-length', 'host', ...encoding);
+  return { ...emptyDraft(), method: summary.method, url: summary.url, headers, body: request.text ?? '', binary };
+}
+
+function edited({ side, text, filled, isTyped }: RequestDraft): ResumeAction {
+  if (!isTyped) return { type: 'continue' };
+  const headers = linePairs(text.headers);
   // Left alone it goes on byte for byte, and not as it was laid out to be read.
-  const body = draft.binary || draft.body === filled.body ? null : draft.body;
-  if (side === 'response') return { type: 'response', status: draft.status, headers, body };
-  return { type: 'request', method: draft.method, url: draft.url.trim(), headers, body };
+  const body = text.binary || text.body === filled.body ? null : text.body;
+  if (side === 'response') return { type: 'response', status: text.status, headers, body };
+  return { type: 'request', method: text.method, url: text.url.trim(), headers, body };
 }

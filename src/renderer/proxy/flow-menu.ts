@@ -30,7 +30,7 @@ async function copyCode(id: number, what: string, write: (detail: FlowDetail) =>
 
 function itemsOfOne(flow: Flow): ContextMenuItem[] {
   const { id, host, url } = flow;
-  if (isTunnel(flow)) return [{ label: `Decrypt ${host}`, run: () => app.rules.decryptHost(host) }];
+  if (isTunnel(flow)) return [{ label: `Decrypt ${host}`, run: () => app.rules.here.decryptHost(host) }];
   return [
     { label: 'Copy URL', run: () => app.notice.copyText(url, 'URL copied') },
     ...CODE.map(([label, what, write]) => ({ label: `Copy as ${label}`, run: () => copyCode(id, what, write) })),

@@ -48,6 +48,8 @@ export class ProxyStore {
   shown = $state(readShown());
 
   selectedId = $state<number | null>(null);
+  /** It came before the reader by itself, who has not chosen any since: no key removes it. */
+  cameUp = false;
   /** Those that are exported or removed together; the selected one is among them at first. */
   picked = $state.raw<ReadonlySet<number>>(new Set());
   detail = $state.raw<FlowDetail | null>(null);
@@ -99,7 +101,10 @@ export class ProxyStore {
 
   start(): void {
     tarvik.proxy.onFlows((flows) => this.receive(flows));
-    tarvik.proxy.onStatus((status) => (this.status = status));
+    tarvik.proxy.onStatus((status) => {
+      this.status = status;
+      if (status.said !== undefined) this.notice.announce(status.said);
+    });
     // What is told meanwhile is newer than the answers.
     const { status } = this;
     void tarvik.proxy.flows().then((held) => (this.flows = mergeFlows(held, this.flows)));
@@ -175,6 +180,7 @@ export class ProxyStore {
 
   select(id: number | null): void {
     this.looked.tell();
+    this.cameUp = false;
     this.picked = new Set(id === null ? [] : [id]);
     if (id === this.selectedId) return;
     this.selectedId = id;
@@ -182,6 +188,11 @@ export class ProxyStore {
     this.detailGone = false;
     this.#shownId = null;
     if (id !== null) void this.#loadDetail();
+  }
+
+  bringUp(id: number): void {
+    this.select(id);
+    this.cameUp = true;
   }
 
   async #loadDetail(): Promise<void> {
@@ -205,6 +216,7 @@ export class ProxyStore {
 
   /** "range": from the selected one to this one. */
   pick(id: number, how: 'toggle' | 'range'): void {
+    this.cameUp = false;
     const picked = new Set(this.picked);
     if (how === 'toggle') {
       if (!picked.delete(id)) picked.add(id);
@@ -217,6 +229,7 @@ export class ProxyStore {
   }
 
   pickAll(): void {
+    this.cameUp = false;
     this.picked = new Set(this.visible.map(({ id }) => id));
   }
 

@@ -173,10 +173,18 @@ export class AppState extends Page {
   readonly daemons = new Daemons(this.notice);
   readonly appLog = new AppLog(this.folder, this.docks, this.git, this.tasks, this.devices);
   readonly runs = new Runs(this.notice, this.folder, this.reports, this.tasks, this.devices, this.screens, this.appLog);
-  readonly rules = new Rules(this.notice, this.folder);
+  readonly rules = new Rules(this.notice, this.folder, this.history);
   readonly proxy = new ProxyStore(this.notice, this.docks, this.history);
   readonly proxyDevices = new ProxyDevices(this.notice, this.folder, this.docks, this.devices, this.runs, this.proxy);
-  readonly composer = new Composer(this.notice, this.docks, this.rules, this.proxy, this.proxyDevices);
+  readonly composer = new Composer(
+    this.notice,
+    this.history,
+    this.keyboard,
+    this.docks,
+    this.rules,
+    this.proxy,
+    this.proxyDevices,
+  );
   readonly commit = new Commit(
     this.notice,
     this.folder,

@@ -30,6 +30,7 @@ const QUIET: Given = {
   proxy: {
     flows: nothing,
     status: async () => ({ running: false, port: null, recording: true, targets: [] }),
+    project: async () => '',
     settings: async () => ({ decryptAll: true, hosts: [], rules: [] }),
   },
   terminal: { list: nothing, activity: nothing, screen: async () => noScreen() },

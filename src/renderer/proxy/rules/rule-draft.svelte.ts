@@ -12,8 +12,11 @@ export class RuleDraft {
   touched = $state(false);
   /** Counts what was typed, also while a save is under way. */
   changes = 0;
+  /** What was typed for another kind: one slips easily from one to the next. */
+  readonly #others = new Map<RuleType, RuleAction>();
 
   constructor(rule: ProxyRule) {
+    this.#readHeaders(defaultAction('mock'));
     this.#read(rule);
   }
 
@@ -22,15 +25,16 @@ export class RuleDraft {
     this.#readHeaders(rule.action);
   }
 
+  #readHeaders(action: RuleAction): void {
+    if (action.type === 'mock') this.mockHeaders = headerLines(action.headers);
+    if (action.type !== 'headers') return;
+    this.requestEdits = headerLines(action.request);
+    this.responseEdits = headerLines(action.response);
+  }
+
   /** The rule as it is stored now. Whoever has the caret in the form keeps it. */
   follow(rule: ProxyRule): void {
     if (JSON.stringify(this.finished()) !== JSON.stringify(rule)) this.#read(rule);
-  }
-
-  #readHeaders(action: RuleAction): void {
-    this.mockHeaders = action.type === 'mock' ? headerLines(action.headers) : '';
-    this.requestEdits = action.type === 'headers' ? headerLines(action.request) : '';
-    this.responseEdits = action.type === 'headers' ? headerLines(action.response) : '';
   }
 
   touch(): void {
@@ -44,10 +48,10 @@ export class RuleDraft {
   }
 
   setKind(type: RuleType): void {
-    if (type === this.rule.action.type) return;
-    const action = defaultAction(type);
-    this.#readHeaders(action);
-    this.setAction(action);
+    const { action } = this.rule;
+    if (type === action.type) return;
+    this.#others.set(action.type, action);
+    this.setAction(this.#others.get(type) ?? defaultAction(type));
   }
 
   /** What is saved. */

@@ -1,9 +1,8 @@
 import type { ProxyRule } from '../../../shared/proxy.ts';
 import type { ContextMenuItem } from '../../components/ContextMenu.svelte';
-import { app } from '../../state/app.ts';
+import type { ProjectRules } from './project-rules.svelte.ts';
 
-export function ruleMenu(rule: ProxyRule): ContextMenuItem[] {
-  const { rules } = app;
+export function ruleMenu(rules: ProjectRules, rule: ProxyRule): ContextMenuItem[] {
   const at = rules.rules.findIndex(({ id }) => id === rule.id);
   const isFirst = at <= 0;
   const isLast = at === rules.rules.length - 1;

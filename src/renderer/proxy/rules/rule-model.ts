@@ -108,13 +108,17 @@ export function mockFrom({ summary, response }: FlowDetail): ProxyRule {
   const headers = response?.headers ?? [];
   const text = response?.text ?? '';
   const language = bodyLanguage(headerValue(headers, 'content-type'), text);
-  const action: RuleAction = {
-    type: 'mock',
-    status: summary.status ?? 200,
-    headers: headers.filter(([name]) => !NOT_MOCKED.test(name)).map(([name, value]) => ({ name, value })),
-    body: language === 'json' ? prettyBody(text, language) : text,
-  };
-  return newRule(summary.url, action, summary.method);
+  const body = language === 'json' ? prettyBody(text, language) : text;
+  return mockOf(summary, { status: summary.status ?? 200, headers, body });
+}
+
+/** Answers a request so from now on. */
+export function mockOf(
+  { url, method }: Pick<Flow, 'url' | 'method'>,
+  { status, headers: pairs, body }: { status: number; headers: readonly HeaderPair[]; body: string },
+): ProxyRule {
+  const headers = pairs.filter(([name]) => !NOT_MOCKED.test(name)).map(([name, value]) => ({ name, value }));
+  return newRule(url, { type: 'mock', status, headers, body }, method);
 }
 
 /** The rule that answered a request; it is known by its name alone. */

@@ -1,0 +1,63 @@
+/** A request or a response as it is typed. */
+export type ComposeDraft = {
+  method: string;
+  url: string;
+  status: number;
+  /** One on each line. */
+  headers: string;
+  body: string;
+  /** The body is no text, or not all of it is here: it is not shown, and goes on as it came. */
+  binary: boolean;
+};
+
+export type Side = 'request' | 'response';
+/** An app waits for it, or did; else it is a request of one's own. */
+export type Standing = 'held' | 'left' | 'own';
+
+export const emptyDraft = (): ComposeDraft => ({
+  method: 'GET',
+  url: 'https://',
+  status: 200,
+  headers: '',
+  body: '',
+  binary: false,
+});
+
+/**
+ * What somebody makes of a request. It lives until all that is typed in it was sent, or they throw it away; that its app
+ * has left, its row was cleared or another request came in between takes nothing from it.
+ */
+export class RequestDraft {
+  text: ComposeDraft = $state(emptyDraft());
+  /** As it came, and after that as it was last sent. */
+  #filled: ComposeDraft = $state.raw(emptyDraft());
+  standing: Standing = $state('own');
+  /** Somebody has let it go; nobody has answered yet. */
+  isOnItsWay = false;
+
+  /** @param flowId the request it was made from; null for a new one */
+  constructor(
+    readonly flowId: number | null,
+    readonly side: Side,
+    filled: ComposeDraft,
+    standing: Standing = 'own',
+  ) {
+    this.text = { ...filled };
+    this.#filled = filled;
+    this.standing = standing;
+  }
+
+  get filled(): ComposeDraft {
+    return this.#filled;
+  }
+
+  get isTyped(): boolean {
+    const fields = Object.keys(this.#filled) as (keyof ComposeDraft)[];
+    return fields.some((field) => this.text[field] !== this.#filled[field]);
+  }
+
+  /** Until now; what was typed since is still to be sent. */
+  settle(sent: ComposeDraft): void {
+    this.#filled = sent;
+  }
+}

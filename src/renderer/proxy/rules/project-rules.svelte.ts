@@ -1,0 +1,211 @@
+/** The rules of one project, and what somebody types of them: it waits here while the window is elsewhere. */
+import { SvelteSet } from 'svelte/reactivity';
+import type { ProxyRule, ProxySettings } from '../../../shared/proxy.ts';
+import { answered } from '../../failure.ts';
+import type { Notice } from '../../frame/notice.svelte.ts';
+import type { OperationHistory, WayBack } from '../../state/operation-history.svelte.ts';
+import { RuleDraft } from './rule-draft.svelte.ts';
+import { defaultAction, newRule, type RuleType, titleOf } from './rule-model.ts';
+
+export const NO_SETTINGS: ProxySettings = { decryptAll: true, hosts: [], rules: [] };
+
+type Removed = { rule: ProxyRule; at: number; forget: () => void };
+
+export class ProjectRules {
+  settings = $state.raw(NO_SETTINGS);
+  editingId = $state<string | null>(null);
+  draft = $state.raw<RuleDraft | null>(null);
+  /** Why they could not be saved last. */
+  error = $state<string | null>(null);
+  /** Hosts as they are typed, and those there were when that began. */
+  typedHosts = $state.raw<{ text: string; from: ProxySettings } | null>(null);
+  /** The rule deleted last, until another change is made. */
+  removed = $state.raw<Removed | null>(null);
+  /** What is typed and not saved waits here while another rule is looked at. */
+  readonly #drafts = new Map<string, RuleDraft>();
+  /** Made here and not saved from the form yet: the first save switches them on. */
+  readonly #fresh = new SvelteSet<string>();
+
+  readonly mocksOn = $derived(this.settings.rules.filter(({ enabled, action }) => enabled && action.type === 'mock'));
+
+  /** @param requests about a folder of the project that is there still */
+  constructor(
+    private notice: Notice,
+    private history: OperationHistory,
+    public requests: typeof tarvik,
+    readonly name: string,
+  ) {}
+
+  /** As they are stored now. */
+  take(settings: ProxySettings): void {
+    this.settings = settings;
+    this.#load();
+  }
+
+  get rules(): readonly ProxyRule[] {
+    return this.settings.rules;
+  }
+
+  get editing(): ProxyRule | null {
+    return this.rules.find(({ id }) => id === this.editingId) ?? null;
+  }
+
+  isFresh(id: string): boolean {
+    return this.#fresh.has(id);
+  }
+
+  /** Something in the form is neither saved nor given up. */
+  get isWritten(): boolean {
+    const { draft } = this;
+    return this.typedHosts !== null || (draft !== null && (draft.touched || this.isFresh(draft.rule.id)));
+  }
+
+  // The form
+
+  edit(id: string | null): void {
+    this.editingId = id;
+    this.#load();
+  }
+
+  /** The form follows the stored rule until somebody types in it. */
+  #load(): void {
+    if (this.draft?.touched) this.#drafts.set(this.draft.rule.id, this.draft);
+    const kept = this.#drafts.get(this.editingId ?? '');
+    if (kept?.touched) this.draft = kept;
+    else if (this.editing && this.draft?.rule.id === this.editingId) this.draft.follow(this.editing);
+    else this.draft = this.editing && new RuleDraft(this.editing);
+  }
+
+  revert(): void {
+    const { draft } = this;
+    if (!draft) return;
+    this.#drafts.delete(draft.rule.id);
+    draft.touched = false;
+    this.#load();
+  }
+
+  async saveDraft(): Promise<void> {
+    const { draft } = this;
+    if (!draft) return;
+    const { changes } = draft;
+    const rule = draft.finished();
+    if (this.isFresh(rule.id) && rule.url.trim()) rule.enabled = true;
+    if (!(await this.update(rule))) return;
+    this.#fresh.delete(rule.id);
+    // Somebody typed on meanwhile.
+    if (draft.changes !== changes) return void (draft.rule.enabled = rule.enabled);
+    draft.touched = false;
+    this.#drafts.delete(rule.id);
+    if (this.draft === draft) this.#load();
+  }
+
+  // Changes. Each is kept at once, or refused
+
+  /** @param from what the change was made from; what others changed since stays */
+  async #save(settings: ProxySettings, from = this.settings): Promise<boolean> {
+    this.removed = null;
+    const saved = await answered(() => this.requests.proxy.saveSettings(settings, from));
+    this.error = saved.ok ? null : saved.error || 'The rules could not be saved';
+    // A rule can be switched off where no form is in sight.
+    if (this.error !== null) this.notice.refuse(this.error);
+    return saved.ok;
+  }
+
+  #saveRules(rules: ProxyRule[]): Promise<boolean> {
+    return this.#save({ ...this.settings, rules });
+  }
+
+  add(rule: ProxyRule): Promise<boolean> {
+    this.editingId = rule.id;
+    return this.#saveRules([...this.rules, rule]);
+  }
+
+  /** Begins a rule of a kind, off until it is known what it is about. */
+  begin(type: RuleType): Promise<boolean> {
+    const rule = { ...newRule('', defaultAction(type)), enabled: false };
+    this.#fresh.add(rule.id);
+    return this.add(rule);
+  }
+
+  duplicate(rule: ProxyRule): Promise<boolean> {
+    return this.add({ ...structuredClone(rule), id: crypto.randomUUID(), name: `${titleOf(rule)} copy` });
+  }
+
+  /** One that somebody else has removed meanwhile comes back. */
+  update(rule: ProxyRule): Promise<boolean> {
+    const isThere = this.rules.some(({ id }) => id === rule.id);
+    return this.#saveRules(
+      isThere ? this.rules.map((one) => (one.id === rule.id ? rule : one)) : [...this.rules, rule],
+    );
+  }
+
+  async setEnabled(rule: ProxyRule, enabled: boolean): Promise<void> {
+    if (!(await this.update({ ...rule, enabled }))) return;
+    this.#fresh.delete(rule.id);
+    // What is typed of it is saved with that, later.
+    for (const draft of [this.draft, this.#drafts.get(rule.id)]) {
+      if (draft?.rule.id === rule.id) draft.rule.enabled = enabled;
+    }
+  }
+
+  async remove(id: string): Promise<void> {
+    const at = this.rules.findIndex((one) => one.id === id);
+    const rule = this.rules[at];
+    const isEdited = this.editingId === id;
+    if (isEdited) this.edit(null);
+    if (!(await this.#saveRules(this.rules.filter((one) => one.id !== id)))) {
+      if (isEdited && this.editingId === null) this.edit(id);
+    } else if (rule) {
+      const undo = () => this.#putBack(rule, at);
+      const forget = this.history.record({ label: 'Delete rule', detail: titleOf(rule), undo });
+      this.removed = { rule, at, forget };
+    }
+  }
+
+  /** With what was typed of it. */
+  async #putBack(rule: ProxyRule, at: number): Promise<WayBack> {
+    const rules = this.rules.filter(({ id }) => id !== rule.id);
+    rules.splice(at, 0, rule);
+    if (!(await this.#saveRules(rules))) return { ok: false, error: this.error! };
+    this.edit(rule.id);
+    return { ok: true };
+  }
+
+  async undoRemoval(): Promise<void> {
+    const { removed } = this;
+    if (removed && (await this.#putBack(removed.rule, removed.at)).ok) removed.forget();
+  }
+
+  async move(id: string, offset: 1 | -1): Promise<void> {
+    const rules = [...this.rules];
+    const at = rules.findIndex((rule) => rule.id === id);
+    if (at < 0 || !rules[at + offset]) return;
+    const [moved] = rules.splice(at, 1);
+    rules.splice(at + offset, 0, moved!);
+    await this.#saveRules(rules);
+  }
+
+  async setDecryptAll(decryptAll: boolean): Promise<void> {
+    await this.#save({ ...this.settings, decryptAll });
+  }
+
+  typeHosts(text: string): void {
+    this.typedHosts = { text, from: this.typedHosts?.from ?? this.settings };
+  }
+
+  async saveHosts(): Promise<void> {
+    const typed = this.typedHosts;
+    if (!typed) return;
+    const hosts = typed.text.split('\n').flatMap((line) => line.trim() || []);
+    const isSame = hosts.join('\n') === typed.from.hosts.join('\n');
+    const isSaved = isSame || (await this.#save({ ...typed.from, hosts }, typed.from));
+    if (isSaved && this.typedHosts === typed) this.typedHosts = null;
+  }
+
+  async decryptHost(host: string): Promise<void> {
+    if (this.settings.hosts.includes(host)) return;
+    if (await this.#save({ ...this.settings, hosts: [...this.settings.hosts, host] })) {
+      this.notice.flash(`${host} is decrypted from its next connection`);
+    }
+  }
+}
