@@ -86,3 +86,14 @@ export function unsavedCloseQuestion(names: string[]): Question {
     confirm: 'Close Without Saving',
   };
 }
+
+/** Requests that nobody has sent, and rules that nobody has saved. */
+export function writtenCloseQuestion(requests: number, rules: number): Question {
+  const counted = (count: number, what: string) => (count === 0 ? [] : `${count} ${what}${count === 1 ? '' : 's'}`);
+  const written = [counted(requests, 'request'), counted(rules, 'proxy rule')].flat().join(' and ');
+  return {
+    message: 'Close the window?',
+    detail: `You wrote ${written} and neither sent nor saved ${requests + rules === 1 ? 'it' : 'them'}. What you typed will be lost.`,
+    confirm: 'Close Anyway',
+  };
+}

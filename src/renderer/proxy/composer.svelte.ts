@@ -2,13 +2,15 @@
 import type { Flow, FlowBody, HeaderPair, ResumeAction, SendRequest } from '../../shared/proxy.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import { answered } from '../failure.ts';
+import { writtenCloseQuestion } from '../frame/close-questions.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import type { OperationHistory } from '../state/operation-history.svelte.ts';
+import { readSession, writeSession } from '../state/storage.ts';
 import { bodyLanguage, headerValue, prettyBody } from './bodies.ts';
 import type { ProxyDevices } from './devices/proxy-devices.svelte.ts';
 import type { ProxyStore } from './proxy.svelte.ts';
-import { type ComposeDraft, emptyDraft, RequestDraft, type Side } from './request-draft.svelte.ts';
+import { type ComposeDraft, emptyDraft, type PackedRequest, RequestDraft, type Side } from './request-draft.svelte.ts';
 import { linePairs, mockOf, pairLines } from './rules/rule-model.ts';
 import type { Rules } from './rules/rules.svelte.ts';
 
@@ -17,6 +19,8 @@ const isBinary = (side: FlowBody | null) => side !== null && side.size > 0 && (s
 const omit = (pairs: readonly HeaderPair[], ...names: string[]) =>
   pairs.filter(([name]) => !names.includes(name.toLowerCase()));
 const without = (side: FlowBody | null, ...names: string[]) => pairLines(omit(side?.headers ?? [], ...names));
+
+const KEY = 'tarvik.proxy.requests';
 
 export class Composer {
   /** The one that somebody writes in the detail's place. */
@@ -28,6 +32,8 @@ export class Composer {
   #heldBefore = new Set<number>();
   /** Was held while somebody wrote, and comes up when they have done. */
   #late: number | null = null;
+  /** Whoever closes the window has been asked. */
+  #mayEnd = false;
 
   readonly paused: readonly Flow[] = $derived.by(() => this.proxy.flows.filter((flow) => this.#waits(flow)));
   readonly held = $derived.by((): RequestDraft | null => {
@@ -50,6 +56,42 @@ export class Composer {
     proxy.heard.add(() => this.#lookForHeld());
     proxy.looked.add(() => this.#leave());
     rules.closed.add(() => this.#bringUpLate());
+  }
+
+  start(): void {
+    for (const packed of (readSession(KEY) ?? []) as PackedRequest[]) {
+      const draft = RequestDraft.unpacked(packed);
+      // Whether it is held still is known with the list.
+      if (draft.standing === 'held') this.#held.set(`${draft.flowId}:${draft.side}`, draft);
+      else this.#own = [...this.#own, draft];
+    }
+    addEventListener('pagehide', () =>
+      writeSession(
+        KEY,
+        this.#written.map((draft) => draft.packed()),
+      ),
+    );
+  }
+
+  get #written(): RequestDraft[] {
+    return [...this.#own, ...this.#held.values()].filter(({ isTyped }) => isTyped);
+  }
+
+  /** Something that somebody wrote would go with the window. */
+  get hasUnsent(): boolean {
+    return !this.#mayEnd && this.#written.length + this.rules.unsavedCount > 0;
+  }
+
+  /** Asks before the window takes it along: false until then. */
+  prepareToClose(): boolean {
+    if (!this.hasUnsent) return true;
+    const close = () => {
+      this.#mayEnd = true;
+      tarvik.window.close();
+    };
+    const question = writtenCloseQuestion(this.#written.length, this.rules.unsavedCount);
+    this.notice.ask({ question, agents: [], close, keep: () => tarvik.window.stay() });
+    return false;
   }
 
   /** Whether it waits for a person; a script answers by itself. */
@@ -207,15 +249,14 @@ export class Composer {
 
   #giveUp(draft: RequestDraft): void {
     if (!draft.isTyped) return;
-    const { flowId, side, filled, text, standing } = draft;
+    const { text, ...packed } = draft.packed();
+    const standing = packed.standing === 'held' ? 'left' : packed.standing;
     const undo = () => {
-      const again = new RequestDraft(flowId, side, filled, standing === 'held' ? 'left' : standing);
-      again.text = { ...text };
-      this.goOn(again);
+      this.goOn(RequestDraft.unpacked({ ...packed, standing, text }));
       return { ok: true } as const;
     };
     this.history.record({ label: 'Discard request', detail: `${text.method} ${text.url}`, folder: null, undo });
-    draft.settle({ ...text });
+    draft.settle(text);
   }
 }
 

@@ -23,6 +23,8 @@ export const emptyDraft = (): ComposeDraft => ({
   binary: false,
 });
 
+export type PackedRequest = Pick<RequestDraft, 'flowId' | 'side' | 'standing' | 'filled' | 'text'>;
+
 /**
  * What somebody makes of a request. It lives until all that is typed in it was sent, or they throw it away; that its app
  * has left, its row was cleared or another request came in between takes nothing from it.
@@ -45,6 +47,18 @@ export class RequestDraft {
     this.text = { ...filled };
     this.#filled = filled;
     this.standing = standing;
+  }
+
+  /** For a page that begins anew. */
+  packed(): PackedRequest {
+    const { flowId, side, standing, filled } = this;
+    return { flowId, side, standing, filled, text: { ...this.text } };
+  }
+
+  static unpacked({ flowId, side, standing, filled, text }: PackedRequest): RequestDraft {
+    const draft = new RequestDraft(flowId, side, filled, standing);
+    draft.text = text;
+    return draft;
   }
 
   get filled(): ComposeDraft {

@@ -4,7 +4,7 @@ import type { ProxyRule, ProxySettings } from '../../../shared/proxy.ts';
 import { answered } from '../../failure.ts';
 import type { Notice } from '../../frame/notice.svelte.ts';
 import type { OperationHistory, WayBack } from '../../state/operation-history.svelte.ts';
-import { RuleDraft } from './rule-draft.svelte.ts';
+import { type PackedRule, RuleDraft } from './rule-draft.svelte.ts';
 import { defaultAction, newRule, type RuleType, titleOf } from './rule-model.ts';
 
 export const NO_SETTINGS: ProxySettings = { decryptAll: true, hosts: [], rules: [] };
@@ -58,6 +58,16 @@ export class ProjectRules {
   get isWritten(): boolean {
     const { draft } = this;
     return this.typedHosts !== null || (draft !== null && (draft.touched || this.isFresh(draft.rule.id)));
+  }
+
+  /** What is typed and not saved, also of rules that are not looked at. */
+  get unsaved(): RuleDraft[] {
+    const drafts = new Set([...this.#drafts.values(), ...(this.draft ? [this.draft] : [])]);
+    return [...drafts].filter(({ touched }) => touched);
+  }
+
+  takeUp(drafts: readonly PackedRule[]): void {
+    for (const draft of drafts) this.#drafts.set(draft.rule.id, RuleDraft.unpacked(draft));
   }
 
   // The form

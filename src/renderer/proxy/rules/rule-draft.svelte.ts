@@ -1,6 +1,8 @@
 import type { ProxyRule, RuleAction } from '../../../shared/proxy.ts';
 import { defaultAction, headerLines, parseHeaderLines, type RuleType } from './rule-model.ts';
 
+export type PackedRule = { rule: ProxyRule } & Pick<RuleDraft, 'mockHeaders' | 'requestEdits' | 'responseEdits'>;
+
 /** A rule as it stands in the form. */
 export class RuleDraft {
   rule: ProxyRule = $state({} as ProxyRule);
@@ -35,6 +37,18 @@ export class RuleDraft {
   /** The rule as it is stored now. Whoever has the caret in the form keeps it. */
   follow(rule: ProxyRule): void {
     if (JSON.stringify(this.finished()) !== JSON.stringify(rule)) this.#read(rule);
+  }
+
+  /** For a page that begins anew. */
+  packed(): PackedRule {
+    const { mockHeaders, requestEdits, responseEdits } = this;
+    return { rule: $state.snapshot(this.rule) as ProxyRule, mockHeaders, requestEdits, responseEdits };
+  }
+
+  static unpacked({ rule, ...headers }: PackedRule): RuleDraft {
+    const draft = Object.assign(new RuleDraft(rule), headers);
+    draft.touch();
+    return draft;
   }
 
   touch(): void {

@@ -5,11 +5,14 @@ import type { Notice } from '../../frame/notice.svelte.ts';
 import type { Folder, Move } from '../../state/folder.svelte.ts';
 import { Listeners } from '../../state/listeners.ts';
 import type { OperationHistory } from '../../state/operation-history.svelte.ts';
+import { readSession, writeSession } from '../../state/storage.ts';
 import { NO_SETTINGS, ProjectRules } from './project-rules.svelte.ts';
+import type { PackedRule } from './rule-draft.svelte.ts';
 import { mockFrom, newRule } from './rule-model.ts';
 
 const MOST_LOGS = 200;
 const TOO_LONG = 'Only the first 16 MB of the response were kept: no rule can answer with all of it';
+const KEY = 'tarvik.proxy.rules';
 
 export class Rules {
   /** Those of the project in the window. */
@@ -21,6 +24,8 @@ export class Rules {
   logs = $state.raw<readonly ProxyLogEntry[]>([]);
   /** A project's worktrees share its rules. */
   readonly #projects = new Map<string, ProjectRules>();
+  /** By project: what was typed before the page began anew. */
+  readonly #before = new Map(Object.entries((readSession(KEY) ?? {}) as Record<string, PackedRule[]>));
 
   constructor(
     private notice: Notice,
@@ -33,11 +38,23 @@ export class Rules {
 
   start(): void {
     tarvik.proxy.onSettings((project, settings) => this.#projects.get(project)?.take(settings));
+    addEventListener('pagehide', () => writeSession(KEY, Object.fromEntries(this.#packed())));
     tarvik.proxy.onLog((entry) => (this.logs = [...this.logs, entry].slice(-MOST_LOGS)));
   }
 
   #unknown(): ProjectRules {
     return new ProjectRules(this.notice, this.history, this.folder.here, '');
+  }
+
+  #packed(): [project: string, drafts: PackedRule[]][] {
+    const now = [...this.#projects].map(
+      ([project, rules]) => [project, rules.unsaved.map((one) => one.packed())] as const,
+    );
+    return [...new Map([...this.#before, ...now])];
+  }
+
+  get unsavedCount(): number {
+    return this.#packed().reduce((count, [, drafts]) => count + drafts.length, 0);
   }
 
   async #arrive({ sameRepository }: Move): Promise<void> {
@@ -47,6 +64,8 @@ export class Rules {
     if (project === null || here !== this.folder.here) return;
     const rules = this.#projects.get(project) ?? new ProjectRules(this.notice, this.history, here, nameOf(project));
     this.#projects.set(project, rules);
+    rules.takeUp(this.#before.get(project) ?? []);
+    this.#before.delete(project);
     // The worktree that was asked before may have gone.
     rules.requests = here;
     rules.error = null;
