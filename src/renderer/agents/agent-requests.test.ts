@@ -30,3 +30,11 @@ test('an agent’s work moves in the repository that it is about, and only when 
   expect(made).toEqual({ ok: false, error: 'Git said no.' });
   expect([create.mock.calls.length, app.folder.workspace?.rootPath]).toEqual([1, inner]);
 });
+
+test('an agent that starts the proxy brings up its panel', () => {
+  let ask = () => {};
+  const app = newApp({ agents: { onProxyRequest: (listener: () => void) => (ask = listener) } });
+  app.agentRequests.answer();
+  ask();
+  expect(app.docks.isOpen('proxy')).toBe(true);
+});

@@ -115,11 +115,11 @@ export class Composer {
   get #isWriting(): boolean {
     const { inSheet } = this.rules;
     if (inSheet && (inSheet.isWritten || this.keyboard.isInText)) return true;
-    return this.written !== null && this.docks.isOpen('proxy');
+    if (!this.written || !this.docks.isOpen('proxy')) return false;
+    return this.written.isTyped || (this.keyboard.at === 'proxy' && this.keyboard.isInText);
   }
 
-  #bringUpLate(): void {
-    const late = this.#late;
+  #bringUpLate(late = this.#late): void {
     this.#late = null;
     if (late !== null && this.paused.some(({ id }) => id === late)) this.bringUp(late);
   }
@@ -197,6 +197,7 @@ export class Composer {
   /** Something else is looked at; what is typed waits. */
   #leave(): void {
     this.#endHolds();
+    this.#late = null;
     this.written = null;
     this.#own = this.#own.filter((draft) => draft.isTyped);
   }
@@ -242,9 +243,10 @@ export class Composer {
 
   /** Whoever wrote it wants it no longer. */
   discard(draft: RequestDraft): void {
+    const late = this.#late;
     this.#giveUp(draft);
     this.#leave();
-    this.#bringUpLate();
+    this.#bringUpLate(late);
   }
 
   #giveUp(draft: RequestDraft): void {

@@ -103,6 +103,9 @@ test('a window that closes asks for what was written, and a page that begins ane
   app.rules.here.draft!.touch();
   await app.composer.open();
   app.composer.written!.text.body = 'half a bo';
+  app.composer.discard(app.composer.written!);
+  expect(app.composer.unsent).toEqual([]);
+  await app.history.undo();
   expect(app.composer.prepareToClose()).toBe(false);
   expect(app.notice.closeQuestion?.question.detail).toMatch(/^You wrote 1 request and 1 proxy rule and neither/);
 
