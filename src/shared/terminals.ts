@@ -11,6 +11,8 @@ export type TerminalActivity = {
   agentReads: boolean;
   /** Where what runs in it works now; null where nothing tells, and then that is where the shell was started. */
   folder: string | null;
+  /** That folder has been removed. */
+  isStranded: boolean;
   /** Gradle builds in it, whoever had it do so. */
   builds: boolean;
 };

@@ -9,6 +9,7 @@ export type NativeWorktreeRow = {
   locked: boolean;
   lockReason?: string;
   prunable: boolean; // its folder is gone
+  record?: string; // stays the same wherever a linked one is moved
   taskPrefix: string;
   summary?: WorktreeSummary; // absent = could not be read, shown as "unreadable"
   reading?: true; // the summary is still to come
@@ -42,6 +43,7 @@ export type WorktreeRow = {
   locked: boolean;
   lockReason?: string;
   prunable: boolean;
+  record?: string; // stays the same wherever a linked one is moved
   summary: WorktreeSummary | null;
   reading?: true; // it is still to come
   terminals: number;

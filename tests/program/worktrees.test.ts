@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -185,4 +185,35 @@ test('an agent is answered from its card, but not by a click meant for what stoo
   await expect.poll(() => card('second').locator('.choice').count()).toBe(0);
   expect([before, await place()]).toEqual([expect.stringContaining('pane:'), before]);
   await card('second').getByText(/No/).waitFor();
+});
+
+test('an agent whose worktree somebody moves or removes is still met, and ended, in the window', async () => {
+  const { page, project, folderOf, card } = await openProject('moved', 'removed', 'deleted');
+  for (const branch of ['moved', 'removed', 'deleted']) {
+    await card(branch).hover();
+    await card(branch).locator('.row-history').click();
+    await page.getByText('New session').click();
+    await card(branch).getByText('agent idle').waitFor();
+  }
+  const shells = () => page.evaluate(() => tarvik.terminal.list());
+  const before = await shells();
+  project.git('worktree', 'move', folderOf('moved'), `${folderOf('moved')}-on`);
+  project.git('worktree', 'remove', '--force', folderOf('removed'));
+  rmSync(folderOf('deleted'), { recursive: true });
+
+  // Where nothing is left of it, its repository takes it in, under its old name.
+  const tab = (name: string) => page.getByRole('tab', { name, exact: true });
+  await card('main').locator('.open').click();
+  for (const name of ['removed', 'deleted']) await tab(name).and(page.getByTitle('Its folder is gone')).waitFor();
+  await card('main').getByText('Its worktree is gone').waitFor();
+  // The row that moved has its agent, and starts no other.
+  await card('moved').getByText('agent idle').waitFor();
+  await card('moved').locator('.open').click();
+  await tab('moved').waitFor();
+  expect(await shells()).toEqual(before);
+
+  await page.locator('.head').hover();
+  await page.getByRole('button', { name: 'Close harbor' }).click();
+  await page.getByRole('button', { name: /Close and Stop Agents/ }).click();
+  await expect.poll(shells).toEqual([]);
 });

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { knownRepository, Repository } from '../git/repository.ts';
 
 /** One checkout of a repository, as git has it on record. */
@@ -14,6 +14,8 @@ export interface Checkout {
   lockReason?: string;
   /** Its folder is gone. */
   prunable: boolean;
+  /** What git's record of a linked one is known by, wherever its folder goes. */
+  record?: string;
 }
 
 /** The repository a folder belongs to; a bare one is none that could be opened, but has worktrees too. */
@@ -29,27 +31,33 @@ const kept = new Map<string, { marks: string; checkouts: Checkout[] }>();
  * git runs again only when its records, or the folders they name, have changed.
  */
 export async function listCheckouts(repository: Repository): Promise<Checkout[]> {
-  const marks = recordMarks(repository.sharedFolder);
+  const records = recordsIn(repository.sharedFolder);
+  const marks = [mtime(join(repository.sharedFolder, 'HEAD')), ...records.map(({ marks }) => marks)].join('\n');
   const known = kept.get(repository.sharedFolder);
   if (known?.marks === marks) return known.checkouts;
-  const records = await repository.readNames(['worktree', 'list', '--porcelain', '-z']);
-  const checkouts = await Promise.all(parseRecords(records).map((checkout) => settled(checkout, repository)));
+  const listed = parseList(await repository.readNames(['worktree', 'list', '--porcelain', '-z']));
+  const recorded = listed.map((checkout) => {
+    const record = records.find(({ folder }) => folder === checkout.path)?.id;
+    return record === undefined || checkout.main ? checkout : { ...checkout, record };
+  });
+  const checkouts = await Promise.all(recorded.map((checkout) => settled(checkout, repository)));
   const real = checkouts.filter((checkout) => checkout !== null);
   kept.set(repository.sharedFolder, { marks, checkouts: real });
   return real;
 }
 
+const mtime = (path: string) => statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+
 /** A few small looks, which take far less time than handing each to another thread would. */
-function recordMarks(sharedFolder: string): string {
-  const records = join(sharedFolder, 'worktrees');
-  const changed = (path: string) => statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
-  const marks = namesIn(records).map((name) => {
-    const record = join(records, name);
+function recordsIn(sharedFolder: string): { id: string; folder: string; marks: string }[] {
+  return namesIn(join(sharedFolder, 'worktrees')).map((name) => {
+    const record = join(sharedFolder, 'worktrees', name);
     // A worktree that is moved is written into the same record.
-    const folder = folderNamedBy(record);
-    return `${name} ${changed(record)} ${folder} ${existsSync(folder)}`;
+    const link = resolve(record, linkIn(record));
+    // A name is given again once it is free. This file is written when the record is made, and never after.
+    const id = `${name} ${mtime(join(record, 'commondir'))}`;
+    return { id, folder: dirname(link), marks: `${id} ${mtime(record)} ${link} ${existsSync(link)}` };
   });
-  return [changed(join(sharedFolder, 'HEAD')), ...marks].join('\n');
 }
 
 function namesIn(folder: string): string[] {
@@ -61,7 +69,7 @@ function namesIn(folder: string): string[] {
 }
 
 /** The ".git" of the checkout that a record is about. */
-function folderNamedBy(record: string): string {
+function linkIn(record: string): string {
   try {
     return readFileSync(join(record, 'gitdir'), 'utf8').replace(/\n$/, '');
   } catch {
@@ -70,7 +78,7 @@ function folderNamedBy(record: string): string {
 }
 
 /** Each attribute is a part of its own; an empty one ends the record. */
-function parseRecords(parts: string[]): (Checkout & { bare: boolean })[] {
+function parseList(parts: string[]): (Checkout & { bare: boolean })[] {
   const checkouts: (Checkout & { bare: boolean })[] = [];
   for (const part of parts) {
     const [key, value] = [part.split(' ', 1)[0]!, part.slice(part.indexOf(' ') + 1)];

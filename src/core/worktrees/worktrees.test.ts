@@ -233,9 +233,13 @@ test('listing again starts no git until something has changed', async () => {
     new Scratch(path).commit('elsewhere');
     await changed().toBe(0);
 
-    // Nor do those who move a worktree say so.
+    // Nor do those who move a worktree say so. It is the same one elsewhere; another in its old folder is not.
+    const { record } = (await list())[0]![1]!;
     scratch.git('worktree', 'move', path, `${path}-moved`);
-    expect((await list())[0]).toMatchObject([{ main: true }, { path: `${path}-moved`, branch: 'topic' }]);
+    expect((await list())[0]).toMatchObject([{ main: true }, { path: `${path}-moved`, branch: 'topic', record }]);
+    scratch.git('worktree', 'remove', '--force', `${path}-moved`);
+    scratch.git('worktree', 'add', '--quiet', path, 'topic');
+    expect(new Set([undefined, record, (await list())[0]![1]!.record]).size).toBe(3);
   } finally {
     process.env['PATH'] = real;
   }

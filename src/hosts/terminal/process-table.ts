@@ -74,11 +74,18 @@ export function restOfPipeline(rows: readonly ProcessRow[], shell: number): stri
     ?.command.split(' ')[0];
 }
 
-/** Where a process works; null where the system does not tell. */
-export function folderOf(pid: number): string | null {
+/** What the system says behind the name of a folder that has been removed. */
+const REMOVED = / \(deleted\)$/;
+
+/** Where a process works, by the name that its folder has now, or had last; null where the system does not tell. */
+export const folderOf = (pid: number): string | null => systemFolderOf(pid)?.replace(REMOVED, '') ?? null;
+
+/** Whether the folder in which a process works has been removed. */
+export const hasLostFolder = (pid: number): boolean => REMOVED.test(systemFolderOf(pid) ?? '');
+
+function systemFolderOf(pid: number): string | null {
   try {
-    // The system says so of a folder that has been removed.
-    return readlinkSync(`/proc/${pid}/cwd`).replace(/ \(deleted\)$/, '');
+    return readlinkSync(`/proc/${pid}/cwd`);
   } catch {
     return null;
   }

@@ -48,7 +48,7 @@ test('shells run in their folder, say what runs in them, and end', async () => {
   await until(plain.id, new RegExp(`${folder}\r\n33 101\r\nTarvik-1`));
   service.write(agent.id, `node ${folder}/claude --flag\r`);
   await until(agent.id, /ready/);
-  const rest = { folder, builds: false };
+  const rest = { folder, isStranded: false, builds: false };
   expect(await service.activity()).toEqual([
     { id: plain.id, command: expect.stringMatching(/sh$/), agent: '', agentPid: null, agentReads: false, ...rest },
     { id: agent.id, command: 'node', agent: 'claude', agentPid: expect.any(Number), agentReads: true, ...rest },

@@ -4,6 +4,7 @@ import type { Outcome } from '../../shared/outcome.ts';
 import { isShell, type TerminalActivity, type TerminalSession } from '../../shared/terminals.ts';
 import {
   folderOf,
+  hasLostFolder,
   isInFront,
   isPipelineGoingOn,
   isRunning,
@@ -144,9 +145,10 @@ export class TerminalService {
       const running = below.find((process) => agentInCommand(process.command));
       if (running) agent ??= agentInCommand(running.command);
       const agentReads = agent !== null && (!running || isInFront(running.pid));
-      const folder = folderOf(running?.pid ?? shell.pid);
+      const worker = running?.pid ?? shell.pid;
+      const places = { folder: folderOf(worker), isStranded: hasLostFolder(worker) };
       const builds = below.some((process) => GRADLE.test(process.command));
-      return { id, command, agent: agent?.id ?? '', agentPid: running?.pid ?? null, agentReads, folder, builds };
+      return { id, command, agent: agent?.id ?? '', agentPid: running?.pid ?? null, agentReads, ...places, builds };
     });
   }
 

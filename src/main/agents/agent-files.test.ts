@@ -78,7 +78,8 @@ test('a record that a killed agent left does not speak for the process that has 
   expect(await claudeSessionOf(process.pid, home)).toBeNull();
   expect(await claudeSessions('/a', home)).toMatchObject([{ id: SESSION, title: 'Hello', live: false }]);
   put(home, `sessions/${process.pid}.json`, record);
-  expect(await claudeSessionOf(process.pid, home)).toEqual({ id: SESSION, cwd: '/a', startedAt: 1 });
+  // Its folder may have been moved since it wrote that down.
+  expect(await claudeSessionOf(process.pid, home)).toEqual({ id: SESSION, cwd: process.cwd(), startedAt: 1 });
   expect(await claudeSessions('/a', home)).toMatchObject([{ live: true }]);
 });
 

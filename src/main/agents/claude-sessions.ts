@@ -2,6 +2,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { folderOf } from '../../hosts/terminal/process-table.ts';
 import type { ClaudeSession, ClaudeSessionRef } from '../../shared/agent-sessions.ts';
 import { agentHomes, type Fields, fieldsOf, parseFields, readRange, textIn } from './agent-files.ts';
 import { claudeRecord, conversationsFolder, liveRecords } from './claude-records.ts';
@@ -19,8 +20,9 @@ const LOOK_MS = 100;
 export async function claudeSessionOf(pid: number, home = agentHomes().claude): Promise<ClaudeSessionRef | null> {
   const record = await claudeRecord(home, pid);
   if (!record) return null;
-  const { sessionId: id, cwd, startedAt } = record;
-  return { id, cwd, ...(startedAt && { startedAt }) };
+  const { sessionId: id, startedAt } = record;
+  // Its record goes on naming the folder in which it began when somebody moves that.
+  return { id, cwd: folderOf(pid) ?? record.cwd, ...(startedAt && { startedAt }) };
 }
 
 /** The conversations of both agents that a program is in, or about to be, wherever that runs. */

@@ -26,7 +26,7 @@ export class TerminalHost {
   constructor(
     private script: string,
     private lost: (ids: string[]) => void,
-    /** Some agents say where they work: it need not be where their process stands. */
+    /** Asked where the system does not tell: an agent goes on naming a folder that has been moved. */
     private agentFolder: (running: TerminalActivity) => Promise<string | null> = async () => null,
   ) {}
 
@@ -62,7 +62,7 @@ export class TerminalHost {
     if (!this.#host) return [];
     const answer = await this.#ask({ kind: 'activity' });
     const found = answer.kind === 'activity' ? answer.result : [];
-    return Promise.all(found.map(async (row) => ({ ...row, folder: (await this.agentFolder(row)) ?? row.folder })));
+    return Promise.all(found.map(async (row) => ({ ...row, folder: row.folder ?? (await this.agentFolder(row)) })));
   }
 
   /** What runs in the shells whose work is in a folder now, wherever they were started. */

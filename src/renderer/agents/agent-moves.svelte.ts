@@ -1,4 +1,5 @@
 /** Agents that carry their work on in another worktree: their shell goes with them, and the developer is asked. */
+import { inside, movedPath } from '../../shared/paths.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import { isRecord, readJson, readText, writeText } from '../state/storage.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
@@ -8,12 +9,14 @@ import {
   type AgentMoves as Moves,
   keepMoves,
   movedFrom,
+  movedRows,
   type MoveSighting,
   moveToAsk,
   noteMove,
   sight,
   withoutMove,
 } from '../workspaces/agent-moves.ts';
+import type { Displaced } from '../workspaces/displaced.ts';
 import { folderName, worktreeTitle } from '../workspaces/project-list.ts';
 import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
 import type { Agents } from './agents.svelte.ts';
@@ -51,6 +54,7 @@ export class AgentMoves {
     conversations: Conversations,
   ) {
     conversations.located.add((folders) => this.#follow(folders));
+    terminals.displaced.add((shells, displaced) => this.#displace(shells, displaced));
     this.#restore();
   }
 
@@ -85,6 +89,12 @@ export class AgentMoves {
     return to === null ? null : this.rowName(to);
   }
 
+  /** The agent was not led away from there: its worktree is gone. */
+  isStranded({ from }: AgentMove): boolean {
+    const row = this.worktrees.worktreeHolding(from);
+    return row?.path !== from || row.prunable;
+  }
+
   rowName(path: string): string {
     const row = this.worktrees.worktreeHolding(path);
     return row?.path === path ? worktreeTitle(row) : folderName(path);
@@ -103,8 +113,29 @@ export class AgentMoves {
     this.#store();
   }
 
-  /** @param folders where the agents say that they work */
-  #follow(folders: ReadonlyMap<Shell, string>): void {
+  /** Somebody moved or removed a worktree: what is known of the ways through it goes by its new place. */
+  #displace(stood: readonly Shell[], { from, to, isGone }: Displaced): void {
+    for (const shell of this.terminals.withAgents) {
+      const path = this.#paths.get(shell) ?? {};
+      this.#paths.set(shell, path);
+      const { origin } = path;
+      if (origin && inside(origin.cwd, from)) origin.cwd = isGone ? to : movedPath(origin.cwd, from, to);
+      if (isGone && stood.includes(shell)) {
+        path.origin ??= { cwd: to, pid: shell.agentPid };
+        this.moves = noteMove(this.moves, shell.id, from, to).moves;
+      } else if (!isGone) {
+        this.moves = movedRows(this.moves, from, to);
+      }
+    }
+    this.#store();
+  }
+
+  /** @param folders where the agents work */
+  async #follow(folders: ReadonlyMap<Shell, string>): Promise<void> {
+    // A worktree that was moved under an agent looks the same as one that it has gone to, until git has been asked.
+    const isNews = ([shell, folder]: [Shell, string]) =>
+      ![shell.cwd, this.#paths.get(shell)?.reported].includes(folder);
+    if ([...folders].some(isNews)) await this.#readRows();
     const { shells } = this.terminals;
     let moves = keepMoves(this.moves, new Set(shells.map(({ id }) => id)));
     let hasNews = false;
@@ -122,8 +153,6 @@ export class AgentMoves {
       if (folder === undefined || this.terminals.isChatTerminal(shell.id)) continue;
 
       const { cwd, agentPid: pid } = shell;
-      // It may have made the worktree it works in, of which nobody has read while the panel is closed.
-      hasNews ||= folder !== cwd && folder !== path.reported;
       path.reported = folder;
       const row = this.worktrees.worktreeHolding(cwd)?.path ?? null;
       const there = this.worktrees.worktreeHolding(folder)?.path ?? null;
@@ -141,8 +170,11 @@ export class AgentMoves {
 
     this.moves = moves;
     this.#store();
-    if (!hasNews) return;
-    void this.worktrees.refreshWorktrees();
-    void this.worktrees.refreshOtherProjects();
+    if (hasNews) void this.#readRows();
+  }
+
+  /** It may have made the worktree it works in, of which nobody has read while the panel is closed. */
+  async #readRows(): Promise<void> {
+    await Promise.all([this.worktrees.refreshWorktrees(), this.worktrees.refreshOtherProjects({ folded: true })]);
   }
 }

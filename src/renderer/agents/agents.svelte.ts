@@ -202,7 +202,7 @@ export class Agents {
 
   // Shells in front
 
-  /** The oldest shell of a worktree, or a new one. */
+  /** A worktree's agent, or else its oldest shell, or a new one. */
   async showWorktreeTerminal(worktree: WorktreeRow): Promise<void> {
     const { activeRoot } = this.sections;
     const shell = await this.#shellOf(worktree);
@@ -211,7 +211,7 @@ export class Agents {
 
   async #shellOf(worktree: WorktreeRow): Promise<string | null> {
     const { path } = worktree;
-    const [found] = this.terminals.on(worktree);
+    const found = this.terminals.agentsOn(worktree)[0] ?? this.terminals.on(worktree)[0];
     if (found) return found.id;
     const id = await this.terminals.newTerminal({ root: path, cwd: path, title: worktreeTitle(worktree) });
     void this.worktrees.refreshWorktrees();

@@ -63,6 +63,9 @@ export class Conversations {
 
     terminals.surveyed.add(() => this.#afterSurvey());
     terminals.restored.add((id, shell) => this.#goOn(id, shell));
+    worktrees.displaced.add(({ from, to, isGone }) => {
+      for (const owed of isGone ? [] : [this.#restoreOwed, this.#resumeOwed]) if (owed.delete(from)) owed.add(to);
+    });
     terminals.closed.add((id) => {
       if (!this.#agentShells.has(id)) return;
       this.#agentShells = new Map([...this.#agentShells].filter(([other]) => other !== id));

@@ -46,6 +46,7 @@ export class Comments {
     private typing: AgentTyping,
     private subagents: Subagents,
   ) {
+    worktrees.displaced.add(({ from, to, isGone }) => isGone || this.notes.moveRoot(from, to));
     folder.moved.add(({ root }) => {
       this.#projectAgent = null;
       if (root !== null) void this.#learnAgent(folder.here);

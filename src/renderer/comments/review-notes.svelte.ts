@@ -55,6 +55,12 @@ export class ReviewNotes {
     this.#keep(this.list.filter((note) => !ids.includes(note.id)));
   }
 
+  /** Their checkout stands in another folder now. */
+  moveRoot(from: string, to: string): void {
+    if (!this.list.some((note) => note.root === from)) return;
+    this.#keep(this.list.map((note) => (note.root === from ? { ...note, root: to } : note)));
+  }
+
   /** Its checkout is gone. */
   forget(root: string): void {
     if (this.list.some((note) => note.root === root)) this.#keep(this.list.filter((note) => note.root !== root));

@@ -74,6 +74,10 @@ export class Saving {
       this.notice.flash(`What was typed in ${tab.name} is back`);
       this.#saveSoon(tab.id);
     });
+    worktrees.displaced.add(({ from, to, isGone }) => {
+      if (isGone) this.bringUnsaved(from, to);
+      else void this.followMove(from, to);
+    });
     // All of them: a link leads to a file that has another path, and one stamp costs next to nothing.
     folder.changed.add(() => this.reloadOpenFiles(null));
     sections.owners.set('file', {
@@ -437,6 +441,14 @@ export class Saving {
       this.#drop(id);
     }
     this.sections.persistLayout();
+  }
+
+  /** What was typed in a folder that has gone is in no file: a section that can be seen shows it, to be saved elsewhere. */
+  bringUnsaved(gone: string, root: string, inFront = false): void {
+    for (const { id } of this.#documentsIn(gone).filter(isUnsaved)) {
+      this.sections.removeEverywhere(id);
+      this.sections.placeInSection(root, { kind: 'file', id }, !inFront);
+    }
   }
 
   /** A file or folder has another path now: its open documents stay where they are, under the new one. */

@@ -6,6 +6,7 @@
 import type { RestoredWindow } from '../state/restored-window.ts';
 import { writeText } from '../state/storage.ts';
 import { Listeners } from '../state/listeners.ts';
+import { movedPath } from '../../shared/paths.ts';
 import type { CloseQuestion } from '../frame/notice.svelte.ts';
 import type { BottomView } from '../docks/tool-windows.ts';
 import {
@@ -17,7 +18,9 @@ import {
   type LayoutNode,
   type PaneItem,
   hasItem,
+  hasSelection,
   removeItemEverywhere,
+  renameItems,
 } from './layout-tree.ts';
 import { freshSection, restoredSections, type Section } from './section.ts';
 import { FOCUSED_KEY, LAYOUT_KEY, NO_ROOT, packSections, type ByRoot, type StoredLayout } from './stored-layout.ts';
@@ -109,6 +112,27 @@ export class Sections {
   /** While a seam moves; `persistLayout` follows once it is let go. */
   resize(sizes: Partial<Omit<StoredLayout, 'sections'>>): void {
     Object.assign(this, sizes);
+  }
+
+  /** A folder has another path now: what its roots hold is there, under the new names. */
+  moveRoots(from: string, to: string): void {
+    const moved = (path: string) => movedPath(path, from, to);
+    for (const [root, section] of this.byRoot) {
+      const files = allGroups(section.tree).flatMap(({ items }) => items.map(({ id }) => [id, moved(id)] as const));
+      const tree = renameItems(section.tree, new Map(files.filter(([id, path]) => id !== path)));
+      if (moved(root) === root) {
+        if (tree !== section.tree) this.amend(root, { tree });
+        continue;
+      }
+      const there = this.byRoot.get(moved(root));
+      this.forget(root);
+      // Somebody may have been there already, and looks at it.
+      if (!there || !hasSelection(there.tree)) this.amend(moved(root), { ...section, tree });
+      else
+        for (const { items } of allGroups(tree)) items.forEach((item) => this.placeInSection(moved(root), item, true));
+    }
+    this.activeRoot = moved(this.activeRoot);
+    this.persistLayout();
   }
 
   forget(root: string): void {

@@ -22,6 +22,8 @@ export class Shell {
   agentReads = false;
   /** Where what runs in it works, as far as that tells. */
   #folder: string | null = null;
+  /** That folder has been removed. */
+  isStranded = $state(false);
   /** The program in its foreground; empty until the first look. */
   foreground = $state('');
   /** The conversation that its agent is in: Claude Code tells, Codex is only known to be in one that it was given. */
@@ -67,6 +69,7 @@ export class Shell {
     this.agentReads = found?.agentReads ?? false;
     this.foreground = found?.command ?? '';
     this.#folder = found?.folder ?? null;
+    this.isStranded = found?.isStranded ?? false;
     return isOther;
   }
 

@@ -1,4 +1,5 @@
 /** What is kept of each shell tab, so that the next launch can start its shell again in the same place. */
+import { movedPath } from '../../shared/paths.ts';
 import { isRecord } from '../state/storage.ts';
 
 export const SHELLS_KEY = 'tarvik.shells.restore';
@@ -23,6 +24,13 @@ export function isSessionId(value: unknown): value is string {
 /** Whether an agent goes on in it by itself. */
 export const goesOn = ({ agent, session }: StoredShell): boolean =>
   agent === 'claude' || (agent === 'codex' && session !== null);
+
+/** Its folder, or one that holds it, has another path now. */
+export const movedShell = (shell: StoredShell, from: string, to: string): StoredShell => ({
+  ...shell,
+  cwd: movedPath(shell.cwd, from, to),
+  ...(shell.folder && { folder: movedPath(shell.folder, from, to) }),
+});
 
 export function readStoredShells(text: string | null): Map<string, StoredShell> {
   const shells = new Map<string, StoredShell>();

@@ -3,7 +3,7 @@ import type { LinkedPicture } from '../../shared/folder.ts';
 import type { TerminalSession } from '../../shared/terminals.ts';
 import type { Documents } from '../editor/documents.svelte.ts';
 import { answered } from '../failure.ts';
-import { straight } from '../files/paths.ts';
+import { nameOf, straight } from '../files/paths.ts';
 import { agentCloseQuestion, programCloseQuestion } from '../frame/close-questions.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Git } from '../git/git.svelte.ts';
@@ -27,11 +27,12 @@ import { Listeners } from '../state/listeners.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { RestoredWindow } from '../state/restored-window.ts';
 import { writeText } from '../state/storage.ts';
-import { inside } from '../../shared/paths.ts';
+import { inside, movedPath } from '../../shared/paths.ts';
+import type { Displaced } from '../workspaces/displaced.ts';
 import { deepest, type Worktrees } from '../workspaces/worktrees.svelte.ts';
 import { awaitCommand, disposeTerminal, setSessionHooks, unsentIn } from './sessions.ts';
 import { type AgentShell, type ClaudeShell, hasAgent, hasClaude, Shell } from './shell.svelte.ts';
-import { goesOn, packShells, SHELLS_KEY, type StoredShell } from './stored-shells.ts';
+import { goesOn, movedShell, packShells, SHELLS_KEY, type StoredShell } from './stored-shells.ts';
 
 /** How long output of unseen shells gathers before views are told. */
 const UNREAD_TICK = 500;
@@ -74,6 +75,8 @@ export class Terminals {
   readonly restored = new Listeners<[id: string, shell: StoredShell]>();
   /** What else works and ends with the window, by the name that people know it by. */
   readonly endingWithWindow = new Listeners<[], string[]>();
+  /** A worktree was moved or removed under these shells, which stand elsewhere now. */
+  readonly displaced = new Listeners<[shells: readonly Shell[], where: Displaced]>();
   /** A shell was closed by hand; one that ends by itself is not told of. */
   readonly closed = new Listeners<[id: string]>();
 
@@ -120,6 +123,7 @@ export class Terminals {
     this.shells = restored.living.map(({ session, stored }) => new Shell(session, stored));
     this.pendingShells = restored.pending;
     sections.shown.add((root) => this.markRead(root));
+    worktrees.displaced.add((displaced) => this.#follow(displaced));
     sections.owners.set('terminal', {
       label: (id) => this.terminalLabel(id),
       look: (ids) => (ids.some((id) => this.shell(id)) ? this.look() : null),
@@ -434,6 +438,32 @@ export class Terminals {
     this.sections.persistLayout();
   }
 
+  /** What runs in a worktree that somebody moves or removes goes on: it is seen, and can be ended, where that is now. */
+  #follow(where: Displaced): void {
+    const { from, to, isGone } = where;
+    const stood = this.shells.filter(({ id, cwd }) => inside(cwd, from) && !this.isChatTerminal(id));
+    for (const shell of stood) shell.cwd = isGone ? to : movedPath(shell.cwd, from, to);
+    if (isGone) this.#leaveSections(from, to);
+    else
+      this.pendingShells = new Map([...this.pendingShells].map(([tab, shell]) => [tab, movedShell(shell, from, to)]));
+    this.displaced.tell(stood, where);
+    if (stood.length === 0) return;
+    this.sections.persistLayout();
+    if (isGone)
+      this.notice.refuse(`${nameOf(from)} was removed. What still runs there is listed with ${nameOf(to)} now.`);
+    else this.notice.flash(`${nameOf(from)} was moved to ${to}, and what runs there with it.`);
+  }
+
+  /** Nobody comes to the panes of a folder that is gone any more. */
+  #leaveSections(gone: string, root: string): void {
+    const left = [...this.sections.byRoot].filter(([other]) => inside(other, gone));
+    const tabs = new Set(left.flatMap(([, { tree }]) => shellIds(tree)));
+    for (const { id } of this.shells.filter((shell) => tabs.has(shell.id))) {
+      this.sections.removeEverywhere(id);
+      this.sections.placeInSection(root, { kind: 'terminal', id }, true);
+    }
+  }
+
   /** Its agent goes on in another folder, and the shell with it; or it is back where it began. */
   moveShell(shell: Shell, folder: string): void {
     shell.cwd = folder;
@@ -580,6 +610,8 @@ export class Terminals {
     if (!shell) return this.pendingShells.get(id)?.title ?? 'Terminal';
     if (!shell.agent) return shell.title;
     const row = deepest(this.worktrees.rows, shell.cwd);
+    // Among the agents of the checkout that took it in, it goes by where it came from.
+    if (shell.isStranded || (row && !inside(shell.place, row.path))) return nameOf(shell.place);
     if (row) return row.branch ?? row.name;
     const here = this.sections.activeRoot !== NO_ROOT && inside(shell.cwd, this.sections.activeRoot);
     return (here && this.git.here.status?.branch) || shell.title;

@@ -110,7 +110,16 @@ test('the first screen of a shell, and of an agent that begins in it, is no news
   const shell = new Shell({ id: 't', title: 'sh', cwd: ROOT });
   const isNews = (after: number) => (vi.advanceTimersByTime(after), shell.prints(10));
   const runs = (agent: string) =>
-    shell.read({ id: 't', command: '', agent, agentPid: 1, agentReads: true, folder: null, builds: false });
+    shell.read({
+      id: 't',
+      command: '',
+      agent,
+      agentPid: 1,
+      agentReads: true,
+      folder: null,
+      isStranded: false,
+      builds: false,
+    });
   shell.begin();
   expect([isNews(100), isNews(1_500), isNews(3_000), isNews(100)]).toEqual([false, false, true, true]);
   runs('claude');

@@ -1,5 +1,7 @@
 /** Agents that carry their work on in another worktree than their shell's. */
 
+import { movedPath } from '../../shared/paths.ts';
+
 /** How long (ms) an agent must stay in a new place before that counts as a move. */
 const MOVE_SETTLE_MS = 3_000;
 
@@ -38,6 +40,14 @@ export function noteMove(
   if (origin !== to) return { moves: new Map(moves).set(shell, { from: origin, to, stayed: false }), back: false };
   return { moves: withoutMove(moves, shell), back: known !== undefined };
 }
+
+/** A worktree stands in another folder now. */
+export const movedRows = (moves: AgentMoves, from: string, to: string): AgentMoves =>
+  new Map(
+    [...moves].map(([shell, move]) => {
+      return [shell, { ...move, from: movedPath(move.from, from, to), to: movedPath(move.to, from, to) }];
+    }),
+  );
 
 export const withoutMove = (moves: AgentMoves, shell: string): AgentMoves =>
   keepMoves(moves, new Set([...moves.keys()].filter((other) => other !== shell)));

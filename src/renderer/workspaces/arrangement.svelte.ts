@@ -70,6 +70,20 @@ export class Arrangement {
     writeText(NO_AGENT_KEY, JSON.stringify(this.#withoutAgent));
   }
 
+  /** A checkout has another folder now. */
+  move(from: string, to: string): void {
+    const { [from]: mark } = this.marks;
+    const isAwake = this.keptAwake.includes(from);
+    const isWithoutAgent = this.hasNoAgent(from);
+    const renamed = (paths: readonly string[]) => paths.map((path) => (path === from ? to : path));
+    const orders = Object.entries(this.#orders).map(([main, paths]) => [main, renamed(paths)]);
+    this.forget(from);
+    this.#setOrders(Object.fromEntries(orders));
+    if (mark) this.setMark(to, mark);
+    if (isAwake) this.setKeptAwake(to, true);
+    this.setNoAgent(to, isWithoutAgent);
+  }
+
   /** A worktree made later in the same folder is a new one. */
   forget(path: string): void {
     if (this.marks[path]) this.setMark(path, null);

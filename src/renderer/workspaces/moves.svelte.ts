@@ -3,7 +3,7 @@
  * held when it was left is there again on return.
  */
 import type { OpenedWorkspace } from '../../shared/folder.ts';
-import { inside } from '../../shared/paths.ts';
+import { inside, movedPath } from '../../shared/paths.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 import type { Agents } from '../agents/agents.svelte.ts';
 import type { Conversations } from '../agents/conversations.svelte.ts';
@@ -16,7 +16,7 @@ import type { Notice } from '../frame/notice.svelte.ts';
 import type { Branches } from '../git/branches.svelte.ts';
 import type { Git } from '../git/git.svelte.ts';
 import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
-import { allGroups, hasSelection, pruneItems } from '../panes/layout-tree.ts';
+import { allGroups, hasItem, hasSelection, pruneItems } from '../panes/layout-tree.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { NO_ROOT } from '../panes/stored-layout.ts';
@@ -41,6 +41,8 @@ export class Moves {
   /** The launch still reopens the last project: no welcome screen flashes up meanwhile. */
   reopening = $state(false);
   #arrival = $state.raw<Arrival | null>(null);
+  /** Where the folder on screen is now, once somebody has moved it. */
+  #movedAway: string | null = null;
   /** Where the window stood before. */
   #cameFrom: string | null = null;
 
@@ -65,6 +67,10 @@ export class Moves {
     private recentFolders: RecentFolders,
   ) {
     worktrees.missed.add(() => void this.#leaveGone());
+    worktrees.displaced.add(({ from, to, isGone }) => {
+      const root = folder.workspace?.rootPath;
+      if (!isGone && root !== undefined && inside(root, from)) this.#movedAway = movedPath(root, from, to);
+    });
     branches.elsewhere.add((folder) => this.#goToWork(folder));
     agents.visited.add((folder) => this.#goToWork(folder));
     conversations.abandoned.add((root) => root === sections.activeRoot && this.#fill(root));
@@ -126,7 +132,7 @@ export class Moves {
     else this.notice.refuse('That folder could not be opened.');
   }
 
-  /** Opens a project, or one of its checkouts, with a shell where nothing stands yet. */
+  /** Opens a project, or one of its checkouts, with its agent, or with a shell where nothing stands yet. */
   async openProject(entry: ProjectEntry, worktree: WorktreeRow | null = null): Promise<void> {
     const ownFolder = !worktree || (worktree.main && inside(entry.path, worktree.path));
     const root = ownFolder ? entry.path : worktree.path;
@@ -135,7 +141,11 @@ export class Moves {
     await this.goTo(root, worktree);
     await this.restored;
     // Whoever has gone on meanwhile does not want it where they are now.
-    if (worktree && isEmpty && this.standsIn(root)) await this.agents.showWorktreeTerminal(worktree);
+    if (!worktree || !this.standsIn(root)) return;
+    const agents = this.terminals.agentsOn(worktree);
+    // Its tab may stand in the panes of another checkout.
+    const isAway = agents.length > 0 && !agents.some(({ id }) => hasItem(this.sections.layout, id));
+    if (isEmpty || isAway) await this.agents.showWorktreeTerminal(worktree);
   }
 
   /**
@@ -185,7 +195,10 @@ export class Moves {
   async #leaveGone(): Promise<void> {
     const root = this.folder.workspace?.rootPath;
     if (root === undefined || this.folder.target !== null || (await this.folder.exists(root))) return;
+    const movedTo = this.#movedAway;
+    this.#movedAway = null;
     const places = [
+      movedTo,
       this.folder.workspace?.repository,
       this.#cameFrom,
       ...this.worktrees.openProjects.map(({ path }) => path),
@@ -200,17 +213,9 @@ export class Moves {
     const now = this.folder.workspace?.rootPath;
     if (now === undefined || root === now) return;
     await this.restored;
-    this.#bringUnsaved(root);
-    this.notice.refuse(`${folderName(root)} was moved or deleted. You are in ${folderName(now)} now.`);
-  }
-
-  /** What was typed in a folder that has gone is in no file: it comes along, to be copied or saved elsewhere. */
-  #bringUnsaved(gone: string): void {
-    for (const { id, path, dirty } of this.documents.tabs) {
-      if (!dirty || !inside(path, gone)) continue;
-      this.sections.removeEverywhere(id);
-      this.sections.placeInSection(this.sections.activeRoot, { kind: 'file', id });
-    }
+    this.saving.bringUnsaved(root, now, true);
+    if (now === movedTo) this.notice.flash(`${folderName(root)} was moved. You are in ${now} now.`);
+    else this.notice.refuse(`${folderName(root)} was moved or deleted. You are in ${folderName(now)} now.`);
   }
 
   leaveForWelcome(): void {
@@ -366,6 +371,9 @@ export class Moves {
     if (!this.arrangement.hasNoAgent(root) && (await this.agents.openWorktreeAgent(root))) return;
     // One that was left on the way is filled when somebody comes back.
     if (root !== this.sections.activeRoot) return;
+    const row = this.worktrees.worktreeHolding(root);
+    // What it has already may stand in the panes of another checkout.
+    if (row?.path === root && this.terminals.on(row).length > 0) return this.agents.showWorktreeTerminal(row);
     await this.terminals.newTerminal({ root, cwd: root, background: true });
   }
 }

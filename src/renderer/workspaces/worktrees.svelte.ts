@@ -12,6 +12,7 @@ import { Listeners } from '../state/listeners.ts';
 import { outOfSight } from '../state/background-pace.ts';
 import { writeText, readJson } from '../state/storage.ts';
 import type { Arrangement } from './arrangement.svelte.ts';
+import { type Displaced, displacedSince, readSeen, SEEN_KEY } from './displaced.ts';
 import { type PullsKey, pullsDue, pullsKey } from './pull-polling.ts';
 import { arrangeRows, pinBase, type RowBlock } from './row-order.ts';
 import {
@@ -108,6 +109,9 @@ export class Worktrees {
   readonly added = new Listeners();
   /** The folder on screen is in no checkout that git knows: it may have gone. */
   readonly missed = new Listeners();
+  /** A worktree was moved or removed, and not by the window: what stood there belongs elsewhere now. */
+  readonly displaced = new Listeners<[Displaced]>();
+  #seen = readSeen(readJson(SEEN_KEY));
   #readingOthers = false;
   #scanSoon: ReturnType<typeof setTimeout> | undefined;
   #pullsAsked = new Map<string, PullsKey & { at: number }>();
@@ -217,11 +221,43 @@ export class Worktrees {
     }
     const rows = await this.folder.here.worktrees.list().catch(() => null);
     if (!rows || root !== this.folder.workspace?.rootPath) return;
-    // git lets anybody remove the worktree that the window stands in.
-    if (!rows.some((row) => row.active && !row.prunable)) this.missed.tell();
-    this.rows = withUnchanged(rows, this.rows);
-    this.learnActiveRepository();
-    void this.#refreshPulls(rows);
+    const isGone = rows.length === 0 && this.rows.length > 0 && !(await this.folder.exists(root));
+    if (root !== this.folder.workspace?.rootPath) return;
+    // A folder that is gone has no checkouts: that says nothing about them.
+    if (!isGone) {
+      const before = this.rows;
+      this.rows = withUnchanged(rows, before);
+      this.learnActiveRepository();
+      this.#findDisplaced(this.openProjects[this.activeProjectIndex], rows, before);
+      void this.#refreshPulls(rows);
+    }
+    // git lets anybody remove the worktree that the window stands in; another checkout may hold its place.
+    if (!rows.some((row) => row.path === root && !row.prunable)) this.missed.tell();
+  }
+
+  /** Worktrees are moved and removed by plain git, too, and by whoever has their disk. */
+  #findDisplaced(project: ProjectEntry | undefined, rows: WorktreeRow[], before: WorktreeRow[] = []): void {
+    // What the window itself removes ends with it.
+    if (!project || this.busy) return;
+    const repository = project.repository ?? project.path;
+    const { places, displaced } = displacedSince(this.#seen[repository] ?? {}, rows);
+    if (JSON.stringify(places) !== JSON.stringify(this.#seen[repository])) {
+      this.#seen = { ...this.#seen, [repository]: places };
+      writeText(SEEN_KEY, JSON.stringify(this.#seen));
+    }
+    for (const one of displaced) {
+      if (!one.isGone) this.#bringAlong(one, before.find(({ path }) => path === one.from)?.label);
+      this.displaced.tell(one);
+    }
+  }
+
+  /** A worktree is the same one in its new folder. */
+  #bringAlong({ from, to }: Displaced, label: string | undefined): void {
+    this.sections.moveRoots(from, to);
+    this.arrangement.move(from, to);
+    if (label === undefined) return;
+    void tarvik.worktrees.rename(to, label);
+    void tarvik.worktrees.rename(from, '');
   }
 
   /** Looks again and again as long as somebody sees the list. */
@@ -310,9 +346,12 @@ export class Worktrees {
     this.pruneRows();
   }
 
-  /** Reads the checkouts of the other projects: of folded ones once, for agents may work or be owed there. */
-  async refreshOtherProjects(): Promise<void> {
-    const isDue = ({ path, collapsed }: ProjectEntry) => !collapsed || !this.otherRows.has(path);
+  /**
+   * Reads the checkouts of the other projects: of folded ones once, for agents may work or be owed there, unless
+   * somebody needs to know.
+   */
+  async refreshOtherProjects({ folded = false } = {}): Promise<void> {
+    const isDue = ({ path, collapsed }: ProjectEntry) => folded || !collapsed || !this.otherRows.has(path);
     const wanted = this.openProjects.filter((entry) => isDue(entry) && !this.isLive(entry.path));
     if (this.#readingOthers || wanted.length === 0) return;
     this.#readingOthers = true;
@@ -323,12 +362,16 @@ export class Worktrees {
       );
       const answers = (await Promise.all(parts)).flat();
       const gone = await foldersGone(wanted.filter(({ repository }, at) => repository && answers[at]?.length === 0));
-      const known = new Map(this.otherRows);
+      const seen = this.otherRows;
+      const known = new Map(seen);
       let list = gone.reduce(withoutCheckout, this.openProjects);
       for (const [at, { path }] of wanted.entries()) {
         const rows = answers[at];
+        const before = known.get(path) ?? [];
         if (!rows || this.isLive(path)) continue;
-        known.set(path, withUnchanged(rows, known.get(path) ?? []));
+        // A folder that is gone has no checkouts: that says nothing about the others.
+        const left = gone.includes(path) ? before.map((row) => (row.main ? { ...row, prunable: true } : row)) : rows;
+        known.set(path, withUnchanged(left, before));
         void this.#refreshPulls(rows);
         const main = rows.find((row) => row.main)?.path;
         const index = list.findIndex((entry) => entry.path === path);
@@ -338,6 +381,10 @@ export class Worktrees {
       }
       if (JSON.stringify([...known]) !== JSON.stringify([...this.otherRows])) this.otherRows = known;
       this.#changeList(list);
+      for (const entry of this.openProjects) {
+        const at = wanted.findIndex(({ path }) => path === entry.path);
+        if (answers[at] && !this.isLive(entry.path)) this.#findDisplaced(entry, answers[at], seen.get(entry.path));
+      }
     } catch {
       // The rows last seen stay.
     } finally {
