@@ -14,8 +14,8 @@ const SKIPPED = new Set(
 
 const NOT_APPS = new Set(
   [
-    'test tests __tests__ e2e fixtures example examples sample samples demo docs doc libs lib third_party',
-    'third-party external deps scripts tools',
+    'test tests __tests__ e2e fixtures example examples sample samples demo demos playground playgrounds docs doc',
+    'libs lib third_party third-party external deps scripts tools',
   ].flatMap((names) => names.split(' ')),
 );
 

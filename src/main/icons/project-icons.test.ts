@@ -182,6 +182,18 @@ test('a look counts for ten minutes', async () => {
   expect(await finder.iconFor(root)).toBeNull();
 });
 
+test.each([
+  ['stands for one kept elsewhere', 'version https://git-lfs.github.com/spec/v1\noid sha256:4d7a\nsize 12345\n'],
+  ['was cut off', svg('#00f').slice(0, 60)],
+  ['draws nothing', '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"/>'],
+])('an SVG that %s is no picture', async (_, logo) => {
+  const root = project({ 'logo.svg': logo, 'playground/package.json': '{}' });
+  writeFileSync(join(root, 'playground/logo.svg'), svg('#f00'));
+  expect(await icons().iconFor(root)).toBeNull();
+  writeFileSync(join(root, 'logo.png'), RIGHT);
+  expect((await icons().iconFor(root))!.url).toContain('image/png');
+});
+
 test('an SVG without a colour of its own takes that of the panel', async () => {
   const drawn = async (path: string) => {
     const text = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9">${path}</svg>`;
@@ -189,8 +201,8 @@ test('an SVG without a colour of its own takes that of the panel', async () => {
     return Buffer.from(icon!.url.split(',')[1]!, 'base64').toString();
   };
   expect(await drawn('<path d="M0 0h9v9z"/>')).toMatch(/fill="currentColor"><style>:root\{color:/);
-  expect(await drawn('<path stroke="currentColor" fill="none"/>')).toContain('><style>:root{color:');
-  expect(await drawn('<path fill="#123"/>')).not.toContain('<style>');
+  expect(await drawn('<path stroke="currentColor" fill="none" d="M0 5h9"/>')).toContain('><style>:root{color:');
+  expect(await drawn('<path fill="#123" d="M0 0h9v9z"/>')).not.toContain('<style>');
 });
 
 test.each([

@@ -71,10 +71,11 @@ export class ProjectIcons {
     const files = new ProjectFiles(root);
     const tried = new Set<string>();
     for await (const candidate of candidates(files)) {
-      if ('svg' in candidate) return this.#svgIcon(candidate.svg);
-      if (tried.has(candidate.file)) continue;
-      tried.add(candidate.file);
-      const icon = await this.readIcon(files, candidate);
+      if ('file' in candidate) {
+        if (tried.has(candidate.file)) continue;
+        tried.add(candidate.file);
+      }
+      const icon = await ('svg' in candidate ? this.#svgIcon(candidate.svg) : this.readIcon(files, candidate));
       if (icon) return icon;
     }
     return null;
@@ -95,12 +96,14 @@ export class ProjectIcons {
     };
   }
 
-  async #svgIcon(svg: string): Promise<ProjectIcon> {
+  async #svgIcon(svg: string): Promise<ProjectIcon | null> {
     const drawn = withInk(svg);
-    // What takes the panel's own colours is seen on it.
-    const inspected = drawn === svg ? await this.inspect(Buffer.from(svg)).catch(() => null) : null;
+    // A file that was cut off, or that stands for one kept elsewhere, draws nothing.
+    const inspected = await this.inspect(Buffer.from(drawn)).catch(() => null);
+    if (inspected === null) return null;
     const url = `data:image/svg+xml;base64,${Buffer.from(drawn).toString('base64')}`;
-    return { url, shape: 'glyph', ink: inspected?.ink };
+    // What takes the panel's own colours is seen on it.
+    return { url, shape: 'glyph', ink: drawn === svg ? inspected.ink : undefined };
   }
 }
 
