@@ -4,7 +4,7 @@ export type Agent = {
   name: string;
   /** The program looked up on the search path. */
   command: string;
-  icon: string;
+  icon: 'claude' | 'codex';
   /** Further program names that are this agent. */
   aliases: string[];
 };

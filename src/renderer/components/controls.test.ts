@@ -90,7 +90,7 @@ test('a prompt confirms what is typed, without its blanks, and never blanks alon
 });
 
 test('an unknown icon is a page, an agent has its own mark, and a folded group is out of reach', () => {
-  show(Icon, { name: 'no such icon' });
+  show(Icon as Component<any>, { name: 'no such icon' });
   expect(find('svg').classList.contains('lucide-file')).toBe(true);
   unmount(shown!);
   show(Icon, { name: 'claude' });
