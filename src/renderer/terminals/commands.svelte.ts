@@ -34,7 +34,10 @@ export class Commands {
     setSessionHooks({
       // Since the last survey a program may have ended in the shell, or begun that now asks for something.
       onTyping: () => void this.terminals.look(),
-      onCommand: (id, line) => this.recordTerminalCommand(id, line),
+      onCommand: (id, line) => {
+        this.terminals.shell(id)?.ranCommand();
+        this.recordTerminalCommand(id, line);
+      },
     });
   }
 
@@ -79,8 +82,10 @@ export class Commands {
       const program = this.terminals.shell(id)?.foreground || 'A program';
       return this.notice.refuse(`${program} is running in this shell: the command was not typed.`);
     }
+    if (!run) return;
+    this.terminals.shell(id)?.ranCommand();
     const project = this.commandProject(id);
-    if (run && project !== null) this.#change(rememberCommand(this.#book, project, text, Date.now()));
+    if (project !== null) this.#change(rememberCommand(this.#book, project, text, Date.now()));
   }
 
   pinTerminalCommand(id: string, text: string, pinned: boolean): void {

@@ -82,6 +82,11 @@ export class Shell {
     this.#begunAt = this.#printedAt = performance.now();
   }
 
+  /** Whoever runs a command there has seen its first screen: what comes now is said by that. */
+  ranCommand(): void {
+    this.#begunAt = null;
+  }
+
   /** Counts what it prints; answers whether that is news. Its first screen is none: that ends when it first rests. */
   prints(characters: number): boolean {
     const now = performance.now();

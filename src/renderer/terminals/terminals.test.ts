@@ -124,6 +124,8 @@ test('the first screen of a shell, and of an agent that begins in it, is no news
   expect([isNews(100), isNews(1_500), isNews(3_000), isNews(100)]).toEqual([false, false, true, true]);
   runs('claude');
   expect([isNews(100), isNews(1_500), isNews(3_000)]).toEqual([false, false, true]);
+  shell.begin();
+  expect([isNews(100), shell.ranCommand(), isNews(100)]).toEqual([false, undefined, true]);
   // It goes on with its conversation after a restart, however long that takes.
   shell.resuming = { cwd: ROOT, title: 'sh', agent: 'claude', session: null };
   runs('');
