@@ -136,6 +136,36 @@ describe('several projects', () => {
     expect([app.folder.workspace?.rootPath, tabs(app, '/code/notes')]).toEqual(['/code/notes', ['t']]);
   });
 
+  test('a row leads to its agent, which may stand in the panes of another one', async () => {
+    const rows = ['a', 'a-login'].map((name, at) => ({ path: `/code/${name}`, name, branch: name, main: at === 0 }));
+    const create = vi.fn(async (_folder: string) => ({ ok: false, error: 'No shell here.' }));
+    const app = newApp(
+      {
+        openFolder: async (folder: string) => ({ ...opened(folder), repository: '/code/a' }),
+        worktrees: { list: async () => rows.map((row) => ({ ...row, active: row.path === app.sections.activeRoot })) },
+        terminal: { create, activity: async () => [{ id: 't', agent: 'claude', folder: '/code/a-login' }] },
+      },
+      [{ id: 't', title: 'sh', cwd: '/code/a-login' }],
+    );
+    app.sections.byRoot = new Map();
+    app.sections.placeInSection('/code/a', { kind: 'terminal', id: 't' });
+    await app.moves.openFolder('/code/a');
+    await app.worktrees.refreshWorktrees();
+    await app.terminals.look();
+    const [project] = app.worktrees.projectRows;
+    const go = (at: number) => app.moves.openProject(project!.entry, project!.rows[at]!);
+    await go(1);
+    expect(tabs(app, '/code/a-login')).toEqual(['t']);
+    // Also where something else is open.
+    await go(0);
+    app.sections.removeEverywhere('t');
+    app.sections.placeInSection('/code/a', { kind: 'terminal', id: 't' });
+    app.sections.placeInSection('/code/a-login', file('diff:work:x'));
+    await go(1);
+    expect(tabs(app, '/code/a-login')).toContain('t');
+    expect(create.mock.calls.map(([folder]) => folder)).not.toContain('/code/a-login');
+  });
+
   test('a repository inside the folder of another one keeps its own checkouts', async () => {
     const row = (path: string) => ({ path, name: 'main', branch: 'main', main: true, active: true });
     let here = '';
