@@ -115,16 +115,20 @@ export class AgentMoves {
 
   /** Somebody moved or removed a worktree: what is known of the ways through it goes by its new place. */
   #displace(stood: readonly Shell[], { from, to, isGone }: Displaced): void {
+    if (!isGone) this.moves = movedRows(this.moves, from, to);
     for (const shell of this.terminals.withAgents) {
       const path = this.#paths.get(shell) ?? {};
       this.#paths.set(shell, path);
       const { origin } = path;
       if (origin && inside(origin.cwd, from)) origin.cwd = isGone ? to : movedPath(origin.cwd, from, to);
-      if (isGone && stood.includes(shell)) {
+      if (!stood.includes(shell)) continue;
+      if (isGone) {
         path.origin ??= { cwd: to, pid: shell.agentPid };
         this.moves = noteMove(this.moves, shell.id, from, to).moves;
-      } else if (!isGone) {
-        this.moves = movedRows(this.moves, from, to);
+      } else if (this.moves.get(shell.id)?.from === to) {
+        // It was only out of git's sight.
+        delete path.origin;
+        this.moves = withoutMove(this.moves, shell.id);
       }
     }
     this.#store();
@@ -150,7 +154,7 @@ export class AgentMoves {
       }
       this.#paths.set(shell, path);
       const folder = folders.get(shell);
-      if (folder === undefined || this.terminals.isChatTerminal(shell.id)) continue;
+      if (folder === undefined || shell.isStranded || this.terminals.isChatTerminal(shell.id)) continue;
 
       const { cwd, agentPid: pid } = shell;
       path.reported = folder;

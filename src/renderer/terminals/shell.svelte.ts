@@ -24,6 +24,8 @@ export class Shell {
   #folder: string | null = null;
   /** That folder has been removed. */
   isStranded = $state(false);
+  /** Where it stood before its worktree was gone, which may come back. */
+  lostFolder: string | null = null;
   /** The program in its foreground; empty until the first look. */
   foreground = $state('');
   /** The conversation that its agent is in: Claude Code tells, Codex is only known to be in one that it was given. */

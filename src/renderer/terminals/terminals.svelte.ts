@@ -441,8 +441,13 @@ export class Terminals {
   /** What runs in a worktree that somebody moves or removes goes on: it is seen, and can be ended, where that is now. */
   #follow(where: Displaced): void {
     const { from, to, isGone } = where;
-    const stood = this.shells.filter(({ id, cwd }) => inside(cwd, from) && !this.isChatTerminal(id));
-    for (const shell of stood) shell.cwd = isGone ? to : movedPath(shell.cwd, from, to);
+    const stoodIn = ({ lostFolder, cwd }: Shell) => (isGone ? cwd : (lostFolder ?? cwd));
+    const stood = this.shells.filter((shell) => inside(stoodIn(shell), from) && !this.isChatTerminal(shell.id));
+    for (const shell of stood) {
+      const folder = stoodIn(shell);
+      shell.lostFolder = isGone ? (shell.lostFolder ?? folder) : null;
+      shell.cwd = isGone ? to : movedPath(folder, from, to);
+    }
     if (isGone) this.#leaveSections(from, to);
     else
       this.pendingShells = new Map([...this.pendingShells].map(([tab, shell]) => [tab, movedShell(shell, from, to)]));

@@ -129,6 +129,11 @@ export class Worktrees {
       ? this.#mainCheckout()
       : null,
   );
+  /** What was last seen of the project on screen from elsewhere is old. */
+  readonly #checkouts = $derived.by(() => [
+    ...this.rows,
+    ...[...this.otherRows].flatMap(([path, rows]) => (this.isLive(path) ? [] : rows)),
+  ]);
   readonly projectRows = $derived(this.openProjects.map((entry) => this.#groupOf(entry)));
 
   #mainCheckout(): string | null {
@@ -402,7 +407,7 @@ export class Worktrees {
 
   /** The deepest checkout, of any open project, that holds a folder. */
   worktreeHolding(directory: string): WorktreeRow | null {
-    return deepest([...this.rows, ...[...this.otherRows.values()].flat()], directory);
+    return deepest(this.#checkouts, directory);
   }
 
   /** Whether a shell stands on a checkout's row, and not on that of one nested in it. */
