@@ -26,6 +26,8 @@ import type { Conversations } from './conversations.svelte.ts';
 type Path = {
   /** Where it last said that it works. */
   reported?: string;
+  /** Its folder was gone then. */
+  isStranded?: boolean;
   /** The worktree that it was last seen in, until it has settled there. */
   sighting?: MoveSighting;
   /** Once it has moved: where the shell itself stands, and the agent's process. */
@@ -139,7 +141,8 @@ export class AgentMoves {
     // A worktree that was moved under an agent looks the same as one that it has gone to, until git has been asked.
     const isNews = ([shell, folder]: [Shell, string]) =>
       ![shell.cwd, this.#paths.get(shell)?.reported].includes(folder);
-    if ([...folders].some(isNews)) await this.#readRows();
+    const isNewlyStranded = (shell: Shell) => shell.isStranded && !this.#paths.get(shell)?.isStranded;
+    if ([...folders].some(isNews) || this.terminals.withAgents.some(isNewlyStranded)) await this.#readRows();
     const { shells } = this.terminals;
     let moves = keepMoves(this.moves, new Set(shells.map(({ id }) => id)));
     let hasNews = false;
@@ -153,6 +156,7 @@ export class AgentMoves {
         path = {};
       }
       this.#paths.set(shell, path);
+      path.isStranded = shell.isStranded;
       const folder = folders.get(shell);
       if (folder === undefined || shell.isStranded || this.terminals.isChatTerminal(shell.id)) continue;
 

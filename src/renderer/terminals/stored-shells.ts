@@ -1,5 +1,5 @@
 /** What is kept of each shell tab, so that the next launch can start its shell again in the same place. */
-import { movedPath } from '../../shared/paths.ts';
+import { inside, movedPath } from '../../shared/paths.ts';
 import { isRecord } from '../state/storage.ts';
 
 export const SHELLS_KEY = 'tarvik.shells.restore';
@@ -30,6 +30,13 @@ export const movedShell = (shell: StoredShell, from: string, to: string): Stored
   ...shell,
   cwd: movedPath(shell.cwd, from, to),
   ...(shell.folder && { folder: movedPath(shell.folder, from, to) }),
+});
+
+/** Its folder is gone, and it is to start in another one. */
+export const takenIn = ({ folder, ...shell }: StoredShell, gone: string, by: string): StoredShell => ({
+  ...shell,
+  cwd: inside(shell.cwd, gone) ? by : shell.cwd,
+  ...(folder && !inside(folder, gone) && { folder }),
 });
 
 export function readStoredShells(text: string | null): Map<string, StoredShell> {

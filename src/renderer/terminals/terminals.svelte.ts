@@ -32,7 +32,7 @@ import type { Displaced } from '../workspaces/displaced.ts';
 import { deepest, type Worktrees } from '../workspaces/worktrees.svelte.ts';
 import { awaitCommand, disposeTerminal, setSessionHooks, unsentIn } from './sessions.ts';
 import { type AgentShell, type ClaudeShell, hasAgent, hasClaude, Shell } from './shell.svelte.ts';
-import { goesOn, movedShell, packShells, SHELLS_KEY, type StoredShell } from './stored-shells.ts';
+import { goesOn, movedShell, packShells, SHELLS_KEY, type StoredShell, takenIn } from './stored-shells.ts';
 
 /** How long output of unseen shells gathers before views are told. */
 const UNREAD_TICK = 500;
@@ -449,8 +449,8 @@ export class Terminals {
       shell.cwd = isGone ? to : movedPath(folder, from, to);
     }
     if (isGone) this.#leaveSections(from, to);
-    else
-      this.pendingShells = new Map([...this.pendingShells].map(([tab, shell]) => [tab, movedShell(shell, from, to)]));
+    const owed = (shell: StoredShell) => (isGone ? takenIn(shell, from, to) : movedShell(shell, from, to));
+    this.pendingShells = new Map([...this.pendingShells].map(([tab, shell]) => [tab, owed(shell)]));
     this.displaced.tell(stood, where);
     if (stood.length === 0) return;
     this.sections.persistLayout();
