@@ -454,8 +454,7 @@ export class Terminals {
     this.displaced.tell(stood, where);
     if (stood.length === 0) return;
     this.sections.persistLayout();
-    if (isGone)
-      this.notice.refuse(`${nameOf(from)} was removed. What still runs there is listed with ${nameOf(to)} now.`);
+    if (isGone) this.notice.refuse(`${nameOf(from)} is gone. What still runs there is listed with ${nameOf(to)} now.`);
     else this.notice.flash(`${nameOf(from)} was moved to ${to}, and what runs there with it.`);
   }
 

@@ -112,6 +112,8 @@ export class Worktrees {
   /** A worktree was moved or removed, and not by the window: what stood there belongs elsewhere now. */
   readonly displaced = new Listeners<[Displaced]>();
   #seen = readSeen(readJson(SEEN_KEY));
+  /** The folders that were told of as gone. A record of them stays until somebody prunes it. */
+  readonly #gone = new Set<string>();
   #readingOthers = false;
   #scanSoon: ReturnType<typeof setTimeout> | undefined;
   #pullsAsked = new Map<string, PullsKey & { at: number }>();
@@ -250,8 +252,11 @@ export class Worktrees {
       this.#seen = { ...this.#seen, [repository]: places };
       writeText(SEEN_KEY, JSON.stringify(this.#seen));
     }
+    for (const { path, prunable } of rows) if (!prunable) this.#gone.delete(path);
     for (const one of displaced) {
-      if (!one.isGone) this.#bringAlong(one, before.find(({ path }) => path === one.from)?.label);
+      if (this.#gone.has(one.from) && one.isGone) continue;
+      if (one.isGone) this.#gone.add(one.from);
+      else this.#bringAlong(one, before.find(({ path }) => path === one.from)?.label);
       this.displaced.tell(one);
     }
   }
