@@ -27,8 +27,10 @@ const MODELS = [
   },
 ];
 
-export async function serve(files) {
-  const { mute = [] } = files.faults;
+/** @param args how it was started: with its settings, of which it knows how long (s) it keeps what nobody listens to */
+export async function serve(files, args) {
+  const { mute = [], keeps } = files.faults;
+  const delay = keeps ? undefined : /thread_unload_delay_secs=(\d+)/.exec(args)?.[1];
   const threads = new Map();
   const questions = new Map();
   let asked = 0;
@@ -36,7 +38,8 @@ export async function serve(files) {
   const tell = (method, params) => write({ method, params });
   const loaded = (id) => threads.get(id) ?? refuse(`thread not found: ${id}`);
 
-  function load(conversation, { model = 'gpt-5-codex' }) {
+  function load(conversation, { model = modelIn(files.home) }) {
+    if (!conversation.enter()) refuse(`thread ${conversation.id} already has an active writer`);
     threads.set(conversation.id, { conversation, turn: null });
     files.hear({ session: conversation.id });
     return { thread: conversation.tell(), model };
@@ -57,9 +60,11 @@ export async function serve(files) {
         .map((conversation) => conversation.tell()),
     }),
     'thread/unsubscribe'({ threadId }) {
-      files.hear({ ended: threadId });
-      return { status: threads.delete(threadId) ? 'unsubscribed' : 'notLoaded' };
+      if (!threads.has(threadId)) return { status: 'notLoaded' };
+      if (delay === '0') setImmediate(() => close(threadId));
+      return { status: 'unsubscribed' };
     },
+    'config/read': () => ({ config: { thread_unload_delay_secs: delay === undefined ? null : Number(delay) } }),
     'turn/start': (params) => begin(loaded(params.threadId), params),
     'turn/interrupt'({ threadId, turnId }) {
       const { turn } = loaded(threadId);
@@ -75,6 +80,13 @@ export async function serve(files) {
     }),
     'mcpServerStatus/list': () => ({ data: serversIn(files.home) }),
   };
+
+  function close(threadId) {
+    threads.get(threadId).conversation.leave();
+    threads.delete(threadId);
+    files.hear({ ended: threadId });
+    tell('thread/closed', { threadId });
+  }
 
   function begin(thread, params) {
     if (thread.turn) refuse('a turn is in progress');
@@ -241,15 +253,22 @@ function refuse(why) {
   throw new Error(why);
 }
 
-/** Those of its settings; one whose program is "false" does not start. */
-function serversIn(home) {
+const settingsIn = (home) => {
   const file = join(home, 'config.toml');
-  const tables = existsSync(file)
-    ? readFileSync(file, 'utf8').matchAll(/^\[mcp_servers\.(.+)\]\ncommand = "(.*)"/gm)
-    : [];
-  return [...tables].map(([, name, command]) =>
-    command === 'false'
-      ? { name, runtimeStatus: { status: 'failed', error: 'It ended at once: {"code":1}' }, tools: {} }
-      : { name, runtimeStatus: { status: 'ready' }, tools: { look: { description: 'Looks around.' } } },
+  return existsSync(file) ? readFileSync(file, 'utf8') : '';
+};
+
+const modelIn = (home) => /^model = "(.+)"/m.exec(settingsIn(home))?.[1] ?? 'gpt-5-codex';
+
+/** Those of its settings; one whose program is "false" does not start, and one with an address wants a sign-in. */
+function serversIn(home) {
+  const common = { runtimeStatus: null, tools: {}, toolsError: null, authStatus: 'unsupported' };
+  return [...settingsIn(home).matchAll(/^\[mcp_servers\.(.+)\]\n(command|url) = "(.*)"/gm)].map(
+    ([, name, key, value]) => {
+      if (key === 'url')
+        return { ...common, name, toolsError: 'MCP startup failed: Auth required', authStatus: 'notLoggedIn' };
+      if (value === 'false') return { ...common, name, toolsError: 'MCP startup failed: Broken pipe [os error 32]' };
+      return { ...common, name, tools: { look: { name: 'look', description: 'Looks around.' } } };
+    },
   );
 }

@@ -1,11 +1,13 @@
 /** The files that Codex keeps: a rollout for each conversation, in the folder of the day on which that began. */
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 
+const HOME = process.env.CODEX_HOME || join(homedir(), '.codex');
+
 export class CodexFiles {
-  home = process.env.CODEX_HOME || join(homedir(), '.codex');
+  home = HOME;
   #sessions = join(this.home, 'sessions');
 
   constructor() {
@@ -58,6 +60,24 @@ class Rollout {
     Object.assign(this, this.#lines[0].payload);
   }
 
+  /** Only one program writes into a conversation: false while another one is in it. */
+  enter() {
+    const lock = this.#lock;
+    const holder = existsSync(lock) ? Number(readFileSync(lock, 'utf8')) : process.pid;
+    if (holder !== process.pid && isRunning(holder)) return false;
+    mkdirSync(join(lock, '..'), { recursive: true });
+    writeFileSync(lock, `${process.pid}`);
+    return true;
+  }
+
+  leave() {
+    rmSync(this.#lock, { force: true });
+  }
+
+  get #lock() {
+    return join(HOME, 'thread-writer-locks', this.id);
+  }
+
   keep(type, payload) {
     const line = { type, payload };
     if (!existsSync(this.file)) {
@@ -97,3 +117,11 @@ class Rollout {
 }
 
 const write = (file, line) => appendFileSync(file, JSON.stringify(line) + '\n');
+
+function isRunning(pid) {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}

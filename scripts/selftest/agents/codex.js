@@ -1,7 +1,8 @@
 /**
  * Plays Codex for tests, on the same screen and by the same words as ./claude.js; its home is CODEX_HOME or ~/.codex.
- * For chats it is a server: see app-server.js. Of what "play.json" can tell it does wrong, it knows `mute` alone: the
- * methods to which its server never answers, as in `["initialize"]`.
+ * For chats it is a server: see app-server.js. Of what "play.json" can tell it does wrong, it knows `mute`, the
+ * methods to which its server never answers, as in `["initialize"]`, and `keeps: true`: its server is an older one, and
+ * keeps every conversation until it ends.
  */
 import { serve } from './app-server.js';
 import { CodexFiles } from './codex-files.js';
@@ -12,15 +13,20 @@ const args = process.argv.slice(2);
 const files = new CodexFiles();
 files.hear({ args, cwd: process.cwd() });
 if (args[0] === 'mcp') manageCodexServers(args, files.home);
-else if (args[0] === 'app-server') await serve(files);
+else if (args[0] === 'app-server') await serve(files, args.join(' '));
 else {
   const conversation = (args[0] === 'resume' && files.find(args[1])) || files.create(process.cwd());
+  if (!conversation.enter()) {
+    console.log('This conversation is open in another app.');
+    process.exit(1);
+  }
   files.hear({ session: conversation.id });
   const ofTerminal = {
     faults: {},
     hear: (what) => files.hear(what),
     begin() {},
     leave() {
+      conversation.leave();
       files.hear({ ended: conversation.id });
       process.exit();
     },

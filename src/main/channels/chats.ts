@@ -69,7 +69,8 @@ export function chatAgentHandlers({
     setModel: (chatId, model) => chatAgents.setModel(chatId, model),
     setEffort: (chatId, effort) => chatAgents.setEffort(chatId, effort),
     // A message that is sent meanwhile comes after that: else the chat would be left to others under its new agent.
-    stop: (id) => chatAgents.whileStopped(id, () => codexAgents.whileStopped(id, () => chatFolders.handOver(id))),
+    stop: (id, anyway) =>
+      chatAgents.whileStopped(id, () => codexAgents.whileStopped(id, () => chatFolders.handOver(id), isOn(anyway))),
   };
 }
 

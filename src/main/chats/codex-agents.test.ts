@@ -199,14 +199,16 @@ test('when Codex ends, whoever it worked for hears of it, and the next message g
   await chat.until('done');
   expect(chat.said()).toEqual(['Before', 'After']);
 
-  // One turn that does not end leaves those of the others alone.
+  // One turn that does not end leaves those of the others alone, unless the person insists.
   await idle.send('cling', {
     session: idle.events().flatMap((event) => ('session' in event ? event.session : []))[0]!,
   });
   await chat.send('silent', { session });
-  expect(await agents.stop(idle.id)).toMatchObject({ ok: false });
-  agents.interrupt(chat.id);
-  await chat.until('done', 2);
+  expect(await agents.stop(idle.id)).toMatchObject({ ok: false, atWork: chat.id });
+  expect(idle.all('exit')).toHaveLength(1);
+  expect(await agents.stop(idle.id, true)).toEqual({ ok: true });
+  expect(idle.all('exit').at(-1)).toEqual({ kind: 'exit', error: null });
+  expect(chat.all('exit').at(-1)).toEqual({ kind: 'exit', error: 'Codex stopped.' });
 
   // It does not listen any more, and is ended: the conversation may go on elsewhere.
   await chat.send('deaf', { session });
@@ -215,6 +217,34 @@ test('when Codex ends, whoever it worked for hears of it, and the next message g
   await agents.stop(chat.id);
   expect(() => process.kill(pid, 0)).toThrow();
   expect(chat.all('exit').at(-1)).toEqual({ kind: 'exit', error: null });
+});
+
+test('a conversation that leaves its chat is free at once, and no other chat loses by it', async () => {
+  const play = (keeps: boolean) => writeFileSync(join(home, 'play.json'), JSON.stringify({ keeps }));
+  const goOn = async (session: string) => begin().openChat().send('say Elsewhere', { session });
+  const { agents, openChat } = begin();
+  const [chat, other] = [openChat(), openChat()];
+  const session = await talk(chat, 'say Here');
+  await chat.until('done');
+  await talk(other, 'silent');
+  expect(await agents.stop(chat.id)).toEqual({ ok: true });
+  expect(await goOn(session)).toEqual({ ok: true, session });
+  agents.interrupt(other.id);
+  expect(await other.until('done')).toEqual([{ kind: 'done', error: null, stopped: true }]);
+
+  // An older Codex keeps it until it ends.
+  play(true);
+  const older = begin();
+  const [kept, busy] = [older.openChat(), older.openChat()];
+  const keptSession = await talk(kept, 'say Here');
+  await kept.until('done');
+  await talk(busy, 'silent');
+  expect(await older.agents.stop(kept.id)).toMatchObject({ ok: false, atWork: busy.id });
+  older.agents.interrupt(busy.id);
+  await busy.until('done');
+  expect(await older.agents.stop(kept.id)).toEqual({ ok: true });
+  expect(await goOn(keptSession)).toEqual({ ok: true, session: keptSession });
+  play(false);
 });
 
 test('what cannot be sent says why', async () => {
@@ -263,19 +293,21 @@ test('what cannot be sent says why', async () => {
 
 test('its models come with the usual one first, and its servers with their state', async () => {
   const { agents, openChat } = begin();
-  writeFileSync(
-    join(home, 'config.toml'),
-    '[mcp_servers.maps]\ncommand = "maps"\n[mcp_servers.db]\ncommand = "false"\n',
-  );
+  const servers = { maps: 'command = "maps"', db: 'command = "false"', mail: 'url = "http://127.0.0.1:9/mcp"' };
+  const tables = Object.entries(servers).map(([name, way]) => `[mcp_servers.${name}]\n${way}\n`);
+  writeFileSync(join(home, 'config.toml'), ['model = "gpt-5-mini"\n', ...tables].join(''));
   // Until it has started nobody waits for what it offers.
-  await talk(openChat(), 'say Hello');
-  const { models, servers } = await agents.catalog();
-  expect(models).toMatchObject([
+  const chat = openChat();
+  await talk(chat, 'say Hello');
+  expect(await chat.until('session')).toMatchObject([{ model: 'gpt-5-mini' }]);
+  const catalog = await agents.catalog();
+  expect(catalog.models).toMatchObject([
     { engine: 'codex', value: 'gpt-5-codex', label: 'GPT-5 Codex', efforts: ['low', 'medium', 'high'] },
     { value: 'gpt-5-mini' },
   ]);
-  expect(servers).toMatchObject([
+  expect(catalog.servers).toMatchObject([
     { name: 'maps', status: 'connected', tools: [{ name: 'look', description: 'Looks around.' }], error: null },
-    { name: 'db', status: 'failed', tools: [], error: 'It ended at once' },
+    { name: 'db', status: 'failed', tools: [], error: 'MCP startup failed: Broken pipe' },
+    { name: 'mail', status: 'needs-auth' },
   ]);
 });

@@ -39,7 +39,8 @@ export class CodexAgents extends DrivenChats<CodexChat> {
 
   protected make(id: string): CodexChat {
     const { folders, emit } = this.host;
-    return new CodexChat(id, { folders, emit, server: () => this.#ready() });
+    const other = (id: string) => this.which((chat, other) => other !== id && chat.isWorking);
+    return new CodexChat(id, { folders, emit, other, server: () => this.#ready() });
   }
 
   override async stopAll(): Promise<void> {

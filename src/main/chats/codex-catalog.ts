@@ -31,9 +31,9 @@ export function readServers(answer: Fields): McpServerInfo[] | null {
   const rows = recordsIn(answer);
   return (
     rows &&
-    rows.flatMap(({ name, runtimeStatus, tools }) => {
+    rows.flatMap(({ name, tools, toolsError, authStatus }) => {
       if (typeof name !== 'string') return [];
-      const { status, error } = fieldsOf(runtimeStatus) ?? { status: runtimeStatus };
+      const error = mcpError(toolsError);
       const definitions = Object.entries(fieldsOf(tools) ?? {}).map(([key, tool]) => ({
         name: key,
         ...fieldsOf(tool),
@@ -41,18 +41,13 @@ export function readServers(answer: Fields): McpServerInfo[] | null {
       return [
         {
           name,
-          status: STATES.get(status) ?? 'connected',
+          // One that is closed could not start, either.
+          status: authStatus === 'notLoggedIn' ? 'needs-auth' : error === null ? 'connected' : 'failed',
           tools: parseMcpTools(definitions),
           scope: null,
-          error: mcpError(error),
+          error,
         },
       ];
     })
   );
 }
-
-const STATES = new Map<unknown, McpServerInfo['status']>([
-  ['failed', 'failed'],
-  ['error', 'failed'],
-  ['starting', 'pending'],
-]);

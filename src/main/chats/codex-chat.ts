@@ -19,7 +19,7 @@ import { IN_OTHER_WINDOW } from './chat-folders.ts';
 import type { ChatHost } from './claude-chat.ts';
 import { changesIn, type FileChange, readNotification, toolOfServer } from './codex-reader.ts';
 import type { CodexServer, Reply, ThreadOwner } from './codex-server.ts';
-import { type DrivenChat, IN_TERMINAL } from './driven-chats.ts';
+import { type DrivenChat, type Ended, IN_TERMINAL } from './driven-chats.ts';
 import { checkFolders } from './message-parts.ts';
 import { writtenPlaces } from './written-places.ts';
 
@@ -31,6 +31,8 @@ const LEFT: Reply = { result: {}, error: 'Codex was stopped before it answered.'
 interface CodexChatHost extends Pick<ChatHost, 'folders' | 'emit'> {
   /** Codex's server, started when it does not run; null when there is none. */
   server(): Promise<CodexServer | null>;
+  /** Another chat that is being answered on it. */
+  other(id: string): string | undefined;
 }
 
 interface Thread {
@@ -47,6 +49,8 @@ interface Question {
 class Turn {
   /** Unknown until Codex has taken the message. */
   id: string | null = null;
+  /** It is to be stopped as soon as it can be named. */
+  isUnwanted = false;
   end = () => {};
   readonly ended = new Promise<void>((resolve) => (this.end = resolve));
 }
@@ -62,11 +66,14 @@ export class CodexChat implements DrivenChat, ThreadOwner {
   /** Where it works. */
   #folder: string | null = null;
   #feed: ChatFeed;
-  /** What the person does reaches Codex in that order. */
+  /** Each message begins when the one before has been taken. */
   #line = new Turns();
-  /** It is to be stopped: who waits for Codex to take a message gives up. */
-  #isLeaving = false;
+  /** How often it was stopped. Who has waited since before that for Codex to take a message gives up. */
+  #stops = 0;
+  #isStopped = () => false;
   #giveUp = () => {};
+  /** Codex is to leave it, and so has not failed when it is gone. */
+  #isLeaving = false;
   /** The page that sent the last message has gone. */
   #isPageNew = false;
 
@@ -81,8 +88,14 @@ export class CodexChat implements DrivenChat, ThreadOwner {
     return this.#thread?.id ?? null;
   }
 
+  get isWorking(): boolean {
+    return this.#turn !== null;
+  }
+
   send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<Outcome<{ session?: string }>> {
+    const stops = this.#stops;
     return this.#line.next(async () => {
+      this.#isStopped = () => this.#stops !== stops;
       if (this.#turn) return { ok: false, error: 'Codex is still at work on the last message.' };
       this.#isPageNew = false;
       this.#feed.turn.begin({ kind: 'user', text: text.trim(), images: images.length });
@@ -106,6 +119,7 @@ export class CodexChat implements DrivenChat, ThreadOwner {
     const thread = this.#thread ?? (await this.#open(folder.path, options, how));
     if (typeof thread === 'string') return { ok: false, error: thread };
     const folders = [folder.path, ...(await checkFolders(options.folders))];
+    if (this.#isStopped()) return { ok: false, error: LEFT.error! };
     const input = [
       ...images.map(({ mediaType, data }) => ({ type: 'image', url: `data:${mediaType};base64,${data}` })),
       ...(text.trim() ? [{ type: 'text', text }] : []),
@@ -124,7 +138,7 @@ export class CodexChat implements DrivenChat, ThreadOwner {
             : { type: 'workspaceWrite', writableRoots: folders, networkAccess: false },
       })
       .then(({ result, error }) => {
-        if (error === null) turn.id ??= textIn(fieldsOf(result['turn'])?.['id']);
+        if (error === null) this.#name(turn, result);
         else this.#endTurn(turn);
         return { result, error };
       });
@@ -168,18 +182,28 @@ export class CodexChat implements DrivenChat, ThreadOwner {
   #unlessLeft<T>(answer: Promise<T>, otherwise: T): Promise<T> {
     return new Promise((resolve) => {
       this.#giveUp = () => resolve(otherwise);
-      if (this.#isLeaving) this.#giveUp();
+      if (this.#isStopped()) this.#giveUp();
       void answer.then(resolve);
     });
   }
 
   interrupt(): void {
-    void this.#line.next(async () => this.#interrupt());
+    this.#stops++;
+    if (this.#turn) this.#end(this.#turn);
+    else this.#giveUp();
   }
 
-  #interrupt(): void {
-    const [thread, turnId] = [this.#thread, this.#turn?.id];
+  #end(turn: Turn): void {
+    turn.isUnwanted = true;
+    const [thread, turnId] = [this.#thread, turn.id];
     if (thread && turnId) void thread.server.request('turn/interrupt', { threadId: thread.id, turnId });
+  }
+
+  /** Codex has said which one it is. */
+  #name(turn: Turn, told: Fields): void {
+    if (turn.id !== null) return;
+    turn.id = textIn(fieldsOf(told['turn'])?.['id']);
+    if (turn.isUnwanted) this.#end(turn);
   }
 
   answer(request: string, answer: PermissionAnswer): void {
@@ -190,34 +214,33 @@ export class CodexChat implements DrivenChat, ThreadOwner {
     this.#thread?.server.answer(question.id, question.reply(answer));
   }
 
-  whileStopped(job: () => Promise<Outcome>): Promise<Outcome> {
+  whileStopped(job: () => Promise<Outcome>, anyway: boolean): Promise<Ended> {
     this.#isLeaving = true;
+    this.interrupt();
     this.#giveUp();
     return this.#line.next(async () => {
-      const hasLeft = await this.#leave();
+      const left = await this.#leave(anyway);
       this.#isLeaving = false;
-      return hasLeft ? job() : { ok: false, error: 'The chat is still working. Try again when it stops.' };
+      return left.ok ? job() : left;
     });
   }
 
-  /** False: Codex goes on with the turn. */
-  async #leave(): Promise<boolean> {
+  /** @param anyway also when that ends the work of others */
+  async #leave(anyway: boolean): Promise<Ended> {
     const [thread, turn] = [this.#thread, this.#turn];
-    if (!thread) return true;
-    const late = () => sleep(PATIENCE, null, { ref: false });
-    if (turn) {
-      this.#interrupt();
-      let answers = false;
-      const question = { threadId: thread.id, includeTurns: false };
-      void thread.server.request('thread/read', question).then(() => (answers = true));
-      await Promise.race([turn.ended, late()]);
-      // Others may be at work on the same server: only one that hears nobody any more is ended.
-      if (this.#turn && answers) return false;
-      if (this.#turn) await thread.server.stop();
+    if (!thread) return { ok: true };
+    const late = () => sleep(PATIENCE, false, { ref: false });
+    if (turn) await Promise.race([turn.ended, late()]);
+    if (!this.#turn && (await Promise.race([thread.server.letsGo(), late()])))
+      await Promise.race([thread.server.release(thread.id), late()]);
+    else {
+      // Only with the end of the server, which carries all chats, nobody is in the conversation any more.
+      const atWork = anyway ? undefined : this.host.other(this.id);
+      if (atWork) return { ok: false, error: 'Codex is at work in another chat. Try again when it stops.', atWork };
+      await thread.server.stop();
     }
-    if (this.#thread) await Promise.race([thread.server.release(thread.id), late()]);
     this.lose();
-    return true;
+    return { ok: true };
   }
 
   tellAgain(): void {
@@ -235,9 +258,7 @@ export class CodexChat implements DrivenChat, ThreadOwner {
   hear(method: string, params: Fields): void {
     const item = fieldsOf(params['item']) ?? {};
     if (method === 'turn/started') {
-      this.#turn ??= new Turn();
-      this.#turn.id = textIn(fieldsOf(params['turn'])?.['id']) ?? this.#turn.id;
-      if (this.#isLeaving) this.#interrupt();
+      this.#name((this.#turn ??= new Turn()), params);
     } else if (method === 'item/started' && item['type'] === 'fileChange' && typeof item['id'] === 'string') {
       this.#changes.set(item['id'], changesIn(item));
     } else if (method === 'turn/completed' && this.#turn) this.#endTurn(this.#turn);

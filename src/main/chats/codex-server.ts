@@ -4,6 +4,8 @@ import { type Fields, fieldsOf, textIn } from '../agents/agent-files.ts';
 import { AgentProcess } from './agent-process.ts';
 
 const METHOD_NOT_FOUND = -32601;
+/** How long (s) it keeps a conversation that nobody follows any more. As long no other program can go on with it. */
+const KEEPS = 'thread_unload_delay_secs';
 
 /** An error is one sentence. */
 export type Reply = { result: Fields; error: string | null };
@@ -25,6 +27,8 @@ export class CodexServer {
   #waiting = new Map<unknown, (reply: Reply) => void>();
   #lastId = 0;
   #owners = new Map<string, ThreadOwner>();
+  /** Who waits until it has let go of a conversation. */
+  #leaving = new Map<string, () => void>();
 
   constructor(
     program: string,
@@ -33,7 +37,9 @@ export class CodexServer {
     /** How long (ms) an answer may take. */
     private limit: number,
   ) {
-    this.#process = new AgentProcess('Codex', program, ['app-server'], folder, (message) => this.#hear(message));
+    this.#process = new AgentProcess('Codex', program, ['app-server', '-c', `${KEEPS}=0`], folder, (line) =>
+      this.#hear(line),
+    );
     void this.#process.ended.then(() => this.#ended());
     this.ready = this.#greet(version);
   }
@@ -80,10 +86,19 @@ export class CodexServer {
     this.#owners.set(thread, owner);
   }
 
-  /** The conversation stays in Codex's own history. */
+  /** False: an older one, which lets go of a conversation only with its own end. */
+  async letsGo(): Promise<boolean> {
+    const { result } = await this.request('config/read', {});
+    return fieldsOf(result['config'])?.[KEEPS] === 0;
+  }
+
+  /** Settles when others can go on with a conversation. It stays in Codex's own history. */
   async release(thread: string): Promise<void> {
+    const left = new Promise<void>((leave) => this.#leaving.set(thread, leave));
     this.#owners.delete(thread);
-    await this.request('thread/unsubscribe', { threadId: thread });
+    const { result } = await this.request('thread/unsubscribe', { threadId: thread });
+    if (result['status'] === 'unsubscribed') await left;
+    this.#leaving.delete(thread);
   }
 
   #hear({ id, method, params: told, result, error }: Fields): void {
@@ -92,6 +107,7 @@ export class CodexServer {
       return this.#waiting.get(id)?.({ result: fieldsOf(result) ?? {}, error: reason });
     }
     const params = fieldsOf(told) ?? {};
+    if (method === 'thread/closed') this.#leaving.get(textIn(params['threadId']) ?? '')?.();
     const owner = this.#owners.get(textIn(params['threadId']) ?? textIn(fieldsOf(params['thread'])?.['id']) ?? '');
     if (!isId(id)) owner?.hear(method, params);
     // It would wait for ever for an answer that nobody can give.

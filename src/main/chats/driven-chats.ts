@@ -4,14 +4,20 @@ import { checkImages } from './message-parts.ts';
 
 export const IN_TERMINAL = 'That conversation is still open in another terminal.';
 
+/** `atWork` is another chat that would lose by it. */
+export type Ended = Outcome<{ atWork?: string }>;
+
 /** One chat as its agent's driver keeps it. */
 export interface DrivenChat {
   send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<Outcome<{ session?: string }>>;
   interrupt(): void;
   /** Answers what the agent waits to hear, once. */
   answer(request: string, answer: PermissionAnswer): void;
-  /** Ends the agent's work in it, and does something before any may begin again. It fails where that does not end. */
-  whileStopped(job: () => Promise<Outcome>): Promise<Outcome>;
+  /**
+   * Ends the agent's work in it, and does something before any may begin again. It fails where that does not end.
+   * @param anyway it ends, even if others lose by that
+   */
+  whileStopped(job: () => Promise<Outcome>, anyway: boolean): Promise<Ended>;
   tellAgain(): void;
 }
 
@@ -43,13 +49,13 @@ export abstract class DrivenChats<Chat extends DrivenChat> {
   }
 
   /** Settles when nothing of the agent is at work in the chat. */
-  stop(chatId: string): Promise<Outcome> {
-    return this.whileStopped(chatId, async () => ({ ok: true }));
+  stop(chatId: string, anyway = false): Promise<Ended> {
+    return this.whileStopped(chatId, async () => ({ ok: true }), anyway);
   }
 
   /** Does something for which no agent may be in the chat's folder. */
-  whileStopped(chatId: string, job: () => Promise<Outcome>): Promise<Outcome> {
-    return isChatId(chatId) ? this.anyChat(chatId).whileStopped(job) : job();
+  whileStopped(chatId: string, job: () => Promise<Outcome>, anyway = false): Promise<Ended> {
+    return isChatId(chatId) ? this.anyChat(chatId).whileStopped(job, anyway) : job();
   }
 
   async stopAll(): Promise<void> {
@@ -59,6 +65,11 @@ export abstract class DrivenChats<Chat extends DrivenChat> {
   /** For a page that has just opened: every turn in progress. */
   tellAgain(): void {
     for (const chat of this.#chats.values()) chat.tellAgain();
+  }
+
+  /** The first of which something is true. */
+  protected which(is: (chat: Chat, id: string) => boolean): string | undefined {
+    return [...this.#chats].find(([id, chat]) => is(chat, id))?.[0];
   }
 
   protected chat(id: string): Chat | undefined {

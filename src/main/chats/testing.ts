@@ -1,5 +1,5 @@
 /** For tests of what carries the chats: a played agent with files of its own, and somebody who hears what is told. */
-import { chmodSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { expect } from 'vitest';
@@ -9,12 +9,12 @@ import { ChatFolders } from './chat-folders.ts';
 const AGENTS = resolve(import.meta.dirname, '../../../scripts/selftest/agents');
 
 /** The chats' folders, as one window has them. */
-export const foldersIn = (root: string) =>
-  new ChatFolders(join(root, 'chats'), { trash: async () => {}, reveal() {} });
+export const foldersIn = (root: string) => new ChatFolders(join(root, 'chats'), { trash: async () => {}, reveal() {} });
 
 export function playAgent(name: 'claude' | 'codex') {
   const root = realpathSync(mkdtempSync(join(tmpdir(), `tarvik-${name}-`)));
   const home = join(root, 'home');
+  mkdirSync(home);
   process.env[name === 'claude' ? 'CLAUDE_CONFIG_DIR' : 'CODEX_HOME'] = home;
   const program = join(root, name);
   writeFileSync(program, `#!/bin/sh\nexec '${process.execPath}' '${join(AGENTS, `${name}.js`)}' "$@"\n`);

@@ -45,8 +45,11 @@ export const chatAgent = {
   setMode: message<(chatId: ChatId, mode: string) => void>('chatAgent:setMode'),
   setModel: message<(chatId: ChatId, model: string | null) => void>('chatAgent:setModel'),
   setEffort: message<(chatId: ChatId, effort: string | null) => void>('chatAgent:setEffort'),
-  /** Done when nobody is in the chat's conversation any more, and another agent may go on with it; fails where one stays. */
-  stop: request<(chatId: ChatId) => Outcome>('chatAgent:stop'),
+  /**
+   * Done when nobody is in the chat's conversation any more, and another agent may go on with it. It fails where one
+   * stays: `atWork` is a chat that would lose its answer by the end of that, unless it is to end `anyway`.
+   */
+  stop: request<(chatId: ChatId, anyway?: boolean) => Outcome<{ atWork?: ChatId }>>('chatAgent:stop'),
   onEvents: event<(chatId: ChatId, events: ChatEvent[]) => void, [{ chatId: ChatId; events: ChatEvent[] }]>(
     'chatAgent:events',
     ({ chatId, events }) => [chatId, events],
