@@ -32,7 +32,8 @@ const MODELS = [
 
 export async function chat(args, files) {
   const option = (name) => (args.includes(name) ? args[args.indexOf(name) + 1] : undefined);
-  let { '--permission-mode': mode = 'default', '--model': model = 'claude-opus-4-6' } = {
+  // Who is not told goes by the person's settings.
+  let { '--permission-mode': mode = files.usualMode, '--model': model = 'claude-opus-4-6' } = {
     '--permission-mode': option('--permission-mode'),
     '--model': option('--model'),
   };
@@ -70,6 +71,11 @@ export async function chat(args, files) {
     };
   }
 
+  function turnTo(next) {
+    mode = next;
+    send({ type: 'system', subtype: 'status', status: null, permissionMode: mode });
+  }
+
   /** Asks the person, and waits as long as that takes. */
   async function ask(request) {
     const request_id = randomUUID();
@@ -84,8 +90,9 @@ export async function chat(args, files) {
     const suggestions = name === 'Write' ? [{ type: 'setMode', mode: 'acceptEdits', destination: 'session' }] : [];
     const request = { subtype: 'can_use_tool', tool_name: name, input, permission_suggestions: suggestions };
     const answer = asks ? (await ask(request)).response : { behavior: 'allow', updatedInput: input };
-    for (const change of answer.updatedPermissions ?? []) if (change.type === 'setMode') mode = change.mode;
+    for (const change of answer.updatedPermissions ?? []) if (change.type === 'setMode') turnTo(change.mode);
     const isAllowed = answer.behavior === 'allow';
+    if (isAllowed && name === 'ExitPlanMode') turnTo('default');
     const { output, error = !isAllowed } = isAllowed ? use(answer.updatedInput) : { output: answer.message };
     const content = [{ type: 'tool_result', tool_use_id: id, content: output, is_error: error }];
     tell({ type: 'user', message: { role: 'user', content } });
@@ -165,8 +172,11 @@ export async function chat(args, files) {
       }
     }
     if (subtype === 'interrupt') turn.abort();
-    else if (subtype === 'set_permission_mode') mode = request.mode;
-    else if (subtype === 'set_model') model = request.model ?? 'claude-opus-4-6';
+    else if (subtype === 'set_permission_mode') {
+      if (request.mode === 'auto' && files.usualMode !== 'auto')
+        return { subtype: 'error', request_id, error: 'Cannot set permission mode to auto: disabled by settings' };
+      turnTo(request.mode);
+    } else if (subtype === 'set_model') model = request.model ?? 'claude-opus-4-6';
     else if (subtype !== 'apply_flag_settings') return { subtype: 'error', request_id, error: `Unknown: ${subtype}` };
     return { subtype: 'success', request_id, response: {} };
   }
@@ -176,6 +186,8 @@ export async function chat(args, files) {
     const line = JSON.parse(text);
     files.hear({ sent: line });
     if (agent.isDeaf) continue;
+    // As the real one: it hears nobody while it connects a server.
+    await servers.connecting;
     if (line.type === 'user') last = last.then(() => take(line.message.content));
     else if (line.type === 'control_response') questions.get(line.response.request_id)?.(line.response);
     else if (line.type === 'control_request')

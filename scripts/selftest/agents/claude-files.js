@@ -50,6 +50,14 @@ export class ClaudeFiles {
     }
   }
 
+  get usualMode() {
+    try {
+      return JSON.parse(readFileSync(join(this.home, 'settings.json'), 'utf8')).permissions.defaultMode;
+    } catch {
+      return 'default';
+    }
+  }
+
   hear(what) {
     appendFileSync(join(this.home, 'heard.jsonl'), JSON.stringify({ pid: process.pid, ...what }) + '\n');
   }

@@ -27,6 +27,8 @@ export class PlayedServers {
   /** When each began to connect. */
   #begun = new Map();
   #started = Date.now();
+  /** Settles when the last one that somebody asked for has connected. */
+  connecting = Promise.resolve();
 
   constructor(home) {
     this.#signedIn = join(home, 'signed-in.json');
@@ -58,18 +60,19 @@ export class PlayedServers {
     });
   }
 
-  toggle(name, enabled) {
+  async toggle(name, enabled) {
     this.#change((off, folder) => {
       folder.disabledMcpServers = [...off.filter((other) => other !== name), ...(enabled ? [] : [name])];
     });
-    this.#begun.set(name, Date.now());
+    if (enabled) await this.reconnect(name);
   }
 
   /** As the real one, it answers when it has connected. */
   async reconnect(name) {
     const { fails, hangs, takes = 0 } = this.#find(name);
     this.#begun.set(name, Date.now());
-    await new Promise((connected) => hangs || setTimeout(connected, takes));
+    this.connecting = new Promise((connected) => hangs || setTimeout(connected, takes));
+    await this.connecting;
     if (fails) throw new Error(`${fails}\n    at connect (client.js:1:1)`);
   }
 

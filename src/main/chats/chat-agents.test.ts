@@ -49,7 +49,7 @@ test('a conversation streams in, and goes on with the next agent', async () => {
   await chat.send('run make test | All well', { model: 'opus[1m]', mode: 'plan', effort: 'high' });
   await chat.until('done', 2);
   const [first, second] = chat.heard();
-  expect(first.args.slice(-2)).toEqual(['--session-id', chat.session]);
+  expect(first.args.slice(-4)).toEqual(['--session-id', chat.session, '--permission-mode', 'default']);
   const choices = ['--model', 'opus[1m]', '--effort', 'high', '--permission-mode', 'plan'];
   expect(second.args.slice(-8)).toEqual(['--resume', chat.session, ...choices]);
   expect(second.cwd).toBe(chat.folder);
@@ -60,6 +60,27 @@ test('a conversation streams in, and goes on with the next agent', async () => {
     { kind: 'tool', name: 'Bash', input: { command: 'make test' } },
     { kind: 'result', output: 'All well', error: false },
   ]);
+});
+
+test('who is to ask first asks, whatever the settings of the person say, and tells each change of that', async () => {
+  writeFileSync(join(home, 'settings.json'), '{ "permissions": { "defaultMode": "acceptEdits" } }');
+  const chat = openChat();
+  const modes = () => chat.all('session').map(({ mode }) => mode);
+  await chat.send('write a.txt 5');
+  const [write] = await chat.until('permission');
+  chat.answer(write!.request, { allow: true });
+  await chat.until('done');
+  agents.setMode(chat.id, 'plan');
+  await expect.poll(modes).toEqual(['default', 'plan']);
+  await chat.send('plan First this, then that');
+  chat.answer((await chat.until('permission', 2))[1]!.request, { allow: true });
+  await chat.until('done', 2);
+  expect(modes()).toEqual(['default', 'plan', 'plan', 'default']);
+  agents.setMode(chat.id, 'auto');
+  // It may not, and the page shows already that it does.
+  await expect.poll(modes).toHaveLength(5);
+  expect(modes().at(-1)).toBe('default');
+  rmSync(join(home, 'settings.json'));
 });
 
 test('pictures in a conversation do not take the place of what was said before them', async () => {

@@ -110,6 +110,26 @@ test('two servers that are switched off at once are both off, and a message sent
   expect(starts()).toHaveLength(length);
 });
 
+test('whoever stops an agent is heard while it connects a server, and it connects none in the middle of a turn', async () => {
+  setServers({ docs: {}, stuck: { hangs: true } });
+  const { act } = begin();
+  const chat = randomUUID();
+  const options = { session: randomUUID(), model: null, effort: null, mode: 'default', folders: [] } as const;
+  const say = (text: string) => agents.send(chat, text, { ...options, folders: [] }, []);
+  await say('silent');
+  expect(await act(chat, 'docs', 'reconnect')).toMatchObject({ ok: false, error: expect.stringMatching(/^Claude/) });
+  agents.interrupt(chat);
+  await expect.poll(() => agents.anyChat(chat).isWorking).toBe(false);
+
+  const connecting = act(chat, 'stuck', 'reconnect');
+  const stopped = { ok: false, error: 'Claude Code was stopped before it had the message.' };
+  const waiting = say('say Too late');
+  agents.interrupt(chat);
+  expect(await agents.stop(chat)).toEqual({ ok: true });
+  expect(await waiting).toEqual(stopped);
+  expect(await connecting).toMatchObject({ ok: false });
+});
+
 test('whoever signs in comes back to the one who asked, which then ends', async () => {
   setServers({ mail: { signIn: true }, odd: { signIn: true, authUrl: 'file:///etc/passwd' } });
   const { act, list } = begin();

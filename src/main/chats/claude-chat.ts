@@ -12,6 +12,7 @@ import { ClaudeReader } from './claude-reader.ts';
 import { type DrivenChat, IN_TERMINAL } from './driven-chats.ts';
 import { checkFolders } from './message-parts.ts';
 
+const STOPPED = { ok: false, error: 'Claude Code was stopped before it had the message.' } as const;
 const IN_PIECES = ['--include-partial-messages', '--permission-prompt-tool', 'stdio'];
 
 export interface ChatHost {
@@ -28,6 +29,8 @@ interface Agent {
   folders: string[];
   /** What it asks leave for, whole: the page sees long texts cut. */
   questions: Map<string, Fields>;
+  /** How it goes about its work, as it said last. */
+  told: ChatEvent | null;
   /** Another one takes its place: nobody hears of its end. */
   replaced: boolean;
 }
@@ -38,8 +41,15 @@ export class ClaudeChat implements DrivenChat {
   /** Started only to be asked something. */
   #helpers = new Set<ClaudeProcess>();
   #feed: ChatFeed;
-  /** What the person does reaches the agent in that order, also while one starts or ends. */
+  /** Messages, and what changes the agent's servers: each begins when the one before is done. */
   #line = new Turns();
+  /** How often it was stopped. What stood in the line by then is not begun. */
+  #stops = 0;
+  #sending = 0;
+  /** Who waits until no message is being answered. */
+  #resting: (() => void)[] = [];
+  /** Changed while an agent was about to start, which was told the old choice. */
+  #changes: object[] = [];
 
   constructor(
     private id: string,
@@ -49,45 +59,56 @@ export class ClaudeChat implements DrivenChat {
   }
 
   send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<Outcome> {
-    return this.#line.next(async () => {
-      const folders = await checkFolders(options.folders);
-      const old = this.#agent;
-      if (old && (old.folders.length !== folders.length || old.folders.some((folder) => !folders.includes(folder)))) {
-        old.replaced = true;
-        await old.process.stop();
-      }
-      const agent = this.#agent ?? (await this.#start(options, folders));
-      if (typeof agent === 'string') return { ok: false, error: agent };
-      const content = [
-        ...images.map(({ mediaType, data }) => ({
-          type: 'image',
-          source: { type: 'base64', media_type: mediaType, data },
-        })),
-        ...(text.trim() ? [{ type: 'text', text }] : []),
-      ];
-      const line = { type: 'user', message: { role: 'user', content } };
-      if (!agent.process.write(line)) return { ok: false, error: "The chat's agent is not taking messages." };
-      this.#feed.turn.begin(new ClaudeReader().read(line)[0] ?? null);
-      return { ok: true };
+    const stops = this.#stops;
+    const isStopped = () => this.#stops !== stops;
+    this.#sending++;
+    const sent = this.#line.next(async () => (isStopped() ? STOPPED : this.#send(text, options, images, isStopped)));
+    return sent.finally(() => {
+      if (--this.#sending === 0) this.#changes = [];
     });
   }
 
+  async #send(text: string, options: ChatSendOptions, images: ChatImage[], isStopped: () => boolean): Promise<Outcome> {
+    const folders = await checkFolders(options.folders);
+    const old = this.#agent;
+    if (old && (old.folders.length !== folders.length || old.folders.some((folder) => !folders.includes(folder)))) {
+      old.replaced = true;
+      await old.process.stop();
+    }
+    const agent = this.#agent ?? (await this.#start(options, folders));
+    if (typeof agent === 'string') return { ok: false, error: agent };
+    if (isStopped()) return STOPPED;
+    for (const change of this.#changes.splice(0)) void this.#tell(agent, change);
+    const content = [
+      ...images.map(({ mediaType, data }) => ({
+        type: 'image',
+        source: { type: 'base64', media_type: mediaType, data },
+      })),
+      ...(text.trim() ? [{ type: 'text', text }] : []),
+    ];
+    const line = { type: 'user', message: { role: 'user', content } };
+    if (!agent.process.write(line)) return { ok: false, error: "The chat's agent is not taking messages." };
+    this.#feed.turn.begin(new ClaudeReader().read(line)[0] ?? null);
+    return { ok: true };
+  }
+
   interrupt(): void {
-    this.#request({ subtype: 'interrupt' });
+    this.#stops++;
+    void this.#agent?.process.ask({ subtype: 'interrupt' });
   }
 
   setMode(mode: unknown): void {
-    if (isChatMode(mode)) this.#request({ subtype: 'set_permission_mode', mode });
+    if (isChatMode(mode)) this.#change({ subtype: 'set_permission_mode', mode });
   }
 
   setEffort(effort: unknown): void {
-    if (isChatEffort(effort)) this.#request({ subtype: 'apply_flag_settings', settings: { effortLevel: effort } });
+    if (isChatEffort(effort)) this.#change({ subtype: 'apply_flag_settings', settings: { effortLevel: effort } });
   }
 
   /** Null: back to the agent's own choice. */
   setModel(model: unknown): void {
-    if (model === null) this.#request({ subtype: 'set_model' });
-    else if (isChatModel(model)) this.#request({ subtype: 'set_model', model });
+    if (model === null) this.#change({ subtype: 'set_model' });
+    else if (isChatModel(model)) this.#change({ subtype: 'set_model', model });
   }
 
   /** Answers what the agent waits to hear, once. */
@@ -105,10 +126,12 @@ export class ClaudeChat implements DrivenChat {
 
   /** Ends the agent, and does something before another one may start. */
   whileStopped(job: () => Promise<Outcome>): Promise<Outcome> {
+    const end = () => Promise.all([this.#agent?.process, ...this.#helpers].map((claude) => claude?.stop()));
+    this.#stops++;
     // What still waits for an answer of theirs must not hold this up.
-    for (const helper of this.#helpers) void helper.stop();
+    void end();
     return this.#line.next(async () => {
-      await Promise.all([this.#agent?.process, ...this.#helpers].map((claude) => claude?.stop()));
+      await end();
       return job();
     });
   }
@@ -118,9 +141,26 @@ export class ClaudeChat implements DrivenChat {
     return this.#agent?.process ?? null;
   }
 
-  /** Does something while nobody starts or ends the agent. */
+  /** The agent answers a message. */
+  get isWorking(): boolean {
+    return this.#feed.turn.isUnderWay;
+  }
+
+  /** Does something while nobody starts the agent or sends anything to it. */
   inTurn<T>(job: () => Promise<T>): Promise<T> {
     return this.#line.next(job);
+  }
+
+  /** The same, once no message is being answered. */
+  async atRest(job: () => Promise<void>): Promise<void> {
+    const rest = await this.#line.next(async () => {
+      if (this.isWorking) return { begun: new Promise<void>((begin) => this.#resting.push(begin)) };
+      await job();
+      return null;
+    });
+    if (!rest) return;
+    await rest.begun;
+    await this.atRest(job);
   }
 
   /**
@@ -163,12 +203,14 @@ export class ClaudeChat implements DrivenChat {
       session,
       ...(model === null ? [] : ['--model', model]),
       ...(effort === null ? [] : ['--effort', effort]),
-      ...(mode === 'default' ? [] : ['--permission-mode', mode]),
+      // Unnamed it would be the one of the person's own settings.
+      '--permission-mode',
+      mode,
     ];
     const reader = new ClaudeReader();
     const process = await this.#run(args, folders, (line) => this.#hear(agent, reader, line));
     if (typeof process === 'string') return process;
-    const agent: Agent = { process, folders, questions: new Map(), replaced: false };
+    const agent: Agent = { process, folders, questions: new Map(), told: null, replaced: false };
     void process.ended.then((error) => this.#ended(agent, error));
     return (this.#agent = agent);
   }
@@ -185,7 +227,8 @@ export class ClaudeChat implements DrivenChat {
     }
   }
 
-  #hear({ process, questions }: Agent, reader: ClaudeReader, line: Fields): void {
+  #hear(agent: Agent, reader: ClaudeReader, line: Fields): void {
+    const { process, questions } = agent;
     const events = reader.read(line);
     if (line['type'] === 'control_request') {
       const [question] = events;
@@ -197,23 +240,38 @@ export class ClaudeChat implements DrivenChat {
     }
     for (const event of events) {
       if (event.kind === 'done') questions.clear();
+      if (event.kind === 'session') agent.told = event;
       this.#feed.tell(event);
     }
+    this.#rest();
+  }
+
+  #rest(): void {
+    if (!this.isWorking) for (const begin of this.#resting.splice(0)) begin();
   }
 
   #ended(agent: Agent, reason: string | null): void {
     this.#agent = null;
     this.host.folders.leave(this.id);
     // One that does not understand how it was started may say so to nobody, and be content.
-    const isCutShort = this.#feed.turn.events.length > 0 && !agent.process.isStopping;
+    const isCutShort = this.isWorking && !agent.process.isStopping;
     const error = reason ?? (isCutShort ? 'Claude Code ended before it had answered.' : null);
     const exit = { kind: 'exit', error } as const;
-    if (agent.replaced) return this.#feed.turn.note(exit);
-    this.#feed.tell(exit);
+    if (agent.replaced) this.#feed.turn.note(exit);
+    else this.#feed.tell(exit);
+    this.#rest();
   }
 
-  #request(request: object): void {
-    void this.#line.next(async () => void this.#agent?.process.ask(request));
+  /** Never in the line: it may be what keeps the agent from doing harm. */
+  #change(request: object): void {
+    if (this.#agent && !this.#agent.process.isStopping) void this.#tell(this.#agent, request);
+    else if (this.#sending > 0) this.#changes.push(request);
+  }
+
+  async #tell(agent: Agent, request: object): Promise<void> {
+    const { ok } = await agent.process.ask(request);
+    // The page shows already what was wished.
+    if (!ok && agent.told && this.#agent === agent) this.#feed.tell(agent.told);
   }
 }
 

@@ -28,7 +28,8 @@ export class ClaudeProcess extends AgentProcess {
     });
   }
 
-  ask(request: object): Promise<ClaudeAnswer> {
+  /** @param limit how long (ms) it may take */
+  ask(request: object, limit = ANSWER_LIMIT): Promise<ClaudeAnswer> {
     const request_id = crypto.randomUUID();
     return new Promise((resolve) => {
       const answer = (answer: ClaudeAnswer) => {
@@ -36,7 +37,7 @@ export class ClaudeProcess extends AgentProcess {
         this.#asked.delete(request_id);
         resolve(answer);
       };
-      const late = setTimeout(() => answer(NO_ANSWER), ANSWER_LIMIT);
+      const late = setTimeout(() => answer(NO_ANSWER), limit);
       this.#asked.set(request_id, answer);
       if (!this.write({ type: 'control_request', request_id, request }))
         answer({ ok: false, error: 'Claude Code is not running.' });

@@ -73,9 +73,11 @@ export class ClaudeReader {
   }
 }
 
+/** It tells its mode when a turn begins, and whenever that changes: with a plan that is agreed to, for one. */
 function readSystem({ subtype, session_id: session, model, permissionMode }: Fields): ChatEvent[] {
-  if (subtype !== 'init' || typeof session !== 'string') return [];
-  return [{ kind: 'session', session, model: textIn(model), mode: textIn(permissionMode) }];
+  const mode = textIn(permissionMode);
+  const isTold = subtype === 'init' || (subtype === 'status' && mode !== null);
+  return isTold && typeof session === 'string' ? [{ kind: 'session', session, model: textIn(model), mode }] : [];
 }
 
 function readUser(content: unknown): ChatEvent[] {

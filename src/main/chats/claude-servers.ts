@@ -9,10 +9,13 @@ import { checkFolders } from './message-parts.ts';
 /** How long (ms) the person has in the browser, and how often one looks whether that is done. */
 const SIGN_IN_LIMIT = 5 * 60_000;
 const SIGN_IN_STEP = 3_000;
+/** How long (ms) a server may take to connect: a little more than Claude Code itself gives it. */
+const CONNECT_LIMIT = 35_000;
 const LONGEST_NAME = 200;
 /** Twice as many as the page lists. */
 const MAX_CHATS = 400;
 
+const BUSY = 'Claude Code hears nobody while it connects a server. Try again when it has answered.';
 export const NO_PAGE = 'The sign-in page could not be opened.';
 
 const REQUESTS: Record<McpAction, object> = {
@@ -52,15 +55,17 @@ export class ClaudeServers {
     if (!isChatId(chatId) || !isNamed || !isMcpAction(action)) return { ok: false, error: 'Nothing to do.' };
     const chat = this.host.chat(chatId);
     const wish = { server, action };
-    const begin = () => this.#begin(chat, chatId, folders, action);
-    const ask = async (asked: Asked) => ({ asked, answer: asked.ok ? await this.#ask(asked, wish) : asked });
-    // A message that is sent right after a switch waits for it: its agent would start with the servers as they were.
-    const { asked, answer } = isSwitch(action)
-      ? await chat.inTurn(async () => ask(await begin()))
-      : await ask(await chat.inTurn(begin));
+    const { asked, answer } = await chat.inTurn(async () => {
+      const asked = await this.#begin(chat, chatId, folders, action);
+      const answer = asked.ok ? this.#ask(asked, wish) : Promise.resolve(asked);
+      // A message that is sent meanwhile waits: the chat's agent would not hear whoever wants to stop it, and a new one
+      // would start with the servers as they were.
+      if (isSwitch(action) || (asked.ok && !asked.helper)) await answer;
+      return { asked, answer };
+    });
     if (!asked.ok) return { ok: false, error: asked.error };
     try {
-      return await this.#finish(chat, asked, answer, wish);
+      return await this.#finish(chat, asked, await answer, wish);
     } finally {
       if (asked.helper) this.#leave(chat, asked.helper);
     }
@@ -68,6 +73,7 @@ export class ClaudeServers {
 
   /** To be called in turn. */
   async #begin(chat: ClaudeChat, chatId: string, folders: string[], action: McpAction): Promise<Asked> {
+    if (chat.isWorking && action !== 'disable') return { ok: false, error: BUSY };
     const extra = await checkFolders(folders);
     if (isSwitch(action))
       await this.host.switched.update((ids) => (ids.includes(chatId) ? ids : [...ids, chatId].slice(-MAX_CHATS)));
@@ -92,7 +98,7 @@ export class ClaudeServers {
       if (action !== 'disable')
         await this.catalog.settle(claude, key, (servers) => statusOf(server, servers) !== 'pending');
     }
-    return claude.ask({ ...REQUESTS[action], serverName: server });
+    return claude.ask({ ...REQUESTS[action], serverName: server }, CONNECT_LIMIT);
   }
 
   async #finish(
@@ -144,7 +150,9 @@ export class ClaudeServers {
     if (!isSignedIn) return;
     this.catalog.forgetServers();
     // It was started meanwhile, and found the server closed.
-    void chat.process?.ask({ ...REQUESTS.reconnect, serverName: server });
+    await chat.atRest(async () => {
+      await chat.process?.ask({ ...REQUESTS.reconnect, serverName: server }, CONNECT_LIMIT);
+    });
   }
 }
 

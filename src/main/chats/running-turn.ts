@@ -27,6 +27,11 @@ export class RunningTurn {
     this.events = this.events.filter((event) => event.kind !== 'permission' || event.request !== request);
   }
 
+  /** Between turns its agent may still tell how it goes about the next one. */
+  get isUnderWay(): boolean {
+    return this.events.some(({ kind }) => kind !== 'session');
+  }
+
   /** What was said so far: an agent that has only just been asked something has not written it down yet. */
   complete(history: ChatEvent[]): ChatEvent[] {
     const asked = this.#asked;

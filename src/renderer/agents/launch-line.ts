@@ -23,5 +23,6 @@ export function carryLine(agent: Agent, session: string, { model, effort, mode }
   const codex = agent.id === 'codex';
   const command = codex ? codexResumeLine(session) : resumeLine(session);
   const line = launchLine({ ...agent, command }, { model: model ?? '', effort: effort ?? '' });
-  return codex || mode === 'default' ? line : `${line} --permission-mode ${mode}`;
+  // Unnamed it would be the one of the person's own settings.
+  return codex ? line : `${line} --permission-mode ${mode}`;
 }
