@@ -109,6 +109,8 @@ test('after a restart a carried chat waits for the shell that is about to go on,
   running.clear();
   await app.terminals.look();
   expect([await app.carrying.takeBack(chat), chat.carried]).toEqual([true, null]);
+  // It can go on with what it did there.
+  expect(chat.choices.folders).toEqual([LOGIN]);
 });
 
 test('an agent begins in the worktree when that of the chat has left, and its shell is there before the window is', async () => {
@@ -120,7 +122,9 @@ test('an agent begins in the worktree when that of the chat has left, and its sh
   await chat.send('Hello?', []);
   void app.carrying.continueIn(chat, login);
   await wait(5_000);
-  expect(done).toEqual(['chat left', 'to a worktree with 1', `claude --resume ${SAID}`]);
+  // "Ask first" holds there too, whatever the person's own settings say.
+  const line = `claude --resume ${SAID} --permission-mode default`;
+  expect(done).toEqual(['chat left', 'to a worktree with 1', line]);
   expect(chat.carried).toBe(LOGIN);
 });
 
@@ -290,6 +294,16 @@ test('what cannot be carried says why, and stays as it was', async () => {
       'That conversation is still open in another terminal.',
       ({ app, chat, login, live }) => {
         live.push(SAID);
+        return app.carrying.continueIn(chat, login);
+      },
+    ],
+    [
+      '“Release” is still working. Try again when it stops.',
+      ({ app, chat, login }) => {
+        chat.name = 'Release';
+        Object.assign(tarvik.chatAgent, {
+          stop: async () => ({ ok: false, error: 'Another one works.', atWork: CHAT }),
+        });
         return app.carrying.continueIn(chat, login);
       },
     ],

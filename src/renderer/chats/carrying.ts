@@ -93,8 +93,9 @@ export class Carrying {
     if (!(await isOver())) return false;
     // What its agent says last belongs to the conversation.
     const isFree = session === null || (await tarvik.agents.isFree(session).catch(() => false));
+    const folders = (await this.folder.exists(carried)) ? [carried] : [];
     if (!isFree || chat.carried !== carried || !(await isOver())) return false;
-    chat.carryTo(null);
+    chat.comeHome(folders);
     await chat.reload();
     return true;
   }
@@ -169,7 +170,9 @@ export class Carrying {
   async #isLeft(chat: Chat, session: string): Promise<boolean> {
     const left = await answered(() => tarvik.chatAgent.stop(chat.id));
     const isFree = left.ok && (await tarvik.agents.isFree(session).catch(() => false));
-    if (!isFree) this.notice.refuse(left.ok ? OPEN_ELSEWHERE : left.error);
+    const other = left.ok ? undefined : this.chats.all.find(({ id }) => id === left.atWork);
+    const reason = left.ok ? OPEN_ELSEWHERE : left.error;
+    if (!isFree) this.notice.refuse(other ? `“${other.label}” is still working. Try again when it stops.` : reason);
     return isFree;
   }
 }

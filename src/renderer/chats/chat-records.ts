@@ -19,6 +19,8 @@ export interface ChatRecord {
   used: number;
   /** The worktree in which its conversation goes on. */
   carried: string | null;
+  /** The model that answered last, as far as its agent says so. */
+  model: string | null;
 }
 
 export const CHATS_KEY = 'tarvik.chats';
@@ -37,6 +39,7 @@ export const newRecord = (id: string, created: number, agent = 'claude'): ChatRe
   pinned: false,
   used: created,
   carried: null,
+  model: null,
 });
 
 const wordsOf = (value: unknown): string | null => (typeof value === 'string' && value.trim()) || null;
@@ -58,6 +61,7 @@ export function parseChats(raw: unknown): ChatRecord[] {
       pinned: chat['pinned'] === true,
       used: Math.max(created, timeOf(chat['used'])),
       carried: wordsOf(chat['carried']),
+      model: wordsOf(chat['model']),
     });
   }
   return [...chats.values()].slice(-MAX_CHATS);

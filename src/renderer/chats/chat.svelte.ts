@@ -6,6 +6,7 @@ import {
   type ChatMode,
   type ChatModel,
   isChatEngine,
+  isChatMode,
   MAX_CHAT_FOLDERS,
   type PermissionAnswer,
 } from '../../shared/chats.ts';
@@ -47,6 +48,9 @@ export class Chat {
   /** The worktree in which its conversation goes on meanwhile: nobody talks to it here. */
   carried = $state<string | null>(null);
 
+  /** The one that Codex has answered with: where none is chosen, that of its own settings. */
+  model = $state<string | null>(null);
+
   thread = $state.raw<ChatThread>(EMPTY_THREAD);
   choices = $state.raw<ChatChoices>(DEFAULT_CHOICES);
   /** What was said before is on its way. */
@@ -80,12 +84,13 @@ export class Chat {
     this.pinned = record.pinned;
     this.used = record.used;
     this.carried = record.carried;
+    this.model = record.model;
     this.choices = choices;
     this.#draft = { text: readText(this.#draftKey) ?? '', pictures: [] };
   }
 
   /** Another window has changed it. */
-  follow({ agent, name, title, session, pinned, used, carried }: ChatRecord): void {
+  follow({ agent, name, title, session, pinned, used, carried, model }: ChatRecord): void {
     this.agent = agent;
     this.name = name;
     this.title = title;
@@ -93,6 +98,7 @@ export class Chat {
     this.pinned = pinned;
     this.used = Math.max(used, this.used);
     this.carried = carried;
+    this.model = model;
   }
 
   /** Somebody began it elsewhere, unless it was begun here meanwhile. */
@@ -104,8 +110,8 @@ export class Chat {
   }
 
   get record(): ChatRecord {
-    const { id, name, title, agent, created, session, worked, pinned, used, carried } = this;
-    return { id, name, title, agent, created, session, worked, pinned, used, carried };
+    const { id, name, title, agent, created, session, worked, pinned, used, carried, model } = this;
+    return { id, name, title, agent, created, session, worked, pinned, used, carried, model };
   }
 
   /** Its agent streams what it says. Any other has a screen of its own, which is shown as it is. */
@@ -160,11 +166,18 @@ export class Chat {
     this.thread = applyEvents(before, events);
     this.#toldAt = Date.now();
     for (const event of events) {
+      if (event.kind === 'session') this.#follow(event);
       // Until it says anything, it has written nothing down.
       if (event.kind === 'exit' && event.error !== null) this.#giveBack();
       else if (event.kind !== 'title') this.#untaken = null;
     }
     return before.busy && !this.thread.busy;
+  }
+
+  /** Its agent says how it goes about it. Claude Code may change that by itself; Codex is told with each message. */
+  #follow({ mode, model }: ChatEvent & { kind: 'session' }): void {
+    if (this.engine === 'codex') this.model = model;
+    else if (isChatMode(mode) && mode !== this.choices.mode) this.#choose({ mode });
   }
 
   #call(title: string): void {
@@ -193,9 +206,15 @@ export class Chat {
     if (!this.thread.live && writtenAt > this.#toldAt) void this.reload();
   }
 
-  /** It goes on here again once its agent has left the shell: its last words are read, and only then is anything sent. */
-  comeBack(left: Promise<unknown>): void {
+  /** It goes on here again. @param folders where its agent has been, and can work from now on too */
+  comeHome(folders: string[]): void {
+    this.#addFolders(folders);
     this.carryTo(null);
+  }
+
+  /** The same once its agent has left the shell: its last words are read, and only then is anything sent. */
+  comeBack(left: Promise<unknown>, folder: string): void {
+    this.comeHome([folder]);
     this.isLoading = true;
     this.#history = (this.#history ?? Promise.resolve()).then(async () => {
       const known = this.thread.items.length;
@@ -301,9 +320,12 @@ export class Chat {
     else tarvik.chatAgent.interrupt(this.id);
   }
 
+  /** Whatever its agent says, or does not say any more: nobody is at it after that. */
   async #end(): Promise<void> {
-    const ended = await answered(() => tarvik.chatAgent.stop(this.id));
-    if (!ended.ok && this.thread.busy) this.thread = addNotice(this.thread, ended.error, 'danger');
+    const ended = await answered(() => tarvik.chatAgent.stop(this.id, true));
+    if (!this.thread.busy) return;
+    if (ended.ok) this.hear([{ kind: 'exit', error: null }]);
+    else this.thread = addNotice(this.thread, ended.error, 'danger');
   }
 
   answer(request: string, answer: PermissionAnswer): void {
@@ -349,8 +371,11 @@ export class Chat {
 
   /** The agent gets them with the next message. */
   async addFolders(): Promise<void> {
-    const picked = await tarvik.chatAgent.pickFolders();
-    const folders = [...new Set([...this.choices.folders, ...picked])].slice(0, MAX_CHAT_FOLDERS);
+    this.#addFolders(await tarvik.chatAgent.pickFolders());
+  }
+
+  #addFolders(more: readonly string[]): void {
+    const folders = [...new Set([...this.choices.folders, ...more])].slice(0, MAX_CHAT_FOLDERS);
     if (folders.length !== this.choices.folders.length) this.#choose({ folders });
   }
 

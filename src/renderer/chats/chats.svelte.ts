@@ -301,9 +301,9 @@ export class Chats {
     this.coming = null;
     if (!made.ok) return this.notice.refuse(made.error);
     const record = { ...newRecord(id, Date.now(), agent), session, title, worked: true };
-    const chat = known ?? new Chat(record, { ...DEFAULT_CHOICES, folders: [folder] }, this.#keep);
+    const chat = known ?? new Chat(record, DEFAULT_CHOICES, this.#keep);
     if (!known) this.#set(withinLimit([...this.all, chat]));
-    chat.comeBack(leave());
+    chat.comeBack(leave(), folder);
     const text = [chat.draft.text, draft + typed].filter((words) => words !== '').join('\n');
     chat.draft = { ...chat.draft, text };
     this.open(chat);

@@ -103,6 +103,38 @@ test('nor is one lost with which an agent could not begin', async () => {
   expect(chat.draft.text).toBe('');
 });
 
+test('a chat shows how its agent says that it goes about it', async () => {
+  const { chat } = await withChat({});
+  const told = (mode: string) => chat.hear([{ kind: 'session', session: id(2), model: 'gpt-5-mini', mode }]);
+  chat.setMode('plan');
+  told('default');
+  expect(chat.choices.mode).toBe('default');
+  told('bypassPermissions');
+  expect([chat.choices.mode, chat.record.model]).toEqual(['default', null]);
+  // Codex repeats what it was told with the last message, and uses a model of its own settings.
+  chat.agent = 'codex';
+  chat.setMode('plan');
+  told('default');
+  expect([chat.choices, chat.record]).toMatchObject([{ mode: 'plan', model: null }, { model: 'gpt-5-mini' }]);
+});
+
+test('a second "Stop" ends a turn of which nobody tells the end', async () => {
+  const asked: unknown[] = [];
+  const { chat } = await withChat({
+    interrupt: () => asked.push('interrupt'),
+    stop: async (_: string, anyway: boolean) => (asked.push(anyway), { ok: true }),
+  });
+  const now = vi.spyOn(performance, 'now').mockReturnValue(0);
+  chat.hear([{ kind: 'thinking' }]);
+  chat.stop();
+  now.mockReturnValue(3_001);
+  chat.stop();
+  await vi.waitFor(() => expect(chat.thread.busy).toBe(false));
+  expect(chat.thread.items).toMatchObject([{ text: 'Stopped' }]);
+  expect(asked).toEqual(['interrupt', true]);
+  now.mockRestore();
+});
+
 test('a conversation that is read twice at a time stands there once', async () => {
   const history = vi.fn(async () => [{ kind: 'user', text: 'Before', images: 0 }]);
   const { chat } = await withChat({ history });
