@@ -15,6 +15,15 @@ export const AGENTS: readonly Agent[] = [
   { id: 'codex', name: 'Codex', command: 'codex', icon: 'codex', aliases: ['codex-cli'] },
 ];
 
+/**
+ * Codex's setting for how long (s) it keeps a conversation that nobody follows any more: as long no other program can go
+ * on with it. With settings of its own a Codex in a shell also works apart from the server that all others share.
+ */
+export const CODEX_KEEPS = 'thread_unload_delay_secs';
+
+/** Codex's server in the background, for all its shells: it was begun by one of them, and is needed by the others. */
+export const isSharedServer = (command: string): boolean => /\bcodex app-server (?:--listen|daemon)\b/.test(command);
+
 export const agentById = (id: string): Agent | null => AGENTS.find((agent) => agent.id === id) ?? null;
 
 /** A program name alone or at the end of a path, with or without a script's ending. */

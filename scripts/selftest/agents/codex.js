@@ -12,10 +12,12 @@ import { manageCodexServers } from './servers.js';
 const args = process.argv.slice(2);
 const files = new CodexFiles();
 files.hear({ args, cwd: process.cwd() });
-if (args[0] === 'mcp') manageCodexServers(args, files.home);
-else if (args[0] === 'app-server') await serve(files, args.join(' '));
+// Settings may stand before everything else.
+const [role, session] = args.filter((arg, at) => arg !== '-c' && args[at - 1] !== '-c');
+if (role === 'mcp') manageCodexServers(args, files.home);
+else if (role === 'app-server') await serve(files, args.join(' '));
 else {
-  const conversation = (args[0] === 'resume' && files.find(args[1])) || files.create(process.cwd());
+  const conversation = (role === 'resume' && files.find(session)) || files.create(process.cwd());
   if (!conversation.enter()) {
     console.log('This conversation is open in another app.');
     process.exit(1);

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -79,7 +79,7 @@ test.runIf(process.platform === 'linux')('a pipeline runs on when its first prog
   service.kill(id);
 });
 
-test('shells that are ended take along what runs in them, also what ignores it', async () => {
+test('shells that are ended take along what runs in them alone, also what ignores it', async () => {
   const { service, exits, start, until } = realShells();
   const shell = start();
   service.write(
@@ -87,11 +87,17 @@ test('shells that are ended take along what runs in them, also what ignores it',
     'trap "" HUP TERM; (trap "" HUP TERM; while :; do sleep 0.1; echo more >> log; done) & echo r$((1))n $!\r',
   );
   await until(shell.id, /r1n \d+/);
+  // Other shells need this one.
+  writeFileSync(join(folder, 'codex'), 'trap "" HUP; echo $$ > server; while :; do sleep 0.1; done');
+  service.write(shell.id, 'sh codex app-server --listen unix:// &\r');
+  const server = () => Number(readFileSync(join(folder, 'server'), 'utf8'));
+  await expect.poll(() => existsSync(join(folder, 'server')) && server()).toBeGreaterThan(0);
   await service.end([shell.id, 'term-99']);
   const written = () => readFileSync(join(folder, 'log'), 'utf8').length;
   const before = written();
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(written()).toBe(before);
+  expect(process.kill(server(), 'SIGKILL')).toBe(true);
   await expect.poll(() => exits).toHaveLength(1);
 }, 10_000);
 

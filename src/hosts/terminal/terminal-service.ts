@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { agentInCommand } from '../../shared/agents.ts';
+import { agentInCommand, isSharedServer } from '../../shared/agents.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { isShell, type TerminalActivity, type TerminalSession } from '../../shared/terminals.ts';
 import {
@@ -106,11 +106,15 @@ export class TerminalService {
     this.#forget(id);
   }
 
-  /** Ends shells with everything that runs in them, and waits until none of it is left. */
+  /** Ends shells with everything that runs in them for them alone, and waits until none of it is left. */
   async end(ids: readonly string[]): Promise<void> {
     const shells = ids.flatMap((id) => this.#shells.get(id) ?? []);
     const table = (await this.readProcesses(shells.map(({ pid }) => pid))) ?? [];
-    let left = shells.flatMap(({ pid }) => [pid, ...processesUnder(table, pid).map((process) => process.pid)]);
+    const under = (pid: number) => processesUnder(table, pid);
+    const shared = table.filter(({ command }) => isSharedServer(command)).map(({ pid }) => pid);
+    const spared = new Set(shared.flatMap((pid) => [pid, ...under(pid).map((process) => process.pid)]));
+    let left = shells.flatMap(({ pid }) => [pid, ...under(pid).map((process) => process.pid)]);
+    left = left.filter((pid) => !spared.has(pid));
     for (const shell of shells) {
       quietly(() => shell.resume());
       quietly(() => shell.kill());

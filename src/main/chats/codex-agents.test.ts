@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
 import type { ChatImage, ChatSendOptions } from '../../shared/chats.ts';
@@ -245,6 +245,22 @@ test('a conversation that leaves its chat is free at once, and no other chat los
   expect(await older.agents.stop(kept.id)).toEqual({ ok: true });
   expect(await goOn(keptSession)).toEqual({ ok: true, session: keptSession });
   play(false);
+
+  // The server of Codex's shells keeps one for a while, too.
+  const back = openChat();
+  const left = await talk(back, 'say Here');
+  await back.until('done');
+  await agents.stop(back.id);
+  const lock = join(home, 'thread-writer-locks', left);
+  writeFileSync(lock, `${process.pid}`);
+  const tooEarly = back.send('say Too early', { session: left });
+  await expect.poll(() => asked('thread/resume', left)).toHaveLength(1);
+  agents.interrupt(back.id);
+  expect(await tooEarly).toEqual({ ok: false, error: 'Codex was stopped before it answered.' });
+  const inTime = back.send('say In time', { session: left });
+  await expect.poll(() => asked('thread/resume', left)).toHaveLength(2);
+  rmSync(lock);
+  expect(await inTime).toEqual({ ok: true, session: left });
 });
 
 test('what cannot be sent says why', async () => {

@@ -25,6 +25,10 @@ import { writtenPlaces } from './written-places.ts';
 
 /** How long (ms) Codex may take to end a turn that it was asked to stop. */
 const PATIENCE = 4_000;
+/** How long (ms) the server of Codex's shells keeps a conversation after the last one has left, and how often one asks. */
+const KEPT_MS = 75_000;
+const ASK_MS = 1_000;
+const isKept = ({ error }: Reply): boolean => error?.endsWith('already has an active writer') === true;
 const NO_SERVER = 'Codex is not installed, or would not start.';
 const LEFT: Reply = { result: {}, error: 'Codex was stopped before it answered.' };
 
@@ -167,12 +171,18 @@ export class CodexChat implements DrivenChat, ThreadOwner {
     const server = await this.#unlessLeft(this.host.server(), null);
     if (!server) return NO_SERVER;
     const place = { cwd, ...how, sandbox: mode === 'plan' ? 'read-only' : 'workspace-write' };
-    const { result, error } = await this.#unlessLeft(
-      isSessionId(session)
-        ? server.request('thread/resume', { threadId: session, excludeTurns: true, ...place })
-        : server.request('thread/start', place),
-      LEFT,
-    );
+    const ask = () =>
+      this.#unlessLeft(
+        isSessionId(session)
+          ? server.request('thread/resume', { threadId: session, excludeTurns: true, ...place })
+          : server.request('thread/start', place),
+        LEFT,
+      );
+    let reply = await ask();
+    for (const until = Date.now() + KEPT_MS; isKept(reply) && Date.now() < until; reply = await ask())
+      await this.#unlessLeft(sleep(ASK_MS), undefined);
+    if (isKept(reply)) return IN_TERMINAL;
+    const { result, error } = reply;
     const id = textIn(fieldsOf(result['thread'])?.['id']);
     if (!id) return error || 'Codex would not start the conversation.';
     this.#feed.tell({ kind: 'session', session: id, model: textIn(result['model']), mode });

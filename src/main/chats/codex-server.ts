@@ -1,11 +1,10 @@
+import { CODEX_KEEPS } from '../../shared/agents.ts';
 import type { Id } from '../../shared/mcp/protocol.ts';
 import { failure, isId, success } from '../../shared/mcp/protocol.ts';
 import { type Fields, fieldsOf, textIn } from '../agents/agent-files.ts';
 import { AgentProcess } from './agent-process.ts';
 
 const METHOD_NOT_FOUND = -32601;
-/** How long (s) it keeps a conversation that nobody follows any more. As long no other program can go on with it. */
-const KEEPS = 'thread_unload_delay_secs';
 
 /** An error is one sentence. */
 export type Reply = { result: Fields; error: string | null };
@@ -37,7 +36,7 @@ export class CodexServer {
     /** How long (ms) an answer may take. */
     private limit: number,
   ) {
-    this.#process = new AgentProcess('Codex', program, ['app-server', '-c', `${KEEPS}=0`], folder, (line) =>
+    this.#process = new AgentProcess('Codex', program, ['app-server', '-c', `${CODEX_KEEPS}=0`], folder, (line) =>
       this.#hear(line),
     );
     void this.#process.ended.then(() => this.#ended());
@@ -89,7 +88,7 @@ export class CodexServer {
   /** False: an older one, which lets go of a conversation only with its own end. */
   async letsGo(): Promise<boolean> {
     const { result } = await this.request('config/read', {});
-    return fieldsOf(result['config'])?.[KEEPS] === 0;
+    return fieldsOf(result['config'])?.[CODEX_KEEPS] === 0;
   }
 
   /** Settles when others can go on with a conversation. It stays in Codex's own history. */

@@ -21,7 +21,7 @@ import { worktreeTitle } from '../workspaces/project-list.ts';
 import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
 import { Claims } from './claims.ts';
 import { type LaunchChoice, launchLine } from './launch-line.ts';
-import { RESUMABLE_AGENT, resumeLine, worktreeOpening } from './resuming.ts';
+import { RESUMABLE_AGENT, resumeLine, startLine, worktreeOpening } from './resuming.ts';
 
 const PROMPT_MS = 2_000;
 /** By then an agent that was to go on with its conversation runs, and a look tells. */
@@ -196,7 +196,7 @@ export class Agents {
     if (!agent || this.agentsIn(row).length || !find()) return false;
     if (opening.session !== null && !this.claims.claim(opening.session)) return false;
     const { session } = opening;
-    const line = session === null ? agent.command : resumeLine(session);
+    const line = session === null ? startLine(agent) : resumeLine(session);
     return (await this.typeIntoNewShell(row, line, agent.id, { background: true, session })) !== null;
   }
 

@@ -1,6 +1,6 @@
 import type { Agent } from '../../shared/agents.ts';
 import { CHAT_EFFORTS, type ChatMode } from '../../shared/chats.ts';
-import { codexResumeLine, resumeLine } from './resuming.ts';
+import { codexResumeLine, resumeLine, startLine } from './resuming.ts';
 
 export type LaunchChoice = { model?: string; effort?: string };
 
@@ -8,7 +8,10 @@ const MODEL = /^[a-z][\w.-]{0,79}(?:\[1m\])?$/i;
 const EFFORTS: ReadonlySet<string> = new Set(CHAT_EFFORTS);
 
 /** What starts an agent in a shell; a choice that it would not understand is left out. */
-export function launchLine({ id, command }: Agent, { model = '', effort = '' }: LaunchChoice = {}): string {
+export const launchLine = (agent: Agent, choice: LaunchChoice = {}): string =>
+  lineWith(startLine(agent), agent, choice);
+
+function lineWith(command: string, { id }: Agent, { model = '', effort = '' }: LaunchChoice): string {
   const words = [command];
   const codex = id === 'codex';
   if (MODEL.test(model) && model !== 'default') words.push(codex ? '-m' : '--model', `'${model}'`);
@@ -22,7 +25,7 @@ type ChatLaunch = { model: string | null; effort: string | null; mode: ChatMode 
 export function carryLine(agent: Agent, session: string, { model, effort, mode }: ChatLaunch): string {
   const codex = agent.id === 'codex';
   const command = codex ? codexResumeLine(session) : resumeLine(session);
-  const line = launchLine({ ...agent, command }, { model: model ?? '', effort: effort ?? '' });
+  const line = lineWith(command, agent, { model: model ?? '', effort: effort ?? '' });
   // Unnamed it would be the one of the person's own settings.
   return codex ? line : `${line} --permission-mode ${mode}`;
 }

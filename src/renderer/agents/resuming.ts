@@ -1,6 +1,6 @@
 /** Which conversations go on after a restart, and which agent a worktree opens with. */
 import type { ClaudeSession } from '../../shared/agent-sessions.ts';
-import { agentById } from '../../shared/agents.ts';
+import { type Agent, agentById, CODEX_KEEPS } from '../../shared/agents.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
 import { isSessionId } from '../terminals/stored-shells.ts';
 
@@ -10,8 +10,12 @@ export const RESUME_KEY = 'tarvik.agents.resume';
 
 export const resumeLine = (session: string): string => `${agentById(RESUMABLE_AGENT)!.command} --resume ${session}`;
 
+/** What starts an agent in a shell. Codex is to leave its conversation with the shell, for a chat to go on with it. */
+export const startLine = ({ id, command }: Agent): string =>
+  id === 'codex' ? `${command} -c ${CODEX_KEEPS}=0` : command;
+
 /** Without the last words Codex would ask whether to work there, or in the folder that the conversation began in. */
-export const codexResumeLine = (session: string): string => `${agentById('codex')!.command} resume ${session} -C .`;
+export const codexResumeLine = (session: string): string => `${startLine(agentById('codex')!)} resume ${session} -C .`;
 
 /** The newest conversation that nobody is in. */
 export const newestFree = (sessions: readonly ClaudeSession[], running: ReadonlySet<string>): string | null =>

@@ -365,5 +365,8 @@ test('the agent in the worktree works as the chat had it', () => {
   const choices = { model: 'opus[1m]', effort: 'high', mode: 'plan' } as const;
   const [claude, codex] = AGENTS.map((agent) => carryLine(agent, SAID, choices));
   expect(claude).toBe(`claude --resume ${SAID} --model 'opus[1m]' --effort high --permission-mode plan`);
-  expect(codex).toBe(`codex resume ${SAID} -C . -m 'opus[1m]' -c model_reasoning_effort=high`);
+  // Apart from the server of all other shells: that would keep the conversation when this one has ended.
+  expect(codex).toBe(
+    `codex -c thread_unload_delay_secs=0 resume ${SAID} -C . -m 'opus[1m]' -c model_reasoning_effort=high`,
+  );
 });
