@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { claudeContext, claudeWindow } from './claude-context.ts';
-import { claudeSessionOf, claudeSessions, hasConversation, summariseTranscript } from './claude-sessions.ts';
+import { claudeSessionOf, claudeSessions, hasConversation, modeOf, summariseTranscript } from './claude-sessions.ts';
 import { agentContext } from './context.ts';
 import { subagentsOf } from './subagents.ts';
 
@@ -130,6 +130,19 @@ test('an agent that nobody has talked to yet is in no conversation', async () =>
   const other = SESSION.replaceAll('1', '2');
   const asked = [SESSION, other, `../-a/${SESSION}`].map((id) => hasConversation(id, home));
   expect(await Promise.all(asked)).toEqual([true, false, false]);
+});
+
+test('a conversation goes on in the mode that it was in last', async () => {
+  const home = newHome();
+  const told = (permissionMode: string) => ({ type: 'permission-mode', permissionMode });
+  const modeAfter = async (...entries: object[]) => {
+    put(home, `projects/-a/${SESSION}.jsonl`, lines(...entries));
+    return modeOf(SESSION, home);
+  };
+  const quote = user('It says {"permissionMode":"auto"} here');
+  expect(await modeAfter(told('auto'), { ...user('Hello'), permissionMode: 'default' }, quote)).toBe('default');
+  expect(await modeAfter(told('default'), told('bypassPermissions'))).toBeNull();
+  expect(await modeAfter(user('Hello'))).toBeNull();
 });
 
 test('subagents are those that still work, with everybody above them', async () => {

@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { folderOf } from '../../hosts/terminal/process-table.ts';
 import type { ClaudeSession, ClaudeSessionRef } from '../../shared/agent-sessions.ts';
+import { type ChatMode, isChatMode } from '../../shared/chats.ts';
 import { agentHomes, type Fields, fieldsOf, parseFields, readRange, textIn } from './agent-files.ts';
 import { claudeRecord, conversationsFolder, liveRecords } from './claude-records.ts';
 import { givenSessions } from './given-sessions.ts';
@@ -47,6 +48,15 @@ export async function isFree(session: string, patience = LEAVING_MS, home?: stri
 /** An agent writes its conversation down with the first message, in the folder that it was begun in. */
 export const hasConversation = async (id: string, home?: string): Promise<boolean> =>
   (await findTranscript(id, home)) !== null;
+
+/** Whether an agent asked before it acted, and so on, when it was last in a conversation; null where nobody knows. */
+export async function modeOf(id: string, home?: string): Promise<ChatMode | null> {
+  const transcript = await findTranscript(id, home);
+  const tail = transcript && (await readRange(transcript.file, Math.max(0, transcript.size - TAIL_BYTES), TAIL_BYTES));
+  const last = tail?.match(/"permissionMode":"\w+"/g)?.at(-1);
+  const mode = last && fieldsOf(JSON.parse(`{${last}}`))?.['permissionMode'];
+  return isChatMode(mode) ? mode : null;
+}
 
 /** Where a conversation is written down; of one that went on in another folder, where that was last. */
 export async function findTranscript(

@@ -1,6 +1,13 @@
 import type { AgentContextRequest } from '../../shared/agent-sessions.ts';
 import type { agentReplies, agents } from '../../shared/channels/agents.ts';
-import { claudeSessionOf, claudeSessions, hasConversation, isFree, sessionsInUse } from '../agents/claude-sessions.ts';
+import {
+  claudeSessionOf,
+  claudeSessions,
+  hasConversation,
+  isFree,
+  modeOf,
+  sessionsInUse,
+} from '../agents/claude-sessions.ts';
 import { agentContext } from '../agents/context.ts';
 import { installedAgents } from '../agents/installed.ts';
 import { subagentsOf } from '../agents/subagents.ts';
@@ -33,6 +40,7 @@ export function agentHandlers({
     liveSessions: () => sessionsInUse(),
     isFree: async (session) => (await isFree(session)) && (await chatFolders.handOver(session.toLowerCase())).ok,
     hasConversation: (session) => hasConversation(textOf(session) ?? ''),
+    modeOf: (session) => modeOf(textOf(session) ?? ''),
     async context(request: Partial<AgentContextRequest> | null) {
       const [agent, cwd] = [textOf(request?.agent), absolutePath(request?.cwd)];
       return agent === null || cwd === null ? null : agentContext({ agent, cwd, pid: processId(request?.pid) });

@@ -16,6 +16,7 @@ import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
 import type { Agents } from './agents.svelte.ts';
 import {
   codexResumeLine,
+  inMode,
   newestFree,
   nextAgentShells,
   readResumeList,
@@ -147,9 +148,14 @@ export class Conversations {
     if (session === null || !this.agents.claims.claim(session, id)) return this.agents.stay(id);
     const isCodex = shell.agent === 'codex';
     const isBegun = isCodex || (await tarvik.agents.hasConversation(session).catch(() => true));
+    const line = isCodex ? codexResumeLine(session) : await this.#lineOf(session);
     await prompt;
-    const line = isCodex ? codexResumeLine(session) : resumeLine(session);
     await this.agents.goOnIn(id, session, isBegun ? line : agentById(RESUMABLE_AGENT)!.command);
+  }
+
+  /** It goes on as it was: nobody has looked at it yet. */
+  async #lineOf(session: string): Promise<string> {
+    return inMode(resumeLine(session), await tarvik.agents.modeOf(session).catch(() => null));
   }
 
   async #newestIn(folder: string): Promise<string | null> {
@@ -183,6 +189,8 @@ export class Conversations {
     if (this.agents.agentsIn(row).length) return false;
     const { id: session } = newest;
     if (!claims.claim(session)) return false;
-    return (await this.agents.typeIntoNewShell(row, resumeLine(session), RESUMABLE_AGENT, { session })) !== null;
+    return (
+      (await this.agents.typeIntoNewShell(row, await this.#lineOf(session), RESUMABLE_AGENT, { session })) !== null
+    );
   }
 }

@@ -59,6 +59,14 @@ test('an empty checkout does not begin a conversation again that goes on in the 
   expect(typed).toEqual([`claude --resume ${MOVED}`]);
 });
 
+test('an agent that asked before the restart asks after it, whatever the settings of the person say', async () => {
+  const { app, typed } = startAgain(MOVED);
+  Object.assign(tarvik.agents, { modeOf: async () => 'default' });
+  await app.terminals.restoreShells(LOGIN);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(typed).toEqual([`claude --resume ${MOVED} --permission-mode default`]);
+});
+
 test('an agent that nobody had talked to has no conversation to go on with, and begins anew', async () => {
   const { app, typed } = startAgain('00000000-0000-4000-8000-000000000003');
   await app.terminals.restoreShells(LOGIN);

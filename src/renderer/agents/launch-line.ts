@@ -1,6 +1,6 @@
 import type { Agent } from '../../shared/agents.ts';
 import { CHAT_EFFORTS, type ChatMode } from '../../shared/chats.ts';
-import { codexResumeLine, resumeLine, startLine } from './resuming.ts';
+import { codexResumeLine, inMode, resumeLine, startLine } from './resuming.ts';
 
 export type LaunchChoice = { model?: string; effort?: string };
 
@@ -26,6 +26,5 @@ export function carryLine(agent: Agent, session: string, { model, effort, mode }
   const codex = agent.id === 'codex';
   const command = codex ? codexResumeLine(session) : resumeLine(session);
   const line = lineWith(command, agent, { model: model ?? '', effort: effort ?? '' });
-  // Unnamed it would be the one of the person's own settings.
-  return codex ? line : `${line} --permission-mode ${mode}`;
+  return codex ? line : inMode(line, mode);
 }

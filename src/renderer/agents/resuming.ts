@@ -1,6 +1,7 @@
 /** Which conversations go on after a restart, and which agent a worktree opens with. */
 import type { ClaudeSession } from '../../shared/agent-sessions.ts';
 import { type Agent, agentById, CODEX_KEEPS } from '../../shared/agents.ts';
+import type { ChatMode } from '../../shared/chats.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
 import { isSessionId } from '../terminals/stored-shells.ts';
 
@@ -9,6 +10,10 @@ export const RESUMABLE_AGENT = 'claude';
 export const RESUME_KEY = 'tarvik.agents.resume';
 
 export const resumeLine = (session: string): string => `${agentById(RESUMABLE_AGENT)!.command} --resume ${session}`;
+
+/** Unnamed it would be the one of the person's own settings. */
+export const inMode = (line: string, mode: ChatMode | null): string =>
+  mode === null ? line : `${line} --permission-mode ${mode}`;
 
 /** What starts an agent in a shell. Codex is to leave its conversation with the shell, for a chat to go on with it. */
 export const startLine = ({ id, command }: Agent): string =>

@@ -8,7 +8,7 @@ import type {
 } from '../agent-sessions.ts';
 import type { CodexLimits, UsageSummary } from '../agent-usage.ts';
 import type { AgentProject, MoveOutcome, WorktreeMove } from '../agent-worktrees.ts';
-import type { ChatModel } from '../chats.ts';
+import type { ChatMode, ChatModel } from '../chats.ts';
 import type { Outcome } from '../outcome.ts';
 import { event, message, question, request } from './kinds.ts';
 
@@ -31,6 +31,8 @@ export const agents = {
   isFree: request<(session: string) => boolean>('agents:isFree'),
   /** Whether anything was said in a conversation: else there is none to go on with. */
   hasConversation: request<(session: string) => boolean>('agents:hasConversation'),
+  /** Whether Claude Code asked before it acted, and so on, when it was last in a conversation. */
+  modeOf: request<(session: string) => ChatMode | null>('agents:modeOf'),
   context: request<(request: AgentContextRequest) => AgentContext | null>('agents:context'),
   usage: request<() => UsageSummary>('agents:usage'),
   limits: request<() => CodexLimits | null>('agents:limits'),
