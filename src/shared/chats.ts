@@ -81,6 +81,8 @@ export type ChatEvent =
     }
   | { kind: 'done'; error: string | null; stopped: boolean }
   | { kind: 'title'; title: string }
+  /** Why nothing happens yet. */
+  | { kind: 'delay'; reason: string }
   | { kind: 'exit'; error: string | null };
 
 export interface WrittenPlace {

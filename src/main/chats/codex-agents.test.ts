@@ -255,6 +255,7 @@ test('a conversation that leaves its chat is free at once, and no other chat los
   writeFileSync(lock, `${process.pid}`);
   const tooEarly = back.send('say Too early', { session: left });
   await expect.poll(() => asked('thread/resume', left)).toHaveLength(1);
+  expect(await back.until('delay')).toHaveLength(1);
   agents.interrupt(back.id);
   expect(await tooEarly).toEqual({ ok: false, error: 'Codex was stopped before it answered.' });
   const inTime = back.send('say In time', { session: left });

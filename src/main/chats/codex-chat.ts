@@ -29,6 +29,7 @@ const PATIENCE = 4_000;
 const KEPT_MS = 75_000;
 const ASK_MS = 1_000;
 const isKept = ({ error }: Reply): boolean => error?.endsWith('already has an active writer') === true;
+const KEPT = 'Codex still keeps this conversation for the shell that it was in. It goes on here within a minute.';
 const NO_SERVER = 'Codex is not installed, or would not start.';
 const LEFT: Reply = { result: {}, error: 'Codex was stopped before it answered.' };
 
@@ -179,6 +180,7 @@ export class CodexChat implements DrivenChat, ThreadOwner {
         LEFT,
       );
     let reply = await ask();
+    if (isKept(reply)) this.#feed.tell({ kind: 'delay', reason: KEPT });
     for (const until = Date.now() + KEPT_MS; isKept(reply) && Date.now() < until; reply = await ask())
       await this.#unlessLeft(sleep(ASK_MS), undefined);
     if (isKept(reply)) return IN_TERMINAL;

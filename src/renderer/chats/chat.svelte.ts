@@ -169,7 +169,7 @@ export class Chat {
       if (event.kind === 'session') this.#follow(event);
       // Until it says anything, it has written nothing down.
       if (event.kind === 'exit' && event.error !== null) this.#giveBack();
-      else if (event.kind !== 'title') this.#untaken = null;
+      else if (event.kind !== 'title' && event.kind !== 'delay') this.#untaken = null;
     }
     return before.busy && !this.thread.busy;
   }

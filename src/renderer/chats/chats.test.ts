@@ -95,7 +95,7 @@ test('nor is one lost with which an agent could not begin', async () => {
   const exit = { kind: 'exit', error: "unknown option '--verbose'" } as const;
   const taken = { kind: 'session', session: id(2), model: null, mode: null } as const;
   await chat.send('Too early', []);
-  chat.hear([exit]);
+  chat.hear([{ kind: 'delay', reason: 'It is busy.' }, exit]);
   expect(chat.draft.text).toBe('Too early');
   chat.draft = { text: '', pictures: [] };
   await chat.send('Taken', []);

@@ -136,6 +136,9 @@ export function applyEvents(before: ChatThread, events: readonly ChatEvent[]): C
         thread.thinking = false;
         break;
       }
+      case 'delay':
+        say(event.reason, 'quiet');
+        break;
       case 'done': {
         const { stopping } = thread;
         end();
