@@ -125,8 +125,8 @@ test('whoever stops an agent is heard while it connects a server, and it connect
   const stopped = { ok: false, error: 'Claude Code was stopped before it had the message.' };
   const waiting = say('say Too late');
   agents.interrupt(chat);
-  expect(await agents.stop(chat)).toEqual({ ok: true });
   expect(await waiting).toEqual(stopped);
+  expect(await agents.stop(chat)).toEqual({ ok: true });
   expect(await connecting).toMatchObject({ ok: false });
 });
 

@@ -45,6 +45,7 @@ export class ClaudeChat implements DrivenChat {
   #line = new Turns();
   /** How often it was stopped. What stood in the line by then is not begun. */
   #stops = 0;
+  #giveUps: (() => void)[] = [];
   #sending = 0;
   /** Who waits until no message is being answered. */
   #resting: (() => void)[] = [];
@@ -63,9 +64,14 @@ export class ClaudeChat implements DrivenChat {
     const isStopped = () => this.#stops !== stops;
     this.#sending++;
     const sent = this.#line.next(async () => (isStopped() ? STOPPED : this.#send(text, options, images, isStopped)));
-    return sent.finally(() => {
-      if (--this.#sending === 0) this.#changes = [];
-    });
+    const settle = () => {
+      if (--this.#sending > 0) return;
+      this.#changes = [];
+      this.#giveUps = [];
+    };
+    void sent.then(settle, settle);
+    // Whoever stops it does not wait for its place in the line.
+    return Promise.race([sent, new Promise<Outcome>((give) => this.#giveUps.push(() => give(STOPPED)))]);
   }
 
   async #send(text: string, options: ChatSendOptions, images: ChatImage[], isStopped: () => boolean): Promise<Outcome> {
@@ -93,8 +99,14 @@ export class ClaudeChat implements DrivenChat {
   }
 
   interrupt(): void {
-    this.#stops++;
+    this.#giveUp();
     void this.#agent?.process.ask({ subtype: 'interrupt' });
+  }
+
+  /** What has not reached the agent yet never does. */
+  #giveUp(): void {
+    this.#stops++;
+    for (const giveUp of this.#giveUps.splice(0)) giveUp();
   }
 
   setMode(mode: unknown): void {
@@ -127,7 +139,7 @@ export class ClaudeChat implements DrivenChat {
   /** Ends the agent, and does something before another one may start. */
   whileStopped(job: () => Promise<Outcome>): Promise<Outcome> {
     const end = () => Promise.all([this.#agent?.process, ...this.#helpers].map((claude) => claude?.stop()));
-    this.#stops++;
+    this.#giveUp();
     // What still waits for an answer of theirs must not hold this up.
     void end();
     return this.#line.next(async () => {

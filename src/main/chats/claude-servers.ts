@@ -15,7 +15,7 @@ const LONGEST_NAME = 200;
 /** Twice as many as the page lists. */
 const MAX_CHATS = 400;
 
-const BUSY = 'Claude Code hears nobody while it connects a server. Try again when it has answered.';
+const BUSY = 'Claude Code connects servers only between two answers. Try again when it stops.';
 export const NO_PAGE = 'The sign-in page could not be opened.';
 
 const REQUESTS: Record<McpAction, object> = {
