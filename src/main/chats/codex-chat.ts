@@ -241,8 +241,9 @@ export class CodexChat implements DrivenChat, ThreadOwner {
   async #leave(anyway: boolean): Promise<Ended> {
     const [thread, turn] = [this.#thread, this.#turn];
     if (!thread) return { ok: true };
-    const late = () => sleep(PATIENCE, false, { ref: false });
-    if (turn) await Promise.race([turn.ended, late()]);
+    const late = (ms = PATIENCE) => sleep(ms, false, { ref: false });
+    // Who insists has waited before.
+    if (turn) await Promise.race([turn.ended, late(anyway ? 1_000 : PATIENCE)]);
     if (!this.#turn && (await Promise.race([thread.server.letsGo(), late()])))
       await Promise.race([thread.server.release(thread.id), late()]);
     else {
