@@ -11,11 +11,11 @@ import { isOn, textOf } from './arguments.ts';
 import type { Handlers } from './handlers.ts';
 
 export function deviceHandlers(root: Root): Handlers<typeof declared> {
-  const { desktop, workspace, devices, androidCli, tasks, folder, screenshots, captures, proxy } = root;
+  const { desktop, workspace, devices, androidCli, tasks, folder, screenshots, captures, recordings, proxy } = root;
   return {
     startDevice: (deviceId, cold: unknown) => devices.startDevice(deviceId, isOn(cold)),
     async stopDevice(deviceId) {
-      await proxy.letGo(deviceId);
+      await Promise.all([proxy.letGo(deviceId), recordings.release(deviceId)]);
       return devices.stopDevice(deviceId);
     },
     setEmulatorsInside: (on: unknown) => devices.setEmulatorsInside(isOn(on)),

@@ -31,6 +31,13 @@ test('videos are fetched whole, each under a name of its own, and stay where the
   for (const path of paths) expect(readFileSync(path).equals(VIDEO)).toBe(true);
   expect([...onDevice('A'), ...onDevice('B')]).toEqual([]);
 
+  // Its device is stopped: what lies there comes first, also what is already on its way.
+  await Promise.all(['A', 'B'].map((serial) => recordings.start(serial, target(serial))));
+  const stopped = recordings.stop('B');
+  await Promise.all(['A', 'B'].map((serial) => recordings.release(serial)));
+  expect([ended.splice(0), await stopped]).toMatchObject([[{ deviceId: 'A', ok: true }], { ok: true }]);
+  expect([...onDevice('A'), ...onDevice('B')]).toEqual([]);
+
   tools.screen('refuses', 'C');
   expect(await recordings.start('C', target('C'))).toEqual({
     ok: false,
@@ -47,7 +54,7 @@ test('videos are fetched whole, each under a name of its own, and stay where the
   await expect.poll(() => ended.length, { timeout: 20_000 }).toBe(2);
   expect(ended[1]).toMatchObject({ deviceId: 'E', ok: false });
   expect(onDevice('E')).toHaveLength(1);
-  expect(readdirSync(folder)).toHaveLength(3);
+  expect(readdirSync(folder)).toHaveLength(5);
 
   // One whose device was away for a moment, as all are when adb begins anew, and one that finds no folder.
   await recordings.start('F', target('F'));

@@ -9,8 +9,8 @@ import { SimulatorRecording } from './simulator-recording.ts';
 /** The videos that are being made of devices, one for each at most. */
 export class DeviceRecordings {
   #active = new Map<string, Recording>();
-  /** Recordings that have ended and whose files are on their way. */
-  #saving = new Set<Promise<unknown>>();
+  /** Files that are on their way, and the devices from which they come. */
+  #saving = new Map<Promise<unknown>, string>();
 
   constructor(
     private folder: CaptureFolder,
@@ -46,10 +46,14 @@ export class DeviceRecordings {
 
   /** Nobody is there to stop them any more. Settles once all files are there. */
   async stopAll(): Promise<void> {
-    for (const [deviceId, recording] of this.#active) {
-      void this.#finish(deviceId, recording, true).then(this.ended);
-    }
-    await Promise.all(this.#saving);
+    await Promise.all([...this.#active.keys(), ...this.#saving.values()].map((deviceId) => this.release(deviceId)));
+  }
+
+  /** Its device is about to end, and the video lies there: settles once it is here. */
+  async release(deviceId: string): Promise<void> {
+    const recording = this.#active.get(deviceId);
+    if (recording) void this.#finish(deviceId, recording, true).then(this.ended);
+    await Promise.all([...this.#saving].flatMap(([end, of]) => (of === deviceId ? end : [])));
   }
 
   #finish(deviceId: string, recording: Recording, requested: boolean): Promise<RecordingEnd> {
@@ -58,7 +62,7 @@ export class DeviceRecordings {
       .finish(requested)
       .catch((error: Error) => ({ ok: false, error: error.message }) as const)
       .then((finished) => ({ deviceId, ...finished }));
-    this.#saving.add(end);
+    this.#saving.set(end, deviceId);
     return end.finally(() => this.#saving.delete(end));
   }
 }
