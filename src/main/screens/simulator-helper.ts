@@ -53,6 +53,8 @@ export class SimulatorHelper {
   detach(tell: Tell): void {
     this.#watchers.delete(tell);
     if (this.#watchers.size > 0 || this.#closed) return;
+    // Between two runs there is nobody to pause, and the next one would stream for nobody.
+    if (!this.#begun) return this.close();
     clearTimeout(this.#resume);
     this.send({ t: 'pause' });
     this.#idle = setTimeout(() => this.close(), this.times.idle);
@@ -77,7 +79,6 @@ export class SimulatorHelper {
   #start(): void {
     this.#restart = undefined;
     if (this.#closed) return;
-    this.#begun = false;
     this.#error = '';
     const { helper, udid, name, developerDir, physical } = this.target;
     const child = spawn(helper, physical ? ['--iphone', udid, name] : [udid, developerDir], { windowsHide: true });
@@ -107,6 +108,7 @@ export class SimulatorHelper {
 
   #finish(): void {
     if (this.#closed) return;
+    this.#begun = false;
     clearTimeout(this.#resume);
     if (this.#watchers.size === 0) return this.close();
     if (this.#streamed) {

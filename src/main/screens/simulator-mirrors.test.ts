@@ -51,6 +51,15 @@ test('one program streams a simulator to all who watch, rests with them and come
 
   mirrors.text(third.id, 'crash');
   await expect.poll(third.kinds, { timeout: 20_000 }).toMatch(/waiting reset video$/);
+  // Whoever leaves before it has begun anew leaves nothing behind that streams.
+  mirrors.text(third.id, 'crash');
+  await expect.poll(third.kinds, { timeout: 20_000 }).toMatch(/waiting$/);
+  mirrors.stop(third.id);
+  const began = () => told().filter((line) => line.startsWith('started')).length;
+  const before = began();
+  await new Promise((resolve) => setTimeout(resolve, 1_500));
+  expect(began()).toBe(before);
+
   writeFileSync(`${notes}.fails`, 'Xcode has moved.\n');
   const fourth = watch({ ...target, udid: 'U2' });
   await expect.poll(() => fourth.heard, { timeout: 20_000 }).toEqual([{ kind: 'ended', error: 'Xcode has moved.' }]);
