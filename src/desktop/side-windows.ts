@@ -47,11 +47,23 @@ export class SideWindows {
   }
 
   /** Keeps it before all others, on every desktop. False: nothing here can do that. */
-  keepOnTop(title: string, on: boolean): Promise<boolean> {
-    if (!this.browser()) return Promise.resolve(false);
-    const state = `${on ? 'add' : 'remove'},above,sticky`;
-    return new Promise((resolve) =>
-      execFile('wmctrl', ['-F', '-r', title, '-b', state], { timeout: 2_000 }, (error) => resolve(!error)),
-    );
+  async keepOnTop(title: string, on: boolean): Promise<boolean> {
+    const id = await this.#idOf(title);
+    return id !== null && (await wmctrl('-i', '-r', id, '-b', `${on ? 'add' : 'remove'},above,sticky`)) !== null;
+  }
+
+  /** Another Tarvik may have a window of the same title. */
+  async #idOf(title: string): Promise<string | null> {
+    const pid = this.browser()?.pid;
+    const list = pid === undefined ? null : await wmctrl('-u', '-l', '-p');
+    const windows = [...(list ?? '').matchAll(/^(0x\w+) +\S+ +(\d+) +\S+ (.*)$/gm)];
+    const titled = windows.filter(([, , , text]) => text === title);
+    return (titled.find(([, , owner]) => Number(owner) === pid) ?? titled[0])?.[1] ?? null;
   }
 }
+
+/** What it says; null when it could not do it. */
+const wmctrl = (...args: string[]): Promise<string | null> =>
+  new Promise((resolve) =>
+    execFile('wmctrl', args, { timeout: 2_000 }, (error, stdout) => resolve(error ? null : stdout)),
+  );

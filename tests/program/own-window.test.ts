@@ -184,6 +184,28 @@ test('links leave the page where it is', async () => {
   expect(windows()).toHaveLength(1);
 });
 
+test('of two small windows the one that is kept in front stays there, while another has the keyboard', async () => {
+  const open = async (title: string) => {
+    const opened = new Promise<Page>((resolve) => desktop.on('opened', (page) => page.path !== '/' && resolve(page)));
+    await desktop.sides.open(desktop.addressOf('index.html', { beside: title }), { width: 380, height: 500 });
+    const beside = await opened;
+    await beside.ask('title', title);
+    return beside;
+  };
+  const main = windows()[0]!;
+  const beside = [await open('Phone (A)'), await open('Phone (B)')];
+  const inFront = () => run('xprop', '-root', '_NET_CLIENT_LIST_STACKING').trim().split(/, | /).at(-1)!;
+  const nameOf = (id: string) => run('xdotool', 'getwindowname', id).trim();
+  await until(async () => expect(await desktop.sides.keepOnTop('Phone (A)', true)).toBe(true));
+  expect(await desktop.sides.keepOnTop('Phone', true)).toBe(false);
+  run('xdotool', 'windowactivate', '--sync', main);
+  await until(() =>
+    expect([nameOf(inFront()), run('xdotool', 'getactivewindow').trim()]).toEqual(['Phone (A)', main]),
+  );
+  for (const page of beside) await desktop.sides.close(page);
+  await until(() => expect(windows()).toHaveLength(1));
+});
+
 test('a page that lost its connections comes back by itself, with its work in safety', async () => {
   click(200, 20);
   press('a');

@@ -118,15 +118,15 @@ export class Screens {
 
   /** Somebody wants to see it, and goes there: the next key is for that device. */
   open(id: DeviceId): void {
+    if (this.floating.has(id)) return tarvik.mirrorWindow.open(id, this.nameOf(id));
     this.reveal(id);
-    if (!this.floating.has(id)) this.keyboard.give(placeOfScreen(id));
+    this.keyboard.give(placeOfScreen(id));
   }
 
-  /** Shows it and leaves the keyboard where it is. */
+  /** Shows it and leaves the keyboard where it is. A window of its own stays as it is: in front it would get the keys. */
   reveal(id: DeviceId): void {
     this.#await(id, false);
-    if (this.floating.has(id)) tarvik.mirrorWindow.open(id, this.nameOf(id));
-    else this.#change(showScreen(this.column, id));
+    if (!this.floating.has(id)) this.#change(showScreen(this.column, id));
   }
 
   openSelected(): void {

@@ -71,6 +71,24 @@ test('a screen whose device went away is there again with it, unless somebody ha
   expect(app.screens.column.open).toBe(false);
 });
 
+test('a device that comes up, or runs the app, brings no window to the front: somebody may be typing', async () => {
+  const opened: string[] = [];
+  const tablet = device('android:avd:Tablet', { inside: true });
+  let devices: DeviceInfo[] = [{ ...tablet, state: 'offline' }];
+  const app = newApp({
+    getDevices: async () => devices,
+    mirrorWindow: { open: (id: string) => void opened.push(id) },
+  });
+  await app.devices.refreshDevices();
+  app.screens.float(tablet.id);
+  devices = [tablet];
+  await app.devices.refreshDevices();
+  app.screens.reveal(tablet.id);
+  expect([opened.splice(0), app.screens.column.open]).toEqual([[tablet.id], false]);
+  app.screens.open(tablet.id);
+  expect(opened).toEqual([tablet.id]);
+});
+
 test('the column keeps its screens and their width', () => {
   const one = showScreen({ screens: [], open: false }, 'a');
   expect(hideScreen(one, 'a')).toEqual({ screens: ['a'], open: false });
