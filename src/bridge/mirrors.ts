@@ -31,7 +31,6 @@ interface Stream {
   reader: AbortController;
   last: Frame | null;
 }
-type FromHost = ({ kind: 'frame' } & Picture) | { kind: 'waiting' } | { kind: 'ended'; error?: string };
 type Mirrors = Pick<
   TarvikBridge['deviceMirror'],
   'start' | 'stop' | 'refresh' | 'touch' | 'scroll' | 'key' | 'text' | 'size' | 'rotate' | 'onEvent'
@@ -86,12 +85,7 @@ export function mirrorsOver(wire: Wire, channels: TarvikBridge['deviceMirror']):
       // Without it they come on the line.
       void readFrom(pictures, reader, show).finally(() => reading--);
     }
-    line.receive = (given) => {
-      const message = given as FromHost;
-      if (message.kind === 'frame') show(message);
-      else if (message.kind === 'waiting') tell({ kind: 'waiting', mirrorId });
-      else tell({ kind: 'ended', mirrorId, ...(message.error === undefined ? {} : { error: message.error }) });
-    };
+    line.receive = (picture) => show(picture as Picture);
     line.closed = () => {
       reader.abort();
       if (streams.get(mirrorId) !== stream) return;

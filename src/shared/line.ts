@@ -4,11 +4,14 @@ import type { Line } from './wire.ts';
 /** What both the browser's sockets and those of Node.js offer. */
 export interface SocketLike {
   binaryType: string;
+  readonly readyState: number;
   send(data: Frame): void;
   close(): void;
   onmessage: ((event: any) => void) | null;
   onclose: ((event: any) => void) | null;
 }
+
+const OPEN = 1;
 
 export function lineOver(socket: SocketLike): Line {
   const unpacker = new Unpacker();
@@ -16,6 +19,8 @@ export function lineOver(socket: SocketLike): Line {
     receive: null,
     closed: null,
     post: (message) => {
+      // Its other end has just closed it, and nobody hears it any more.
+      if (socket.readyState > OPEN) return;
       for (const frame of pack([message])) socket.send(frame);
     },
     close: () => socket.close(),

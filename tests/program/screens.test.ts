@@ -197,6 +197,45 @@ test('a screen gets a window of its own, and comes back from it', async () => {
   await page.locator('[data-pick]').getByRole('button', { name: 'Show' }).waitFor();
 }, 120_000);
 
+test.each(['its own control', 'adb'])(
+  'what is typed on an emulator over %s arrives there, whoever has its port by now',
+  async (road) => {
+    const { tools, page } = await startWithPhone(async (tools) => {
+      for (const name of ['Tablet', 'Phone']) tools.defineEmulator(name);
+      if (road !== 'adb') tools.write('control', '');
+    });
+    const card = (name: string) => page.locator('.screen-card', { has: page.getByRole('heading', { name }) });
+    const start = async (name: string) => {
+      await page.locator('.device-menu .widget').click();
+      await page.getByTitle(`Start ${name}`, { exact: true }).click();
+      await card(name).locator('.screen:visible:not(.dark)').waitFor();
+    };
+    const typed = () =>
+      road === 'adb'
+        ? typedOn(tools)
+        : tools.controlled().flatMap(({ key, by }) => (key ? [`${by} <text> <${(key as { text: string }).text}>`] : []));
+    const type = async (name: string, text: string) => {
+      await card(name).locator('.stage').focus();
+      await page.keyboard.type(text);
+    };
+    await start('Tablet');
+    await type('Tablet', 'a');
+    await expect.poll(typed, { timeout: 20_000 }).toEqual(['Tablet <text> <a>']);
+
+    // Somebody closes it, and the next one begins where it was.
+    tools.disconnect('emulator-5554');
+    await page.getByText('Reconnecting to Tablet…').waitFor();
+    await start('Phone');
+    await type('Tablet', 'b');
+    await type('Phone', 'c');
+    await expect.poll(typed, { timeout: 20_000 }).toEqual(['Tablet <text> <a>', 'Phone <text> <c>']);
+    await start('Tablet');
+    await type('Tablet', 'd');
+    await expect.poll(() => typed().slice(2), { timeout: 20_000 }).toEqual(['Tablet <text> <d>']);
+  },
+  180_000,
+);
+
 test.each(['with', 'without'])(
   'an emulator shows here by itself, %s a graphics card',
   async (card) => {

@@ -9,11 +9,19 @@ const ADB_LIMIT = 2_500;
 /** A phone on the network may have a blank in its serial: "adb-R5CT (2)._adb-tls-connect._tcp". */
 const ROW = /^(\S.*?)[ \t]+(device|offline|unauthorized|authorizing|connecting|recovery|no permissions)\b(.*)$/gm;
 
+interface Row {
+  serial: string;
+  state: string;
+  model: string | undefined;
+  /** Of one device until it ends: the next emulator has the same serial, and another connection. */
+  connection: string;
+}
+
 /** Phones and emulators, as adb and the emulators' own files know them. */
 export class AndroidDevices {
-  /** An emulator does not tell its name while it is busy: then the one holds that its serial had before. */
+  /** By connection: an emulator does not tell its name while it is busy. */
   #names = new Map<string, string>();
-  /** By serial: those that said that they have started. */
+  /** The connections of those that said that they have started. */
   #started = new Set<string>();
   /** What adb answered last. */
   #last: RunTarget[] = [];
@@ -34,6 +42,27 @@ export class AndroidDevices {
     return [...targets.values()].sort((a, b) => Number(b.kind === 'device') - Number(a.kind === 'device'));
   }
 
+  /**
+   * One device as it is at this moment, for whoever is about to act on it. An emulator has to say itself which it is:
+   * where it was, and what was heard there before, may be another's by now.
+   */
+  async now(adb: string | undefined, target: RunTarget): Promise<RunTarget> {
+    const { serial: _, ...lasting } = target.metadata ?? {};
+    const away = (state: RunTarget['state']) => ({ ...target, state, metadata: lasting });
+    const rows = adb ? await connections(adb) : [];
+    if (!adb || !rows) return away(adb ? 'unknown' : 'offline');
+    const named = await Promise.all(
+      rows.map(async (row) => ({ row, name: isEmulator(row) ? await nameOf(adb, row.serial) : undefined })),
+    );
+    const found = named.find(({ row, name }) => (name ? `avd:${name}` : row.serial) === target.id);
+    if (found) {
+      const { state, metadata } = await this.#target(adb, found.row, found.name);
+      return { ...target, state, metadata: { ...lasting, ...metadata } };
+    }
+    const isSilent = target.kind === 'emulator' && named.some(({ name }) => name === '');
+    return away(isSilent ? 'unknown' : 'offline');
+  }
+
   async stop(adb: string | undefined, serial: string): Promise<Outcome> {
     if (!adb) return { ok: false, error: 'The Android SDK is not installed.' };
     const { ok, error } = await runTool(adb, ['-s', serial, 'emu', 'kill'], ADB_LIMIT);
@@ -42,66 +71,77 @@ export class AndroidDevices {
 
   async #connected(adb: string | undefined): Promise<RunTarget[]> {
     if (!adb) return [];
-    const { ok, stdout } = await runTool(adb, ['devices', '-l'], ADB_LIMIT);
+    const rows = await connections(adb);
     // A machine too busy to answer has not lost its devices.
-    if (!ok) return this.#last;
-    const rows = [...stdout.matchAll(ROW)];
-    const states = new Map(rows.map(([, serial, state]) => [serial, state]));
-    for (const serial of this.#names.keys()) if (!states.has(serial)) this.#names.delete(serial);
-    for (const serial of this.#started) if (states.get(serial) !== 'device') this.#started.delete(serial);
+    if (!rows) return this.#last;
+    const states = new Map(rows.map(({ connection, state }) => [connection, state]));
+    for (const connection of this.#names.keys()) if (!states.has(connection)) this.#names.delete(connection);
+    for (const connection of this.#started) if (states.get(connection) !== 'device') this.#started.delete(connection);
     const connected = await Promise.all(
-      rows.map(([, serial, state, facts]) =>
-        serial!.startsWith('emulator-')
-          ? this.#emulator(adb, serial!, state!)
-          : this.#phone(adb, serial!, state!, facts!),
-      ),
+      rows.map(async (row) => {
+        if (!isEmulator(row)) return this.#target(adb, row);
+        const name = (await nameOf(adb, row.serial)) || this.#names.get(row.connection);
+        if (name) this.#names.set(row.connection, name);
+        return this.#target(adb, row, name);
+      }),
     );
     return (this.#last = connected);
   }
 
-  async #emulator(adb: string, serial: string, state: string): Promise<RunTarget> {
-    const [told, booted] = await Promise.all([
-      runTool(adb, ['-s', serial, 'emu', 'avd', 'name'], ADB_LIMIT).then(firstLine),
-      state === 'device' && this.#hasStarted(adb, serial),
-    ]);
-    const name = told || this.#names.get(serial);
-    if (name) this.#names.set(serial, name);
-    return {
-      providerId: 'android',
-      id: name ? `avd:${name}` : serial,
-      kind: 'emulator',
-      // To adb an emulator is offline while it starts.
-      state: booted ? 'online' : 'booting',
-      name: name ? readable(name) : serial,
-      metadata: { serial, ...(name && { avdName: name }) },
-    };
-  }
-
-  async #phone(adb: string, serial: string, state: string, facts: string): Promise<RunTarget> {
-    const model = /\bmodel:(\S+)/.exec(facts)?.[1];
+  async #target(adb: string, row: Row, avdName?: string): Promise<RunTarget> {
+    const { serial, state, model } = row;
     const connected = state === 'device';
+    const booted = connected && (await this.#hasStarted(adb, row));
+    if (isEmulator(row)) {
+      return {
+        providerId: 'android',
+        id: avdName ? `avd:${avdName}` : serial,
+        kind: 'emulator',
+        // To adb an emulator is offline while it starts.
+        state: booted ? 'online' : 'booting',
+        name: avdName ? readable(avdName) : serial,
+        metadata: { serial, ...(avdName && { avdName }) },
+      };
+    }
     return {
       providerId: 'android',
       id: serial,
       kind: 'device',
-      state: !connected ? 'offline' : (await this.#hasStarted(adb, serial)) ? 'online' : 'booting',
+      state: !connected ? 'offline' : booted ? 'online' : 'booting',
       name: model ? readable(model) : serial,
       ...(state === 'unauthorized' && { description: 'Allow debugging on the phone' }),
       metadata: connected ? { serial } : {},
     };
   }
 
-  async #hasStarted(adb: string, serial: string): Promise<boolean> {
+  async #hasStarted(adb: string, { serial, connection }: Row): Promise<boolean> {
     const { ok, stdout } = await runTool(adb, ['-s', serial, 'shell', 'getprop', 'sys.boot_completed'], ADB_LIMIT);
-    if (stdout.trim() === '1') this.#started.add(serial);
-    else if (ok) this.#started.delete(serial);
-    return this.#started.has(serial);
+    if (stdout.trim() === '1') this.#started.add(connection);
+    else if (ok) this.#started.delete(connection);
+    return this.#started.has(connection);
   }
 }
 
-const firstLine = ({ ok, stdout }: { ok: boolean; stdout: string }) =>
-  ok ? (stdout.split('\n')[0]?.trim() ?? '') : '';
+const isEmulator = ({ serial }: Row) => serial.startsWith('emulator-');
 const readable = (name: string) => name.replaceAll('_', ' ');
+
+/** Null when adb does not answer. */
+async function connections(adb: string): Promise<Row[] | null> {
+  const { ok, stdout } = await runTool(adb, ['devices', '-l'], ADB_LIMIT);
+  if (!ok) return null;
+  return [...stdout.matchAll(ROW)].map(([, serial, state, facts]) => ({
+    serial: serial!,
+    state: state!,
+    model: /\bmodel:(\S+)/.exec(facts!)?.[1],
+    connection: `${serial} ${/\btransport_id:(\d+)/.exec(facts!)?.[1]}`,
+  }));
+}
+
+/** What an emulator says that it is called; empty while it does not answer. */
+async function nameOf(adb: string, serial: string): Promise<string> {
+  const { ok, stdout } = await runTool(adb, ['-s', serial, 'emu', 'avd', 'name'], ADB_LIMIT);
+  return ok ? (stdout.split('\n')[0]?.trim() ?? '') : '';
+}
 
 async function definedEmulators(): Promise<RunTarget[]> {
   const folder =

@@ -3,7 +3,16 @@
  * do, take their answers from files, note how they were called, and can fail or hang.
  */
 import { spawn } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -12,19 +21,28 @@ import { setTimeout as sleep } from 'node:timers/promises';
 const FILES = join(import.meta.dirname, 'fake-tools');
 
 /** What a phone's screen does; "still" answers input only. The others are told in fake-tools/screen.js. */
-type ScreenWord = 'still' | 'moving' | 'torn' | 'frozen' | 'refuses';
+type ScreenWord = 'still' | 'moving' | 'torn' | 'frozen' | 'smaller' | 'refuses';
 
 const TOOLS = {
   'sdk/platform-tools/adb': '. "$tools/adb.sh"',
-  // Runs until it is killed through adb.
+  // Runs until it is killed through adb, at the first port that is free. With a file "control" it has its control service.
   'sdk/emulator/emulator': `
 [ "$1" = -avd ] || { echo "unknown option: $1" >&2; exit 1; }
-file="$state/devices/emulator-5554"
-[ -e "$file" ] && { echo 'Running multiple emulators with the same AVD' >&2; exit 1; }
-if [ -e "$state/slow-boot" ]; then echo "device 0 sdk_gphone64 $2" > "$file"; sleep 0.7; fi
-echo "device 1 sdk_gphone64 $2" > "$file"
-trap 'rm -f "$file"; exit 0' TERM
-while [ -e "$file" ]; do sleep 0.1; done`,
+grep -qs " $2 " "$state"/devices/* && { echo 'Running multiple emulators with the same AVD' >&2; exit 1; }
+port=5554
+until (set -C; : > "$state/devices/emulator-$port") 2> /dev/null; do port=$((port + 2)); done
+serial=emulator-$port
+say() { echo "device $1 sdk_gphone64 $avd $$" > "$state/$$" && mv "$state/$$" "$state/devices/$serial"; }
+avd=$2
+say 0
+if [ -e "$state/slow-boot" ]; then sleep 0.7; fi
+if [ -e "$state/control" ]; then
+  "$node" "$tools/emulator.js" "$state" "$serial" &
+  until [ -e "$state/run/avd/running/pid_$!.ini" ]; do sleep 0.05; done
+fi
+say 1
+trap 'rm -f "$state/devices/$serial"; exit 0' TERM
+while holds "$serial" $$; do sleep 0.1; done`,
   'bin/xcrun': `
 case "$*" in
   'simctl list devices available --json') cat "$state/simulators.json" ;;
@@ -77,6 +95,7 @@ END
 type Tool = 'adb' | 'emulator' | 'xcrun' | 'xcodebuild' | 'xcode-select' | 'open' | 'android';
 
 export class FakeTools {
+  #connections = 0;
   readonly folder = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-tools-')));
   /** What a program must have in its environment to meet these tools. */
   readonly env: Record<string, string> = {
@@ -106,7 +125,11 @@ export class FakeTools {
 
   /** Connects a phone, or starts an emulator when it has the name of one. */
   connect(serial: string, { state = 'device', booted = true, model = 'Pixel_9', avd = '' } = {}): void {
-    this.write(`devices/${serial}`, `${state} ${booted ? 1 : 0} ${model} ${avd}\n`);
+    const file = join(this.folder, 'devices', serial);
+    const [, , , before, connection] = existsSync(file) ? readFileSync(file, 'utf8').trim().split(' ') : [];
+    const number = before === (avd || '-') ? connection : (this.#connections += 1);
+    this.write('connecting', `${state} ${booted ? 1 : 0} ${model} ${avd || '-'} ${number}\n`);
+    renameSync(join(this.folder, 'connecting'), file);
   }
 
   disconnect(serial: string): void {
@@ -131,7 +154,7 @@ export class FakeTools {
     this.write(serial === undefined ? 'screen' : `screen-${serial}`, word);
   }
 
-  /** What arrived on the screens, as "SERIAL <tap> <10> <20>", each word as the device's shell understood it. */
+  /** What arrived on the screens, as "R5 <tap> <10> <20>", each word as the device's shell understood it; of an emulator with its name. */
   typed(): string[] {
     return this.#lines('typed');
   }

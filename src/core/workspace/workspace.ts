@@ -56,6 +56,7 @@ export const workspace: WorkspaceCore = {
   async runningDevices() {
     return (await Promise.all([android.running(await adb()), appleDevices(true)])).flat();
   },
+  androidDeviceNow: async (target) => android.now(await adb(), target),
   async androidEmulatorLaunch(avdName) {
     const emulator = (await toolchains.installation('android'))?.tools['emulator'];
     return emulator ? { command: emulator, args: ['-avd', avdName], cwd: dirname(emulator) } : null;

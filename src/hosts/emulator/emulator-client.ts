@@ -32,11 +32,17 @@ export async function isKeptFromUs(endpoint: EmulatorEndpoint): Promise<boolean>
   }
 }
 
-/** Speaks to the control service of one emulator. */
+/** One connection to the control service of an emulator. It is not made again: another emulator may have the port then. */
 export class EmulatorClient {
-  #session: ClientHttp2Session | null = null;
+  #session: ClientHttp2Session;
 
-  constructor(private endpoint: EmulatorEndpoint) {}
+  constructor(private endpoint: EmulatorEndpoint) {
+    const session = connect(`http://127.0.0.1:${endpoint.grpcPort}`, { settings: { initialWindowSize: WINDOW } });
+    session.on('connect', () => session.setLocalWindowSize(WINDOW));
+    // Each call hears of it by itself.
+    session.on('error', () => {});
+    this.#session = session;
+  }
 
   /** One question and its answer, which may be empty. */
   call(method: string, body: Uint8Array = new Uint8Array(), timeout = 5_000): Promise<Uint8Array> {
@@ -92,13 +98,12 @@ export class EmulatorClient {
   }
 
   close(): void {
-    this.#session?.destroy();
-    this.#session = null;
+    this.#session.destroy();
   }
 
   #request(method: string, body: Uint8Array): ClientHttp2Stream {
     const { token } = this.endpoint;
-    const stream = this.#connect().request({
+    const stream = this.#session.request({
       ':method': 'POST',
       ':path': `${SERVICE}/${method}`,
       'content-type': 'application/grpc',
@@ -107,15 +112,6 @@ export class EmulatorClient {
     });
     stream.end(frame(body));
     return stream;
-  }
-
-  #connect(): ClientHttp2Session {
-    if (this.#session && !this.#session.closed && !this.#session.destroyed) return this.#session;
-    const session = connect(`http://127.0.0.1:${this.endpoint.grpcPort}`, { settings: { initialWindowSize: WINDOW } });
-    session.on('connect', () => session.setLocalWindowSize(WINDOW));
-    // Each call hears of it by itself.
-    session.on('error', () => {});
-    return (this.#session = session);
   }
 }
 

@@ -4,14 +4,14 @@ import { factsOf } from '../../shared/picture-stream.ts';
 import { serveMain } from '../main-process.ts';
 import { EmulatorClient } from './emulator-client.ts';
 import { EmulatorStream, type StreamInput } from './emulator-stream.ts';
-import { findEndpoint } from './registration.ts';
+import { endpointOf } from './registration.ts';
 
 /** By mirror: where its page reads pictures, once it has opened that way. Until then they go on the line. */
 const ways = new Map<string, Socket>();
 const streams = new Map<string, EmulatorStream>();
 
 serveMain({
-  line(line, _channel, { mirrorId, serial }: { mirrorId: string; serial: string }) {
+  line(line, _channel, { mirrorId, pid }: { mirrorId: string; pid: number }) {
     const stream = new EmulatorStream(
       (message) => {
         const way = message.kind === 'frame' && ways.get(mirrorId);
@@ -21,10 +21,8 @@ serveMain({
         way.write(message.pixels);
         way.uncork();
       },
-      async () => {
-        const endpoint = await findEndpoint(serial);
-        return endpoint && new EmulatorClient(endpoint);
-      },
+      // The page asks again for its device, and learns where that is by then.
+      () => line.close(),
     );
     streams.set(mirrorId, stream);
     line.receive = (input) => stream.receive(input as StreamInput);
@@ -33,7 +31,7 @@ serveMain({
       streams.delete(mirrorId);
       ways.get(mirrorId)?.destroy();
     };
-    void stream.connect();
+    void stream.connect(endpointOf(pid).then((endpoint) => endpoint && new EmulatorClient(endpoint)));
   },
   stream(way, _channel, { mirrorId }: { mirrorId: string }) {
     ways.set(mirrorId, way);

@@ -6,11 +6,11 @@ import { expect, onTestFinished, test } from 'vitest';
 import { EmulatorClient } from './emulator-client.ts';
 import { displayPoint, EmulatorStream, requestSize, type StreamOutput } from './emulator-stream.ts';
 import { fields, Message } from './protobuf.ts';
-import { findEndpoint } from './registration.ts';
+import { endpointOf, findEndpoint } from './registration.ts';
 
 const EMULATOR = join(import.meta.dirname, '../../core/workspace/fake-tools/emulator.js');
 
-test('an emulator is seen, touched and turned, and found again when it starts anew', async () => {
+test('an emulator is seen, touched and turned, and whoever has its place next hears nothing of it', async () => {
   const state = mkdtempSync(join(tmpdir(), 'tarvik-emulator-'));
   const places = [join(state, 'run/avd/running')];
   const device = join(state, 'devices/emulator-5554');
@@ -26,33 +26,40 @@ test('an emulator is seen, touched and turned, and found again when it starts an
     emulators.push(spawn(process.execPath, [EMULATOR, state, 'emulator-5554'], { stdio: 'inherit' }));
   };
   const heard: StreamOutput[] = [];
-  const stream = new EmulatorStream(
-    (message) => heard.push(message),
-    async () => {
-      const endpoint = await findEndpoint('emulator-5554', places);
-      return endpoint && new EmulatorClient(endpoint);
-    },
-    { retry: 50, resize: 10 },
-  );
+  let lost = 0;
+  const newStream = () =>
+    new EmulatorStream(
+      (message) => heard.push(message),
+      () => lost++,
+      10,
+    );
+  const stream = newStream();
+  const started = async () => {
+    await expect.poll(() => findEndpoint('emulator-5554', places), { timeout: 30_000 }).not.toBeNull();
+    return (await findEndpoint('emulator-5554', places))!;
+  };
   onTestFinished(() => {
     stream.stop();
     for (const emulator of emulators) emulator.kill('SIGKILL');
     rmSync(state, { recursive: true, maxRetries: 20 });
   });
 
-  await stream.connect();
+  await newStream().connect(Promise.resolve(null));
+  expect(lost).toBe(1);
   startEmulator();
-  await expect.poll(() => heard.map(({ kind }) => kind), { timeout: 30_000 }).toEqual(['waiting', 'frame']);
-  const frame = heard[1] as Extract<StreamOutput, { kind: 'frame' }>;
+  const first = await started();
+  await stream.connect(Promise.resolve(new EmulatorClient(first)));
+  await expect.poll(() => heard.length, { timeout: 30_000 }).toBe(1);
+  const frame = heard[0]!;
   expect(frame).toMatchObject({ width: 499, height: 1110 });
   expect(frame.pixels).toHaveLength(499 * 1110 * 3);
   expect(Math.abs(Date.now() - frame.takenAt)).toBeLessThan(30_000);
 
   // The page has not drawn the first yet: no other is sent, and then the newest.
   await new Promise((resolve) => setTimeout(resolve, 300));
-  expect(heard).toHaveLength(2);
+  expect(heard).toHaveLength(1);
   stream.receive({ kind: 'drawn' });
-  await expect.poll(() => heard.length, { timeout: 20_000 }).toBe(3);
+  await expect.poll(() => heard.length, { timeout: 20_000 }).toBe(2);
 
   stream.receive({ kind: 'size', width: 100.4, height: 200 });
   stream.receive({ kind: 'touch', x: 0.25, y: 0.1, phase: 'down' });
@@ -75,12 +82,19 @@ test('an emulator is seen, touched and turned, and found again when it starts an
   ]);
   await expect.poll(() => said('asked').at(-1), { timeout: 20_000 }).toEqual({ format: 2, width: 100, height: 200 });
 
-  heard.length = 0;
+  const before = controlled().length;
   rmSync(device);
-  await expect.poll(() => heard.at(-1)?.kind, { timeout: 20_000 }).toBe('waiting');
+  await expect.poll(() => lost, { timeout: 20_000 }).toBe(2);
   startEmulator();
-  await expect.poll(() => heard.at(-1)?.kind, { timeout: 30_000 }).toBe('frame');
-  expect(heard.filter(({ kind }) => kind === 'waiting')).toHaveLength(1);
+  const next = await started();
+  expect([next.grpcPort, await endpointOf(first.pid, places)]).toEqual([first.grpcPort, null]);
+  stream.receive({ kind: 'text', text: 'for the first' });
+  const after = newStream();
+  await after.connect(Promise.resolve(new EmulatorClient(next)));
+  after.receive({ kind: 'text', text: 'for the next' });
+  await expect.poll(() => said('key').at(-1)?.text, { timeout: 20_000 }).toBe('for the next');
+  expect(controlled().slice(before).filter(({ key }) => key)).toHaveLength(1);
+  after.stop();
 }, 120_000);
 
 test('what is asked for fits the view, and a touch the display however it is turned', () => {
@@ -116,5 +130,5 @@ test('only a running emulator that registered itself has a control', async () =>
   const found = await Promise.all(
     ['emulator-5554', 'emulator-5556', 'R5CT'].map((serial) => findEndpoint(serial, ['/nowhere', folder])),
   );
-  expect(found).toEqual([{ grpcPort: 8554, consolePort: 5554, token: null }, null, null]);
+  expect(found).toEqual([{ pid: process.pid, grpcPort: 8554, consolePort: 5554, token: null }, null, null]);
 });

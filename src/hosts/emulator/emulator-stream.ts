@@ -20,7 +20,6 @@ const SCROLL_LEAST = 0.005;
 const SCROLL_MOST = 0.45;
 const INPUT_LIMIT = 2_000;
 const TEXT_LIMIT = 1_000;
-const RETRY_MS = 1_000;
 const RESIZE_MS = 120;
 
 /** What a page sends on its line. */
@@ -33,8 +32,7 @@ export type StreamInput =
   | { kind: 'text'; text: string }
   | { kind: 'rotate'; turn: number };
 
-export type StreamOutput =
-  { kind: 'frame'; width: number; height: number; takenAt: number; pixels: Uint8Array } | { kind: 'waiting' };
+export type StreamOutput = { kind: 'frame'; width: number; height: number; takenAt: number; pixels: Uint8Array };
 
 interface Size {
   width: number;
@@ -46,8 +44,6 @@ export class EmulatorStream {
   #client: EmulatorClient | null = null;
   #cancel: (() => void) | null = null;
   #stopped = false;
-  #away = false;
-  #retry: NodeJS.Timeout | undefined;
   #resize: NodeJS.Timeout | undefined;
   /** The page's view, in pixels of its display. */
   #box: Size = { width: 540, height: 1110 };
@@ -63,14 +59,14 @@ export class EmulatorStream {
 
   constructor(
     private send: (message: StreamOutput) => void,
-    /** A new connection; null while the emulator does not run. */
-    private connector: () => Promise<EmulatorClient | null>,
-    private pauses = { retry: RETRY_MS, resize: RESIZE_MS },
+    /** Its emulator has ended, or was never there. Where it is next, others have to find out. */
+    private lost: () => void,
+    private resizeMs = RESIZE_MS,
   ) {}
 
-  async connect(): Promise<void> {
-    if (this.#stopped) return;
-    const client = await this.connector().catch(() => null);
+  /** @param connecting null when the emulator does not run */
+  async connect(connecting: Promise<EmulatorClient | null>): Promise<void> {
+    const client = await connecting.catch(() => null);
     try {
       if (!client) return this.#lose();
       const { width, height } = decodeStatus(await client.call('getStatus'));
@@ -97,7 +93,7 @@ export class EmulatorStream {
       case 'size':
         this.#box = { width: input.width, height: input.height };
         clearTimeout(this.#resize);
-        this.#resize = setTimeout(() => this.#open(), this.pauses.resize);
+        this.#resize = setTimeout(() => this.#open(), this.resizeMs);
         return;
       case 'touch':
         return this.#touch(input.x, input.y, input.phase !== 'up', input.phase === 'move');
@@ -115,9 +111,13 @@ export class EmulatorStream {
 
   stop(): void {
     this.#stopped = true;
-    clearTimeout(this.#retry);
     clearTimeout(this.#resize);
-    this.#disconnect();
+    this.#cancel?.();
+    this.#cancel = null;
+    this.#client?.close();
+    this.#client = null;
+    this.#latest = null;
+    this.#inputs = [];
   }
 
   // Pictures
@@ -142,7 +142,6 @@ export class EmulatorStream {
     const image = decoded(message);
     if (!image || this.#stopped) return;
     this.#rotation = image.rotation;
-    this.#away = false;
     if (this.#drawing) this.#latest = image;
     else this.#post(image);
   }
@@ -152,24 +151,10 @@ export class EmulatorStream {
     this.send({ kind: 'frame', width, height, takenAt, pixels: pixels.subarray(0, width * height * 3) });
   }
 
-  /** It has ended, or was never there: it is looked for until it comes back, perhaps on another port. */
   #lose(): void {
-    this.#disconnect();
     if (this.#stopped) return;
-    if (!this.#away) this.send({ kind: 'waiting' });
-    this.#away = true;
-    clearTimeout(this.#retry);
-    this.#retry = setTimeout(() => void this.connect(), this.pauses.retry);
-  }
-
-  #disconnect(): void {
-    this.#cancel?.();
-    this.#cancel = null;
-    this.#client?.close();
-    this.#client = null;
-    this.#drawing = false;
-    this.#latest = null;
-    this.#inputs = [];
+    this.stop();
+    this.lost();
   }
 
   // Input

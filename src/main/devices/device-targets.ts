@@ -42,16 +42,17 @@ const NOT_BUILT = 'is not built. Run "npm run build" on a Mac with Xcode install
 
 export class DeviceTargets {
   constructor(
-    private devices: Pick<Devices, 'findDevice' | 'androidInstallation'>,
+    private devices: Pick<Devices, 'findDevice' | 'lookAgain' | 'androidInstallation'>,
     private programs: { simulatorHelper: string; xcodeSelect: string },
   ) {}
 
-  /** An Android device that is up. */
+  /** An Android device that is up, and where it is at this moment: a moment later another emulator may be there. */
   async mirrorTarget(deviceId: string): Promise<Found<AndroidTarget>> {
     const device = await this.devices.findDevice(deviceId);
     if (!device) return refuse(NOT_LISTED);
     if (device.providerId !== 'android') return refuse('Screen mirroring is for Android devices.');
-    const { name, kind, state, metadata } = device;
+    const { name, kind, state, metadata } = await this.devices.lookAgain(device);
+    if (state === 'unknown') return refuse(`${name} does not answer.`);
     if (state !== 'online' || !metadata?.serial) {
       return refuse(
         kind === 'device' ? `${name} is not connected. Plug it in and unlock it.` : `${name} is not running.`,

@@ -98,7 +98,7 @@ test('a device that cannot be started or stopped says why', async () => {
     error: 'That device is no longer listed.',
   });
   expect(await devices.startDevice('android:R5', false)).toMatchObject({
-    error: expect.stringContaining('Pixel 9 is a physical device.'),
+    error: expect.stringContaining('Pixel 9 (R5) is a physical device.'),
   });
   expect(await devices.stopDevice('android:R5')).toEqual({
     ok: false,
@@ -115,6 +115,46 @@ test('a device that cannot be started or stopped says why', async () => {
   native.androidEmulatorLaunch = async () => ({ command: '/no/emulator', args: [], cwd: '/' });
   expect(await devices.startDevice('android:avd:Pixel_9', false)).toMatchObject({ ok: false });
   expect((await devices.getDevices()).map((device) => device.inside)).toEqual([undefined, undefined]);
+});
+
+test('an emulator is found by what it is, whoever has its port by now', async () => {
+  await open(ANDROID);
+  for (const name of ['Tablet', 'Phone']) tools.defineEmulator(name);
+  const targets = new DeviceTargets(devices, { simulatorHelper: '', xcodeSelect: '' });
+  const serialOf = async (name: string) => {
+    const found = await targets.mirrorTarget(`android:avd:${name}`);
+    return found.ok ? found.target.serial : found.error;
+  };
+  tools.connect('emulator-5554', { avd: 'Tablet' });
+  await devices.getDevices();
+  devices.setSelectedDevice('android:avd:Tablet');
+  tools.disconnect('emulator-5554');
+  tools.connect('emulator-5554', { avd: 'Phone' });
+  expect([await serialOf('Tablet'), await serialOf('Phone')]).toEqual(['Tablet is not running.', 'emulator-5554']);
+  expect(await devices.taskEnv({ providerId: 'android' })).toEqual({});
+  expect(await devices.stopDevice('android:avd:Tablet')).toEqual({ ok: false, error: 'That emulator is not running.' });
+  tools.connect('emulator-5556', { avd: 'Tablet' });
+  expect([await serialOf('Tablet'), await serialOf('Phone')]).toEqual(['emulator-5556', 'emulator-5554']);
+
+  // Busy, it does not say who it is, and then it is nobody that was there before.
+  await devices.getDevices();
+  tools.disconnect('emulator-5556');
+  tools.connect('emulator-5556', { avd: 'Third' });
+  tools.write('busy-emulator-5556', '');
+  expect((await devices.getRunningDevices()).map(({ id }) => id)).toEqual(['android:avd:Phone', 'android:emulator-5556']);
+  expect(await devices.stopDevice('android:avd:Tablet')).toEqual({ ok: false, error: 'Tablet does not answer.' });
+  expect(tools.calls().filter((call) => call.endsWith('emu kill'))).toEqual([]);
+});
+
+test('two phones of one model have names of their own, also once only one is left', async () => {
+  await open(ANDROID);
+  const names = async () => (await devices.getDevices()).map(({ name }) => name);
+  tools.connect('R5');
+  expect(await names()).toEqual(['Pixel 9']);
+  tools.connect('R6');
+  expect(await names()).toEqual(['Pixel 9 (R5)', 'Pixel 9 (R6)']);
+  tools.disconnect('R5');
+  expect(await names()).toEqual(['Pixel 9 (R6)']);
 });
 
 test('a device is reached for its screen, its recordings and its traffic, or the reason is told', async () => {

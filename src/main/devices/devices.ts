@@ -47,6 +47,8 @@ export class Devices {
   #listed = new Map<string, RunTarget>();
   /** Every device seen since launch: a window that moves on to another project still knows the one it shows. */
   #seen = new Map<string, RunTarget>();
+  /** What their tools call them: two phones of one model have one name there. */
+  #names = new Map<string, Pick<RunTarget, 'id' | 'name' | 'kind'>>();
   #listedAt = -Infinity;
   #showInside = true;
   #insideEmulators = new Map<string, InsideEmulator>();
@@ -87,7 +89,7 @@ export class Devices {
   }
 
   async getDevices(): Promise<DeviceInfo[]> {
-    const targets = await this.native().workspaceDevices();
+    const targets = this.#toldApart(await this.native().workspaceDevices());
     this.#listedAt = Date.now();
     this.#listed = new Map(targets.map((target) => [deviceId(target), target]));
     return targets.map((target) => this.deviceInfo(target));
@@ -95,7 +97,17 @@ export class Devices {
 
   /** Whatever runs now, on any platform. */
   async getRunningDevices(): Promise<DeviceInfo[]> {
-    return (await this.native().runningDevices()).map((target) => this.deviceInfo(target));
+    return this.#toldApart(await this.native().runningDevices()).map((target) => this.deviceInfo(target));
+  }
+
+  #toldApart(targets: RunTarget[]): RunTarget[] {
+    for (const target of targets) this.#names.set(deviceId(target), target);
+    const all = [...this.#names.values()];
+    return targets.map((target) => {
+      const isNamesake = ({ id, name, kind }: Pick<RunTarget, 'id' | 'name' | 'kind'>) =>
+        name === target.name && id !== target.id && (target.kind === 'device' || kind !== 'device');
+      return all.some(isNamesake) ? { ...target, name: `${target.name} (${markOf(target)})` } : target;
+    });
   }
 
   /** As it was last seen, which may be later than the last listing. */
@@ -104,8 +116,12 @@ export class Devices {
     return this.#seen.get(id) ?? null;
   }
 
-  /** A device as it is now: it may have been unlocked, started or closed since the last listing. */
+  /**
+   * A device as it is at this moment, for whoever is about to act on it. Since the last listing it may have been
+   * unlocked or closed, and another emulator may have begun where it was.
+   */
   async lookAgain(target: RunTarget): Promise<RunTarget> {
+    if (target.providerId === 'android') return this.native().androidDeviceNow(target);
     await this.getDevices();
     return this.#listed.get(deviceId(target)) ?? target;
   }
@@ -163,7 +179,9 @@ export class Devices {
       if (stopped.ok) this.#insideSimulators.delete(simulatorUdid(target));
       return stopped;
     }
-    const serial = target.metadata?.serial;
+    const { state, metadata } = await this.lookAgain(target);
+    if (state === 'unknown') return { ok: false, error: `${target.name} does not answer.` };
+    const serial = metadata?.serial;
     if (!serial) return { ok: false, error: 'That emulator is not running.' };
     const stopped = await this.native().stopEmulator(serial);
     if (stopped.ok && this.#insideEmulators.delete(target.metadata?.avdName ?? '')) void this.#keep();
@@ -189,8 +207,9 @@ export class Devices {
     const id = this.#selected;
     if (id === null) return {};
     if (!this.#listed.get(id)?.metadata?.serial && Date.now() - this.#listedAt > FRESH_MS) await this.getDevices();
-    const target = this.#listed.get(id);
-    const serial = target?.providerId === 'android' && target.metadata?.serial;
+    const listed = this.#listed.get(id);
+    if (listed?.providerId !== 'android' || !listed.metadata?.serial) return {};
+    const serial = (await this.lookAgain(listed)).metadata?.serial;
     return serial ? { ANDROID_SERIAL: serial } : {};
   }
 
@@ -303,6 +322,10 @@ export function sdkEnv(installation: { rootPath: string } | null): Record<string
   const { ANDROID_HOME, ANDROID_SDK_ROOT } = process.env;
   return installation && !ANDROID_HOME && !ANDROID_SDK_ROOT ? { ANDROID_HOME: installation.rootPath } : {};
 }
+
+/** What tells it from another one of the same name: as its own settings show it. */
+const markOf = ({ id, description, providerId, metadata }: RunTarget) =>
+  metadata?.avdName ?? (providerId === 'apple' ? description : undefined) ?? id.replace(/\._adb.*/, '');
 
 export const deviceId = (target: RunTarget) => `${target.providerId}:${target.id}`;
 export const simulatorUdid = (target: RunTarget) => target.metadata?.udid ?? target.id;

@@ -3,7 +3,7 @@ import type { MirrorEvent } from '../../shared/devices.ts';
 import type { AndroidTarget } from '../devices/device-targets.ts';
 import { pictureIn } from '../devices/device-inspector.ts';
 import { type AndroidInput, inputLine, TEXT_LIMIT } from './android-input.ts';
-import { RecorderRun } from './recorder-run.ts';
+import { onDisplay, RecorderRun } from './recorder-run.ts';
 
 /** What a mirror tells whoever looks at it. */
 export type Told<Event = MirrorEvent> = Event extends MirrorEvent ? Omit<Event, 'mirrorId'> : never;
@@ -54,10 +54,15 @@ export class AndroidMirror {
   /** The device could not record. */
   stillsOnly = false;
   #limit = TIME_LIMIT;
+  /** Where the device was when it was last looked for. */
+  #target: AndroidTarget | null = null;
   #current: RecorderRun | null = null;
   /** Started early, to take over before the current one reaches its limit. */
   #next: RecorderRun | null = null;
   #shell: ChildProcess | null = null;
+  #opening = false;
+  /** They wait for the shell. */
+  #lines: string[] = [];
   /** Still to be typed. */
   #letters = '';
   #still: ChildProcess | null = null;
@@ -79,17 +84,26 @@ export class AndroidMirror {
   #emptyStills = 0;
 
   constructor(
-    private target: AndroidTarget,
+    private name: string,
+    /** Where the device is now; null while it is away. An emulator's port goes to the next one that starts. */
+    private find: () => Promise<AndroidTarget | null>,
     /** Null while nobody looks. */
     private tell: Tell | null,
     private times: MirrorTimes,
-    limit: Promise<number>,
+    limitOf: (target: AndroidTarget) => Promise<number>,
   ) {
-    void limit.then((seconds) => {
-      this.#limit = seconds;
-      this.#record();
+    void this.#look().then(async (target) => {
+      if (target) this.#limit = await limitOf(target);
+      await this.#record();
     });
     this.#timers.heartbeat = setInterval(() => this.#listen(), times.heartbeat);
+  }
+
+  /** Before each connection: no picture and no key of it may be another device's. */
+  async #look(): Promise<AndroidTarget | null> {
+    const target = await this.find().catch(() => null);
+    this.#target = target ?? this.#target;
+    return target;
   }
 
   /** Nobody looks for now; it goes on, so that the next page finds it running. */
@@ -122,7 +136,7 @@ export class AndroidMirror {
     if (this.ended) return;
     if (given.kind !== 'text') {
       this.#type();
-      return this.#tellShell(inputLine(given));
+      return void this.#tellShell(inputLine(this.#onDisplay(given)));
     }
     if (this.#letters.length + given.text.length > TEXT_LIMIT) this.#type();
     this.#letters += given.text;
@@ -136,11 +150,43 @@ export class AndroidMirror {
     this.#letters = '';
     if (line === null) return;
     this.#after('typing', TYPING_MS, () => this.#type());
-    this.#tellShell(`${line}\necho`);
+    void this.#tellShell(`${line}\necho`);
   }
 
-  #tellShell(line: string | null): void {
-    if (line !== null) this.#openShell().stdin!.write(`${line}\n`);
+  /** One shell for all that is typed and touched: a program for each would come too late. */
+  async #tellShell(line: string | null): Promise<void> {
+    if (line === null || this.#away) return;
+    this.#lines.push(line);
+    if (this.#opening) return;
+    if (!this.#shell || this.#shell.exitCode !== null || this.#shell.signalCode !== null) {
+      this.#opening = true;
+      const target = await this.#look();
+      this.#opening = false;
+      if (this.ended) return;
+      if (!target) return this.#forgetInput();
+      this.#shell = this.#openShell(target);
+    }
+    for (const each of this.#lines.splice(0)) this.#shell.stdin!.write(`${each}\n`);
+  }
+
+  /** Whoever typed it has seen the device go, and it may come back as somebody else looks. */
+  #forgetInput(): void {
+    this.#lines = [];
+    this.#letters = '';
+    clearTimeout(this.#timers.typing);
+    delete this.#timers.typing;
+  }
+
+  /** The picture may be smaller than the display, and have bars where the shapes differ. */
+  #onDisplay(given: AndroidInput): AndroidInput {
+    const shrunk = this.#current?.shrunk;
+    if (!shrunk) return given;
+    const place = (x: number, y: number) => onDisplay([x, y], shrunk);
+    if (given.kind === 'tap') {
+      const [x, y] = place(given.x, given.y);
+      return { ...given, x, y };
+    }
+    return given.kind === 'swipe' ? { ...given, from: place(...given.from), to: place(...given.to) } : given;
   }
 
   stop(): void {
@@ -156,14 +202,16 @@ export class AndroidMirror {
 
   // Recordings
 
-  #record(): void {
+  async #record(): Promise<void> {
+    const target = await this.#look();
     if (this.ended || this.stillsOnly) return;
-    this.#current = this.#startRecording();
+    if (!target) return this.#fail(false);
+    this.#current = this.#startRecording(target);
     this.#planHandover(this.#current);
   }
 
-  #startRecording(): RecorderRun {
-    return new RecorderRun(this.target, this.#limit, this.times.silence, {
+  #startRecording(target: AndroidTarget): RecorderRun {
+    return new RecorderRun(target, this.#limit, this.times.silence, {
       video: (run, bytes) => this.#receive(run, bytes),
       end: (run) => this.#finish(run),
     });
@@ -178,8 +226,9 @@ export class AndroidMirror {
     clearTimeout(this.#timers.handover);
     if (this.#limit === 0) return;
     const due = run.startedAt + this.#limit * 1000 - this.times.overlap - Date.now();
-    this.#after('handover', due, () => {
-      if (this.#current === run) this.#next ??= this.#startRecording();
+    this.#after('handover', due, async () => {
+      const target = await this.#look();
+      if (target && !this.ended && this.#current === run) this.#next ??= this.#startRecording(target);
     });
   }
 
@@ -257,7 +306,7 @@ export class AndroidMirror {
     // It hangs on a connection that nobody has the other end of.
     this.#shell?.kill('SIGKILL');
     this.#shell = null;
-    this.#letters = '';
+    this.#forgetInput();
     this.tell?.({ kind: 'waiting' });
   }
 
@@ -265,7 +314,7 @@ export class AndroidMirror {
   #listen(): void {
     if (this.#asking || !this.#streamed) return;
     this.#asking = true;
-    const { adb, serial } = this.target;
+    const { adb, serial } = this.#target!;
     const options = { timeout: HEARTBEAT_LIMIT, killSignal: 'SIGKILL' } as const;
     execFile(adb, ['-s', serial, 'get-state'], options, (error, answer) => {
       this.#asking = false;
@@ -280,7 +329,7 @@ export class AndroidMirror {
 
   /** A recording keeps the shape it began with: once the device is turned, its picture is small and taps go astray. */
   #followTurns(): void {
-    const { adb, serial } = this.target;
+    const { adb, serial } = this.#target!;
     const options = { timeout: HEARTBEAT_LIMIT, killSignal: 'SIGKILL' } as const;
     execFile(adb, ['-s', serial, 'shell', 'dumpsys window displays'], options, (_error, answer) => {
       const display = /\bcur=(\d+x\d+)/.exec(answer)?.[1];
@@ -295,11 +344,14 @@ export class AndroidMirror {
   #fallBackToStills(): void {
     this.stillsOnly = true;
     this.tell?.({ kind: 'reset', transport: 'images' });
-    this.#grab();
+    void this.#grab();
   }
 
-  #grab(): void {
-    const { adb, serial, name } = this.target;
+  async #grab(): Promise<void> {
+    const target = await this.#look();
+    if (this.ended) return;
+    if (!target) return this.#keepStill(null);
+    const { adb, serial } = target;
     const parts: Buffer[] = [];
     const still = spawn(adb, ['-s', serial, 'exec-out', 'screencap', '-p'], {
       stdio: ['ignore', 'pipe', 'ignore'],
@@ -312,22 +364,25 @@ export class AndroidMirror {
     const end = () => {
       if (this.#still !== still || this.ended) return;
       this.#still = null;
-      const picture = pictureIn(Buffer.concat(parts));
-      if (picture) {
-        this.#emptyStills = 0;
-        this.#stillShown = true;
-        this.#away = false;
-        this.tell?.({ kind: 'image', bytes: picture });
-      } else if (++this.#emptyStills >= EMPTY_STILLS) {
-        if (!this.#stillShown) {
-          this.tell?.({ kind: 'ended', error: `${name} is not sending its screen.` });
-          return this.stop();
-        }
-        this.#goAway();
-      }
-      this.#after('restart', this.#away ? 1_000 : STILL_MS, () => this.#grab());
+      this.#keepStill(pictureIn(Buffer.concat(parts)));
     };
     still.on('error', end).on('close', end);
+  }
+
+  #keepStill(picture: Buffer | null): void {
+    if (picture) {
+      this.#emptyStills = 0;
+      this.#stillShown = true;
+      this.#away = false;
+      this.tell?.({ kind: 'image', bytes: picture });
+    } else if (++this.#emptyStills >= EMPTY_STILLS) {
+      if (!this.#stillShown) {
+        this.tell?.({ kind: 'ended', error: `${this.name} is not sending its screen.` });
+        return this.stop();
+      }
+      this.#goAway();
+    }
+    this.#after('restart', this.#away ? 1_000 : STILL_MS, () => this.#grab());
   }
 
   // What goes out
@@ -343,10 +398,7 @@ export class AndroidMirror {
     this.tell?.({ kind: 'video', bytes, ...(settled && { settled }) });
   }
 
-  /** One shell for all that is typed and touched: a program for each would come too late. */
-  #openShell(): ChildProcess {
-    if (this.#shell && this.#shell.exitCode === null && this.#shell.signalCode === null) return this.#shell;
-    const { adb, serial } = this.target;
+  #openShell({ adb, serial }: AndroidTarget): ChildProcess {
     const shell = spawn(adb, ['-s', serial, 'shell'], { stdio: ['pipe', 'pipe', 'ignore'], windowsHide: true });
     // What it was to type is typed.
     shell.stdout.on('data', () => this.#shell === shell && this.#type());
@@ -355,10 +407,10 @@ export class AndroidMirror {
     });
     // Nobody is told: the view says by itself that the device is away.
     shell.stdin.on('error', () => {});
-    return (this.#shell = shell);
+    return shell;
   }
 
-  #after(name: Timer, pause: number, run: () => void): void {
+  #after(name: Timer, pause: number, run: () => unknown): void {
     clearTimeout(this.#timers[name]);
     this.#timers[name] = setTimeout(() => {
       delete this.#timers[name];

@@ -7,18 +7,18 @@ import { AndroidMirrors } from './android-mirrors.ts';
 
 const HURRY = { retry: 20, retryCap: 50, heartbeat: 60, silence: 5_000, overlap: 400, rest: 5_000 };
 
-function phone(options: ConstructorParameters<typeof AndroidMirrors>[0] = {}) {
+function phone(options: ConstructorParameters<typeof AndroidMirrors>[1] = {}) {
   const tools = new FakeTools();
   tools.connect('R5');
-  const mirrors = new AndroidMirrors({ ...HURRY, ...options });
+  const target = { adb: join(tools.folder, 'sdk/platform-tools/adb'), serial: 'R5', name: 'Fold' };
+  const mirrors = new AndroidMirrors(async () => ({ ok: true, target }), { ...HURRY, ...options });
   onTestFinished(() => {
     mirrors.stopAll();
     tools.remove();
   });
-  const target = { adb: join(tools.folder, 'sdk/platform-tools/adb'), serial: 'R5', name: 'Fold' };
   const watch = (owner = 1) => {
     const heard: Told[] = [];
-    const id = mirrors.start(target, owner, () => (event) => heard.push(event));
+    const id = mirrors.start('android:R5', 'Fold', owner, () => (event) => heard.push(event));
     const hears = (kind: Told['kind'], times = 1) =>
       expect
         .poll(() => heard.filter((event) => event.kind === kind).length, { timeout: 30_000 })
@@ -67,7 +67,7 @@ test('a device that is turned has a picture of that shape', async () => {
 });
 
 test('a device that hangs is left, and found again with its screen and its keys', async () => {
-  const { tools, mirrors, watch } = phone({ silence: 500 });
+  const { tools, mirrors, watch } = phone({ silence: 3_000 });
   const { id, heard, hears } = watch();
   await hears('video');
   mirrors.input(id, { kind: 'key', key: 'home' });
@@ -101,6 +101,19 @@ test('a device without an encoder shows stills, also one that speaks before each
   tools.screen('refuses');
   mirrors.refresh(again.id);
   await again.hears('image');
+});
+
+test('a display that its encoder cannot take is shown smaller, and touched where it was meant', async () => {
+  const { tools, mirrors, watch } = phone();
+  tools.screen('smaller');
+  const { id, heard, hears } = watch();
+  await hears('video');
+  expect(heard[0]!.kind).toBe('video');
+  mirrors.input(id, { kind: 'tap', x: 90, y: 400 });
+  // One of them begins on a bar.
+  mirrors.input(id, { kind: 'swipe', from: [0, 10], to: [180, 500], milliseconds: 100 });
+  const typed = ['R5 <tap> <270> <1000>', 'R5 <swipe> <0> <0> <540> <1300> <100>'];
+  await expect.poll(() => tools.typed(), { timeout: 10_000 }).toEqual(typed);
 });
 
 test('what is typed and touched reaches the screen as it was meant', async () => {

@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import type { Outcome } from '../../shared/outcome.ts';
 import type { AndroidTarget } from '../devices/device-targets.ts';
 import type { AndroidInput } from './android-input.ts';
 import { AndroidMirror, type MirrorTimes, type Tell, TIME_LIMIT } from './android-mirror.ts';
@@ -15,30 +16,38 @@ const TIMES = {
 };
 const HELP_LIMIT = 5_000;
 
-const keyOf = ({ adb, serial }: AndroidTarget) => `${adb}\n${serial}`;
-
 /** The screens of Android devices that pages look at, each over adb. */
 export class AndroidMirrors {
-  #mirrors = new Map<string, { key: string; owner: number; mirror: AndroidMirror }>();
+  #mirrors = new Map<string, { deviceId: string; owner: number; mirror: AndroidMirror }>();
   /** By device: let go a moment ago. */
   #resting = new Map<string, { mirror: AndroidMirror; timer: NodeJS.Timeout }>();
   /** By device: how long its recorder may run at most (s), 0 for as long as one wants. */
   #limits = new Map<string, Promise<number>>();
   #times: MirrorTimes & { rest: number };
 
-  /** @param options.limit for all devices, which are then not asked */
-  constructor(private options: Partial<MirrorTimes> & { rest?: number; limit?: number } = {}) {
+  /**
+   * @param find where a device is now: each connection asks anew
+   * @param options.limit for all devices, which are then not asked
+   */
+  constructor(
+    private find: (deviceId: string) => Promise<Outcome<{ target: AndroidTarget }>>,
+    private options: Partial<MirrorTimes> & { rest?: number; limit?: number } = {},
+  ) {
     this.#times = { ...TIMES, ...options };
   }
 
-  start(target: AndroidTarget, owner: number, tell: (mirrorId: string) => Tell): string {
+  start(deviceId: string, name: string, owner: number, tell: (mirrorId: string) => Tell): string {
     const id = randomUUID();
-    const key = keyOf(target);
-    const rested = this.#wake(key);
+    const rested = this.#wake(deviceId);
     // After the answer, which tells the page whose events these are.
     if (rested) setImmediate(() => this.has(id) && rested.showTo(tell(id)));
-    const mirror = rested ?? new AndroidMirror(target, tell(id), this.#times, this.limitFor(target));
-    this.#mirrors.set(id, { key, owner, mirror });
+    const find = async () => {
+      const found = await this.find(deviceId);
+      return found.ok ? found.target : null;
+    };
+    const limit = (target: AndroidTarget) => this.limitFor(deviceId, target);
+    const mirror = rested ?? new AndroidMirror(name, find, tell(id), this.#times, limit);
+    this.#mirrors.set(id, { deviceId, owner, mirror });
     return id;
   }
 
@@ -59,13 +68,13 @@ export class AndroidMirrors {
     const found = this.#mirrors.get(id);
     this.#mirrors.delete(id);
     if (!found || found.mirror.ended) return;
-    const { key, mirror } = found;
+    const { deviceId, mirror } = found;
     // Whatever else held the device's encoder may be gone when the next page asks.
     if (mirror.stillsOnly) return mirror.stop();
     mirror.mute();
-    this.#wake(key)?.stop();
-    const timer = setTimeout(() => this.#wake(key)?.stop(), this.#times.rest);
-    this.#resting.set(key, { mirror, timer });
+    this.#wake(deviceId)?.stop();
+    const timer = setTimeout(() => this.#wake(deviceId)?.stop(), this.#times.rest);
+    this.#resting.set(deviceId, { mirror, timer });
   }
 
   releaseOwnedBy(owner: number): void {
@@ -75,26 +84,25 @@ export class AndroidMirrors {
   stopAll(): void {
     for (const { mirror } of this.#mirrors.values()) mirror.stop();
     this.#mirrors.clear();
-    for (const key of [...this.#resting.keys()]) this.#wake(key)?.stop();
+    for (const deviceId of [...this.#resting.keys()]) this.#wake(deviceId)?.stop();
   }
 
-  limitFor(target: AndroidTarget): Promise<number> {
+  limitFor(deviceId: string, target: AndroidTarget): Promise<number> {
     if (this.options.limit !== undefined) return Promise.resolve(this.options.limit);
-    const key = keyOf(target);
-    const known = this.#limits.get(key);
+    const known = this.#limits.get(deviceId);
     if (known) return known;
     const asked = recorderHelp(target).then((help) => {
       // It did not answer: the next mirror asks again.
-      if (!/time-limit/i.test(help)) this.#limits.delete(key);
+      if (!/time-limit/i.test(help)) this.#limits.delete(deviceId);
       return /remove the time limit/i.test(help) ? 0 : TIME_LIMIT;
     });
-    this.#limits.set(key, asked);
+    this.#limits.set(deviceId, asked);
     return asked;
   }
 
-  #wake(key: string): AndroidMirror | null {
-    const rested = this.#resting.get(key);
-    this.#resting.delete(key);
+  #wake(deviceId: string): AndroidMirror | null {
+    const rested = this.#resting.get(deviceId);
+    this.#resting.delete(deviceId);
     clearTimeout(rested?.timer);
     return rested && !rested.mirror.ended ? rested.mirror : null;
   }

@@ -12,11 +12,12 @@ export class EmulatorStreams {
 
   constructor(private script: string) {}
 
-  start(serial: string, page: Page): string {
+  /** @param pid the emulator's: where it is now, another one may be a moment later */
+  start(pid: number, page: Page): string {
     const mirrorId = randomUUID();
     const host = (this.#host ??= this.#start());
     const pictures = page.streamFrom(host, MIRROR_LINE, { mirrorId });
-    page.introduce(host, MIRROR_LINE, { mirrorId, serial, pictures });
+    page.introduce(host, MIRROR_LINE, { mirrorId, pid, pictures });
     return mirrorId;
   }
 

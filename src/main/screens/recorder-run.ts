@@ -3,8 +3,28 @@ import type { Readable } from 'node:stream';
 import type { AndroidTarget } from '../devices/device-targets.ts';
 
 const BIT_RATE = 8_000_000;
-/** How a stream of pictures begins; the first byte may be missing. */
-const START_CODE = Buffer.from([0, 0, 0, 1]);
+/** How a stream of pictures begins; there may be one more zero before it. */
+const START_CODE = Buffer.from([0, 0, 1]);
+/** The most that a device says before its pictures. */
+const MOST_WORDS = 4_096;
+
+type Size = [width: number, height: number];
+
+/** Its encoder does not take the display's size, and gets a smaller picture. */
+export interface Shrunk {
+  display: Size;
+  picture: Size;
+}
+
+/** A place in the picture, as the display counts: the recorder keeps the display's shape, with bars beside it. */
+export function onDisplay([x, y]: Size, { display, picture }: Shrunk): Size {
+  const scale = Math.min(picture[0] / display[0], picture[1] / display[1]);
+  const place = (at: number, side: 0 | 1) => {
+    const bar = (picture[side] - display[side] * scale) / 2;
+    return Math.min(Math.max((at - bar) / scale, 0), display[side] - 1);
+  };
+  return [place(x, 0), place(y, 1)];
+}
 
 interface RunEvents {
   video(run: RecorderRun, bytes: Buffer): void;
@@ -15,8 +35,9 @@ interface RunEvents {
 /** One run of a device's own screen recorder, which sends its pictures as it makes them. */
 export class RecorderRun {
   readonly startedAt = Date.now();
-  /** Whether it streams is known from its first four bytes: one that cannot says so there, and calls it a success. */
+  /** One that cannot stream says so in words, and calls it a success. One that can may have words before its pictures. */
   mode: 'deciding' | 'video' | 'text' = 'deciding';
+  shrunk: Shrunk | null = null;
   #held: Buffer[] = [];
   #child: ChildProcessByStdio<null, Readable, null>;
 
@@ -30,7 +51,7 @@ export class RecorderRun {
       const video = this.#read(bytes);
       if (video) events.video(this, video);
     });
-    const timer = setTimeout(() => this.mode === 'deciding' && this.kill(), silence);
+    const timer = setTimeout(() => this.mode !== 'video' && this.kill(), silence);
     let ended = false;
     const end = () => {
       clearTimeout(timer);
@@ -47,12 +68,18 @@ export class RecorderRun {
 
   #read(bytes: Buffer): Buffer | null {
     if (this.mode === 'video') return bytes;
-    if (this.mode === 'text') return null;
     this.#held.push(bytes);
     const first = Buffer.concat(this.#held);
-    if (first.length < START_CODE.length) return null;
+    const start = first.indexOf(START_CODE);
+    if (start < 0) {
+      if (first.length > START_CODE.length) this.mode = 'text';
+      this.#held = [first.subarray(-MOST_WORDS)];
+      return null;
+    }
     this.#held = [];
-    this.mode = [0, 1].some((from) => first.indexOf(START_CODE.subarray(from)) === 0) ? 'video' : 'text';
-    return this.mode === 'video' ? first : null;
+    this.mode = 'video';
+    const sizes = /(\d+)x(\d+)\D+(\d+)x(\d+)/.exec(first.toString('latin1', 0, start))?.slice(1).map(Number);
+    if (sizes) this.shrunk = { display: [sizes[0]!, sizes[1]!], picture: [sizes[2]!, sizes[3]!] };
+    return first.subarray(first[start - 1] === 0 ? start - 1 : start);
   }
 }

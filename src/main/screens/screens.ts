@@ -14,7 +14,7 @@ import { SimulatorMirrors } from './simulator-mirrors.ts';
  * from an emulator's own control, or through the program that streams Apple devices.
  */
 export class Screens {
-  readonly android = new AndroidMirrors();
+  readonly android: AndroidMirrors;
   readonly apple = new SimulatorMirrors();
   readonly #emulators: EmulatorStreams;
 
@@ -22,6 +22,7 @@ export class Screens {
     private targets: Pick<DeviceTargets, 'mirrorTarget' | 'simulatorTarget'>,
     emulatorHost: string,
   ) {
+    this.android = new AndroidMirrors((deviceId) => targets.mirrorTarget(deviceId));
     this.#emulators = new EmulatorStreams(emulatorHost);
   }
 
@@ -48,10 +49,10 @@ export class Screens {
     const { name, serial } = found.target;
     const endpoint = await findEndpoint(serial);
     if (endpoint && !(await isKeptFromUs(endpoint))) {
-      return { ok: true, mirrorId: this.#emulators.start(serial, page), name, transport: 'raw' };
+      return { ok: true, mirrorId: this.#emulators.start(endpoint.pid, page), name, transport: 'raw' };
     }
     const tell = (id: string) => pageFeed(page, id, () => this.android.refresh(id));
-    return { ok: true, mirrorId: this.android.start(found.target, page.id, tell), name };
+    return { ok: true, mirrorId: this.android.start(deviceId, name, page.id, tell), name };
   }
 
   /** An emulator's stream has ended by itself when the page closed its line. */

@@ -1,10 +1,11 @@
-# Phones and emulators: one file a device, named by its serial: its state, whether it has booted, its model, its AVD.
+# Phones and emulators: one file a device, named by its serial: its state, whether it has booted, its model, its AVD
+# ("-" for a phone) and the number of its connection.
 if [ "$1" = devices ]; then
   printf 'List of devices attached\n'
   for file in "$state"/devices/*; do
     [ -e "$file" ] || continue
-    read -r state booted model avd < "$file"
-    printf '%-22s %s product:x model:%s device:x transport_id:1\n' "$(basename "$file")" "$state" "$model"
+    read -r connected booted model avd connection < "$file"
+    printf '%-22s %s product:x model:%s device:x transport_id:%s\n' "$(basename "$file")" "$connected" "$model" "$connection"
   done
   printf '\n'
   exit 0
@@ -12,12 +13,14 @@ fi
 [ "$1" = -s ] || { echo "adb: unknown command $1" >&2; exit 1; }
 file="$state/devices/$2"
 [ -e "$file" ] || { echo "adb: device '$2' not found" >&2; exit 1; }
-read -r connected booted model avd < "$file"
+read -r connected booted model avd connection < "$file"
+[ "$avd" = - ] && avd=
 serial=$2
 shift 2
 [ -e "$state/silent-$serial" ] && exec sleep 600
 case "$*" in
-  'emu avd name') printf '%s\r\nOK\r\n' "$avd" ;;
+  # Busy, it does not say it.
+  'emu avd name') [ -e "$state/busy-$serial" ] && exit 1; printf '%s\r\nOK\r\n' "$avd" ;;
   'emu kill') rm "$file"; echo 'OK: killing emulator, bye bye' ;;
   'shell getprop sys.boot_completed') [ -e "$state/getprop.fails" ] && exit 1; echo "$booted" ;;
   'shell getprop ro.product.cpu.abilist') echo arm64-v8a,armeabi-v7a ;;
@@ -64,12 +67,14 @@ case "$*" in
     echo '    Set the maximum recording time, in seconds. Default is 180.'
     if [ -e "$state/endless" ]; then echo '    Set to 0 to remove the time limit.'; fi ;;
   'exec-out screenrecord '*) exec "$node" "$tools/screen.js" stream "$state" "$serial" "$5" ;;
-  # What is written to it runs as on the device: a shell takes the quotes off, and the screen answers.
+  # What is written to it runs as on the device: a shell takes the quotes off, and the screen answers. It ends with the
+  # connection.
   shell)
+    (while holds "$serial" "$connection" && kill -0 $$; do sleep 0.1; done; kill $$) < /dev/null > /dev/null 2>&1 &
     # A file "slow" makes it an old phone.
     input() {
       [ -e "$state/slow" ] && sleep 0.3
-      line="$serial"
+      line="${avd:-$serial}"
       for word; do line="$line <$word>"; done
       printf '%s\n' "$line" >> "$state/typed"
     }

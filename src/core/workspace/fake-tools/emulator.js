@@ -1,10 +1,11 @@
 /**
  * The control service of a running emulator: `node emulator.js STATE SERIAL [WIDTHxHEIGHT]`. It registers below STATE/run, which is
- * the XDG_RUNTIME_DIR of whoever is to find it, notes what it is told in STATE/controlled, and ends with its device.
+ * the XDG_RUNTIME_DIR of whoever is to find it, notes what it is told in STATE/controlled, with its name, and ends with
+ * its device. The next emulator at the same serial has the same port here, too.
  * Each picture has one colour, from which its number can be read: 4 times the red, and a quarter of the green.
  */
 import { randomBytes } from 'node:crypto';
-import { appendFileSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import grpc from '@grpc/grpc-js';
 import { loadSync } from '@grpc/proto-loader';
@@ -16,7 +17,13 @@ const { EmulatorController } = grpc.loadPackageDefinition(definition).android.em
 
 const DISPLAY = display.split('x').map(Number);
 let rotation = 0;
-const note = (what, said) => appendFileSync(join(state, 'controlled'), `${JSON.stringify({ [what]: said })}\n`);
+const device = () => {
+  const file = join(state, 'devices', serial);
+  return existsSync(file) ? readFileSync(file, 'utf8').trim().split(' ').slice(3).join(' ') : null;
+};
+const own = device();
+const note = (what, said) =>
+  appendFileSync(join(state, 'controlled'), `${JSON.stringify({ [what]: said, by: own?.split(' ')[0] })}\n`);
 
 /** Only its owner may drive an emulator. */
 const guarded = (answer) => (call, done) => {
@@ -70,16 +77,23 @@ server.addService(EmulatorController.service, {
   }),
 });
 
-server.bindAsync('127.0.0.1:0', grpc.ServerCredentials.createInsecure(), (error, port) => {
-  if (error) throw error;
-  const folder = join(state, 'run/avd/running');
-  const file = join(folder, `pid_${process.pid}.ini`);
-  mkdirSync(folder, { recursive: true });
-  writeFileSync(file, `port.serial=${/\d+/.exec(serial)}\ngrpc.port=${port}\ngrpc.token=${token}\n`);
-  const end = () => {
-    rmSync(file, { force: true });
-    process.exit();
-  };
-  process.on('SIGTERM', end);
-  setInterval(() => existsSync(join(state, 'devices', serial)) || end(), 50);
-});
+const places = join(state, `control-${serial}`);
+const begin = () => {
+  const former = existsSync(places) ? readFileSync(places, 'utf8') : 0;
+  server.bindAsync(`127.0.0.1:${former}`, grpc.ServerCredentials.createInsecure(), (error, port) => {
+    // Whoever had it is just ending.
+    if (error) return setTimeout(begin, 50);
+    writeFileSync(places, String(port));
+    const folder = join(state, 'run/avd/running');
+    const file = join(folder, `pid_${process.pid}.ini`);
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(file, `port.serial=${/\d+/.exec(serial)}\ngrpc.port=${port}\ngrpc.token=${token}\n`);
+    const end = () => {
+      rmSync(file, { force: true });
+      process.exit();
+    };
+    process.on('SIGTERM', end);
+    setInterval(() => device() === own || end(), 50);
+  });
+};
+begin();

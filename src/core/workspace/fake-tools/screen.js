@@ -6,6 +6,7 @@
  * - moving    60 pictures a second
  * - torn      the same, with a pause in the middle of every tenth
  * - frozen    the connection stands, and nothing comes
+ * - smaller   like "still", but its encoder does not take the display's size
  * - refuses   the device has no encoder
  */
 import { appendFileSync, copyFileSync, existsSync, readFileSync, statSync, writeFileSync, writeSync } from 'node:fs';
@@ -14,9 +15,6 @@ import { join } from 'node:path';
 const [, , work, state, serial, ...rest] = process.argv;
 const file = (name) => readFileSync(join(import.meta.dirname, name));
 
-if (work === 'record') record(rest.at(-1));
-else stream(Number(/\d+/.exec(rest[0] ?? '')?.[0] ?? 0));
-
 function behaviour() {
   for (const name of [`screen-${serial}`, 'screen']) {
     if (existsSync(join(state, name))) return readFileSync(join(state, name), 'utf8').trim();
@@ -24,7 +22,16 @@ function behaviour() {
   return 'still';
 }
 
-const isConnected = () => existsSync(join(state, 'devices', serial));
+/** Another emulator may have its port by now. */
+const connection = () => {
+  try {
+    return readFileSync(join(state, 'devices', serial), 'utf8').trim().split(' ')[4];
+  } catch {
+    return null;
+  }
+};
+const own = connection();
+const isConnected = () => own === connection();
 
 /** A video has no end until its index is written, a moment after the recorder is told to stop. */
 function record(place) {
@@ -81,11 +88,12 @@ function stream(limit) {
     writeSync(1, pictures[number % pictures.length].subarray(0, 60));
     process.exit(1);
   }, 50);
+  if (now === 'smaller') writeSync(1, 'WARNING: failed at 1080x2000, retrying at 360x800\n');
   if (now !== 'frozen') send();
   let due = performance.now();
   const tick = () => {
     const input = typed();
-    if (now === 'moving' || now === 'torn' || (now === 'still' && input !== said)) send();
+    if (now === 'moving' || now === 'torn' || (['still', 'smaller'].includes(now) && input !== said)) send();
     said = input;
     due += 1000 / 60;
     setTimeout(tick, Math.max(0, due - performance.now()));
@@ -104,3 +112,6 @@ function split(bytes) {
   const cuts = starts.filter(({ begins }, index) => begins && (starts[index - 1]?.type ?? 1) <= 5).map(({ at }) => at);
   return cuts.map((at, index) => bytes.subarray(at, cuts[index + 1]));
 }
+
+if (work === 'record') record(rest.at(-1));
+else stream(Number(/\d+/.exec(rest[0] ?? '')?.[0] ?? 0));
