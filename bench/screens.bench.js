@@ -124,6 +124,7 @@ const minutes = Number(process.env.TARVIK_BENCH_MINUTES ?? 0);
 if (minutes > 0) {
   await page.locator('[data-device-add]').click();
   await page.locator('[data-pick]', { hasText: 'Pixel 9' }).getByRole('button').click();
+  const browser = await page.context().browser().newBrowserCDPSession();
   const rows = () =>
     execFileSync('ps', ['-eo', 'pid=,ppid=,rss=,args='], { encoding: 'utf8' })
       .split('\n')
@@ -134,7 +135,19 @@ if (minutes > 0) {
     const main = all.find(([id]) => Number(id) === pid);
     await session.send('HeapProfiler.collectGarbage');
     const { usedSize } = await session.send('Runtime.getHeapUsage');
-    return { main: main[2] / 1024, host: host[2] / 1024, 'page, its objects': usedSize / 2 ** 20 };
+    const { processInfo } = await browser.send('SystemInfo.getProcessInfo');
+    // What a page draws may be kept in its own process or in that of the graphics card.
+    const largest = (kind) =>
+      Math.max(
+        ...processInfo.filter(({ type }) => type === kind).map(({ id }) => all.find(([pid]) => Number(pid) === id)[2]),
+      );
+    return {
+      main: main[2] / 1024,
+      host: host[2] / 1024,
+      'page, its objects': usedSize / 2 ** 20,
+      'page, its process': largest('renderer') / 1024,
+      'page, the graphics process': largest('GPU') / 1024,
+    };
   };
   await sleep(60_000);
   const before = await megabytes();
@@ -143,8 +156,10 @@ if (minutes > 0) {
     if (minute % 5 === 4) console.log(`after ${minute + 1} minutes:`, JSON.stringify(await megabytes()));
   }
   const after = await megabytes();
-  for (const part of Object.keys(after))
+  for (const part of Object.keys(after)) {
     report(`Grown in ${minutes} minutes, ${part}`, after[part] - before[part], 'MB');
+    report(`Held then, ${part}`, after[part], 'MB');
+  }
 }
 await end();
 emulator.kill();

@@ -199,9 +199,7 @@ test('of two small windows the one that is kept in front stays there, while anot
   await until(async () => expect(await desktop.sides.keepOnTop('Phone (A)', true)).toBe(true));
   expect(await desktop.sides.keepOnTop('Phone', true)).toBe(false);
   run('xdotool', 'windowactivate', '--sync', main);
-  await until(() =>
-    expect([nameOf(inFront()), run('xdotool', 'getactivewindow').trim()]).toEqual(['Phone (A)', main]),
-  );
+  await until(() => expect([nameOf(inFront()), run('xdotool', 'getactivewindow').trim()]).toEqual(['Phone (A)', main]));
   for (const page of beside) await desktop.sides.close(page);
   await until(() => expect(windows()).toHaveLength(1));
 });

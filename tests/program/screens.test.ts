@@ -213,7 +213,9 @@ test.each(['its own control', 'adb'])(
     const typed = () =>
       road === 'adb'
         ? typedOn(tools)
-        : tools.controlled().flatMap(({ key, by }) => (key ? [`${by} <text> <${(key as { text: string }).text}>`] : []));
+        : tools
+            .controlled()
+            .flatMap(({ key, by }) => (key ? [`${by} <text> <${(key as { text: string }).text}>`] : []));
     const type = async (name: string, text: string) => {
       await card(name).locator('.stage').focus();
       await page.keyboard.type(text);

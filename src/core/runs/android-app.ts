@@ -17,9 +17,8 @@ const onDevice = (adb: string, serial: string, args: string[], signal?: AbortSig
 interface Awaited {
   adb: string;
   devices: AndroidDevices;
-  /** Known once adb has met the device. */
   serial: string | undefined;
-  /** An emulator's name, by which it is found until then. */
+  /** An emulator's name, by which it is found. */
   avdName: string | undefined;
   say(text: string): void;
   signal: AbortSignal;
@@ -52,16 +51,16 @@ export async function waitForDevice(awaited: Awaited): Promise<Outcome<{ serial:
 
 /** A text: not yet, and what adb says about it. */
 async function look({ adb, devices, serial, avdName, signal }: Awaited): Promise<Outcome<{ serial: string }> | string> {
-  if (serial) {
-    const { ok, stdout, error } = await onDevice(adb, serial, ['getprop', 'sys.boot_completed'], signal);
-    if (stdout.trim() === '1') return { ok: true, serial };
-    if (ok || !/not found/.test(error)) return error;
-    // A phone that was unplugged does not come back by itself; an emulator may, at another address.
-    if (!avdName) return { ok: false, error: `${serial} is no longer connected. Plug it in and unlock it.` };
+  if (avdName) {
+    // Where it was listed another emulator may be by now.
+    const found = await devices.serialOf(adb, avdName);
+    return found ? { ok: true, serial: found } : (await runTool(adb, ['devices'], CALL_LIMIT, { signal })).error;
   }
-  const running = await devices.running(adb);
-  const emulator = running.find(({ state, metadata }) => state === 'online' && metadata?.avdName === avdName);
-  return emulator?.metadata?.serial ? { ok: true, serial: emulator.metadata.serial } : '';
+  if (!serial) return '';
+  const { ok, stdout, error } = await onDevice(adb, serial, ['getprop', 'sys.boot_completed'], signal);
+  if (stdout.trim() === '1') return { ok: true, serial };
+  if (ok || !/not found/.test(error)) return error;
+  return { ok: false, error: `${serial} is no longer connected. Plug it in and unlock it.` };
 }
 
 /** The processor architectures that a device runs, the best first. */

@@ -63,6 +63,13 @@ export class AndroidDevices {
     return away(isSilent ? 'unknown' : 'offline');
   }
 
+  /** Where an emulator is at this moment, once it has started. */
+  async serialOf(adb: string | undefined, avdName: string): Promise<string | null> {
+    const target = { providerId: 'android', id: `avd:${avdName}`, kind: 'emulator', state: 'offline', name: avdName };
+    const { state, metadata } = await this.now(adb, target as RunTarget);
+    return (state === 'online' && metadata?.serial) || null;
+  }
+
   async stop(adb: string | undefined, serial: string): Promise<Outcome> {
     if (!adb) return { ok: false, error: 'The Android SDK is not installed.' };
     const { ok, error } = await runTool(adb, ['-s', serial, 'emu', 'kill'], ADB_LIMIT);

@@ -23,6 +23,7 @@ export interface WorkspaceCore {
   workspaceDevices(): Promise<RunTarget[]>; // platforms of the set projects
   runningDevices(): Promise<RunTarget[]>; // all that is up, any platform
   androidDeviceNow(target: RunTarget): Promise<RunTarget>; // by its own word; "unknown": it or adb does not answer
+  androidEmulatorSerial(avdName: string): Promise<string | null>; // null: it does not run, or does not answer
   androidEmulatorLaunch(avdName: string): Promise<EmulatorLaunch | null>; // null: no emulator program
   stopEmulator(serial: string): Promise<Outcome>;
   bootSimulator(udid: string): Promise<Outcome>; // the Simulator app shows it

@@ -57,6 +57,7 @@ export const workspace: WorkspaceCore = {
     return (await Promise.all([android.running(await adb()), appleDevices(true)])).flat();
   },
   androidDeviceNow: async (target) => android.now(await adb(), target),
+  androidEmulatorSerial: async (avdName) => android.serialOf(await adb(), avdName),
   async androidEmulatorLaunch(avdName) {
     const emulator = (await toolchains.installation('android'))?.tools['emulator'];
     return emulator ? { command: emulator, args: ['-avd', avdName], cwd: dirname(emulator) } : null;

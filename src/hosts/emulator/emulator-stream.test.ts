@@ -93,7 +93,11 @@ test('an emulator is seen, touched and turned, and whoever has its place next he
   await after.connect(Promise.resolve(new EmulatorClient(next)));
   after.receive({ kind: 'text', text: 'for the next' });
   await expect.poll(() => said('key').at(-1)?.text, { timeout: 20_000 }).toBe('for the next');
-  expect(controlled().slice(before).filter(({ key }) => key)).toHaveLength(1);
+  expect(
+    controlled()
+      .slice(before)
+      .filter(({ key }) => key),
+  ).toHaveLength(1);
   after.stop();
 }, 120_000);
 

@@ -141,7 +141,10 @@ test('an emulator is found by what it is, whoever has its port by now', async ()
   tools.disconnect('emulator-5556');
   tools.connect('emulator-5556', { avd: 'Third' });
   tools.write('busy-emulator-5556', '');
-  expect((await devices.getRunningDevices()).map(({ id }) => id)).toEqual(['android:avd:Phone', 'android:emulator-5556']);
+  expect((await devices.getRunningDevices()).map(({ id }) => id)).toEqual([
+    'android:avd:Phone',
+    'android:emulator-5556',
+  ]);
   expect(await devices.stopDevice('android:avd:Tablet')).toEqual({ ok: false, error: 'Tablet does not answer.' });
   expect(tools.calls().filter((call) => call.endsWith('emu kill'))).toEqual([]);
 });

@@ -1,9 +1,10 @@
 import { join, resolve } from 'node:path';
 import type { NativeCore } from '../../core/core.ts';
-import type { BuildVariant } from '../../shared/workspace.ts';
+import type { BuildVariant, RunTarget } from '../../shared/workspace.ts';
 import { sdkEnv } from '../devices/devices.ts';
 import { GRADLE_WRAPPER, missingWrapper } from '../workspace/gradle-wrapper.ts';
 import type { RunPlan } from '../workspace/workspace-service.ts';
+import type { LoggedApp } from './app-log-follower.ts';
 import { type Run, RunFailure } from './run.ts';
 
 const gradleName = (variant: BuildVariant) => variant.metadata?.variantName ?? variant.name;
@@ -30,6 +31,9 @@ export async function runAndroid(run: Run): Promise<void> {
   const output = await outputOf(native, plan, variant, abis);
   if (!output) throw new RunFailure(`${task} finished, but Tarvik could not find the APK it produced.`);
 
+  // A build takes its time: where it was, another emulator may be.
+  const { metadata } = await run.environment.lookAgain(run.target);
+  if (metadata?.serial !== serial) throw new RunFailure(`${run.target.name} went away before the app was started.`);
   const { applicationId } = output;
   run.report({ phase: 'launching', app: applicationId });
   run.step(`Launching ${applicationId}`);
@@ -38,14 +42,24 @@ export async function runAndroid(run: Run): Promise<void> {
   run.log(`${launched.component || applicationId} started on ${serial}.\n`);
   run.report({ phase: 'running', app: applicationId });
   const firstPid = await native.androidAppPid(adb, serial, applicationId);
-  const app = { adb, serial, device: run.target.name, applicationId, cwd: project.rootPath };
-  await run.followLog(app, firstPid);
+  await run.followLog(loggedApp(run.target, { adb, serial }, applicationId, project.rootPath), firstPid);
+}
+
+export function loggedApp(
+  { name, metadata }: RunTarget,
+  { adb, serial }: { adb: string; serial: string },
+  applicationId: string,
+  cwd: string,
+): LoggedApp {
+  const { avdName } = metadata ?? {};
+  return { adb, serial, device: name, applicationId, cwd, ...(avdName !== undefined && { avdName }) };
 }
 
 /** Builds, and nothing after it. A device that is up shapes the build as it would for a run, which then has less to do. */
 export async function buildAndroid(run: Run): Promise<void> {
   const { plan, native } = run;
-  const { variant, target, installation } = plan;
+  const { variant, installation } = plan;
+  const target = plan.target && (await run.environment.lookAgain(plan.target));
   if (!variant) throw new RunFailure('No build variant is selected, so Tarvik does not know what to build.');
   const isUp = target?.providerId === 'android' && target.state === 'online';
   const serial = isUp ? target.metadata?.serial : undefined;
@@ -69,7 +83,7 @@ async function readyDevice(run: Run, adb: string): Promise<string> {
     );
   }
   run.checkCancelled();
-  if (state === 'offline' || state === 'unknown') {
+  if (state === 'offline') {
     run.report({ phase: 'booting' });
     run.step(`Starting ${name}`);
     const booted = await run.environment.bootTarget(target);

@@ -4,7 +4,10 @@ import { PROCESS_BEGINS } from '../tasks/logcat.ts';
 /** One Android app whose log is wanted. */
 export interface LoggedApp {
   adb: string;
+  /** Where its device was last. */
   serial: string;
+  /** Of an emulator, whose serial goes to the next one that starts. */
+  avdName?: string;
   /** What the developer calls the device. */
   device: string;
   applicationId: string;
@@ -22,6 +25,8 @@ export interface LogHost {
   ): Promise<{ code: number | null; output?: string }>;
   cancel(stepId: string): void;
   say(text: string): void;
+  /** The serial of its device now; null while that is away. */
+  find(app: LoggedApp): Promise<string | null>;
   stateOf(app: LoggedApp): Promise<AndroidAppState>;
   /** The starts of the app that its device remembers, the oldest first. */
   startsOf(app: LoggedApp): Promise<AndroidAppStart[]>;
@@ -115,7 +120,7 @@ export class AppLogFollower {
     let connected = true;
     for (let first = true; !this.#stopped; first = false) {
       if (pid === null) {
-        const now: AndroidAppState = await host.stateOf(app);
+        const now = await this.#state();
         if (this.#stopped) return;
         // One that begins in silence has nobody waiting for this device yet.
         if (now.connected !== connected && (this.#shown !== null || options.passOver === undefined)) {
@@ -175,6 +180,14 @@ export class AppLogFollower {
     }
   }
 
+  /** @param reads its log comes in, so its device is where it was */
+  async #state(reads = false): Promise<AndroidAppState> {
+    const serial = reads ? this.app.serial : await this.host.find(this.app);
+    if (serial === null) return { connected: false, pid: null };
+    this.app = { ...this.app, serial };
+    return this.host.stateOf(this.app);
+  }
+
   #announce(pid: string): void {
     if (pid !== this.#shown) this.host.say(`\n${PROCESS_BEGINS}${this.app.applicationId}, process ${pid}\n`);
     this.#shown = pid;
@@ -215,7 +228,7 @@ export class AppLogFollower {
     while (!this.#stopped && next === pid) {
       if (!ended) await this.#sleep();
       if (this.#stopped) break;
-      next = (await this.host.stateOf(this.app)).pid;
+      next = (await this.#state(!ended)).pid;
       if (ended) break;
     }
     if (next !== pid && !ended) await this.#sleep(LAST_WORDS_MS);

@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { core } from '../../core/core.ts';
@@ -367,6 +367,27 @@ test('a phone that is unplugged is missed, and its log goes on with it', async (
   tools.write('process', '200');
   expect(await service.attach(plan(), true)).toMatchObject({ ok: true });
   await says('said by 200', stopped);
+});
+
+test('the log of an emulator goes on with it at another port, and never with the emulator that has its own', async () => {
+  await open();
+  tools.write('process', '100');
+  tools.connect('emulator-5554', { avd: 'Tablet' });
+  await devices.getDevices();
+  devices.setSelectedDevice('android:avd:Tablet');
+  expect(await service.attach(plan())).toMatchObject({ ok: true });
+  await says('said by 100');
+  tools.disconnect('emulator-5554');
+  tools.connect('emulator-5554', { avd: 'Phone' });
+  tools.write('process', '200');
+  // A reader ends with the connection that it reads from.
+  process.kill(Number(readFileSync(join(tools.folder, 'reader'), 'utf8')));
+  await says('Tablet is gone. Waiting for it to come back.');
+  tools.connect('emulator-5556', { avd: 'Tablet' });
+  await says('said by 200');
+  expect(tools.calls().filter((call) => /emulator-5554 logcat .*--pid 200/.test(call))).toEqual([]);
+  expect(await service.start(await planned())).toEqual({ ok: true });
+  await says('> Task :app:installDebug emulator-5556');
 });
 
 test('of an app with two launcher activities the first is started, without a question on the device', async () => {

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { sessionWorktree } from '../../shared/consoles.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { AppLogStart } from '../../shared/runs.ts';
-import { applicationIdOf, buildAndroid, runAndroid } from './android-run.ts';
+import { applicationIdOf, buildAndroid, loggedApp, runAndroid } from './android-run.ts';
 import { AppLogFollower, type FollowOptions, type LoggedApp } from './app-log-follower.ts';
 import { buildApple, runApple } from './apple-run.ts';
 import { type Planned, Run, type RunEnvironment, RunFailure, type RunRequest } from './run.ts';
@@ -102,8 +102,9 @@ export class RunService {
     if ('error' in planned) return refuse(planned.error);
     if (this.#run) return FOLLOWS_RUN;
     const { plan } = planned;
-    const { target, variant, installation, project, session } = plan;
+    const { variant, installation, project, session } = plan;
     const { adb } = installation.tools;
+    const target = plan.target && (await this.environment.lookAgain(plan.target));
     const serial = target?.metadata?.serial;
     if (target?.providerId !== 'android' || target.state !== 'online' || !serial || !adb) {
       return refuse('No Android device is running.');
@@ -111,7 +112,7 @@ export class RunService {
     if (!variant?.runnable) return refuse('No app to follow.');
     const native = this.environment.native();
     const applicationId = await applicationIdOf(native, plan, variant, { adb, serial });
-    const app = applicationId && { adb, serial, device: target.name, applicationId, cwd: project.rootPath };
+    const app = applicationId && loggedApp(target, { adb, serial }, applicationId, project.rootPath);
     if (this.#run) return FOLLOWS_RUN;
     if (wish !== this.#wishes) return refuse('The log is no longer wanted.');
     if (!app) return refuse('The app’s id is not known yet. Run it once.');
@@ -150,6 +151,8 @@ export class RunService {
         stream.run(step, command, args, { cwd, console: session, matchers: [], collect: true }),
       cancel: (step: string) => stream.cancel(step),
       say: (text: string) => stream.log(session, text),
+      find: async ({ avdName, serial }: LoggedApp) =>
+        avdName === undefined ? serial : native().androidEmulatorSerial(avdName),
       stateOf: ({ adb, serial, applicationId }: LoggedApp) => native().androidAppState(adb, serial, applicationId),
       startsOf: ({ adb, serial, applicationId }: LoggedApp) => native().androidAppStarts(adb, serial, applicationId),
     };

@@ -101,6 +101,8 @@ export class AndroidMirror {
 
   /** Before each connection: no picture and no key of it may be another device's. */
   async #look(): Promise<AndroidTarget | null> {
+    // A phone keeps its serial, and one that is away refuses the connection.
+    if (this.#target && !this.#target.serial.startsWith('emulator-')) return this.#target;
     const target = await this.find().catch(() => null);
     this.#target = target ?? this.#target;
     return target;
@@ -155,7 +157,7 @@ export class AndroidMirror {
 
   /** One shell for all that is typed and touched: a program for each would come too late. */
   async #tellShell(line: string | null): Promise<void> {
-    if (line === null || this.#away) return;
+    if (line === null) return;
     this.#lines.push(line);
     if (this.#opening) return;
     if (!this.#shell || this.#shell.exitCode !== null || this.#shell.signalCode !== null) {

@@ -78,7 +78,10 @@ export class RecorderRun {
     }
     this.#held = [];
     this.mode = 'video';
-    const sizes = /(\d+)x(\d+)\D+(\d+)x(\d+)/.exec(first.toString('latin1', 0, start))?.slice(1).map(Number);
+    const sizes = /(\d+)x(\d+)\D+(\d+)x(\d+)/
+      .exec(first.toString('latin1', 0, start))
+      ?.slice(1)
+      .map(Number);
     if (sizes) this.shrunk = { display: [sizes[0]!, sizes[1]!], picture: [sizes[2]!, sizes[3]!] };
     return first.subarray(first[start - 1] === 0 ? start - 1 : start);
   }

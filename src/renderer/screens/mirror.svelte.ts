@@ -51,6 +51,10 @@ export class Mirror {
   #needsKey = true;
   #paint: Paint | null = null;
   #clock = 0;
+  #image: ImageData | null = null;
+  /** The newest picture that waits while the one before is copied. */
+  #next: VideoFrame | null = null;
+  #copying = false;
   /** Counts starts and stops: an answer from before the last one is late. */
   #generation = 0;
   #timers: Partial<Record<Timer, ReturnType<typeof setTimeout>>> = {};
@@ -205,10 +209,7 @@ export class Mirror {
     this.#closeDecoder();
     try {
       const decoder = new VideoDecoder({
-        output: (frame) => {
-          this.#draw(frame, frame.displayWidth, frame.displayHeight);
-          frame.close();
-        },
+        output: (frame) => this.#show(frame),
         error: () => {
           if (this.#decoder === decoder) this.#recover();
         },
@@ -249,16 +250,42 @@ export class Mirror {
 
   async #drawStill(png: Uint8Array): Promise<void> {
     const generation = this.#generation;
-    const still = await createImageBitmap(new Blob([png as BlobPart], { type: 'image/png' })).catch(() => null);
-    if (still && generation === this.#generation) this.#draw(still, still.width, still.height);
-    still?.close();
+    const decoder = new ImageDecoder({ data: png as BufferSource, type: 'image/png' });
+    const still = await decoder.decode().catch(() => null);
+    decoder.close();
+    if (still && generation === this.#generation) this.#show(still.image);
+    else still?.image.close();
   }
 
-  #draw(picture: CanvasImageSource, width: number, height: number): void {
+  #show(picture: VideoFrame): void {
+    this.#next?.close();
+    this.#next = picture;
+    if (!this.#copying) void this.#drawNext();
+  }
+
+  /** By way of its bytes: of each picture that a canvas draws itself the browser keeps a copy, half a gigabyte in all. */
+  async #drawNext(): Promise<void> {
+    this.#copying = true;
+    for (let picture = this.#next; picture; picture = this.#next) {
+      this.#next = null;
+      const generation = this.#generation;
+      const { width, height } = picture.visibleRect!;
+      const before = this.#image;
+      const image = before?.width === width && before.height === height ? before : new ImageData(width, height);
+      this.#image = image;
+      const layout = await picture.copyTo(image.data, { format: 'RGBA' }).catch(() => null);
+      picture.close();
+      if (layout && generation === this.#generation) this.#draw(image);
+    }
+    this.#copying = false;
+  }
+
+  #draw(image: ImageData): void {
     const canvas = this.#surfaces?.picture;
-    if (!canvas || width === 0 || height === 0) return;
+    if (!canvas) return;
+    const { width, height } = image;
     if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height });
-    canvas.getContext('2d', { alpha: false })?.drawImage(picture, 0, 0);
+    canvas.getContext('2d', { alpha: false })?.putImageData(image, 0, 0);
     this.#drawn(width, height);
   }
 

@@ -25,7 +25,9 @@ function behaviour() {
 /** Another emulator may have its port by now. */
 const connection = () => {
   try {
-    return readFileSync(join(state, 'devices', serial), 'utf8').trim().split(' ')[4];
+    return readFileSync(join(state, 'devices', serial), 'utf8')
+      .trim()
+      .split(' ')[4];
   } catch {
     return null;
   }
