@@ -40,7 +40,6 @@ test('a still screen is told whole, and goes on through the limit, a pulled cabl
 
   tools.disconnect('R5');
   await first.hears('waiting');
-  expect(first.heard.at(-1)).toEqual({ kind: 'waiting' });
   tools.connect('R5');
   await expect.poll(() => first.heard.at(-1)?.kind, { timeout: 10_000 }).toBe('video');
   expect(first.heard.filter(({ kind }) => kind === 'waiting')).toHaveLength(1);

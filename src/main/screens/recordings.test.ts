@@ -21,9 +21,14 @@ test('videos are fetched whole, each under a name of its own, and stay where the
     return { adb: join(tools.folder, 'sdk/platform-tools/adb'), serial, name: serial };
   };
   const onDevice = (serial: string) => readdirSync(join(tools.folder, `disk-${serial}/sdcard`));
+  /** On a busy machine it begins later than it is believed to. */
+  const begin = async (...serials: string[]) => {
+    const started = await Promise.all(serials.map((serial) => recordings.start(serial, target(serial))));
+    await expect.poll(() => serials.map((serial) => onDevice(serial).length), { timeout: 20_000 }).not.toContain(0);
+    return started.map(({ ok }) => ok);
+  };
 
-  const started = await Promise.all(['A', 'B'].map((serial) => recordings.start(serial, target(serial))));
-  expect(started.map(({ ok }) => ok)).toEqual([true, true]);
+  expect(await begin('A', 'B')).toEqual([true, true]);
   expect(await recordings.start('A', target('A'))).toEqual({ ok: false, error: 'A is already being recorded.' });
   const ends = await Promise.all(['A', 'B'].map((serial) => recordings.stop(serial)));
   const paths = ends.map((end) => (end.ok ? end.path : end.error));
@@ -32,7 +37,7 @@ test('videos are fetched whole, each under a name of its own, and stay where the
   expect([...onDevice('A'), ...onDevice('B')]).toEqual([]);
 
   // Its device is stopped: what lies there comes first, also what is already on its way.
-  await Promise.all(['A', 'B'].map((serial) => recordings.start(serial, target(serial))));
+  await begin('A', 'B');
   const stopped = recordings.stop('B');
   await Promise.all(['A', 'B'].map((serial) => recordings.release(serial)));
   expect([ended.splice(0), await stopped]).toMatchObject([[{ deviceId: 'A', ok: true }], { ok: true }]);
@@ -49,7 +54,7 @@ test('videos are fetched whole, each under a name of its own, and stay where the
   await recordings.start('D', target('D'));
   await expect.poll(() => ended, { timeout: 20_000 }).toEqual([{ deviceId: 'D', ok: true, path: expect.any(String) }]);
   tools.write('record-limit', '180');
-  await recordings.start('E', target('E'));
+  await begin('E');
   tools.disconnect('E');
   await expect.poll(() => ended.length, { timeout: 20_000 }).toBe(2);
   expect(ended[1]).toMatchObject({ deviceId: 'E', ok: false });
@@ -57,14 +62,14 @@ test('videos are fetched whole, each under a name of its own, and stay where the
   expect(readdirSync(folder)).toHaveLength(5);
 
   // One whose device was away for a moment, as all are when adb begins anew, and one that finds no folder.
-  await recordings.start('F', target('F'));
+  await begin('F');
   tools.disconnect('F');
   await expect
     .poll(() => tools.calls().some((call) => call.startsWith('adb -s F pull')), { timeout: 20_000 })
     .toBe(true);
   target('F');
   await expect.poll(() => ended[2], { timeout: 20_000 }).toMatchObject({ deviceId: 'F', ok: true });
-  await recordings.start('G', target('G'));
+  await begin('G');
   rmSync(folder, { recursive: true });
   writeFileSync(folder, '');
   expect(await recordings.stop('G')).toEqual({

@@ -84,6 +84,10 @@ case "$*" in
   'shell su 0 sh '*) echo trusted ;;
   # Its own disk is a folder. "exec" keeps the process id that the line has written down.
   'shell '*/sdcard/* | 'shell '*/data/local/tmp/*)
+    # A refusal comes at once, however long the recorder takes to begin here.
+    case "$2 $(cat "$state/screen-$serial" 2> /dev/null || cat "$state/screen" 2> /dev/null)" in
+      *screenrecord*' refuses') echo 'Unable to get output buffers (err=-38)'; exit 1 ;;
+    esac
     disk="$state/disk-$serial"
     mkdir -p "$disk/sdcard" "$disk/data/local/tmp"
     eval "$(echo "$2" | sed "s#/sdcard/#$disk/sdcard/#g; s#/data/local/#$disk/data/local/#g

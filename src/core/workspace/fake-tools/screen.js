@@ -37,12 +37,6 @@ const isConnected = () => own === connection();
 
 /** A video has no end until its index is written, a moment after the recorder is told to stop. */
 function record(place) {
-  if (behaviour() === 'refuses') {
-    console.log('Unable to get output buffers (err=-38)');
-    process.exit(1);
-  }
-  const video = file('screen.mp4');
-  writeFileSync(place, video.subarray(0, 1000));
   const limit = existsSync(join(state, 'record-limit'))
     ? Number(readFileSync(join(state, 'record-limit'), 'utf8'))
     : 180;
@@ -52,6 +46,7 @@ function record(place) {
       process.exit(0);
     }, 400);
   process.once('SIGINT', finish);
+  writeFileSync(place, file('screen.mp4').subarray(0, 1000));
   setTimeout(finish, limit * 1000);
   setInterval(() => isConnected() || process.exit(1), 100);
 }
