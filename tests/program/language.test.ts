@@ -1,7 +1,8 @@
-import { mkdirSync, symlinkSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { expect, test } from 'vitest';
 import { scratchFolder } from '../../src/core/git/scratch-repository.ts';
+import { isRunning } from '../../src/core/tasks/is-running.ts';
 import { startProgram } from './harness.ts';
 import { descendantsOf } from './processes.ts';
 
@@ -39,12 +40,16 @@ test('a language server answers through the window, and is gone with the program
   );
   expect(servers.length).toBeGreaterThan(0);
   await program.quit();
-  const isAlive = ({ pid }: { pid: number }) => {
-    try {
-      return process.kill(pid, 0);
-    } catch {
-      return false;
-    }
-  };
-  await expect.poll(() => servers.filter(isAlive)).toEqual([]);
+  await expect.poll(() => servers.filter(({ pid }) => isRunning(pid))).toEqual([]);
+});
+
+test('one that never ends by itself does not outlive a crash of the program', async () => {
+  const folder = scratchFolder();
+  const [server, note] = [join(folder, 'server'), join(folder, 'pid')];
+  writeFileSync(server, `#!/bin/sh\ntrap '' TERM\necho $$ >'${note}'\nwhile :; do sleep 1; done`, { mode: 0o755 });
+  const program = await startProgram({ folder, env: { TARVIK_LSP_PROGRAM: `gopls=${server}` } });
+  await program.page.evaluate((folder) => void tarvik.at(folder).language.ensure('go'), folder);
+  await expect.poll(() => existsSync(note) && readFileSync(note, 'utf8')).toMatch(/\d\n/);
+  program.process.kill('SIGKILL');
+  await expect.poll(() => isRunning(Number(readFileSync(note, 'utf8')))).toBe(false);
 });

@@ -11,7 +11,10 @@ import {
   StreamMessageWriter,
 } from 'vscode-jsonrpc/node';
 import { isRecord } from '../../shared/is-record.ts';
+import { reasonIn } from '../../shared/last-words.ts';
 import type { LanguageEvent, LanguageServerStatus, TextChange } from '../../shared/language.ts';
+import { guard } from '../tasks/guard.ts';
+import { signalGroup } from '../tasks/process-group.ts';
 
 /** A large project is read before the first word. */
 const START_MS = 30_000;
@@ -37,8 +40,11 @@ export class LanguageServer {
     private tell: (event: LanguageEvent) => void,
   ) {
     const { program, args } = command;
-    this.#child = spawn(program, [...args], { cwd: root, stdio: 'pipe' });
-    const { stdin, stdout, stderr } = this.#child;
+    // A group of its own takes the helpers along that it starts.
+    this.#child = spawn(program, [...args], { cwd: root, stdio: 'pipe', detached: true });
+    const { stdin, stdout, stderr, pid } = this.#child;
+    // Most end when they hear no more of us; some go on for ever.
+    if (pid) guard.watch(pid);
     this.#connection = createMessageConnection(new StreamMessageReader(stdout!), new StreamMessageWriter(stdin!));
     stderr!.on('data', (bytes) => (this.#lastWords = `${this.#lastWords}${bytes}`.slice(-2_000)));
     stdin!.on('error', () => {});
@@ -48,7 +54,8 @@ export class LanguageServer {
         reject(new Error(reason));
       };
       this.#child.on('error', ({ message }) => over(message));
-      this.#child.on('close', () => over(this.#lastWords.trim().split('\n').at(-1) || 'It ended at once.'));
+      this.#child.on('exit', () => this.#kill());
+      this.#child.on('close', () => over(reasonIn(this.#lastWords) || 'It ended at once.'));
     });
     this.#answerItsQuestions();
     this.#connection.listen();
@@ -60,7 +67,7 @@ export class LanguageServer {
     this.started = Promise.race([begun, gone, sleep(START_MS, null, { ref: false }).then(tooLong)]).then(
       () => ({ state: 'running', name: command.name, ...(this.#sync === WHOLE && { fullSync: true }) }),
       (error) => {
-        this.#child.kill('SIGKILL');
+        this.#kill();
         return { state: 'failed', name: command.name, reason: `${command.name} would not start: ${error.message}` };
       },
     );
@@ -102,6 +109,14 @@ export class LanguageServer {
     for (const [method, answer] of Object.entries(answers)) this.#connection.onRequest(method, answer);
     this.#connection.onNotification((method, params) => this.tell({ method, params: withPath(params) }));
     this.#connection.onError(() => {});
+  }
+
+  /** The whole group: a helper that was left behind may hold its output open. */
+  #kill(): void {
+    const { pid } = this.#child;
+    if (!pid) return;
+    signalGroup(pid, 'SIGKILL');
+    guard.release(pid);
   }
 
   #leave(): void {
@@ -152,7 +167,7 @@ export class LanguageServer {
       () => {},
     );
     await Promise.race([Promise.all([asked, gone]), sleep(END_MS, null, { ref: false })]);
-    if (!this.#isOver) this.#child.kill('SIGKILL');
+    if (!this.#isOver) this.#kill();
     await gone;
   }
 }

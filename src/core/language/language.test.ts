@@ -23,6 +23,7 @@ function standIn(...orders: string[]) {
 const { appendFileSync } = require('node:fs');
 const orders = ${JSON.stringify(orders)};
 if (orders.includes('dies')) { console.error('No licence.'); process.exit(1); }
+if (orders.includes('crashes')) throw new TypeError('No such dialect.');
 const send = (message) => {
   const text = JSON.stringify({ jsonrpc: '2.0', ...message });
   process.stdout.write('Content-Length: ' + Buffer.byteLength(text) + '\\r\\n\\r\\n' + text);
@@ -89,6 +90,12 @@ test('servers that die, hang, want whole texts or ask something themselves', asy
   expect(await language.lspEnsure(dying.folder, 'go')).toMatchObject({
     state: 'failed',
     reason: 'gopls would not start: No licence.',
+  });
+
+  const crashing = standIn('crashes');
+  language.lspSetProgram('gopls', crashing.program, []);
+  expect(await language.lspEnsure(crashing.folder, 'go')).toMatchObject({
+    reason: 'gopls would not start: TypeError: No such dialect.',
   });
 
   const whole = standIn('whole');

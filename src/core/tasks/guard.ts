@@ -56,3 +56,5 @@ export class Guard {
     this.#shell?.stdin?.write(`${sign} ${group}\n`);
   }
 }
+
+export const guard = new Guard();

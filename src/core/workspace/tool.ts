@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { Guard } from '../tasks/guard.ts';
+import { guard } from '../tasks/guard.ts';
 
 export interface ToolResult {
   ok: boolean;
@@ -8,8 +8,6 @@ export interface ToolResult {
   error: string;
 }
 
-/** A tool that hangs would outlive a Tarvik that ends before the tool's limit. */
-const guard = new Guard();
 const LONGEST_OUTPUT = 8 * 1024 * 1024;
 
 export interface ToolOptions {
@@ -32,6 +30,7 @@ export function runTool(
     let stdout = '';
     let stderr = '';
     const child = spawn(command, args, { cwd, detached: true, stdio: ['ignore', 'pipe', 'pipe'] });
+    // One that hangs would outlive a Tarvik that ends before its limit.
     if (child.pid) guard.watch(child.pid);
     const settle = (ok: boolean, reason: string) => {
       clearTimeout(timer);

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { reasonIn } from '../../shared/last-words.ts';
 import { Lines } from '../../shared/mcp/protocol.ts';
 import { type Fields, parseFields } from '../agents/agent-files.ts';
 
@@ -77,12 +78,7 @@ export class AgentProcess {
   }
 
   #reason(code: number | null): string {
-    const lines = this.#errors.trimEnd().split('\n');
-    // Node.js says what went wrong, then where, and last of all its version.
-    const thrown = lines.at(-1)!.startsWith('Node.js v')
-      ? lines.findLast((line) => /^\w*Error\b/.test(line))
-      : undefined;
-    return (thrown ?? lines.at(-1)!).trim() || `${this.name} stopped (${code ?? 'killed'}).`;
+    return reasonIn(this.#errors) || `${this.name} stopped (${code ?? 'killed'}).`;
   }
 
   #signal(name: NodeJS.Signals): void {
