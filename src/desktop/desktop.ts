@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto';
-import { EventEmitter } from 'node:events';
+import { EventEmitter, once } from 'node:events';
 import { closeSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -147,6 +147,7 @@ export class Desktop extends EventEmitter<Events> {
       this.#server,
       () => this.#sockets.main,
       () => this.dark,
+      once(this, 'opened'),
     );
     const hasX = process.platform === 'linux' && process.env.DISPLAY && !display.silent;
     this.clipboard = hasX ? new XClipboard() : new PageClipboard(() => this.#sockets.main);

@@ -34,6 +34,8 @@ export class Dialogs {
     private server: Server,
     private page: () => SocketPage | null,
     private dark: () => boolean,
+    /** The first page is there: at the start nobody can answer yet. */
+    private shown: Promise<unknown>,
   ) {
     const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false });
     server.upgrade('dialogs', DIALOGS_PATH, (request, socket, head) => {
@@ -61,6 +63,7 @@ export class Dialogs {
   }
 
   async #ask(question: Question): Promise<number | string[] | null> {
+    await this.shown;
     const page = this.page();
     if (!page) return null;
     const closed = new Promise<null>((resolve) => page.whenGone(() => resolve(null)));

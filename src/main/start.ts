@@ -65,9 +65,9 @@ export async function start(desktop: Desktop, theme: Theme, login: Promise<void>
   void environment.then(() => desktop.quitting || root.terminals.prepare());
   await opened;
   await environment;
-  // Whoever quits this early has had everything stopped, and nothing would stop it again.
+  if (!desktop.quitting && (await offerApplicationsFolder({ mac: thisMac, desktop, unasked: true }))) return;
+  // Whoever quits this early, or instead of an answer, has had everything stopped: nothing would stop it again.
   if (desktop.quitting) return;
-  if (await offerApplicationsFolder({ mac: thisMac, desktop })) return;
   root.updates.start();
   startTelemetry(root);
   tasks.stream.pump();

@@ -9,6 +9,8 @@ const FROM_IMAGE = 'running from the disk image, where it cannot update itself.'
 
 type Host = {
   mac: Mac;
+  /** It comes up by itself, without anybody having pressed "Update". */
+  unasked?: boolean;
   desktop: Pick<Desktop, 'trash' | 'quit'> & { dialogs: Pick<Desktop['dialogs'], 'message'> };
   applications?: string;
   open?: (bundle: string) => void;
@@ -16,7 +18,7 @@ type Host = {
 
 /** Answers whether the program is about to end: then nothing more should begin. */
 export async function offerApplicationsFolder(host: Host): Promise<boolean> {
-  const { mac, desktop, applications = '/Applications', open = openAfterExit } = host;
+  const { mac, desktop, unasked, applications = '/Applications', open = openAfterExit } = host;
   const running = runningBundle(mac);
   const bundle = running && (await originalBundle(mac, running));
   if (!running || !bundle || !onDiskImage(bundle)) return false;
@@ -24,7 +26,8 @@ export async function offerApplicationsFolder(host: Host): Promise<boolean> {
   const [own, other] = await Promise.all([running, installed].map((each) => bundleInfo(mac, each)));
   const order = own && other && own.id === other.id ? compareVersions(other.version, own.version) : null;
   const ask = async (message: string, detail: string, yes: string) =>
-    (await desktop.dialogs.message({ message, detail, buttons: [yes, 'Not Now'], standard: 0, cancel: 1 })) === 0;
+    (await desktop.dialogs.message({ message, detail, buttons: [yes, 'Not Now'], standard: 0, cancel: 1, unasked })) ===
+    0;
 
   if (order === 0 || order === 1) {
     const detail = `This copy is ${FROM_IMAGE}`;
