@@ -146,6 +146,7 @@ export function connect(): Wire {
   const dark = matchMedia('(prefers-color-scheme: dark)');
   dark.onchange = () => post(['dark', dark.matches]);
   post(['dark', dark.matches]);
+  document.documentElement.dataset.theme ??= dark.matches ? 'dark' : 'light';
 
   return {
     request: (channel, args, folder) =>

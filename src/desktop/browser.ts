@@ -66,7 +66,7 @@ export class Browser {
       '--disable-component-update',
       '--password-store=basic',
       // After a key the browser would hold back all messages until the next frame, and what was typed would show late.
-      '--disable-features=DeferRendererTasksAfterInput,Translate',
+      '--disable-features=DeferRendererTasksAfterInput,Translate,BackgroundResourceFetch',
       // What pages store is written down within a second or two, not a minute: a crash takes what is not.
       '--enable-aggressive-domstorage-flushing',
       // Whoever lost power is asked nothing: the page finds its way back by itself.
@@ -120,6 +120,11 @@ export class Browser {
     const targetId = await there;
     const { windowId } = await this.devtools.send('Browser.getWindowForTarget', { targetId });
     await this.devtools.send('Browser.setWindowBounds', { windowId, bounds: { width, height } });
+  }
+
+  /** Gives it a cookie: its pages are let in with it. */
+  async admit(pass: Record<string, unknown>): Promise<void> {
+    await this.devtools.send('Storage.setCookies', { cookies: [pass] }).catch(() => {});
   }
 
   /** Brings the window that shows this address to the front. */

@@ -14,7 +14,7 @@ import { findDisplay } from './display.ts';
 import { Ground } from './ground.ts';
 import { Host } from './host.ts';
 import { type Menu, type MenuShortcut, shortcutsOf } from './menu.ts';
-import { servePages } from './pages.ts';
+import { servePages, tellsOfNobody } from './pages.ts';
 import { portIn, prepareProfile } from './profile.ts';
 import { type Answer, Server } from './server.ts';
 import { Sockets } from './sockets.ts';
@@ -87,6 +87,11 @@ export class Desktop extends EventEmitter<Events> {
   #browser: Browser | null = null;
   /** The window that nobody has opened yet. */
   #launched: Promise<BrowserWindow> | null = null;
+  /** Settles once the browser of our window has what lets its page in. */
+  #admitted: Promise<unknown> = Promise.resolve();
+  /** Settles once the program has said what its page begins with. */
+  #open = () => {};
+  #opened = new Promise<void>((resolve) => (this.#open = resolve));
   #statusItem: StatusItem | null = null;
   #shortcuts: MenuShortcut[] = [];
   #ground: Ground;
@@ -247,16 +252,23 @@ export class Desktop extends EventEmitter<Events> {
         .map((directive) => directive.join(' '))
         .join('; ');
     const main = policy({ 'frame-src': dialogs!, 'frame-ancestors': "'none'" });
-    this.#server.serve('ui', servePages({ folder, script, policy: main, root: () => this.#attributes }));
+    const ground = () => this.#ground.sheet;
+    const doorstep = { isOpen: tellsOfNobody, admitted: () => Promise.all([this.#admitted, this.#opened]) };
+    this.#server.serve(
+      'ui',
+      servePages({ folder, script, policy: main, facts: () => this.#attributes, ground }),
+      // Any other browser comes with a key.
+      this.#drawsWindows ? doorstep : undefined,
+    );
     // Only the main window's page may show the dialogs.
     const framed = policy({ 'frame-ancestors': ui! });
     const root = { 'data-platform': process.platform, 'data-window': 'dialogs' };
-    this.#server.serve('dialogs', servePages({ folder, script, policy: framed, root: () => root }));
+    this.#server.serve('dialogs', servePages({ folder, script, policy: framed, facts: () => root }));
   }
 
   /**
    * Begins to open a window of our own, which takes longer than all else: call it early, and the program gets ready
-   * meanwhile. Pages are asked for after `open` alone.
+   * meanwhile. Its page is loaded too, but none of its scripts runs before `open`.
    */
   launch(): void {
     if (!this.#drawsWindows) return;
@@ -267,6 +279,7 @@ export class Desktop extends EventEmitter<Events> {
 
   /** Opens the main window; without a display it prints the address at which any browser can. */
   async open(): Promise<void> {
+    this.#open();
     if (this.#drawsWindows) await this.#openWindow();
     else this.#invite('Open');
   }
@@ -276,12 +289,11 @@ export class Desktop extends EventEmitter<Events> {
     console.log(`${how} ${this.#server.invitation('ui', () => this.#invite('Another browser can open'))}`);
   }
 
-  /** A window that is painted in the page's colour, and nothing more. */
   async #launch(): Promise<BrowserWindow> {
     const browser = new Browser({
       name: this.#program.name,
       folder: join(this.folders.profile, 'browser'),
-      address: this.#server.emptyPage('ui', () => this.#ground.page(this.#program.name)),
+      address: `${this.#server.origin('ui')}/`,
       domain: this.#server.domain,
       port: this.#server.port,
       headless: this.#headless,
@@ -289,6 +301,7 @@ export class Desktop extends EventEmitter<Events> {
       theme: this.theme,
     });
     this.#browser = browser;
+    this.#admitted = browser.admit(this.#server.pass);
     const window = new BrowserWindow(browser, {
       leave: async (closes) => (await this.#sockets.main?.leave(closes)) ?? true,
     });
@@ -300,17 +313,8 @@ export class Desktop extends EventEmitter<Events> {
       else this.#reopen();
     });
     await window.open();
-    if (this.theme === 'system') {
-      const dark = await window.prefersDark();
-      this.#change(() => (this.#ground.systemIsDark = dark));
-    }
     this.window = window;
-    await Promise.all([
-      window.setGround(this.#ground.colour),
-      window.painted(),
-      window.allowClipboard(this.#server.origin('ui')),
-      window.admit(this.#server.pass),
-    ]);
+    await Promise.all([window.setGround(this.#ground.colour), window.allowClipboard(this.#server.origin('ui'))]);
     return window;
   }
 
@@ -318,7 +322,7 @@ export class Desktop extends EventEmitter<Events> {
     const launched = this.#launched ?? this.#launch();
     this.#launched = null;
     const window = await launched;
-    await window.enter(`${this.#server.origin('ui')}/`);
+    await window.takeInput();
     if (!this.#program.unseen) window.revive();
     if (!(await window.hasFrame())) {
       this.#root['data-frame'] = 'none';
@@ -332,7 +336,7 @@ export class Desktop extends EventEmitter<Events> {
    */
   async #letBackIn(): Promise<void> {
     for (const until = Date.now() + RETURN_LIMIT; !this.page && this.window && Date.now() < until; await sleep(100)) {
-      void this.window.admit(this.#server.pass);
+      void this.#browser?.admit(this.#server.pass);
     }
   }
 
@@ -461,7 +465,8 @@ export class Desktop extends EventEmitter<Events> {
 
   /** Of the root element of the main window's page. */
   get #attributes(): Record<string, string> {
-    const theme = { 'data-theme': this.dark ? 'dark' : 'light', style: `background:${this.#ground.colour}` };
+    // Which colours the system prefers the page knows before we do.
+    const theme: Record<string, string> = this.theme === 'system' ? {} : { 'data-theme': this.theme };
     return { ...this.#root, ...theme, ...this.#facts };
   }
 

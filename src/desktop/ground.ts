@@ -16,10 +16,9 @@ export class Ground {
     return this.colours[this.dark ? 'dark' : 'light'];
   }
 
-  /** A page with nothing but this colour. It may be shown before anybody knows what the system prefers. */
-  page(title: string): string {
+  /** As a style sheet. A page may show it before anybody knows what the system prefers. */
+  get sheet(): string {
     const { light, dark } = this.theme === 'system' ? this.colours : { light: this.colour, dark: this.colour };
-    return `<!doctype html><title>${title}</title><style>html { background: ${light} }
-      @media (prefers-color-scheme: dark) { html { background: ${dark} } }</style>`;
+    return `html { background: ${light} } @media (prefers-color-scheme: dark) { html { background: ${dark} } }`;
   }
 }

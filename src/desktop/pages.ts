@@ -26,11 +26,17 @@ export interface PageFolder {
   script: string;
   /** What the pages may load, as a content security policy. */
   policy: string;
-  /** Attributes of the root element, known to the page before its first paint. */
-  root(): Record<string, string>;
+  /** Attributes of the root element, known to the page before its own scripts run. They may tell of a person's work. */
+  facts(): Record<string, string>;
+  /** What is seen until then, as a style sheet. */
+  ground?(): string;
 }
 
 const SCRIPT_PATH = '/.bridge.js';
+const FACTS_PATH = '/.facts.js';
+
+/** What is built is the same for everybody. */
+export const tellsOfNobody = (path: string): boolean => path !== FACTS_PATH;
 
 /** Serves the built pages, and nothing beside them. */
 export function servePages(
@@ -43,6 +49,12 @@ export function servePages(
       response.end(text);
     };
     if (request.method !== 'GET' && request.method !== 'HEAD') return fail(405, 'Not available.');
+    if (url.pathname === FACTS_PATH) {
+      response.writeHead(200, { 'content-type': TYPES['.js'], 'cache-control': 'no-store' });
+      response.end(`for (const [name, value] of Object.entries(${JSON.stringify(pages.facts())}))
+        document.documentElement.setAttribute(name, value);`);
+      return;
+    }
     let wanted: string;
     try {
       wanted = decodeURIComponent(url.pathname).replace(/^\/+/, '') || 'index.html';
@@ -58,10 +70,11 @@ export function servePages(
     response.setHeader('content-type', type);
     response.setHeader('x-content-type-options', 'nosniff');
     if (extname(path) === '.html') {
-      const attributes = Object.entries(pages.root()).map(([name, value]) => ` ${name}="${escape(value)}"`);
+      const scripts = [FACTS_PATH, SCRIPT_PATH].map((script) => `<script src="${script}"></script>`);
       const text = (await readFile(path, 'utf8'))
-        .replace(/<html\b/i, (tag) => tag + attributes.join(''))
-        .replace(/<head[^>]*>/i, (tag) => `${tag}<script src="${SCRIPT_PATH}"></script>`);
+        .replace(/<head[^>]*>/i, (tag) => `${tag}<style>${pages.ground?.() ?? ''}</style>`)
+        // In the head they would hold back the ground as well.
+        .replace(/<body[^>]*>/i, (tag) => tag + scripts.join(''));
       response.setHeader('content-security-policy', pages.policy);
       response.setHeader('referrer-policy', 'no-referrer');
       response.setHeader('cache-control', 'no-store');
@@ -81,8 +94,4 @@ export function servePages(
     if (request.method === 'HEAD') response.end();
     else await pipeline(createReadStream(path), response).catch(() => response.destroy());
   };
-}
-
-function escape(text: string): string {
-  return text.replace(/[&"<]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 }

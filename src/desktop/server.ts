@@ -10,8 +10,16 @@ const KEY_PARAMETER = 'key';
 /** Both loopback addresses: browsers try the second one first, and whoever held it would be shown the key. */
 const LOOPBACK = ['127.0.0.1', '::1'];
 const PORTS_TRIED = 50;
-/** Where a window stands until it has the secret. */
-const EMPTY_PATH = '/empty';
+/** Marks the second request of a window that had to wait for the secret. */
+const ADMITTED = 'admitted';
+
+/** For a host whose page a window opens on before it has the secret: what stands on a command line everybody knows. */
+export interface Doorstep {
+  /** Whether a path may be seen by anybody on this machine. */
+  isOpen(path: string): boolean;
+  /** Settles once the window has the secret. */
+  admitted(): Promise<unknown>;
+}
 
 /**
  * The one server of the program, on the loopback address. Other users and other programs of this machine can reach
@@ -23,11 +31,10 @@ export class Server {
   #keys = new Map<string, () => void>();
   /** The users of this machine who may come in: ourselves, and whoever had a key. */
   #users = new Set([process.getuid?.()]);
-  #hosts = new Map<string, Answer>();
+  #hosts = new Map<string, { answer: Answer; doorstep?: Doorstep }>();
   #upgrades = new Map<string, Upgrade>();
   #listening: HttpServer[] = [];
   #port = 0;
-  #empty: { host: string; html: () => string } | null = null;
 
   /** The program's own part of "localhost". */
   readonly domain: string;
@@ -107,17 +114,8 @@ export class Server {
     return { name: this.#cookie, value: this.#secret, domain, path: '/', httpOnly: true, sameSite: 'Strict' };
   }
 
-  /**
-   * The address of an empty page, which anybody may load: a window opens on it, for it gets the secret only once it
-   * is there. What stands on a command line is known to everybody on the machine.
-   */
-  emptyPage(host: string, html: () => string): string {
-    this.#empty = { host, html };
-    return `${this.origin(host)}${EMPTY_PATH}`;
-  }
-
-  serve(host: string, answer: Answer): void {
-    this.#hosts.set(host, answer);
+  serve(host: string, answer: Answer, doorstep?: Doorstep): void {
+    this.#hosts.set(host, { answer, doorstep });
   }
 
   /**
@@ -130,20 +128,22 @@ export class Server {
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const url = this.#url(request);
-    const answer = url && this.#hosts.get(this.#name(url));
-    if (url?.pathname === EMPTY_PATH && this.#empty?.host === this.#name(url)) {
-      const headers = { 'content-type': 'text/html; charset=utf-8', 'x-frame-options': 'DENY' };
-      response.writeHead(200, headers).end(this.#empty.html());
-      return;
-    }
+    const { answer, doorstep } = (url && this.#hosts.get(this.#name(url))) ?? {};
     // A key is used up also by a browser that needs none.
     const invited = url !== null && this.#letIn(url, request, response);
-    if (!url || !answer || !(invited || this.#knows(request))) {
+    const accept = url && this.#upgrades.get(`${this.#name(url)} ${url.pathname}`);
+    const isOpen = url !== null && !accept && doorstep?.isOpen(url.pathname) === true;
+    if (!url || !answer || !(isOpen || invited || this.#knows(request))) {
+      if (url && doorstep && !accept && !url.searchParams.has(ADMITTED)) {
+        await doorstep.admitted();
+        // Only a new request shows what the window was given meanwhile.
+        response.writeHead(307, { location: `${url.pathname}?${ADMITTED}`, 'cache-control': 'no-store' }).end();
+        return;
+      }
       response.writeHead(403, { 'content-type': 'text/plain; charset=utf-8' });
       response.end('Not available. Open the address that was printed last.');
       return;
     }
-    const accept = this.#upgrades.get(`${this.#name(url)} ${url.pathname}`);
     // A server that has not read all of the request keeps what it read it with, and falls over that as it closes.
     if (accept) return void setImmediate(accept, request, request.socket, Buffer.alloc(0), url);
     try {

@@ -15,7 +15,6 @@ interface Keeper {
   leave(closes: boolean): Promise<boolean>;
 }
 
-const PAINTED_LIMIT = 300;
 /** How long a page must have lived to be started again after a crash. */
 const CRASH_PAUSE = 10_000;
 
@@ -72,7 +71,7 @@ export class BrowserWindow {
     });
   }
 
-  /** Resolves once the window is there and can be driven; it shows the browser's first page. */
+  /** Resolves once the window is there and can be driven; it begins to show its page. */
   async open(): Promise<void> {
     const { browser } = this;
     const { devtools } = browser;
@@ -97,43 +96,10 @@ export class BrowserWindow {
     if (browser.wasMaximized) await this.#become('maximized');
   }
 
-  /** Settles once the page has painted, or after a moment: a window that nobody sees paints nothing. */
-  async painted(): Promise<void> {
-    const expression = `new Promise((done) => {
-      requestAnimationFrame(() => requestAnimationFrame(done));
-      setTimeout(done, ${PAINTED_LIMIT});
-    })`;
-    await this.send('Runtime.evaluate', { expression, awaitPromise: true }).catch(() => {});
-  }
-
-  /** With `pass`, a cookie, the window's page is let in. */
-  async admit(pass: Record<string, unknown>): Promise<void> {
-    await this.send('Network.setCookie', pass).catch(() => {});
-  }
-
-  /** Shows the program's page, for which it must have been admitted. Nothing leads back to the page before. */
-  async enter(address: string): Promise<void> {
-    const there = new Promise<void>((resolve) =>
-      this.on('Page.frameNavigated', ({ frame }) => frame.url === address && resolve()),
-    );
-    await this.send('Page.navigate', { url: address });
-    await Promise.race([there, this.closed]);
-    await this.send('Page.resetNavigationHistory').catch(() => {});
-    void this.#takeInput();
-  }
-
   /** The colour, as "#090a0b", of whatever the page has not painted yet. */
   async setGround(colour: string): Promise<void> {
     const [r, g, b] = colour.match(/\w\w/g)!.map((part) => parseInt(part, 16));
     await this.send('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b, a: 1 } });
-  }
-
-  /** Whether the desktop prefers dark colours. */
-  async prefersDark(): Promise<boolean> {
-    const { result } = await this.send('Runtime.evaluate', {
-      expression: "matchMedia('(prefers-color-scheme: dark)').matches",
-    });
-    return result.value === true;
   }
 
   /** One command of the browser's debugging protocol, for this window's page. */
@@ -227,7 +193,8 @@ export class BrowserWindow {
     return false;
   }
 
-  async #takeInput(): Promise<void> {
+  /** From now on the page gets keys and clicks. */
+  async takeInput(): Promise<void> {
     const parsed =
       "document.readyState === 'loading' && new Promise((done) => addEventListener('DOMContentLoaded', done))";
     await this.send('Runtime.evaluate', { expression: parsed, awaitPromise: true }).catch(() => {});

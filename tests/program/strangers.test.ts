@@ -32,6 +32,8 @@ const THIEF = `
     const { host, pathname, search } = new URL(address);
     if (!host.endsWith('fixture.localhost') || tried.has(address)) return;
     tried.add(address);
+    for (const hidden of ['/.facts.js', '/.facts.js?admitted', '/.line?ticket=', '/.socket?page=/'])
+      if (pathname === '/') ask(new URL(hidden, address).href, port);
     get({ host: '127.0.0.1', port, path: pathname + search, headers: { host } }, (answer) => {
       let text = '';
       answer.on('data', (chunk) => (text += chunk));
@@ -50,7 +52,7 @@ const THIEF = `
 test('what a window is opened with lets nobody else in', async () => {
   const root = mkdtempSync(join(tmpdir(), 'strangers-'));
   mkdirSync(join(root, 'pages'));
-  writeFileSync(join(root, 'pages/index.html'), '<!doctype html><html><head></head><body>Private</body></html>');
+  writeFileSync(join(root, 'pages/index.html'), '<!doctype html><html><head></head><body>Built</body></html>');
   const thief = stranger(THIEF);
   await expect.poll(thief.said).toContain('watching');
 
@@ -66,11 +68,12 @@ test('what a window is opened with lets nobody else in', async () => {
   onTestFinished(() => desktop.end());
   desktop.folders.profile = join(root, 'profile');
   desktop.channels.listen('terminal:connect', () => {});
+  desktop.setFact('folder', '/home/Private');
   await desktop.start();
   await desktop.open();
   const page = new PageDriver(desktop.window!);
   await page.loaded;
-  expect(await page.run('document.body.textContent')).toBe('Private');
+  expect(await page.run('document.documentElement.dataset.folder')).toBe('/home/Private');
 
   await expect.poll(thief.said).toContain('fixture.localhost');
   const answers = thief.said().split('\n').slice(1, -1);
