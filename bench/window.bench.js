@@ -78,9 +78,11 @@ const screen = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1400x900x24'],
 process.on('exit', () => screen.kill());
 const display = `:${await new Promise((resolve) => screen.stdout.once('data', (text) => resolve(String(text).trim())))}`;
 
+/** The first start of all is another matter, and the next writes down what the browser has compiled. */
+const [FIRST, COUNTED] = [2, 11];
 const starts = [];
 const bare = [];
-for (let count = 0; count < 6; count++) {
+for (let count = 0; count < FIRST + COUNTED; count++) {
   const { program, browser, page, ...times } = await openWindow(display);
   starts.push(times);
   // Whoever has not seen the tour is shown it, and that moves.
@@ -89,7 +91,7 @@ for (let count = 0; count < 6; count++) {
   bare.push(plain.painted);
   // The page would have more to do for whoever watches it.
   await browser.close();
-  if (count === 5) {
+  if (count === FIRST + COUNTED - 1) {
     const [use, value] = await Promise.all([idleUse(program.pid), idleUse(plain.pid)]);
     report('processor use of an idle window with one shell', use, '% of one core', {
       tool: 'the browser alone',
@@ -99,10 +101,18 @@ for (let count = 0; count < 6; count++) {
   await plain.end();
   await end(program);
 }
-const middle = (times) => percentile(times.slice(1), 0.5);
+const middle = (times) => percentile(times.slice(FIRST), 0.5);
 const alone = { tool: 'an empty window of the browser', value: middle(bare) };
 report('first start to first painted page', starts[0].painted, 'ms');
 report('later starts to a painted page', middle(starts.map(({ painted }) => painted)), 'ms', alone);
+const ratios = starts.map(({ painted }, at) => painted / bare[at]);
+console.log(
+  `each of them beside an empty window: ${ratios
+    .slice(FIRST)
+    .map((ratio) => ratio.toFixed(2))
+    .join(' ')}`,
+);
+report('the middle of these', middle(ratios), 'times an empty window');
 report('later starts to a prompt', middle(starts.map(({ prompt }) => prompt)), 'ms', alone);
 // Without its last line, which starts the program.
 const checks = readFileSync('start', 'utf8')

@@ -20,8 +20,9 @@ export function node(outDir, format, entries) {
   return build({
     ...quiet,
     define: { BUILD_SETTINGS: JSON.stringify(settings) },
-    // The terminal component exports its names only in its module form, which Node.js does not find by itself.
-    ssr: { noExternal: [/^@xterm\//] },
+    // The terminal component exports its names only in its module form, which Node.js does not find by itself. The
+    // socket library would be read as many small files before the window can open.
+    ssr: { noExternal: [/^@xterm\//, 'ws'] },
     resolve: { alias: { '@xterm/headless': '@xterm/headless/lib-headless/xterm-headless.mjs' } },
     build: {
       ssr: true,
@@ -83,11 +84,14 @@ export const targets = {
   page: {
     rooms: ['shared', 'bridge', 'renderer'],
     build: async () => {
-      const { svelte } = await import('@sveltejs/vite-plugin-svelte');
+      const [{ svelte }, { startFonts }] = await Promise.all([
+        import('@sveltejs/vite-plugin-svelte'),
+        import('./start-fonts.js'),
+      ]);
       return build({
         ...quiet,
         root: resolve('src/renderer'),
-        plugins: [svelte({ configFile: false })],
+        plugins: [svelte({ configFile: false }), startFonts()],
         worker: { format: 'es' },
         build: {
           outDir: resolve('out/renderer'),

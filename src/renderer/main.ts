@@ -6,7 +6,7 @@ import { loadEditor } from './editor/load-editor.ts';
 import { showScrollbarsWhileScrolling } from './scroll-marks.ts';
 import { app } from './state/app.ts';
 import './style/style.css';
-import { installBoxFont } from './terminals/box-font.ts';
+import { installBoxFont } from './terminals/install-box-font.ts';
 
 const FACES = ['Inter', '"JetBrains Mono"'].flatMap((family) =>
   [400, 500, 600].map((weight) => `${weight} 13px ${family}`),

@@ -1,4 +1,4 @@
-/** Makes a TrueType font of the box-drawing glyphs, in memory, and gives it to the page. */
+/** Makes a TrueType font of the box-drawing glyphs. It is always the same, so that it is made when Tarvik is built. */
 import { ADVANCE, ASCENT, BOX_RANGES, boxGlyph, clockwise, DESCENT, rowGeometry, UNITS } from './box-glyphs.ts';
 import type { Contour, RowGeometry } from './box-glyphs.ts';
 import { BOX_FONT_FAMILY } from './text.ts';
@@ -190,16 +190,4 @@ function names(): Writer {
     strings.u16(...[...text].map((letter) => letter.charCodeAt(0)));
   }
   return table.append(strings.bytes);
-}
-
-/** Never fails: without the font, lines are drawn by the next fonts of the terminal's list. */
-export async function installBoxFont(fonts: FontFaceSet = document.fonts): Promise<void> {
-  try {
-    const hex = (code: number) => code.toString(16).toUpperCase();
-    const unicodeRange = BOX_RANGES.map(([first, last]) => `U+${hex(first)}-${hex(last)}`).join(', ');
-    const face = new FontFace(BOX_FONT_FAMILY, buildBoxFont(), { unicodeRange });
-    fonts.add(await face.load());
-  } catch (error) {
-    console.error('Box drawing font', error);
-  }
 }
