@@ -76,6 +76,20 @@ monaco.editor.onDidCreateEditor((code) => {
   code.onDidChangeModelLanguage(follow);
 });
 
+/** What typing scrolls jumps: each letter at the end of a long line would move the text for seven frames. */
+monaco.editor.onDidCreateEditor((code) => {
+  let smooth = true;
+  const follow = (event: Event) => {
+    const types = event instanceof KeyboardEvent && event.key.length === 1 && !event.ctrlKey && !event.metaKey;
+    if (smooth !== types) return;
+    smooth = !types;
+    code.updateOptions({ smoothScrolling: smooth });
+  };
+  for (const event of ['keydown', 'pointerdown', 'wheel']) {
+    code.getContainerDomNode().addEventListener(event, follow, { capture: true, passive: true });
+  }
+});
+
 setEditorTheme('dark');
 
 export { monaco };
