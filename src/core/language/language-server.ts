@@ -1,5 +1,5 @@
 /** One language server's program, and the talk with it. */
-import { type ChildProcess, spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { basename, extname } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -13,7 +13,7 @@ import {
 import { isRecord } from '../../shared/is-record.ts';
 import { reasonIn } from '../../shared/last-words.ts';
 import type { LanguageEvent, LanguageServerStatus, TextChange } from '../../shared/language.ts';
-import { guard } from '../tasks/guard.ts';
+import { spawnGuarded } from '../tasks/guarded.ts';
 import { signalGroup } from '../tasks/process-group.ts';
 
 /** A large project is read before the first word. */
@@ -40,11 +40,8 @@ export class LanguageServer {
     private tell: (event: LanguageEvent) => void,
   ) {
     const { program, args } = command;
-    // A group of its own takes the helpers along that it starts.
-    this.#child = spawn(program, [...args], { cwd: root, stdio: 'pipe', detached: true });
-    const { stdin, stdout, stderr, pid } = this.#child;
-    // Most end when they hear no more of us; some go on for ever.
-    if (pid) guard.watch(pid);
+    this.#child = spawnGuarded(program, args, { cwd: root, stdio: 'pipe' });
+    const { stdin, stdout, stderr } = this.#child;
     this.#connection = createMessageConnection(new StreamMessageReader(stdout!), new StreamMessageWriter(stdin!));
     stderr!.on('data', (bytes) => (this.#lastWords = `${this.#lastWords}${bytes}`.slice(-2_000)));
     stdin!.on('error', () => {});
@@ -113,10 +110,7 @@ export class LanguageServer {
 
   /** The whole group: a helper that was left behind may hold its output open. */
   #kill(): void {
-    const { pid } = this.#child;
-    if (!pid) return;
-    signalGroup(pid, 'SIGKILL');
-    guard.release(pid);
+    if (this.#child.pid) signalGroup(this.#child.pid, 'SIGKILL');
   }
 
   #leave(): void {

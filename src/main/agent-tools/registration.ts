@@ -1,8 +1,8 @@
 /** Whether the agents know Tarvik's tools. Their files are only read; their own programs change them. */
-import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { runToEnd } from '../../core/tasks/guarded.ts';
 import { findProgram } from '../../core/workspace/programs.ts';
 import { type Agent, agentById, AGENTS } from '../../shared/agents.ts';
 import type { AgentToolsStatus, LaunchSpec } from '../../shared/agent-sessions.ts';
@@ -108,12 +108,8 @@ export class AgentRegistration {
     return JSON.stringify([entry.command, entry.args]) === JSON.stringify([this.launch.command, this.launch.args]);
   }
 
-  #run(program: string, args: string[]): Promise<{ ok: boolean; output: string }> {
-    return new Promise((resolve) => {
-      const child = execFile(program, args, { env: this.env, timeout: LIMIT_MS }, (error, stdout, stderr) =>
-        resolve({ ok: !error, output: `${stdout}${stderr}`.trim() }),
-      );
-      child.stdin?.end();
-    });
+  async #run(program: string, args: string[]): Promise<{ ok: boolean; output: string }> {
+    const { code, stdout, stderr } = await runToEnd(program, args, { env: this.env, limit: LIMIT_MS });
+    return { ok: code === 0, output: `${stdout}${stderr}`.trim() };
   }
 }

@@ -1,4 +1,5 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import type { ChildProcess, ChildProcessWithoutNullStreams } from 'node:child_process';
+import { spawnGuarded } from '../../core/tasks/guarded.ts';
 import { reasonIn } from '../../shared/last-words.ts';
 import { Lines } from '../../shared/mcp/protocol.ts';
 import { type Fields, parseFields } from '../agents/agent-files.ts';
@@ -25,8 +26,7 @@ export class AgentProcess {
     folder: string,
     hear: (line: Fields) => void,
   ) {
-    // A group of its own takes the helpers along that it starts.
-    const child = spawn(program, args, { cwd: folder, stdio: 'pipe', detached: true });
+    const child = spawnGuarded<ChildProcessWithoutNullStreams>(program, args, { cwd: folder, stdio: 'pipe' });
     this.#child = child;
     const lines = new Lines();
     child.stdout.setEncoding('utf8').on('data', (text: string) => {

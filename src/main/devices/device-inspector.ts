@@ -1,8 +1,8 @@
 /** Looks at a device: a picture of its screen, and the views on it. */
-import { execFile } from 'node:child_process';
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { runToEnd } from '../../core/tasks/guarded.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
 import type { InspectTarget } from './device-targets.ts';
@@ -10,7 +10,6 @@ import type { InspectTarget } from './device-targets.ts';
 const REMOTE_DUMP = '/data/local/tmp/tarvik-ui.xml';
 const LIMIT_MS = 30_000;
 const MOMENT_MS = 1_000;
-const MAX_OUTPUT = 64 * 2 ** 20;
 const PNG_SIGNATURE = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);
 
 export type ViewDump = { format: 'uiautomator' | 'layout'; text: string };
@@ -98,18 +97,14 @@ export function toolEnvironment({ serial, sdk }: AndroidTarget): NodeJS.ProcessE
 }
 
 /** @param deadline for several programs together; each still gets a moment after it, to tidy up */
-function run(
+async function run(
   program: string,
   args: string[],
   { env = process.env, deadline = performance.now() + LIMIT_MS } = {},
 ): Promise<{ ok: boolean; stdout: Buffer; stderr: string }> {
-  const timeout = Math.ceil(Math.max(MOMENT_MS, deadline - performance.now()));
-  const options = { env, timeout, killSignal: 'SIGKILL', maxBuffer: MAX_OUTPUT, encoding: 'buffer' } as const;
-  return new Promise((resolve) => {
-    execFile(program, args, options, (error, stdout, stderr) =>
-      resolve({ ok: !error, stdout: stdout ?? Buffer.alloc(0), stderr: String(stderr ?? '') }),
-    );
-  });
+  const limit = Math.ceil(Math.max(MOMENT_MS, deadline - performance.now()));
+  const { code, stdout, stderr } = await runToEnd(program, args, { env, limit });
+  return { ok: code === 0, stdout, stderr };
 }
 
 /** The PNG in what a device sent: one with two displays writes a warning before it. Null when there is none. */

@@ -1,8 +1,6 @@
-import { execFile } from 'node:child_process';
+import { runToEnd } from '../../core/tasks/guarded.ts';
 
 /** Runs a tool whose outcome changes nothing any more, and waits for it a moment at most. */
-export function endsQuietly(command: string, args: string[]): Promise<void> {
-  return new Promise((resolve) => {
-    execFile(command, args, { timeout: 2_500, killSignal: 'SIGKILL' }, () => resolve());
-  });
+export async function endsQuietly(command: string, args: string[]): Promise<void> {
+  await runToEnd(command, args, { limit: 2_500 });
 }

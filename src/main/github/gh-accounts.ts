@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process';
+import { runToEnd } from '../../core/tasks/guarded.ts';
 import { WEB_HOST } from './github-api.ts';
 import { objectIn, textIn } from './reply.ts';
 
@@ -51,9 +51,8 @@ function loginsIn(printed: string): string[] {
 }
 
 /** What it printed; nothing when it is not there, or refuses. */
-function gh(...args: string[]): Promise<string> {
+async function gh(...args: string[]): Promise<string> {
   const env = { ...process.env, GH_PROMPT_DISABLED: '1', GH_NO_UPDATE_NOTIFIER: '1' };
-  return new Promise((resolve) =>
-    execFile('gh', args, { timeout: LIMIT_MS, env }, (error, printed) => resolve(error ? '' : printed)),
-  );
+  const { code, stdout } = await runToEnd('gh', args, { limit: LIMIT_MS, env });
+  return code === 0 ? String(stdout) : '';
 }

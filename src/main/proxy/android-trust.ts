@@ -1,11 +1,13 @@
 /** Puts our root where an Android device believes it: into its own store, where that opens, else into the person's hands. */
-import { spawn } from 'node:child_process';
+import type { ChildProcessByStdio } from 'node:child_process';
 import { createHash, X509Certificate } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import type { Readable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { guard, type RunProgram } from './run-program.ts';
+import { spawnGuarded } from '../../core/tasks/guarded.ts';
+import type { RunProgram } from './run-program.ts';
 
 const COPY_MS = 30_000;
 const ROOT_MS = 60_000;
@@ -129,8 +131,9 @@ export function watchInstall(
     const args = ['-s', serial, 'logcat', '-T', since, '-v', 'brief', 'CertInstaller:D', '*:S'];
     // It ends with the cable; the next one tells what was said meanwhile.
     while (!isOver) {
-      const log = spawn(adb, args, { detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
-      if (log.pid) guard.watch(log.pid);
+      const log = spawnGuarded<ChildProcessByStdio<null, Readable, null>>(adb, args, {
+        stdio: ['ignore', 'pipe', 'ignore'],
+      });
       stop = () => void log.kill();
       createInterface(log.stdout).on('line', (line) => {
         if (isOver || !caInstalledLine(line)) return;
@@ -138,7 +141,6 @@ export function watchInstall(
         seen();
       });
       await new Promise<void>((resolve) => log.once('error', () => resolve()).once('close', () => resolve()));
-      if (log.pid) guard.release(log.pid);
       if (!isOver) await sleep(AGAIN_MS, undefined, { ref: false });
     }
   })();

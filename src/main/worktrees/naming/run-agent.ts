@@ -1,4 +1,5 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
+import { spawnGuarded } from '../../../core/tasks/guarded.ts';
 import type { Agent } from '../../../shared/agents.ts';
 import { NoAnswer } from './agents.ts';
 
@@ -47,8 +48,7 @@ export function runAgent(agent: Agent, { program, args, folder, prompt, limit, s
     stop.addEventListener('abort', stopped);
 
     try {
-      // A group of its own takes the helpers along that it starts.
-      child = spawn(program, args, { cwd: folder, stdio: 'pipe', detached: true });
+      child = spawnGuarded(program, args, { cwd: folder, stdio: 'pipe' });
     } catch (error) {
       return didNotStart(error as Error);
     }
