@@ -50,6 +50,8 @@ test('one that never ends by itself does not outlive a crash of the program', as
   const program = await startProgram({ folder, env: { TARVIK_LSP_PROGRAM: `gopls=${server}` } });
   await program.page.evaluate((folder) => void tarvik.at(folder).language.ensure('go'), folder);
   await expect.poll(() => existsSync(note) && readFileSync(note, 'utf8')).toMatch(/\d\n/);
+  // Once the program answers again it has said who is to see to the server's end.
+  await program.page.evaluate((folder) => tarvik.at(folder).language.ensure('cobol'), folder);
   program.process.kill('SIGKILL');
   await expect.poll(() => isRunning(Number(readFileSync(note, 'utf8')))).toBe(false);
 });
