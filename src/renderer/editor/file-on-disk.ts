@@ -1,4 +1,4 @@
-import type { FileStamp } from '../../shared/files.ts';
+import type { FileStamp, TextStamp } from '../../shared/files.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
 import { answered, failureText } from '../failure.ts';
@@ -48,11 +48,15 @@ export class FileOnDisk {
   saving = 0;
   /** Our saves, the newest first: somebody may have read what stood there before, and write only now. */
   #past: { before: string; after: string; until: number }[] = [];
+  /** The hash of each text that the file has had since it was opened. */
+  #known = new Set<string>();
 
   constructor(
     private tab: DocumentTab,
     private text: EditedText,
-  ) {}
+  ) {
+    if (tab.stamp) this.#known.add(tab.stamp.hash);
+  }
 
   /**
    * Takes in what others wrote, if the file is not as it was when it was read or written last. True when they changed
@@ -149,7 +153,8 @@ export class FileOnDisk {
     this.#unread = null;
     this.text.flush();
     const theirs = file.content;
-    const base = this.#beginningOf(theirs, file.stamp.modifiedMs);
+    const base = this.#beginningOf(theirs, file.stamp);
+    this.#known.add(file.stamp.hash);
     const joined = tab.error === undefined ? joinChanges(base, tab.content, theirs, insists) : theirs;
     if (joined === null) {
       tab.standing = 'conflict';
@@ -169,12 +174,13 @@ export class FileOnDisk {
   }
 
   /** The text that others began with: the last one, but for what they had not read of our saves. */
-  #beginningOf(theirs: string, writtenMs: number): string {
+  #beginningOf(theirs: string, { modifiedMs, hash }: TextStamp): string {
     // In a conflict it stays open what they had read, however long that takes.
-    const past = this.#past.filter(({ until }) => writtenMs <= until || this.tab.standing === 'conflict');
+    const past = this.#past.filter(({ until }) => modifiedMs <= until || this.tab.standing === 'conflict');
     let beginning = this.tab.baseline;
-    // Exactly an old text is what somebody went back to.
+    // Exactly an old text is what somebody went back to. An empty one is a file that is being written.
     if (theirs === beginning || past.some(({ before }) => before === theirs)) return beginning;
+    if (theirs !== '' && this.#known.has(hash)) return beginning;
     for (const { before, after } of past) {
       if (!isUnseen(before, after, theirs)) break;
       beginning = joinChanges(after, beginning, before, true)!;
@@ -197,6 +203,7 @@ export class FileOnDisk {
         tab.standing = undefined;
         tab.baseline = content;
         tab.stamp = saved.stamp;
+        this.#known.add(saved.stamp.hash);
         if (content !== baseline) this.#remember(baseline, content, saved.stamp.modifiedMs);
         this.text.flush();
         if (saved.late !== undefined) this.#takeLate(baseline, saved.late);

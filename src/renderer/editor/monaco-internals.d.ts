@@ -47,7 +47,6 @@ declare module 'monaco-editor/platform/undoRedo/common/undoRedo.js' {
   type UndoRedoService = {
     _editStacks: Map<string, { _past: Entry[]; _future: Entry[] }>;
     getUriComparisonKey(resource: Uri): string;
-    pushElement(element: SingleModelEditStackElement): void;
   };
   export const IUndoRedoService: { _?: UndoRedoService };
 }
@@ -63,7 +62,6 @@ declare module 'monaco-editor/editor/common/core/textChange.js' {
 }
 
 declare module 'monaco-editor/editor/common/model/editStack.js' {
-  import type { editor } from 'monaco-editor';
   import type { TextChange } from 'monaco-editor/editor/common/core/textChange.js';
   export class SingleModelEditStackData {
     static deserialize(source: ArrayBuffer): SingleModelEditStackData;
@@ -84,9 +82,7 @@ declare module 'monaco-editor/editor/common/model/editStack.js' {
     serialize(): ArrayBuffer;
   }
   export class SingleModelEditStackElement {
-    constructor(label: string, code: string, model: editor.ITextModel, beforeCursorState: null);
     _data: SingleModelEditStackData | ArrayBuffer;
-    close(): void;
   }
 }
 declare module 'monaco-editor/editor/common/languages.js' {

@@ -273,6 +273,27 @@ test('whenever a formatter reads and writes, each typed word stays, once', async
   }
 });
 
+test('a checkout takes back all that was saved since, however long one typed; what a formatter sorts stands once', async () => {
+  const [a] = await open('/a');
+  const words = ['one', 'two', 'three', 'four'];
+  for (const word of words) {
+    a!.type(`\n${word} = 1`);
+    await later(6_000);
+  }
+  const typed = a!.text();
+  for (const text of ['text', typed]) {
+    writeOutside('/a', text);
+    await later(2_000);
+    expect([a!.text(), disk.files.get('/a')!.text]).toEqual([text, text]);
+  }
+  a!.type('\nimport five');
+  await later(1_100);
+  const sorted = `import five\n${typed}`;
+  writeOutside('/a', sorted);
+  await later(2_000);
+  expect([a!.text(), disk.files.get('/a')!.text]).toEqual([sorted, sorted]);
+});
+
 test('a file that was read while another program had only emptied it is in conflict no longer than that', async () => {
   const [a] = await open('/a');
   for (const letters of ['one', 'two']) {

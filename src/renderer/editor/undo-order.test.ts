@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { type Change, type Step, takeIn } from './undo-order.ts';
+import { type Change, changesBetween } from './text-changes.ts';
+import { type Step, takeIn } from './undo-order.ts';
 
 /** A text with the steps that led to it, as an editor keeps them. */
 class Written {
@@ -35,9 +36,19 @@ class Written {
   }
 
   others(...edits: [number, number, string][]): this {
-    const changes = this.#changes(...edits);
+    return this.#takeIn(this.#changes(...edits));
+  }
+
+  /** Others put a whole text there, as git and formatters do. */
+  becomes(text: string): this {
+    return this.#takeIn(changesBetween(this.text, text));
+  }
+
+  #takeIn(changes: Change[]): this {
     this.#go(changes, false);
-    takeIn(this.past, this.future, changes);
+    const { text } = this;
+    const read = (from: number, to: number) => text.slice(Math.max(0, from), Math.max(0, to));
+    takeIn(this.past, this.future, changes, { all: () => text, read });
     return this;
   }
 
@@ -80,6 +91,26 @@ test('what others made of the typed words comes first, and a formatter changes n
   expect([words.text, words.undo(), words.undo()]).toEqual(['a = 1;b = 2;', 'a = 1;', '']);
 });
 
+test('what brought back or moved the words of a step is undone before it, and whole', () => {
+  const lines = 'a b\nc d\ne f\ng h\n';
+  const back = new Written(lines).type([3, 11, '']).becomes(lines);
+  expect([back.undo(), back.undo(), back.undo()]).toEqual(['a b\ng h\n', lines, lines]);
+  const sorted = new Written(lines).type([15, 15, '\nb c']).becomes('a b\nb c\nc d\ne f\ng h\n');
+  expect([sorted.undo(), sorted.undo()]).toEqual([`${lines}b c\n`, lines]);
+  // An earlier version of a line is that line, and one whose words stand everywhere is told by its neighbours.
+  const earlier = new Written('a b c\nd\n').type([2, 3, 'x']).type([0, 6, '']).becomes('a b c\nd\n');
+  expect([earlier.undo(), earlier.undo(), earlier.undo()]).toEqual(['d\n', 'a x c\nd\n', 'a b c\nd\n']);
+  const blocks = '{\n  a\n}\n{\n  a\n}\nb\n';
+  const block = new Written(blocks).type([8, 16, '']).becomes(blocks);
+  expect([block.undo(), block.undo()]).toEqual(['{\n  a\n}\nb\n', blocks]);
+});
+
+test('what came and went leaves no step', () => {
+  const text = new Written('a b\nc d\n').type([3, 3, '\ne f']);
+  text.becomes('a b\nc d\n').becomes('a b\ne f\nc d\n').becomes('g h\n').becomes('').becomes('a b\ne f\nc d\n');
+  expect([text.undo(), text.past]).toEqual(['a b\nc d\n', []]);
+});
+
 test('what was undone can be done again after others wrote', () => {
   const text = new Written('one two').type([7, 7, ' three']);
   text.undo();
@@ -87,9 +118,56 @@ test('what was undone can be done again after others wrote', () => {
   expect([text.redo(), text.undo(), text.undo()]).toEqual(['ONE two three', 'ONE two', 'one two']);
 });
 
+/** Numbers below an end, the same in each run. */
+function chance(seed: number) {
+  return (end: number) => (seed = (seed * 48_271) % 2_147_483_647) % end;
+}
+
+test('whatever moves, comes back and is undone, no line stands twice, and none is gone that a step was not about', () => {
+  const below = chance(7);
+  for (let round = 0; round < 3_000; round++) {
+    let made = 0;
+    const line = () => (below(4) ? `  word${made++}x = f(a, ${below(9)})` : ['}', '', '  return null;'][below(3)]!);
+    const text = new Written(Array.from({ length: 6 }, () => `${line()}\n`).join(''));
+    const known = [text.text];
+    const wordsOf = (some: string) => some.match(/word\d+x/g) ?? [];
+    const undo = () => {
+      const [before, step] = [text.text, text.past.at(-1)];
+      text.undo();
+      const about = step?.changes.map(({ oldText, newText }) => oldText + newText).join('\n') ?? '';
+      const gone = wordsOf(before).filter((word) => !text.text.includes(word) && !about.includes(word));
+      if (!step?.theirs) expect(gone, `round ${round}`).toEqual([]);
+    };
+    for (let step = 0; step < 12; step++) {
+      const lines = text.text.split('\n').slice(0, -1);
+      const at = below(lines.length + 1);
+      const from = lines.slice(0, at).join('\n').length + (at > 0 ? 1 : 0);
+      const end = from + (lines[at]?.length ?? -1);
+      const joined = (some: string[]) => some.map((one) => `${one}\n`).join('');
+      const acts = [
+        () => text.type([from, from, `${line()}\n`]),
+        () => text.type([Math.max(0, from - 1), Math.max(0, from - 1), `\n${line()}`]),
+        () => text.type([from, end + 1, '']),
+        () => text.type([Math.max(0, from - 1), Math.max(0, end), '']),
+        () => text.becomes(joined(lines.toSorted())),
+        () => text.becomes(joined([...lines.slice(at), ...lines.slice(0, at)])),
+        () => text.becomes(text.text.replace(/^ +/gm, '\t').replace(/\)$/gm, ');')),
+        () => text.becomes(joined(lines.toSpliced(at, below(2), line()))),
+        () => text.becomes(known[below(known.length)]!),
+        undo,
+        undo,
+        () => text.redo(),
+      ];
+      acts[below(acts.length)]!();
+      const words = wordsOf(text.text);
+      expect(words.length, `round ${round}: ${text.text}`).toBe(new Set(words).size);
+      known.push(text.text);
+    }
+  }
+});
+
 test('every step finds the text that it was made for, whoever writes where', () => {
-  let seed = 1;
-  const below = (end: number) => (seed = (seed * 48_271) % 2_147_483_647) % end;
+  const below = chance(1);
   for (let round = 0; round < 2_000; round++) {
     const start = 'abcdefghijklmnop';
     const text = new Written(start);

@@ -1,134 +1,95 @@
 /**
  * The order in which undo goes back where others write the same text. One's own steps come first: what others wrote is
- * put below them, as if it had stood there before. Only what changed the very words of an own step stays above it.
- *
- * Old positions count in the text before a step, new ones in the text after it. The changes of a step stand in their
- * order and do not overlap.
+ * put below them, as if it had stood there before. What changed the words of an own step, or brought back what it took
+ * away, stays above it, and whole: with half of it undone, a line that they moved would stand in both places.
  */
-export type Change = { oldPosition: number; oldText: string; newPosition: number; newText: string };
+import { type Text, TextBefore } from './layered-text.ts';
+import { layoutOnly, swapPlaces } from './swapped-steps.ts';
+import { Written } from './taken-back.ts';
+import { applied, type Change, changesBetween, growthOf, inverse } from './text-changes.ts';
 
-export type Step = { changes: Change[]; theirs: boolean };
+export type Step = {
+  readonly theirs: boolean;
+  changes: Change[];
+  /** By how many letters the text grew, where that is known without the changes. */
+  readonly growth?: number;
+};
+
+/** So many of their writes may lie between a text and its return: a file is also read while it is half written. */
+export const FAR_BACK = 8;
+
+/** What others wrote, on its way below one's own steps, and the text that it was written into. */
+type Theirs = { changes: Change[]; written: Written; into: Text };
 
 /**
  * Takes what others wrote into the steps to undo and those to redo; the next one is the last of each. The steps are
- * changed where they stand. What cannot be done again on their text is gone.
+ * changed where they stand. What cannot be done again on their text is gone. `text` is the one that they left.
  */
-export function takeIn(past: Step[], future: Step[], changes: Change[]): void {
-  const written = changes.flatMap(spaceBySpace);
-  let theirs = written;
-  for (let at = future.length - 1; at >= 0; at--) {
-    const { own, below, above } = putBelow(future[at]!.changes.map(inverse), theirs);
-    if (above.length > 0) {
-      future.splice(0, at + 1);
-      break;
-    }
-    future[at]!.changes = own.map(inverse);
-    theirs = below;
-  }
-
-  theirs = written;
-  const oldest = past.findIndex((step) => !step.theirs);
-  const bottom = oldest < 0 ? past.length : oldest;
-  for (let at = past.length - 1; at >= bottom; at--) {
-    const { own, below, above } = putBelow(past[at]!.changes, theirs);
-    past[at]!.changes = own;
-    if (above.length > 0) past.splice(at + 1, 0, { changes: above, theirs: true });
-    theirs = below;
-  }
-  if (theirs.length > 0) past.splice(bottom, 0, { changes: theirs, theirs: true });
+export function takeIn(past: Step[], future: Step[], changes: Change[], text: Text): void {
+  const theirs = theirsOf(changes, new TextBefore(text, changes));
+  takeIntoFuture(future, theirs);
+  takeIntoPast(past, theirs);
 }
 
-/** Two steps in the other order: theirs, made after an own one, comes before it, but for what meets it. */
-function putBelow(steps: Change[], theirs: Change[]): { own: Change[]; below: Change[]; above: Change[] } {
-  const own: Change[] = [];
-  const below: Change[] = [];
-  const above: Change[] = [];
-  const { meeting, laidOut } = meetings(steps, theirs);
-  // Side by side what takes no room in the text between the two comes first.
-  const units = [
-    ...steps.map((change) => ({ change, isOwn: true, from: change.newPosition, to: newEnd(change) })),
-    ...theirs.map((change) => ({ change, isOwn: false, from: change.oldPosition, to: oldEnd(change) })),
-  ].sort((a, b) => a.from - b.from || a.to - b.to || Number(b.isOwn) - Number(a.isOwn));
-  // How far a place of that text has moved in the text without both, with theirs alone, and with both.
-  let [without, alone, both] = [0, 0, 0];
-  for (const { change, isOwn, from } of units) {
-    const { oldText, newText } = change;
-    if (isOwn) {
-      const text = laidOut.get(change) ?? newText;
-      append(own, { oldPosition: from + alone, oldText, newPosition: from + both, newText: text });
-      without -= growth(change);
-      alone -= growth(change);
-      both += text.length - newText.length;
-    } else if (!meeting.has(change)) {
-      append(below, { oldPosition: from + without, oldText, newPosition: from + alone, newText });
-      alone += growth(change);
-      both += growth(change);
-    } else if (meeting.get(change)) {
-      above.push({ ...change, oldPosition: from + both });
-    }
-  }
-  return { own, below, above };
-}
-
-/**
- * Which of their changes are about words of an own step. False: only about the space between these, as a formatter
- * writes; the words belong to whoever typed them, and `laidOut` says how they stand now.
- */
-function meetings(steps: Change[], theirs: Change[]) {
-  const meeting = new Map<Change, boolean>();
-  const laidOut = new Map<Change, string>();
-  for (const own of steps) {
-    const met = theirs.filter((change) => own.newPosition < oldEnd(change) && change.oldPosition < newEnd(own));
-    const isSpace = met.every(
-      (change) =>
-        change.oldPosition >= own.newPosition &&
-        oldEnd(change) <= newEnd(own) &&
-        withoutSpace(change.oldText) === withoutSpace(change.newText),
-    );
-    for (const change of met) meeting.set(change, !isSpace);
-    if (!isSpace || met.length === 0) continue;
-    const text = met.reduceRight((text, change) => {
-      const at = change.oldPosition - own.newPosition;
-      return text.slice(0, at) + change.newText + text.slice(at + change.oldText.length);
-    }, own.newText);
-    laidOut.set(own, text);
-  }
-  return { meeting, laidOut };
-}
-
-/** What only laid out the text anew, cut to the spaces that came and went: words of several steps may stand between. */
-function spaceBySpace(change: Change): Change[] {
-  if (withoutSpace(change.oldText) !== withoutSpace(change.newText)) return [change];
-  const [old, now] = [change.oldText.split(/(\S)/), change.newText.split(/(\S)/)];
-  let { oldPosition, newPosition } = change;
-  return old.flatMap((oldText, at) => {
-    const newText = now[at]!;
-    const space = { oldPosition, oldText, newPosition, newText };
-    oldPosition += oldText.length;
-    newPosition += newText.length;
-    return oldText === newText ? [] : [space];
-  });
-}
-
-/** Changes that came to stand side by side are one: in the same place their order would be open. */
-function append(changes: Change[], next: Change): void {
-  const last = changes.at(-1);
-  if (!last || oldEnd(last) !== next.oldPosition || newEnd(last) !== next.newPosition) {
-    changes.push(next);
-    return;
-  }
-  last.oldText += next.oldText;
-  last.newText += next.newText;
-}
-
-const inverse = ({ oldPosition, oldText, newPosition, newText }: Change): Change => ({
-  oldPosition: newPosition,
-  oldText: newText,
-  newPosition: oldPosition,
-  newText: oldText,
+const theirsOf = (changes: Change[], into: Text): Theirs => ({
+  changes: changes.flatMap(layoutOnly),
+  written: new Written(changes, into),
+  into,
 });
 
-const oldEnd = (change: Change) => change.oldPosition + change.oldText.length;
-const newEnd = (change: Change) => change.newPosition + change.newText.length;
-const growth = (change: Change) => change.newText.length - change.oldText.length;
-const withoutSpace = (text: string) => text.replace(/\s+/g, '');
+function takeIntoFuture(future: Step[], theirs: Theirs): void {
+  for (let at = future.length - 1; at >= 0; at--) {
+    const swapped = swap(future[at]!.changes.map(inverse), theirs);
+    if (!swapped) {
+      future.splice(0, at + 1);
+      return;
+    }
+    if (swapped.own.length > 0) future[at]!.changes = swapped.own.map(inverse);
+    else future.splice(at, 1);
+    theirs = swapped.theirs;
+  }
+}
+
+function takeIntoPast(past: Step[], theirs: Theirs): void {
+  const oldest = past.findIndex((step) => !step.theirs);
+  const bottom = oldest < 0 ? past.length : oldest;
+  let at = past.length;
+  for (; at > bottom && theirs.changes.length > 0; at--) {
+    const step = past[at - 1]!;
+    const { changes } = step;
+    const swapped = swap(changes, theirs);
+    if (!swapped && !step.theirs) break;
+    if (swapped && swapped.own.length > 0) step.changes = swapped.own;
+    else past.splice(at - 1, 1);
+    theirs = swapped?.theirs ?? together(changes, theirs);
+  }
+  if (theirs.changes.length === 0) return;
+  const returned = at === bottom ? returnsTo(past.slice(0, at), theirs) : at;
+  if (returned < at) past.splice(returned, at - returned);
+  else past.splice(at, 0, { changes: theirs.changes, theirs: true });
+}
+
+/** Two steps in the other order: theirs, made after an own one, comes before it. Null: it is about what that did. */
+function swap(step: Change[], { changes, written, into }: Theirs): { own: Change[]; theirs: Theirs } | null {
+  const swapped = swapPlaces(step, changes, into);
+  if (!swapped || written.takesBack(step, changes, into)) return null;
+  return { own: swapped.own, theirs: { changes: swapped.theirs, written, into: new TextBefore(into, step) } };
+}
+
+/** Two writes as one: it may leave the own steps below as they were, as a stash does that came back. */
+function together(earlier: Change[], { changes, into }: Theirs): Theirs {
+  const before = new TextBefore(into, earlier);
+  return theirsOf(changesBetween(before.all(), applied(into.all(), changes)), before);
+}
+
+/** The oldest of their last writes which, together with this one, left the text as it was. */
+function returnsTo(past: Step[], { changes, into }: Theirs): number {
+  let grown = growthOf(changes);
+  for (let from = past.length - 1; from >= Math.max(0, past.length - FAR_BACK); from--) {
+    grown += past[from]!.growth ?? growthOf(past[from]!.changes);
+    if (grown !== 0) continue;
+    const before = past.slice(from).reduceRight<Text>((text, step) => new TextBefore(text, step.changes), into);
+    if (before.all() === applied(into.all(), changes)) return from;
+  }
+  return past.length;
+}

@@ -10,6 +10,22 @@ test.each([
   ['with what was taken away', 'a b\n', 'a\n', 'a b\nc\n', true],
   ['without it too', 'a b\n', 'a\n', 'a\nc\n', false],
   ['without a bracket', 'a b\n', 'a (b)\n', 'a b\nc\n', true],
+  [
+    'sorted and laid out',
+    "import a from 'a'\nimport z from 'z'\nz(a)\n",
+    "import a from 'a'\nimport z from 'z'\nimport {d, c} from 'b'\nz(a)\n",
+    'import a from "a";\nimport { c, d } from "b";\nimport z from "z";\nz(a);\n',
+    false,
+  ],
+  ['sorted, in one word', 'a\nc\nd\n', 'a\nc\nd\nb\n', 'a\nb\nc\nd\n', false],
+  [
+    'sorted, and cut into lines, while another is taken away',
+    "import {z} from 'z'\nimport x from 'x'\n",
+    "import {z} from 'z'\nimport x from 'x'\nimport {c, b} from 'a'\n",
+    'import {\n  b,\n  c,\n} from "a";\nimport { z } from "z";\n',
+    false,
+  ],
+  ['with a line of the same words in part', 'a\nb\n', 'a\nlet c = d(1)\nb\n', 'a\nb\nlet c = d(2)\n', true],
 ])('%s: %j, saved as %j, is %j', (_, before, after, text, unseen) => {
   expect(isUnseen(before, after, text)).toBe(unseen);
 });

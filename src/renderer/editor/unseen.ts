@@ -3,6 +3,7 @@ import { type LineChange, lineChanges } from './line-changes.ts';
 
 /** Words and signs; what only the layout of code asks for is none. */
 const WORDS = /[\p{L}\p{N}_$]+|[^\s\p{L}\p{N}_$;,()'"`]/gu;
+const LAYOUT = /[\s;,()'"`]+/g;
 const ALL_SIGNS = /[\p{L}\p{N}_$]+|[^\s\p{L}\p{N}_$]/gu;
 
 /**
@@ -24,10 +25,54 @@ export function isUnseen(before: string, after: string, text: string): boolean {
     if (added.length === 0 || withoutSpace(there).includes(withoutSpace(here))) continue;
     const ahead = wordsOf(mine!.slice(place, from)).length;
     const gone = lineChanges(wordsOf(here), wordsOf(there)).filter(({ start, end }) => end > start);
-    if (added.some(({ from, to }) => gone.some(({ start, end }) => start < to + ahead && end > from + ahead)))
-      return true;
+    const isGone = added.some(({ from, to }) =>
+      gone.some(({ start, end }) => start < to + ahead && end > from + ahead),
+    );
+    if (isGone && !lines.every((line) => isMoved(line, before, after, text))) return true;
   }
   return !hasWords && isNearer(before, after, text);
+}
+
+/**
+ * Whether a typed line stands somewhere else, however it is laid out and sorted. Of one word or two that tells nothing:
+ * then all that was written must be there, and nothing else.
+ */
+function isMoved(line: string, before: string, after: string, text: string): boolean {
+  const words = wordsOf([line]);
+  if (words.length === 0) return true;
+  if (words.length < TELLING) return areSameWords(after, text);
+  return placesOf(words, text) > placesOf(words, before);
+}
+
+const TELLING = 3;
+/** So much room a formatter gives to each word. */
+const ROOM = 40;
+
+/** How often some words stand side by side, in any order. */
+function placesOf(words: string[], text: string): number {
+  const key = sorted(words);
+  const rarest = words
+    .map((word) => ({ word, parts: text.split(word) }))
+    .reduce((one, other) => (other.parts.length < one.parts.length ? other : one));
+  const places = new Set<number>();
+  const room = words.join('').length + words.length * ROOM;
+  let at = -rarest.word.length;
+  for (const part of rarest.parts.slice(0, -1)) {
+    at += rarest.word.length + part.length;
+    const start = Math.max(0, at - room);
+    const near = [...text.slice(start, at + room).matchAll(WORDS)];
+    for (let first = 0; first + words.length <= near.length; first++)
+      if (sorted(near.slice(first, first + words.length).map(([word]) => word)) === key)
+        places.add(start + near[first]!.index);
+  }
+  return places.size;
+}
+
+const sorted = (words: string[]): string => words.toSorted().join(' ');
+
+function areSameWords(one: string, other: string): boolean {
+  const isAsLong = one.replace(LAYOUT, '').length === other.replace(LAYOUT, '').length;
+  return isAsLong && sorted(wordsOf([one])) === sorted(wordsOf([other]));
 }
 
 const withoutSpace = (lines: string[]): string => lines.join('').replace(/\s+/g, '');
