@@ -17,7 +17,7 @@ export function isPattern(text: string): boolean {
 }
 
 /** How many matches start before a place; they stand in the order of the text. */
-export function firstFrom(matches: readonly Match[], line: number, column = 1): number {
+function firstFrom(matches: readonly Match[], line: number, column = 1): number {
   let [from, to] = [0, matches.length];
   while (from < to) {
     const middle = (from + to) >> 1;
@@ -26,6 +26,22 @@ export function firstFrom(matches: readonly Match[], line: number, column = 1): 
     else to = middle;
   }
   return from;
+}
+
+/** The matches that reach into some ranges, which stand in their order. */
+export function matchesWithin(matches: readonly Match[], ranges: readonly IRange[]): Match[] {
+  let done = 0;
+  return ranges.flatMap(({ startLineNumber, startColumn, endLineNumber, endColumn }) => {
+    const first = firstFrom(matches, startLineNumber, startColumn);
+    const before = matches[first - 1]?.range;
+    const reachesIn =
+      before &&
+      (before.endLineNumber > startLineNumber ||
+        (before.endLineNumber === startLineNumber && before.endColumn > startColumn));
+    const from = Math.max(done, reachesIn ? first - 1 : first);
+    done = Math.max(from, firstFrom(matches, endLineNumber, endColumn));
+    return matches.slice(from, done);
+  });
 }
 
 /** The first match at or after the caret, else the first of all; -1 without any. */
