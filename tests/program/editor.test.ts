@@ -160,6 +160,17 @@ test('undo takes back what one typed; what others wrote leaves the disk only wit
   await expect.poll(() => shown(page)).toContain('ONE');
   await page.keyboard.type('y');
   await expect.poll(() => read('a.txt')).toBe('ONE\ntwo\nTHEIRS\n  x\n  y');
+
+  // What git brings back is undone before the step that took it away: it stands there once.
+  await toStart(page);
+  for (const key of ['Shift+ArrowDown', 'Shift+ArrowDown', 'Delete']) await page.keyboard.press(key);
+  await expect.poll(() => read('a.txt')).toBe('THEIRS\n  x\n  y');
+  writeFileSync(path('a.txt'), 'ONE\ntwo\nTHEIRS\n  x\n  y');
+  await expect.poll(() => shown(page)).toEqual(['ONE', 'two', 'THEIRS', '  x', '  y']);
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => shown(page)).toEqual(['THEIRS', '  x', '  y']);
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => shown(page)).toEqual(['ONE', 'two', 'THEIRS', '  x', '  y']);
 });
 
 test('two large files of linked worktrees are both saved when the program quits at once', async () => {

@@ -24,7 +24,8 @@ export function joinChanges(base: string, mine: string, theirs: string, mineWin 
     // Mine go over the very lines that both changed, not over all that the other one changed around them.
     return mineWin ? inSingleLines(old.lines, found) : found;
   };
-  const [left, right] = [changes(my.lines), changes(their.lines)];
+  const right = changes(their.lines);
+  const left = mineWin ? changes(my.lines) : withoutBrought(changes(my.lines), right, base);
 
   const joined: string[] = [];
   let done = 0;
@@ -51,6 +52,23 @@ export function joinChanges(base: string, mine: string, theirs: string, mineWin 
   if (done < old.lines.length) ended = my.ended === old.ended ? their.ended : my.ended;
   return joined.join('\n') + (ended && joined.length > 0 ? '\n' : '');
 }
+
+/** The same new line in both is one line, wherever a formatter has sorted it to: it stands where theirs does. */
+function withoutBrought(mine: LineChange[], theirs: LineChange[], base: string): LineChange[] {
+  const adds = ({ start, end }: LineChange) => start === end;
+  if (!mine.some(adds)) return mine;
+  const brought = new Set(theirs.flatMap(({ lines }) => lines).map((line) => wordsOf(line).join(' ')));
+  const isBrought = (line: string) => {
+    const words = wordsOf(line);
+    if (line.trim() === '') return true;
+    // What many lines say is no sign that two of them are one.
+    return brought.has(words.join(' ')) && (words.length === 0 || words.some((word) => !base.includes(word)));
+  };
+  const isOne = ({ lines }: LineChange) => lines.some((line) => wordsOf(line).length > 1) && lines.every(isBrought);
+  return mine.filter((change) => !(adds(change) && isOne(change)));
+}
+
+const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{N}_$]+/gu) ?? [];
 
 /** Takes the next change off the two lists, with all that concern the same lines, or else add to the same place. */
 function nextMeeting(left: LineChange[], right: LineChange[]) {
