@@ -24,8 +24,10 @@ export function joinChanges(base: string, mine: string, theirs: string, mineWin 
     // Mine go over the very lines that both changed, not over all that the other one changed around them.
     return mineWin ? inSingleLines(old.lines, found) : found;
   };
-  const right = changes(their.lines);
-  const left = mineWin ? changes(my.lines) : withoutBrought(changes(my.lines), right, base);
+  const found = changes(their.lines);
+  const left = mineWin ? changes(my.lines) : withoutBrought(changes(my.lines), found, base);
+  const moved = movedLines(old.lines, left, found);
+  const right = found.map((change) => ({ ...change, lines: change.lines.filter((line) => !moved.has(keyOf(line))) }));
 
   const joined: string[] = [];
   let done = 0;
@@ -38,7 +40,7 @@ export function joinChanges(base: string, mine: string, theirs: string, mineWin 
     const before = old.lines.slice(start, end);
     if (end === old.lines.length && !old.ended) lines ??= bothWentOn(before, here, there);
     // Who still types in a line is ahead of the formatter, which comes back after the next save.
-    if (isLaidOut(before, there)) lines ??= here;
+    if (isLaidOut(before, there) || isOnlyMoved(before, there, moved)) lines ??= here;
     if (!lines && !mineWin) return null;
     const [last, other] = !lines || others.length === 0 ? [my, their] : [their, my];
     // Who changes the last line does not take back the line feed that the other one typed behind it.
@@ -57,17 +59,39 @@ export function joinChanges(base: string, mine: string, theirs: string, mineWin 
 function withoutBrought(mine: LineChange[], theirs: LineChange[], base: string): LineChange[] {
   const adds = ({ start, end }: LineChange) => start === end;
   if (!mine.some(adds)) return mine;
-  const brought = new Set(theirs.flatMap(({ lines }) => lines).map((line) => wordsOf(line).join(' ')));
+  const brought = new Set(theirs.flatMap(({ lines }) => lines).map(keyOf));
   const isBrought = (line: string) => {
     const words = wordsOf(line);
     if (line.trim() === '') return true;
     // What many lines say is no sign that two of them are one.
-    return brought.has(words.join(' ')) && (words.length === 0 || words.some((word) => !base.includes(word)));
+    return brought.has(keyOf(line)) && (words.length === 0 || words.some((word) => !base.includes(word)));
   };
   const isOne = ({ lines }: LineChange) => lines.some((line) => wordsOf(line).length > 1) && lines.every(isBrought);
   return mine.filter((change) => !(adds(change) && isOne(change)));
 }
 
+/** The lines that a formatter sorted while somebody still types in them: they stay where that is. */
+function movedLines(old: string[], mine: LineChange[], theirs: LineChange[]): Set<string> {
+  const brought = new Set(theirs.flatMap(({ lines }) => lines).map(keyOf));
+  const gone = new Set(theirs.flatMap(({ start, end }) => old.slice(start, end)).map(keyOf));
+  const typedIn = mine.flatMap(({ start, end, lines }) => (lines.length > 0 ? old.slice(start, end) : [])).map(keyOf);
+  return new Set(typedIn.filter((key) => key.includes(' ') && brought.has(key) && gone.has(key)));
+}
+
+/** Whether nothing else became of some lines than that a formatter sorted them. */
+function isOnlyMoved(before: string[], after: string[], moved: Set<string>): boolean {
+  if (!before.some((line) => moved.has(keyOf(line)))) return false;
+  const left = before.map(keyOf).filter((key) => !moved.has(key));
+  return equal(left.toSorted(), after.map(keyOf).toSorted());
+}
+
+/** What a line says, however a formatter lays it out. */
+const keyOf = (line: string): string =>
+  line
+    .replace(/[;,]?\s*$/, '')
+    .replace(/['`]/g, '"')
+    .match(/[\p{L}\p{N}_$]+|[^\s\p{L}\p{N}_$]/gu)
+    ?.join(' ') ?? '';
 const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{N}_$]+/gu) ?? [];
 
 /** Takes the next change off the two lists, with all that concern the same lines, or else add to the same place. */
@@ -113,13 +137,8 @@ const equal = (one: string[], other: string[]): boolean =>
 /** Whether lines differ only in what a formatter decides: spaces, the kind of quotes, and the sign that ends a line. */
 function isLaidOut(before: string[], after: string[]): boolean {
   const indentation = (lines: string[]) => lines.find((line) => line.trim())?.match(/^\s*/)![0];
-  const signs = (lines: string[]) =>
-    lines
-      .map((line) => line.replace(/[;,]?\s*$/, ''))
-      .join('\n')
-      .replace(/['`]/g, '"')
-      .match(/[\p{L}\p{N}_$]+|[^\s\p{L}\p{N}_$]/gu) ?? [];
-  return indentation(before) === indentation(after) && equal(signs(before), signs(after));
+  const signs = (lines: string[]) => lines.map(keyOf).filter(Boolean).join(' ');
+  return indentation(before) === indentation(after) && signs(before) === signs(after);
 }
 
 /** A program that adds a line to a text without a last line feed goes on in the very line where somebody types. */

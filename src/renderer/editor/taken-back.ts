@@ -42,8 +42,13 @@ export class Written {
   readonly #brought: Lines;
   readonly #took: Lines;
 
+  readonly #held = new Map<string, boolean>();
+
   /** `into`: the text that it was written into. */
-  constructor(changes: Change[], into: Text) {
+  constructor(
+    changes: Change[],
+    private into: Text,
+  ) {
     const lines = (textOf: (change: Change) => string) =>
       new Lines(() => changes.map((change) => inWholeLines(change, textOf(change), into)).join('\n'));
     this.#brought = lines(({ newText }) => newText);
@@ -67,6 +72,13 @@ export class Written {
     });
   }
 
+  /** Whether a word stood there before. Asked once for all steps: the text may be long. */
+  #stood(word: string): boolean {
+    const known = this.#held.get(word) ?? holds(this.into.all(), word);
+    this.#held.set(word, known);
+    return known;
+  }
+
   /** Whether lines without a word came, such as one that closes a block. */
   #bringsSigns(text: string): boolean {
     const lines = text.split('\n').map(withoutSpace);
@@ -75,7 +87,7 @@ export class Written {
 
   /** It may be an earlier one: enough of its words, and one of them that stands nowhere else. */
   #bringsLine(change: Change, words: string[], text: Text): boolean {
-    const lost = words.filter((word) => !holds(text.all(), word));
+    const lost = words.filter((word) => !this.#stood(word));
     if (lost.length === 0) return false;
     const lines = lineBefore(text, change.newPosition) + change.oldText + lineBehind(text, newEnd(change));
     return lines.split('\n').some((line) => {
