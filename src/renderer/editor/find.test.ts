@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { isPattern, matchesWithin, nearestMatch, replacementFor } from './find.ts';
+import { isPattern, type Match, matchesWithin, nearestMatch, replacementFor } from './find.ts';
 
-const at = (line: number, column: number) => ({
+const at = (line: number, column: number): Match => ({
   range: { startLineNumber: line, startColumn: column, endLineNumber: line, endColumn: column + 1 },
   matches: null,
 });

@@ -59,6 +59,7 @@ test.each([
   ],
   ['every word', 'a\nb\nc\n', 'a\nB\nc\n', '1\n2\n3\n', '1\nB\n3\n'],
   ['what I took away', 'a a\nb b\nc c\n', 'a a\nc c\n', 'a 1 a\nb 2 b\nc 3 c\n', 'a 1 a\nc 3 c\n'],
+  ['where a new line of both stands', 'b\nc\n', 'b\nc\na 1\n', 'a 1;\nb\nc\n', 'a 1;\nb\nc\n'],
   ['all into nothing', 'a\nb\nc\n', 'a\nB\nc\n', '', 'a\nB\nc\n'],
 ])('mine can win where the other one changed %s', (_, base, mine, theirs, joined) => {
   expect(joinChanges(base, mine, theirs, true)).toBe(joined);

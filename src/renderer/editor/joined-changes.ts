@@ -25,7 +25,7 @@ export function joinChanges(base: string, mine: string, theirs: string, mineWin 
     return mineWin ? inSingleLines(old.lines, found) : found;
   };
   const found = changes(their.lines);
-  const left = mineWin ? changes(my.lines) : withoutBrought(changes(my.lines), found, base);
+  const left = withoutBrought(changes(my.lines), found, base);
   const moved = movedLines(old.lines, left, found);
   const right = found.map((change) => ({ ...change, lines: change.lines.filter((line) => !moved.has(keyOf(line))) }));
 
