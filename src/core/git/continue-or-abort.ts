@@ -1,6 +1,7 @@
 import type { GitOperation } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { operationInProgress } from './operation-in-progress.ts';
+import { replay } from './replay.ts';
 import type { Repository } from './repository.ts';
 import { revParse } from './revisions.ts';
 
@@ -35,7 +36,7 @@ export const end = (operation: GitOperation, option: '--continue' | '--abort') =
 
 /** A rebase that comes to its next conflict has gone on, though git ends as if it had failed. */
 async function goOn(repository: Repository, args: string[]): Promise<Outcome> {
-  const outcome = await repository.change(args);
+  const outcome = await replay(repository, args);
   return !outcome.ok && /^CONFLICT \(/m.test(outcome.error) ? { ok: true } : outcome;
 }
 

@@ -1,5 +1,6 @@
 import type { Outcome } from '../../shared/outcome.ts';
 import { branchNamed } from './branch-named.ts';
+import { replay } from './replay.ts';
 import type { Repository } from './repository.ts';
 
 /** Ends with git's text also when it stops at conflicts; the status then names the operation. */
@@ -12,7 +13,7 @@ export async function merge(repository: Repository, ref: string): Promise<Outcom
  * other branch as merged and hold none of its changes.
  */
 export async function runMerge(repository: Repository, args: string[]): Promise<Outcome<{ output: string }>> {
-  const outcome = await repository.change(['merge', '--no-edit', ...args]);
+  const outcome = await replay(repository, ['merge', '--no-edit', ...args]);
   if (!outcome.ok && /^error: unable to write index/im.test(outcome.error))
     await repository.change(['merge', '--quit']);
   return outcome;

@@ -1,6 +1,7 @@
 import type { Outcome } from '../../shared/outcome.ts';
 import { refArgument } from './arguments.ts';
 import { operationInProgress } from './operation-in-progress.ts';
+import { replay } from './replay.ts';
 import type { Repository } from './repository.ts';
 import { revParse } from './revisions.ts';
 
@@ -18,7 +19,7 @@ async function run(repository: Repository, command: string[], hash: string): Pro
   const open = operationInProgress(repository);
   // git would begin, and end the one under the name of the other.
   if (open === 'cherry-pick' || open === 'revert') return { ok: false, error: `Finish the ${open} in progress first.` };
-  return repository.change([...command, ...(await side(repository, hash)), refArgument(hash)]);
+  return replay(repository, [...command, ...(await side(repository, hash)), refArgument(hash)]);
 }
 
 /** A merge counts as what it brought to the branch it was made on. */

@@ -4,6 +4,7 @@ import type { Outcome } from '../../shared/outcome.ts';
 import { fetch } from './fetch.ts';
 import { runMerge } from './merge.ts';
 import { needPrograms } from './repository-programs.ts';
+import { replay } from './replay.ts';
 import type { Repository } from './repository.ts';
 
 type Told = Outcome<{ output: string }>;
@@ -63,7 +64,7 @@ async function integrate(repository: Repository, branch: string): Promise<Told> 
   const rebase = forBranch || forAll;
   if (rebase && rebase !== 'false') {
     // Without a name git takes the upstream, and leaves out what has been dropped there.
-    const outcome = await repository.change(['rebase', ...(/^m/.test(rebase) ? ['--rebase-merges'] : [])]);
+    const outcome = await replay(repository, ['rebase', ...(/^m/.test(rebase) ? ['--rebase-merges'] : [])]);
     return outcome.ok ? { ok: true, output: outcome.output.replace(/^Current branch .* is/m, 'Already') } : outcome;
   }
   const how = { only: ['--ff-only'], false: ['--no-ff'], true: ['--ff'] }[forward!];

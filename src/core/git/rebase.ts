@@ -5,10 +5,11 @@ import type { Replayed } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { BadArgument, refArgument, textArgument } from './arguments.ts';
 import { branchNamed } from './branch-named.ts';
+import { replay } from './replay.ts';
 import type { Repository } from './repository.ts';
 
 export async function rebase(repository: Repository, ref: string): Promise<Outcome> {
-  return repository.change(['rebase', await branchNamed(repository, ref)]);
+  return replay(repository, ['rebase', await branchNamed(repository, ref)]);
 }
 
 /** Moves the commits after `upstream` onto `newBase`. */
@@ -20,7 +21,7 @@ export async function rebaseOnto(
 ): Promise<Outcome> {
   const moved = branch == null ? [] : [refArgument(branch)];
   const [onto, from] = await Promise.all([newBase, upstream].map((ref) => branchNamed(repository, ref)));
-  return repository.change(['rebase', '--onto', onto!, from!, ...moved]);
+  return replay(repository, ['rebase', '--onto', onto!, from!, ...moved]);
 }
 
 /** What git's own list would hold for a rebase onto `base`: every commit since, in its order, without merges. */
@@ -46,7 +47,7 @@ export async function rebaseInteractive(repository: Repository, base: string, to
   try {
     const list = join(folder, 'todo');
     await writeFile(list, steps.map(({ line }) => `${line}\n`).join(''));
-    return await repository.change(['rebase', '--interactive', '--no-autosquash', '--no-rebase-merges', onto], {
+    return await replay(repository, ['rebase', '--interactive', '--no-autosquash', '--no-rebase-merges', onto], {
       // git hands this to a shell: the path stays in a variable, out of the shell's reading.
       env: { GIT_SEQUENCE_EDITOR: 'cp "$TARVIK_REBASE_TODO"', TARVIK_REBASE_TODO: list },
     });
