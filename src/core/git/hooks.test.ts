@@ -33,6 +33,22 @@ test('a hook that hangs is stopped, and git finishes what it was doing', async (
   expect(await git.gitStatus()).toMatchObject({ branch: 'main', staged: [{ path: 'new' }], unstaged: [] });
 });
 
+test('a hook that is stopped puts back what it has moved aside, before anybody goes on', async () => {
+  expect(await git.gitCheckout('main')).toMatchObject({ ok: true });
+  scratch.commit('clashes', { a: 'main' });
+  expect(await git.gitMerge('topic')).toEqual(refused(/CONFLICT/));
+  await git.gitStage(['a']);
+  scratch.write('b', 'mine');
+  const restore = `until [ "$n" ]; do sleep 0.05; done; sleep 0.5; echo mine > b`;
+  hook('pre-commit', `trap n=1 INT; echo theirs > b; touch .git/waits; ${restore}; exit 1`);
+  const refusal = (await git.gitContinueOperation()) as { error: string };
+  const merge = git.gitContinueOperation(refusal.error);
+  await expect.poll(() => existsSync(join(scratch.root, '.git/waits'))).toBe(true);
+  await git.gitStop();
+  expect(await merge).toEqual(refused(new RegExp(`^${STOPPED}`)));
+  expect([scratch.read('b'), (await git.gitStatus())!.operation]).toEqual(['mine\n', 'merge']);
+});
+
 test('a switch that is done is told as done, with what git has to say about it', async () => {
   hook('post-checkout', 'echo no >&2; exit 1');
   expect(await git.gitCheckout('main')).toEqual({ ok: true, warning: expect.stringMatching(/^no$/m) });

@@ -10,6 +10,8 @@ import {
   forgetRepository,
   SAFE_CONFIG,
 } from '../../shared/git-config.ts';
+import { GRACE_MS, RESTORE_MS } from '../tasks/guard.ts';
+import { groupEnd, signalGroup } from '../tasks/process-group.ts';
 
 /** git said no, or could not be asked. The message is git's own text where there is one. */
 export class GitError extends Error {}
@@ -36,8 +38,6 @@ export interface GitResult {
 export const READ_LIMIT = 30_000;
 /** How long git's end waits for a pipe that a hook's background process still holds. */
 const LEFTOVER_MS = 500;
-/** How long a program may take to end politely. */
-const GRACE_MS = 3_000;
 
 /**
  * A folder of a cloned project can look like a repository without files, with settings that name programs to run. A
@@ -85,8 +85,23 @@ function kill(target: number, signal: NodeJS.Signals) {
   }
 }
 
-/** Ends what git has started and waits for, and leaves git to bring its own work to an end. */
-async function endHelpers(git: ChildProcess, signal: NodeJS.Signals = 'SIGTERM') {
+/**
+ * Ends what git has started and waits for, and leaves git to bring its own work to an end. A hook may have moved changes
+ * aside, and puts them back when it is interrupted as in a terminal.
+ */
+async function endHelpers(git: ChildProcess): Promise<void> {
+  for (const [signal, patience] of [
+    ['SIGINT', RESTORE_MS],
+    ['SIGTERM', GRACE_MS],
+    ['SIGKILL', 0],
+  ] as const) {
+    await signalHelpers(git, signal);
+    await groupEnd(git.pid!, patience);
+    if (!signalGroup(git.pid!, 0)) return;
+  }
+}
+
+async function signalHelpers(git: ChildProcess, signal: NodeJS.Signals): Promise<void> {
   const list = await new Promise<string>((resolve) =>
     execFile('ps', ['-axo', 'pid=,pgid='], (_, text) => resolve(text)),
   );
@@ -134,10 +149,14 @@ export function runGit(args: string[], run: GitRun): Promise<GitResult> {
           }, READ_LIMIT)
         : undefined;
     if (run.kind !== 'change') endsWithUs.add(child);
+    let helpersEnd: Promise<void> | undefined;
     const stop = () => {
-      const stopping = run.kind === 'change' ? endHelpers : end;
-      void stopping(child);
-      setTimeout(() => isOver || void stopping(child, 'SIGKILL'), GRACE_MS).unref();
+      if (run.kind === 'change') {
+        helpersEnd = endHelpers(child);
+        return;
+      }
+      end(child);
+      setTimeout(() => isOver || end(child, 'SIGKILL'), GRACE_MS).unref();
     };
     run.stop?.addEventListener('abort', stop);
 
@@ -159,7 +178,9 @@ export function runGit(args: string[], run: GitRun): Promise<GitResult> {
       else if (!existsSync(run.cwd)) reject(new GitError(`The folder ${run.cwd} is gone.`));
       else reject(new GitError('git could not be started: it is not installed, or not on the PATH.'));
     });
-    const ended = () => {
+    const ended = async () => {
+      // Git does not wait for a hook that still puts changes back.
+      await helpersEnd;
       if (isOver) return;
       finish();
       const { exitCode: code, signalCode } = child;
@@ -169,11 +190,11 @@ export function runGit(args: string[], run: GitRun): Promise<GitResult> {
       else if (code === null) reject(new GitError(`git was ended by ${signalCode}.`));
       else resolve(result);
     };
-    child.on('close', ended);
+    child.on('close', () => void ended());
     child.on('exit', () => {
       const leftover = setTimeout(() => {
         // What has arrived in a busy moment is read before this runs; what is left behind may go on writing.
-        setImmediate(ended);
+        setImmediate(() => void ended());
         for (const pipe of [child.stdout, child.stderr] as Socket[]) pipe.unref();
       }, LEFTOVER_MS);
       child.on('close', () => clearTimeout(leftover));

@@ -9,6 +9,7 @@ export interface TasksCore {
     env?: Record<string, string>,
     matchers?: string[],
     openInput?: boolean, // its input never ends; otherwise it is empty
+    interrupts?: boolean, // stopped as with Ctrl+C, with time to put back what it has moved aside
   ): TaskStart; // sync
   taskNext(ms: number): Promise<NativeTaskBatch | null>; // long poll, 250
   taskLog(taskId: string, text: string): void; // sync, and so are the rest of this block

@@ -22,10 +22,21 @@ test('a crash leaves nothing of the watched groups, and touches no other', async
     const [polite, free, stubborn] = [start('sleep 60'), start('sleep 600'), start('trap "" TERM; sleep 60; sleep 60')];
     for (const pid of [polite, free, stubborn]) guard.watch(pid);
     guard.release(free);
-    setTimeout(() => console.log(polite, free, stubborn), 200);
+    const hook = (name) =>
+      start(\`trap 'echo INT >> \${name}' INT; until [ -s \${name} ]; do sleep 0.05; done; sleep 0.5; echo restored >> \${name}\`);
+    const [commit, stopped] = [hook('commit'), hook('stopped')];
+    for (const pid of [commit, stopped]) guard.watch(pid, 'INT');
+    setTimeout(() => {
+      process.kill(-stopped, 'SIGINT');
+      guard.watch(stopped, 'told');
+      console.log(polite, free, stubborn);
+    }, 200);
     setInterval(() => {}, 1_000);`,
   );
-  const tarvik = spawn(process.execPath, [join(folder, 'main.mjs')], { stdio: ['ignore', 'pipe', 'inherit'] });
+  const tarvik = spawn(process.execPath, [join(folder, 'main.mjs')], {
+    cwd: folder,
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
   const [polite, free, stubborn] = String((await once(tarvik.stdout, 'data'))[0])
     .split(' ')
     .map(Number) as [number, number, number];
@@ -33,6 +44,9 @@ test('a crash leaves nothing of the watched groups, and touches no other', async
   tarvik.kill('SIGKILL');
   await expect.poll(() => isRunning(polite)).toBe(false);
   await expect.poll(() => isRunning(stubborn)).toBe(false);
+  // What a commit's hooks have moved aside is put back, and nobody interrupts them in that.
+  const saidBy = (name: string) => readFileSync(join(folder, name), 'utf8');
+  for (const name of ['commit', 'stopped']) await expect.poll(() => saidBy(name)).toBe('INT\nrestored\n');
   expect(isRunning(free)).toBe(true);
   process.kill(-free, 'SIGKILL');
 });

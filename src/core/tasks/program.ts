@@ -4,11 +4,9 @@ import { accessSync, closeSync, constants, existsSync, openSync, readSync, statS
 import { delimiter, join, resolve } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
-import type { Guard } from './guard.ts';
+import { GRACE_MS, type Guard, RESTORE_MS } from './guard.ts';
 import { groupEnd, signalGroup } from './process-group.ts';
 
-/** How long a program may take to end politely before its whole group is killed. */
-const GRACE_MS = 3_000;
 /** How long a program's end waits for a pipe that something it left behind still holds. */
 const LEFTOVER_MS = 500;
 
@@ -19,6 +17,11 @@ export interface Launch {
   env: NodeJS.ProcessEnv;
   /** Its input never ends, though nothing comes: watchers take the end of their input for their own. */
   openInput?: boolean;
+  /**
+   * It is stopped as with Ctrl+C in a terminal, and has time for what it does then: hooks of a commit move changes
+   * aside, put them back on that signal, and die of any other.
+   */
+  interrupts?: boolean;
 }
 
 export interface Listener {
@@ -45,9 +48,10 @@ export class Program {
     private group: number,
     private guard: Guard,
     private listener: Listener,
+    private interrupts: boolean,
   ) {
     this.#pipes = [child.stdout!, child.stderr!];
-    guard.watch(group);
+    guard.watch(group, interrupts ? 'INT' : 'TERM');
     for (const name of ['stdout', 'stderr'] as const) {
       child[name]!.setEncoding('utf8').on('data', (chunk: string) => {
         if (!this.#over) listener.output(name, chunk);
@@ -68,7 +72,7 @@ export class Program {
 
   /** Starts a program, or answers in one sentence why it cannot run. */
   static start(launch: Launch, guard: Guard, listener: Listener): Program | string {
-    const { command, args, cwd, env, openInput } = launch;
+    const { command, args, cwd, env, openInput, interrupts = false } = launch;
     // "env" would start, and complain of a program that nobody named.
     if (command.includes('/') && interpreterOf(resolve(cwd, command))?.windows) return whyNot(launch);
     let child: ChildProcess;
@@ -84,7 +88,7 @@ export class Program {
     }
     // The reason for a refused start comes only later, as an event; the answer is due now.
     child.on('error', () => {});
-    return child.pid === undefined ? whyNot(launch) : new Program(child, child.pid, guard, listener);
+    return child.pid === undefined ? whyNot(launch) : new Program(child, child.pid, guard, listener, interrupts);
   }
 
   get isCancelled(): boolean {
@@ -95,13 +99,28 @@ export class Program {
   cancel(): void {
     if (this.#over || this.#cancelled) return;
     this.#cancelled = true;
-    signalGroup(this.group, 'SIGTERM');
-    this.#kill = setTimeout(() => this.kill(), GRACE_MS);
-    // Should Tarvik quit before, the guard does it.
-    this.#kill.unref();
+    if (!this.interrupts) return this.#terminate();
+    signalGroup(this.group, 'SIGINT');
+    this.guard.watch(this.group, 'told');
+    this.#later(RESTORE_MS, () => this.#terminate());
   }
 
-  kill(): void {
+  /** For whoever does not want to wait; what puts changes back takes its time all the same. */
+  hurry(): void {
+    if (!this.interrupts) this.#killAll();
+  }
+
+  #terminate(): void {
+    signalGroup(this.group, 'SIGTERM');
+    this.#later(GRACE_MS, () => this.#killAll());
+  }
+
+  /** Should Tarvik quit before, the guard does it. */
+  #later(ms: number, act: () => void): void {
+    this.#kill = setTimeout(act, ms).unref();
+  }
+
+  #killAll(): void {
     if (!this.#over) signalGroup(this.group, 'SIGKILL');
     this.#release();
   }
@@ -122,7 +141,7 @@ export class Program {
     do {
       stopped = this.#cancelled;
       // What was stopped has ended when all that it started has: only then is its port free again.
-      if (stopped) await groupEnd(this.group, GRACE_MS + LEFTOVER_MS);
+      if (stopped) await groupEnd(this.group, (this.interrupts ? RESTORE_MS : 0) + GRACE_MS + LEFTOVER_MS);
       await this.#lastWords();
     } while (stopped !== this.#cancelled);
     this.#over = true;

@@ -104,6 +104,17 @@ test('a second Stop does not wait for what takes its time', async () => {
   await untilEnded('slow');
 });
 
+test('what puts things back when it is interrupted is asked once, and has its time', async () => {
+  const script = `trap 'echo INT; n=1' INT; echo $$; until [ "$n" ]; do sleep 0.05; done; sleep 0.5; echo restored`;
+  sessions.start('commit', 'sh', ['-c', script], folder, undefined, [], false, true);
+  await saidNumber();
+  sessions.cancel('commit');
+  sessions.cancel('commit');
+  sessions.cancelAll();
+  const heard = await untilEnded('commit');
+  expect([text(heard), heard.exits]).toEqual(['INT\nrestored\n', [{ taskId: 'commit', code: 0, cancelled: true }]]);
+});
+
 test('a stopped server has ended when its port is free, and its last words are heard', async () => {
   const server = `
     const server = require('net').createServer().listen(0, '127.0.0.1', () => console.log(server.address().port));

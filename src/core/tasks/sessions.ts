@@ -28,12 +28,13 @@ export class Sessions {
     env?: Record<string, string>,
     matchers?: string[],
     openInput?: boolean,
+    interrupts?: boolean,
   ): TaskStart {
     if (this.#closed) return { ok: false, busy: false, error: 'Tarvik is quitting.' };
     if (this.#running.has(id)) return { ok: false, busy: true, error: null };
     const folder = cwd ?? homedir();
     const readers = matchers?.length === 0 ? null : this.#problemReaders(id, folder, matchers);
-    const launch = { command, args, cwd: folder, env: { ...process.env, ...env }, openInput };
+    const launch = { command, args, cwd: folder, env: { ...process.env, ...env }, openInput, interrupts };
     const program = Program.start(launch, this.#guard, {
       output: (stream, chunk) => {
         this.#batches.say(id, stream, chunk);
@@ -76,7 +77,7 @@ export class Sessions {
   /** Whoever asks twice does not want to wait. */
   cancel(id: string): void {
     const program = this.#running.get(id);
-    if (program?.isCancelled) program.kill();
+    if (program?.isCancelled) program.hurry();
     else program?.cancel();
   }
 

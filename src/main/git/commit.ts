@@ -40,6 +40,7 @@ export async function commit(
       // Neither a prompt nor an editor can be seen there.
       env: { GIT_TERMINAL_PROMPT: '0', GIT_EDITOR: 'true', GIT_OPTIONAL_LOCKS: '0', ...variables.env },
       matchers: [],
+      interrupts: true,
       collect: true,
     });
   } catch (error) {

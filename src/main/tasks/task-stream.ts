@@ -14,6 +14,8 @@ export interface LaunchOptions {
   env?: Record<string, string>;
   /** For what watches: it would end with its input. */
   openInput?: boolean;
+  /** For what puts back what it has moved aside when it is stopped as in a terminal. */
+  interrupts?: boolean;
   /** Problem matchers by name: none given are all, an empty list is none. */
   matchers?: string[];
   /** Shows output and problems as this console's, and keeps the program's end from the page: one step of a run. */
@@ -73,7 +75,7 @@ export class TaskStream {
   }
 
   launch(taskId: string, command: string, args: string[], options: LaunchOptions = {}): TaskStart {
-    const { cwd, env, matchers, openInput, console, name, collect } = options;
+    const { cwd, env, matchers, openInput, interrupts, console, name, collect } = options;
     const start = this.native().taskStart(
       taskId,
       command,
@@ -82,6 +84,7 @@ export class TaskStream {
       env && { ...env },
       matchers && [...matchers],
       openInput,
+      interrupts,
     );
     if (!start.ok) return start;
     // Nothing is heard of the program before this turn of the event loop ends.
