@@ -44,8 +44,13 @@ export type ConflictStages = {
 };
 /** A file as it lay on disk; git holds its bytes as `blob`. */
 export type WorkingFile = { mode: string; blob: string };
-/** One that git has written over, and what it left there; null: no file. */
-export type ReplacedFile = { path: string; before: WorkingFile | null; after: WorkingFile | null };
+/** One that git has written over, and what it left there; null: no file. The same of the index, where it clashed. */
+export type ReplacedFile = {
+  path: string;
+  before: WorkingFile | null;
+  after: WorkingFile | null;
+  conflict?: { before: string[]; after: string[] };
+};
 /** What was known of a branch that is gone: where it stood, and its settings. */
 export type DeletedBranch = { name: string; tip: string; settings: [key: string, value: string][] };
 /** The commit that was made, and where the branch stood before it; null: nowhere. */

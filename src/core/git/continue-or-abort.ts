@@ -1,16 +1,22 @@
 import type { GitOperation } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { operationInProgress } from './operation-in-progress.ts';
+import { named, overlooked } from './overlooked.ts';
 import { replay } from './replay.ts';
 import type { Repository } from './repository.ts';
 import { revParse } from './revisions.ts';
 
 const NOTHING_OPEN: Outcome = { ok: false, error: 'No operation is in progress.' };
 
-/** Goes on with whatever git is part-way through. */
-export async function continueOperation(repository: Repository): Promise<Outcome> {
+/**
+ * Goes on with whatever git is part-way through.
+ * @param accepted what `overlooked` has said before, where somebody wants it all the same
+ */
+export async function continueOperation(repository: Repository, accepted?: string): Promise<Outcome> {
   const operation = operationInProgress(repository);
   if (!operation) return NOTHING_OPEN;
+  const error = await overlooked(repository);
+  if (error !== null && error !== accepted) return { ok: false, error };
   const outcome = await goOn(repository, [operation, '--continue']);
   const isPick = operation === 'cherry-pick' || operation === 'revert';
   // Settled as the branch has it anyway, there is nothing left to commit: git would wait for somebody to say so.
@@ -49,13 +55,8 @@ async function unlessLost(
 ): Promise<Outcome> {
   const files = force === true ? [] : await writtenMeanwhile(repository, operation);
   const lost = [...files, ...commits];
-  const [first, ...others] = lost;
-  if (first === undefined) return job();
-  const more = others.length > 0 ? ` and ${others.length} more` : '';
-  return {
-    ok: false,
-    error: `this would throw away what was written meanwhile in ${first}${more}.\n\n${lost.join('\n')}`,
-  };
+  if (lost.length === 0) return job();
+  return { ok: false, error: named('this would throw away what was written meanwhile in', lost) };
 }
 
 /** What a rebase did not put together by itself: commits with a settled conflict in them, and whole new ones. */

@@ -83,7 +83,8 @@ export interface GitOperations {
   gitRevert(hash: string): Promise<Outcome>;
   gitReset(mode: ResetMode, ref: string): Promise<Outcome<{ discarded?: string }>>;
   gitSquash(baseRef: string, message: string): Promise<Outcome>;
-  gitContinueOperation(): Promise<Outcome>; // whichever of the four is open
+  gitOverlooked(): Promise<string | null>; // what a commit that ends the operation in progress would do unseen
+  gitContinueOperation(accepted?: string): Promise<Outcome>; // whichever of the four is open
   gitAbortOperation(force?: boolean): Promise<Outcome>; // not forced, it refuses to throw away what is no part of it
   gitRebaseSkip(force?: boolean): Promise<Outcome>; // the same
   gitMergeAbort(): Promise<Outcome>; // this and the next two: no page caller

@@ -19,6 +19,7 @@ import { leftAt, madeCommit } from './made-commit.ts';
 import { merge } from './merge.ts';
 import type { OpenFolder } from './open-folder.ts';
 import { cherryPick, revert } from './pick.ts';
+import { overlooked } from './overlooked.ts';
 import { pull } from './pull.ts';
 import { canForce, push } from './push.ts';
 import { rebase, rebaseInteractive, rebaseOnto, rebaseSteps } from './rebase.ts';
@@ -121,6 +122,7 @@ export function gitIn(opened: OpenFolder): GitOperations {
     gitStillClosed: reads([], stillClosed),
     gitCanForce: reads(false, canForce),
     gitStashList: reads([], stashList),
+    gitOverlooked: reads(null, overlooked),
     gitIndexEntries: reads([], indexEntries),
 
     gitStage: writes(stage),

@@ -75,7 +75,7 @@ export async function listEntries(
     .filter((entry) => wanted.has(entry.path));
 }
 
-function versionsOf(names: string[], listed: ListedEntry[]): IndexEntry[] {
+export function versionsOf(names: string[], listed: ListedEntry[]): IndexEntry[] {
   const versions = new Map<string, string[]>(names.map((name) => [name, []]));
   for (const { mode, blob, stage, path } of listed) versions.get(path)!.push(`${mode} ${blob} ${stage}`);
   return [...versions].map(([path, held]) => ({ path, versions: held }));

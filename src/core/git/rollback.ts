@@ -1,9 +1,10 @@
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Outcome } from '../../shared/outcome.ts';
-import type { ReplacedFile } from '../../shared/git.ts';
+import type { IndexEntry, ReplacedFile } from '../../shared/git.ts';
 import { pathArguments, pathsInput } from './arguments.ts';
 import { showFile, SUBMODULE } from './file-versions.ts';
+import { listEntries, versionsOf } from './index-entries.ts';
 import { lastVersions, restoreIndex } from './last-commit.ts';
 import type { Repository } from './repository.ts';
 import { bytesOf } from './texts.ts';
@@ -29,23 +30,35 @@ export async function rollback(
   const moved = await firstOf(held.filter(isSubmodule), (name) => hasMoved(repository, name));
   if (moved !== undefined)
     return { ok: false, error: `${moved} is a repository of its own. Check out the commit you want there.` };
-  const files = held.filter((name) => !isSubmodule(name));
+  const clashing = await clashingVersions(repository, names);
+  const files = names.filter((name) => (committed.has(name) ? !isSubmodule(name) : clashing.has(name)));
   const before = await keepFiles(repository, files);
   const restored = await restoreIndex(repository, names, committed);
   if (!restored.ok) return restored;
-  if (held.length === 0) return { ok: true, replaced: [] };
-  const written = await writeFromIndex(repository, held);
+  const written: Outcome = held.length > 0 ? await writeFromIndex(repository, held) : restored;
   if (!written.ok) return written;
   const after = await keepFiles(repository, files);
   // Somebody may have written right behind git: that is nothing of ours, and no undo writes over it.
   const overtaken = new Set(await repository.readNames(['diff-files', '--name-only', '-z']));
   const others = { mode: '100644', blob: repository.noObject };
-  const replaced = files.map((path, at) => ({
-    path,
-    before: before[at]!,
-    after: overtaken.has(path) ? others : after[at]!,
-  }));
+  const replaced = files.map((path, at): ReplacedFile => {
+    const versions = clashing.get(path);
+    const settled = committed.has(path) ? [`${committed.get(path)!.mode} ${committed.get(path)!.blob} 0`] : [];
+    return {
+      path,
+      before: before[at]!,
+      after: overtaken.has(path) ? others : after[at]!,
+      ...(versions && { conflict: { before: versions, after: settled } }),
+    };
+  });
   return { ok: true, replaced };
+}
+
+/** All that the index holds of those in conflict. */
+async function clashingVersions(repository: Repository, names: string[]): Promise<Map<string, string[]>> {
+  const entries = versionsOf(names, await listEntries(repository, names));
+  const isClashing = ({ versions }: IndexEntry) => versions.some((version) => !version.endsWith(' 0'));
+  return new Map(entries.filter(isClashing).map(({ path, versions }) => [path, versions]));
 }
 
 async function hasMoved(repository: Repository, submodule: string): Promise<boolean> {

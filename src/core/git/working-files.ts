@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import type { ReplacedFile, WorkingFile } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { BadArgument, pathArgument } from './arguments.ts';
+import { restoreEntries } from './index-entries.ts';
 import type { Repository } from './repository.ts';
 import { bytesOf } from './texts.ts';
 
@@ -53,6 +54,12 @@ export async function putBackFiles(repository: Repository, replaced: ReplacedFil
     repository,
     files.flatMap(({ before }) => before?.blob ?? []),
   );
+  const clashed = files.flatMap(({ name, conflict }) => (conflict ? [{ path: name, ...conflict }] : []));
+  if (clashed.length > 0) {
+    const versions = (of: 'before' | 'after') => clashed.map((file) => ({ path: file.path, versions: file[of] }));
+    const again = await restoreEntries(repository, versions('after'), versions('before'));
+    if (!again.ok) return again;
+  }
   for (const { name, before } of files) {
     const path = place(repository, name);
     if (!before) {

@@ -46,8 +46,9 @@ export function gitHandlers({ desktop, folders, github, native, tasks, media, pr
     async diff(filePath, staged) {
       return (await documentsOf(this)).diff(filePath, Boolean(staged));
     },
-    async commit(message: unknown, amend: unknown) {
-      return commit(native(), await gitOf(this), tasks.stream, textOf(message) ?? '', isOn(amend));
+    async commit(message: unknown, amend: unknown, accepted: unknown) {
+      const said = textOf(accepted) ?? undefined;
+      return commit(native(), await gitOf(this), tasks.stream, textOf(message) ?? '', isOn(amend), said);
     },
     lastCommitMessage: pass('gitLastCommitMessage'),
     branches: pass('gitBranches'),

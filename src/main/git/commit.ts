@@ -12,7 +12,7 @@ const failure = (error: string): Committed => ({ ok: false, error });
 export const commitSession = (native: NativeCore, root: string): string =>
   native.gitWorktreeTaskPrefix(root) + COMMIT_SESSION_ID;
 
-/** Those that still wait to hear under which settings. */
+/** Those that still wait to hear under which settings, and what they would overlook. */
 const starting = new Set<string>();
 
 /** Commits what is staged, in the console of this checkout's commits: its hooks can take long, and say a lot. */
@@ -22,14 +22,17 @@ export async function commit(
   tasks: TaskStream,
   message: string,
   amend: boolean,
+  accepted?: string,
 ): Promise<Committed> {
   const root = git.gitRoot();
   if (!root) return failure('This folder is not a git repository.');
   const session = commitSession(native, root);
   if (tasks.isRunning(session) || starting.has(session)) return failure('A commit is already running.');
   starting.add(session);
-  const variables = await git.gitCommitVariables().finally(() => starting.delete(session));
+  const asked = Promise.all([git.gitCommitVariables(), git.gitOverlooked()]);
+  const [variables, overlooked] = await asked.finally(() => starting.delete(session));
   if (!variables.ok) return variables;
+  if (overlooked !== null && overlooked !== accepted) return failure(overlooked);
 
   const options = amend ? ['--amend'] : [];
   tasks.log(session, `${['git commit', ...options].join(' ')}\n`);

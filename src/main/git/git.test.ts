@@ -228,6 +228,18 @@ test('a commit runs in its console, one at a time, and answers what its hooks sa
   expect(scratch.git('log', '-1', '--format=%s')).toBe('amended');
 });
 
+test('a commit that ends a merge overlooks nothing unasked', async () => {
+  scratch.git('branch', 'topic');
+  scratch.commit('ours', { 'a.ts': 'ours' });
+  scratch.git('switch', '--quiet', 'topic');
+  scratch.commit('theirs', { 'a.ts': 'theirs' });
+  expect(await git.gitMerge('main')).toMatchObject({ ok: false });
+  scratch.git('add', 'a.ts');
+  const first = (await commit(core, git, tasks.stream, 'merged', false)) as { error: string };
+  expect(first).toEqual(refused(/^this would commit conflict markers in a\.ts/));
+  expect(await commit(core, git, tasks.stream, 'merged', false, first.error)).toMatchObject({ ok: true });
+});
+
 test('a changed picture has the addresses of both its versions', async () => {
   const diff = async (path: string, source: string) => {
     const change = await mediaDiff(core, git, addresses, path, source);

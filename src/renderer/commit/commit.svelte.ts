@@ -12,6 +12,7 @@ import type { Notice } from '../frame/notice.svelte.ts';
 import type { Checkout } from '../git/checkout.svelte.ts';
 import type { Draft } from '../git/draft.svelte.ts';
 import { closed, type GitActions, later } from '../git/git-actions.svelte.ts';
+import { wouldHarm } from '../git/git-messages.ts';
 import type { Git } from '../git/git.svelte.ts';
 import type { Remotes } from '../git/remotes.svelte.ts';
 import type { Reports } from '../git/reports.svelte.ts';
@@ -294,14 +295,16 @@ export class Commit {
     if (draft.amended && draft.isFree) draft.message = draft.lent = last;
   }
 
-  async commit(andPush: boolean): Promise<void> {
+  /** @param accepted why it was refused before, when that is meant to happen */
+  async commit(andPush: boolean, accepted?: string): Promise<void> {
     const checkout = this.git.here;
     const { draft } = checkout;
     // The next one need not wait for the push of the last.
     if (draft.ended) return;
     draft.pressed = andPush ? 'push' : 'commit';
     try {
-      const committed = this.#commit(checkout);
+      const anyway = (why: string) => this.commit(andPush, why);
+      const committed = this.#commit(checkout, anyway, accepted);
       draft.ended = committed.catch(() => {}).finally(() => (draft.ended = null));
       if ((await committed) && andPush) await this.remotes.push(false, checkout);
     } finally {
@@ -310,7 +313,7 @@ export class Commit {
   }
 
   /** @returns whether there is a new commit */
-  async #commit(checkout: Checkout): Promise<boolean> {
+  async #commit(checkout: Checkout, anyway: (why: string) => unknown, accepted?: string): Promise<boolean> {
     const refuse = (why: string) => {
       this.notice.refuse(why);
       return false;
@@ -325,7 +328,7 @@ export class Commit {
     const record = this.gitActions.recorder(amend ? 'Amend commit' : 'Commit', message.split('\n')[0]!);
     const endsMerge = checkout.operation === 'merge';
     // Whoever looks into another checkout from here on has still committed in this one.
-    const run = this.#prepareCommit(checkout, message, amend);
+    const run = this.#prepareCommit(checkout, message, amend, accepted);
     const head = await git.revParse('HEAD');
     if (amended && (await amended) !== head) {
       draft.amended = null;
@@ -333,7 +336,9 @@ export class Commit {
     }
     const outcome = await work.whileBusy(run);
     if (!outcome.ok) {
-      this.reports.fail('Commit', outcome.error, undefined, requests);
+      const { error } = outcome;
+      const offered = { label: 'Commit Anyway', danger: true, run: () => anyway(error) };
+      this.reports.fail('Commit', error, wouldHarm(error) ? [offered] : [], requests);
       return false;
     }
 
@@ -359,11 +364,11 @@ export class Commit {
   }
 
   /** The commit of what is staged there now. */
-  #prepareCommit(checkout: Checkout, message: string, amend: boolean): () => Promise<Committed> {
+  #prepareCommit(checkout: Checkout, message: string, amend: boolean, accepted?: string): () => Promise<Committed> {
     const { git, work, status } = checkout;
     const session = this.tasks.commitSessionId;
     const staged = this.#among((status?.staged ?? []).map((change) => change.path));
-    const make = () => git.commit(message, amend);
+    const make = () => git.commit(message, amend, accepted);
     const commit = (): Promise<Committed> => answered(() => this.folder.changing(make, staged));
     const stop = () => this.tasks.cancelTask(session);
     /** What the hooks print belongs on screen where they run. */

@@ -63,6 +63,9 @@ const LONGEST = 120;
 export const knownGitError = (text: string, known = KNOWN): string | undefined =>
   known.find(([said]) => said.test(text))?.[1];
 
+/** What git could do, but nobody may want: the whole sentence. */
+export const wouldHarm = (error: string): string | undefined => /^this would .*/.exec(error)?.[0];
+
 /** `running` is the action as the page names it while it goes on: "Pushing", "Commit". */
 export function shortGitError(error: string | undefined, running: string): string {
   const text = (error ?? '').trim();
@@ -70,6 +73,8 @@ export function shortGitError(error: string | undefined, running: string): strin
   const isRemote = running.endsWith('ing');
   const known = knownGitError(text, isRemote ? [...KNOWN, ...KNOWN_OF_REMOTES] : KNOWN);
   if (known) return known;
+  const harm = wouldHarm(text);
+  if (harm) return `Could not ${running.toLowerCase()}: ${harm}`;
   const lines = text.split('\n').map((line) => line.trim());
   const said = lines.filter((line) => line && !PREAMBLE.some((one) => one.test(line)));
   // The hooks of a commit print what they do before one of them refuses. What goes on ends in a commit, too.

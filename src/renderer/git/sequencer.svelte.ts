@@ -10,6 +10,7 @@ import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { Operation, OperationHistory } from '../state/operation-history.svelte.ts';
 import { changedFiles, type Checkout, hasNoChanges, hasOwnClash } from './checkout.svelte.ts';
+import { wouldHarm } from './git-messages.ts';
 import type { GitActions } from './git-actions.svelte.ts';
 import type { Git } from './git.svelte.ts';
 import type { Remotes } from './remotes.svelte.ts';
@@ -275,7 +276,8 @@ export class Sequencer {
 
   // Half-way
 
-  async continueOperation(): Promise<void> {
+  /** @param accepted why it was refused before, when that is meant to happen */
+  async continueOperation(accepted?: string): Promise<void> {
     const checkout = this.git.here;
     const label = checkout.operation ?? 'operation';
     // The last conflict may have been settled a moment ago.
@@ -285,7 +287,8 @@ export class Sequencer {
       return this.notice.refuse(`Resolve ${conflicted} conflicted ${conflicted === 1 ? 'file' : 'files'} first.`);
     }
     this.reports.clear();
-    if (!(await this.gitActions.run('Continue', () => checkout.git.continueOperation()))) return;
+    const instead = this.#anyway('Continue Anyway', (why) => this.continueOperation(why));
+    if (!(await this.gitActions.run('Continue', () => checkout.git.continueOperation(accepted), instead))) return;
     this.#say(this.#again(checkout) ?? `Finished the ${label}`, checkout);
   }
 
@@ -302,7 +305,7 @@ export class Sequencer {
 
   async skipCommit(force = false): Promise<void> {
     const checkout = this.git.here;
-    const instead = this.#anyway('Skip Anyway', force, () => this.skipCommit(true));
+    const instead = this.#anyway('Skip Anyway', () => this.skipCommit(true));
     this.reports.clear();
     if (!(await this.gitActions.run('Skip', () => checkout.git.rebaseSkip(force), instead))) return;
     const again = this.#again(checkout);
@@ -312,15 +315,15 @@ export class Sequencer {
   async abortOperation(force = false): Promise<void> {
     const checkout = this.git.here;
     const label = checkout.operation ?? 'operation';
-    const instead = this.#anyway('Abort Anyway', force, () => this.abortOperation(true));
+    const instead = this.#anyway('Abort Anyway', () => this.abortOperation(true));
     this.reports.clear();
     if (!(await this.gitActions.run('Abort', () => checkout.git.abortOperation(force), instead))) return;
     this.#say(`Aborted the ${label}`, checkout);
   }
 
-  /** Offered where somebody has written files meanwhile that would go back as well. */
-  #anyway(label: string, force: boolean, run: () => unknown) {
-    return (error: string) => (!force && /written meanwhile/.test(error) ? [this.#offered(label, true, run)] : []);
+  /** Offered where it was refused only for what it would do to somebody's work. */
+  #anyway(label: string, run: (why: string) => unknown) {
+    return (error: string) => (wouldHarm(error) ? [this.#offered(label, true, () => run(error))] : []);
   }
 
   /** What is offered is meant for the branch as it stands now: somebody may go on in a shell before it is pressed. */

@@ -141,6 +141,21 @@ describe('stopped at conflicts', () => {
   });
 });
 
+test('what an operation would overlook is said before it ends, and done when one wants it so', async () => {
+  const scratch = makeScratch();
+  const app = await open(scratch);
+  expect(await app.sequencer.merge('topic')).toBe(false);
+  scratch.git('add', 'a');
+  await app.git.here.refresh();
+  await app.sequencer.continueOperation();
+  const { text, offered } = app.reports.current!;
+  expect(text).toBe('Could not continue: this would commit conflict markers in a.');
+  expect(offered.map(({ label }) => label)).toEqual(['Continue Anyway']);
+  expect(app.git.here.operation).toBe('merge');
+  await app.reports.run(offered[0]!);
+  expect([app.reports.current, app.git.here.operation]).toEqual([null, undefined]);
+});
+
 test('changes that git put aside, and that clash with what came, are told of', async () => {
   const scratch = makeScratch();
   scratch.git('config', 'merge.autoStash', 'true');

@@ -35,7 +35,10 @@ export const git = {
   /** Asks before a reset that throws these changes away. */
   confirmReset: request<(summary: string, count: number) => boolean>('git:confirmReset'),
   diff: request<(filePath: string, staged: boolean) => DiffDocument | null>('git:diff'),
-  commit: request<(message: string, amend?: boolean) => Outcome<{ output: string } & Made>>('git:commit'),
+  /** `accepted` is what a refusal has said before of a commit that ends a merge or the like. */
+  commit: request<(message: string, amend?: boolean, accepted?: string) => Outcome<{ output: string } & Made>>(
+    'git:commit',
+  ),
   lastCommitMessage: request<() => string>('git:lastCommitMessage'),
   branches: request<() => BranchInfo[]>('git:branches'),
   checkout: request<(ref: Ref) => Switched>('git:checkout'),
@@ -56,7 +59,8 @@ export const git = {
   rebaseSkip: request<(force?: boolean) => Outcome>('git:rebaseSkip'),
   /** Without force it refuses to throw away what is no part of the operation. */
   abortOperation: request<(force?: boolean) => Outcome>('git:abortOperation'),
-  continueOperation: request<() => Outcome>('git:continueOperation'),
+  /** Refused where conflict markers or merged files would be overlooked, until that very text is `accepted`. */
+  continueOperation: request<(accepted?: string) => Outcome>('git:continueOperation'),
   /** A hard one answers with what it threw away that no commit holds, for `stashApply`; '' when there was none. */
   reset: request<(mode: ResetMode, ref: Ref) => Outcome<{ discarded?: string }>>('git:reset'),
   squash: request<(baseRef: Ref, message: string) => Outcome>('git:squash'),

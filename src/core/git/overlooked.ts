@@ -1,0 +1,58 @@
+import type { Repository } from './repository.ts';
+import { FEW } from './last-commit.ts';
+import { operationInProgress } from './operation-in-progress.ts';
+import { revParse } from './revisions.ts';
+import { readStatus } from './status.ts';
+import { isText } from './texts.ts';
+
+/** "=======" alone may be a heading. */
+const MARKERS = String.raw`^(<{7,}|>{7,}|\|{7,})( |$)`;
+
+/**
+ * What a commit that ends the merge or another operation in progress would do unseen, in words for the developer; null:
+ * nothing. Git counts the other branch as merged, whatever of it the commit holds, and conflict markers as settled.
+ */
+export async function overlooked(repository: Repository): Promise<string | null> {
+  if (!operationInProgress(repository)) return null;
+  const clashed = await clashedFiles(repository);
+  const marked = await withMarkers(repository, clashed);
+  const missing = await leftOut(repository, new Set(clashed));
+  const told = [
+    ...(marked.length > 0 ? [named('this would commit conflict markers in', marked)] : []),
+    ...(missing.length > 0 ? [named('this would leave out what was merged in', missing)] : []),
+  ];
+  return told.join('\n\n') || null;
+}
+
+/** In one sentence, and all of them below it. */
+export function named(what: string, names: string[]): string {
+  const more = names.length > 1 ? ` and ${names.length - 1} more` : '';
+  return `${what} ${names[0]}${more}.\n\n${names.join('\n')}`;
+}
+
+/** Those that were in conflict since the operation last went on, whoever has settled them. */
+async function clashedFiles(repository: Repository): Promise<string[]> {
+  const entries = await repository.readNames(['ls-files', '--resolve-undo', '-z']);
+  return [...new Set(entries.map((entry) => entry.slice(entry.indexOf('\t') + 1)))];
+}
+
+async function withMarkers(repository: Repository, files: string[]): Promise<string[]> {
+  if (files.length === 0) return [];
+  // Only what is text can stand on a command line.
+  const pathspecs = files.length <= FEW && files.every(isText) ? files : [];
+  const search = ['grep', '--cached', '-I', '--no-color', '--name-only', '-z', '-E', '-e', MARKERS, '--', ...pathspecs];
+  const found = new Set(await repository.readNames(['--literal-pathspecs', ...search], { none: /^$/ }));
+  return files.filter((path) => found.has(path));
+}
+
+async function leftOut(repository: Repository, clashed: Set<string>): Promise<string[]> {
+  // What git has put together; without a conflict it keeps no record of that.
+  const merged = (await revParse(repository, 'AUTO_MERGE')) === null ? ['HEAD...MERGE_HEAD'] : ['HEAD', 'AUTO_MERGE'];
+  const compare = ['diff', '--name-only', '--no-renames', '-z', ...merged, '--'];
+  const brought = await repository.readNames(compare, { none: /^/ });
+  if (brought.length === 0) return [];
+  const { staged, unstaged } = await readStatus(repository);
+  const held = new Set(staged.flatMap(({ path, originalPath = path }) => [path, originalPath]));
+  const changed = new Set(unstaged.map(({ path }) => path));
+  return brought.filter((path) => changed.has(path) || !(held.has(path) || clashed.has(path)));
+}
