@@ -1,6 +1,8 @@
 import type { Outcome } from './outcome.ts';
 
 export type GitHubRepo = { owner: string; name: string };
+/** One that belongs to a checkout, with the remote by which it was found. */
+export type RemoteRepo = GitHubRepo & { remote: string };
 export type GitHubPerson = { login: string; avatarUrl: string };
 
 export type GitHubAccount = {
@@ -61,7 +63,7 @@ export type PullRequest = {
 };
 export type PullRequestLists = {
   login: string | null;
-  repo: GitHubRepo | null;
+  repo: RemoteRepo | null;
   scope: 'repo' | 'all';
   reviewRequested: PullRequest[];
   reviewed: PullRequest[];

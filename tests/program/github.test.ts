@@ -226,6 +226,12 @@ test('whoever signs in sees what waits for them, and checks out what is on GitHu
   git('push', '--quiet', there, 'main', 'feature/berths');
   git('switch', '--quiet', 'main');
   git('branch', '--quiet', '-D', 'feature/berths');
+  // The clone is one of a fork, which still has the branch as it was once.
+  const fork = own.repository('Ada/harbor');
+  execFileSync('git', ['init', '--quiet', '--bare', '--initial-branch=main', fork]);
+  git('push', '--quiet', fork, 'main', 'main:feature/berths');
+  git('remote', 'rename', 'origin', 'upstream');
+  git('remote', 'add', 'origin', 'git@github.com:Ada/harbor.git');
   const review = { state: 'APPROVED', author: person('jolind') };
   own.pull(214, 'Show <b>free</b> berths first', {
     headRefName: 'feature/berths',

@@ -93,7 +93,7 @@ export interface GitOperations {
 
   // remotes; env: see "Credentials"
   gitStop(): Promise<void>; // ends whatever waits on a network, and the hooks that changes wait for
-  gitFetch(env?: Record<string, string>): Promise<Outcome<{ output: string }>>;
+  gitFetch(env?: Record<string, string>, remote?: string): Promise<Outcome<{ output: string }>>;
   gitPull(env?: Record<string, string>, fetched?: string): Promise<Outcome<{ output: string }>>;
   gitPush(
     setUpstream: boolean,

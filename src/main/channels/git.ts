@@ -82,9 +82,9 @@ export function gitHandlers({ desktop, folders, github, native, tasks, media, pr
     stageContent: pass('gitStageContent'),
     indexEntries: pass('gitIndexEntries'),
     restoreEntries: pass('gitRestoreEntries'),
-    async fetch() {
+    async fetch(remote: unknown) {
       const git = await gitOf(this);
-      return git.gitFetch(await github.accounts.remoteEnv(git));
+      return git.gitFetch(await github.accounts.remoteEnv(git), textOf(remote) ?? undefined);
     },
     async pull(fetched) {
       const git = await gitOf(this);

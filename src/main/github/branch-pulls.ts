@@ -63,8 +63,8 @@ export class BranchPulls {
     return { pulls: {}, error: null };
   }
 
-  async #ask(token: string, repo: GitHubRepo, wanted: string[]): Promise<Read> {
-    const variables = { ...repo, ...Object.fromEntries(wanted.map((branch, at) => [`b${at}`, branch])) };
+  async #ask(token: string, { owner, name }: GitHubRepo, wanted: string[]): Promise<Read> {
+    const variables = { owner, name, ...Object.fromEntries(wanted.map((branch, at) => [`b${at}`, branch])) };
     const withStacks = this.#hasStacks;
     const reply = await this.api.query(token, branchesQuery(wanted.length, withStacks), variables);
     const data = objectIn(reply.body['data']);
@@ -73,7 +73,7 @@ export class BranchPulls {
     const said = errors.map(({ message }) => textIn(message) ?? '');
     if (withStacks && said.some((message) => /\b(stack|stackEntry)\b/i.test(message))) {
       this.#hasStacks = false;
-      return this.#ask(token, repo, wanted);
+      return this.#ask(token, { owner, name }, wanted);
     }
     return { pulls: {}, error: said[0] || `GitHub answered ${reply.status}.` };
   }

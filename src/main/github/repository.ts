@@ -1,6 +1,6 @@
 /** Which repository on GitHub a checkout belongs to, by where its remotes are. */
 import type { GitCheckout } from '../../core/core.ts';
-import type { GitHubRepo } from '../../shared/github.ts';
+import type { GitHubRepo, RemoteRepo } from '../../shared/github.ts';
 
 const PATH = String.raw`(?<owner>[^/]+)/(?<name>[^/]+?)(?:\.git)?/?$`;
 const FORMS = [
@@ -19,9 +19,11 @@ export function gitHubRepoIn(address: string): GitHubRepo | null {
 }
 
 /** A fork's own pull requests are those of the repository that it came from. */
-export async function gitHubRepoOf(git: GitCheckout): Promise<GitHubRepo | null> {
+export async function gitHubRepoOf(git: GitCheckout): Promise<RemoteRepo | null> {
   const remotes = await git.gitRemoteAddresses().catch(() => []);
   const rank = ([remote]: [string, string]) => ['origin', 'upstream'].indexOf(remote);
   const ordered = remotes.toSorted((one, other) => rank(other) - rank(one));
-  return ordered.map(([, address]) => gitHubRepoIn(address)).find((repo) => repo !== null) ?? null;
+  const found = ordered.map(([remote, address]) => ({ remote, repo: gitHubRepoIn(address) }));
+  const first = found.find(({ repo }) => repo !== null);
+  return first?.repo ? { ...first.repo, remote: first.remote } : null;
 }

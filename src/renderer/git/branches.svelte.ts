@@ -30,7 +30,8 @@ export class Branches {
     private gitActions: GitActions,
   ) {}
 
-  async checkout(ref: string): Promise<void> {
+  /** False: git refused, and the window says why. */
+  async checkout(ref: string): Promise<boolean> {
     const checkout = this.git.here;
     const { git, root: folder } = checkout;
     this.reports.clear();
@@ -39,7 +40,7 @@ export class Branches {
       const holder = heldByWorktree(error);
       return holder === null ? [] : [{ label: 'Open Worktree', danger: false, run: () => this.elsewhere.tell(holder) }];
     };
-    if (!(await this.gitActions.run('Checkout', () => git.checkout(ref), instead, true, checkout))) return;
+    if (!(await this.gitActions.run('Checkout', () => git.checkout(ref), instead, true, checkout))) return false;
     const landed = shown(checkout.status?.detached ? ref : (checkout.status?.branch ?? ref));
     this.notice.flash(this.folder.said(`Switched to ${landed}`, checkout.requests));
     const entry = { label: 'Checkout', detail: `${shown(from ?? '?')} → ${landed}`, folder };
@@ -56,6 +57,7 @@ export class Branches {
       };
       this.history.record({ ...entry, undo });
     }
+    return true;
   }
 
   /** A name that was refused has been mended. */

@@ -47,10 +47,13 @@ export class Remotes {
     }
   }
 
-  /** False: it failed, and the window says why. */
-  async fetch(): Promise<boolean> {
+  /**
+   * False: it failed, and the window says why.
+   * @param remote instead of the one that the branch belongs to
+   */
+  async fetch(remote?: string): Promise<boolean> {
     const checkout = this.git.here;
-    const output = await this.#run(checkout, 'Fetching', () => checkout.git.fetch());
+    const output = await this.#run(checkout, 'Fetching', () => checkout.git.fetch(remote));
     if (output === null) return false;
     const { behind = 0, ahead = 0 } = checkout.status ?? {};
     this.reports.show(fetchMessage(behind, ahead, output), false, output, undefined, checkout.requests);

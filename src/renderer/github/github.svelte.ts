@@ -224,15 +224,24 @@ export class GitHub {
   /** Brings a pull request's branch here, as it is on GitHub now. */
   async checkOut(branch: string): Promise<void> {
     const checkout = this.git.here;
+    const remote = this.pulls?.repo?.remote;
+    if (remote === undefined) return;
+    const there = `${remote}/${branch}`;
     // Without what is new there, one would try old code and take it for the new.
-    if (!(await this.remotes.fetch())) return;
+    if (!(await this.remotes.fetch(remote))) return;
     if (this.git.here !== checkout)
       return this.notice.refuse(`The window has moved on: ${branch} was not checked out.`);
-    await this.branches.checkout(branch);
+    // A fork often has an old branch of that name.
+    if (!(await this.branches.checkout(there)) || this.git.here !== checkout) return;
     // It may have been here before, and have gone on there since.
-    const { status } = checkout;
-    if (this.git.here !== checkout || status?.branch !== branch || !status.behind) return;
-    if (status.ahead) this.notice.refuse(`${branch} is not as it is on GitHub: both have gone on.`);
-    else await this.remotes.pull();
+    const { status, git } = checkout;
+    if (status?.upstream === there) {
+      if (!status.behind) return;
+      if (!status.ahead) return this.remotes.pull();
+      return this.notice.refuse(`${branch} is not as it is on GitHub: both have gone on.`);
+    }
+    // One that tracks nothing is taken as it is.
+    const [mine, theirs] = await Promise.all([git.revParse('HEAD'), git.revParse(`refs/remotes/${there}`)]);
+    if (mine !== theirs) this.notice.refuse(`The ${branch} that was here already is not as it is on GitHub.`);
   }
 }

@@ -6,7 +6,7 @@ const ada = { id: 7, login: 'ada', name: null, avatarUrl: '', emails: [], scopes
 const state: GitHubState = { accounts: [ada], locked: [], project: null, deviceFlow: true, persistent: true };
 const lists = (scope: 'repo' | 'all'): PullRequestLists => ({
   login: 'ada',
-  repo: { owner: 'harbor-dev', name: 'harbor' },
+  repo: { owner: 'harbor-dev', name: 'harbor', remote: 'origin' },
   scope,
   reviewRequested: [],
   reviewed: [],

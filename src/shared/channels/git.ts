@@ -77,7 +77,7 @@ export const git = {
   indexEntries: request<(paths: string[]) => IndexEntry[]>('git:indexEntries'),
   /** Refused when the index no longer holds what is expected. */
   restoreEntries: request<(expected: IndexEntry[], entries: IndexEntry[]) => Outcome>('git:restoreEntries'),
-  fetch: request<() => Told>('git:fetch'),
+  fetch: request<(remote?: string) => Told>('git:fetch'),
   /** With the branch for which the remote was just fetched, it only brings in what came. */
   pull: request<(fetched?: string) => Told>('git:pull'),
   push: request<(setUpstream: boolean, branch: string, force?: boolean) => Told>('git:push'),
