@@ -10,6 +10,7 @@ import { update } from '../shared/channels/app.ts';
 import { chatAgent } from '../shared/channels/chats.ts';
 import { deviceRecording, mirrorWindow } from '../shared/channels/devices.ts';
 import { documents } from '../shared/channels/files.ts';
+import { github as gitHubChannels } from '../shared/channels/github.ts';
 import { proxy as proxyChannels } from '../shared/channels/proxy.ts';
 import { daemons as buildDaemons, runs } from '../shared/channels/runs.ts';
 import { AwakeShells } from './agents/awake-shells.ts';
@@ -229,6 +230,7 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
     profile: desktop.folders.profile,
     keyring,
     repositoryOf: (git) => worktrees.repositoryOf(git),
+    changedElsewhere: () => push(gitHubChannels.onAccounts),
   });
   own('the sign-in to GitHub', () => github.signIn.cancel());
   const removalQuestions = new RemovalQuestions(desktop);

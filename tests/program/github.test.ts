@@ -131,6 +131,42 @@ test('an account outlasts the program in a keyring, which alone holds its token'
   expect(await state()).toMatchObject({ accounts: [{ login: 'bo' }], project: { accountId: null, source: 'none' } });
 });
 
+test('whoever signs in or out does so in every window on the profile', async () => {
+  const own = await startGitHub();
+  const keyring = await OwnKeyring.start();
+  onTestFinished(() => keyring.end());
+  await keyring.open();
+  const env = { ...own.env, ...keyring.env };
+  const { folder } = makeProject();
+  const first = await startProgram({ folder, env });
+  const second = await startProgram({ folder, env: { ...env, TARVIK_USER_DATA: first.profile } });
+  const [one, other] = [first.page, second.page];
+  for (const page of [one, other]) {
+    await opened(page);
+    // What the window shows, not only what it would answer.
+    await page.locator('.branch-widget .widget').click();
+    await page.getByRole('menuitem', { name: 'Pull Requests' }).click();
+    await page.getByRole('button', { name: 'Sign in' }).waitFor();
+  }
+  const add = (page: Page, token: string) => page.evaluate((given) => tarvik.github.addToken(given), token);
+  const seenBy = (page: Page) =>
+    page.evaluate(async () => (await tarvik.github.state()).accounts.map(({ login }) => login));
+
+  expect(await Promise.all([add(one, 'ada1'), add(other, 'bo1')])).toMatchObject([{ ok: true }, { ok: true }]);
+  for (const page of [one, other]) {
+    expect((await seenBy(page)).sort()).toEqual(['Ada', 'bo']);
+    await page.getByRole('button', { name: 'Sign in' }).waitFor({ state: 'detached' });
+  }
+  await one.evaluate(() => tarvik.github.pin(8));
+  await other.evaluate(() => tarvik.github.signOut(7));
+  expect(await seenBy(one)).toEqual(['bo']);
+  await other.evaluate(() => tarvik.github.signOut(8));
+  await one.getByRole('button', { name: 'Sign in' }).waitFor();
+  const comment = () => tarvik.github.comment({ owner: 'harbor-dev', name: 'harbor' }, 1, 'from somebody who has left');
+  expect(await one.evaluate(comment)).toMatchObject({ ok: false });
+  expect(own.written).toEqual([]);
+});
+
 test('git reaches GitHub as the account that fits the repository, and else as it always did', async () => {
   const own = await startGitHub();
   const there = own.repository('harbor-dev/harbor');

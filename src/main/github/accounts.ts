@@ -1,9 +1,13 @@
+import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { GitCheckout } from '../../core/core.ts';
+import { OutsideFiles } from '../../core/files/outside.ts';
 import { type Keyring, KeyringError } from '../../desktop/keyring.ts';
+import { whileLocked } from '../../desktop/lock.ts';
 import { configVariables } from '../../shared/git-config.ts';
 import type { GitHubAccount, GitHubState, ProjectAccount, SignInResult } from '../../shared/github.ts';
 import { isRecord } from '../../shared/is-record.ts';
+import { Turns } from '../../shared/turns.ts';
 import { JsonFile } from '../profile/json-file.ts';
 import { type GitHubApi, Unreachable, WEB, WEB_HOST } from './github-api.ts';
 import { numberIn, objectIn, type Reply, textIn } from './reply.ts';
@@ -24,21 +28,31 @@ interface Surroundings {
   api: GitHubApi;
   /** The main checkout: what is chosen for it holds in its worktrees. */
   repositoryOf(git: GitCheckout): Promise<string | null>;
+  /** Somebody has signed in or out in another window, or chosen an account there. */
+  changedElsewhere(): void;
 }
 
-/** Who is signed in to GitHub, and as whom each repository works. Tokens lie in the keyring alone. */
+/**
+ * Who is signed in to GitHub, and as whom each repository works. Tokens lie in the keyring alone. Two windows may share a
+ * profile, each with a main process of its own: what stands on disk is the truth, and every change is made to that.
+ */
 export class GitHubAccounts {
   #file: JsonFile<Stored>;
   /** In the order in which they signed in. */
   #known: KnownAccount[] = [];
   #pins: Pins = {};
-  /** Some were kept by an earlier run. */
+  /** Some are on disk. */
   #areStored = false;
-  #loading: Promise<void> | undefined;
+  #turns = new Turns();
+  /** By what one sees that the file is still as it was read or written last. */
+  #stamp: string | null | undefined;
+  /** Somebody has declined to open the keyring: they are asked again only when they want to. */
+  #isClosed = false;
   #persistent: Promise<boolean> | undefined;
 
   constructor(private surroundings: Surroundings) {
     this.#file = new JsonFile(join(surroundings.profile, 'github.json'), storedIn, { mode: 0o600, indent: '\t' });
+    new OutsideFiles(() => void this.#load().catch(console.error)).follow(this.#file.path);
   }
 
   /** Whether a sign-in outlasts this run. Nobody is asked for a password to find out. */
@@ -47,24 +61,37 @@ export class GitHubAccounts {
   }
 
   #load(): Promise<void> {
-    return (this.#loading ??= this.#read());
+    return this.#turns.next(() => this.#look());
   }
 
-  async #read(): Promise<void> {
+  async #look(): Promise<void> {
+    const stamp = await this.#stampNow();
+    if (stamp === this.#stamp) return;
+    const isFirst = this.#stamp === undefined;
     const { accounts, pins } = await this.#file.read();
+    const before = new Map(this.#known.map(({ account, token }) => [account.id, token]));
+    this.#stamp = stamp;
     this.#pins = pins;
     this.#areStored = accounts.length > 0;
-    this.#known = accounts.map((account) => ({ account, token: null }));
-    await this.#openAll();
+    this.#known = accounts.map((account) => ({ account, token: before.get(account.id) ?? null }));
+    if (!this.#isClosed) await this.#openAll();
+    if (!isFirst) this.surroundings.changedElsewhere();
+  }
+
+  async #stampNow(): Promise<string | null> {
+    const facts = await stat(this.#file.path, { bigint: true }).catch(() => null);
+    return facts && [facts.ino, facts.size, facts.mtimeNs].join(' ');
   }
 
   /** Takes the tokens out of the keyring. Whoever declines to open it is not asked again for the next one. */
   async #openAll(): Promise<void> {
     const { keyring } = this.surroundings;
-    for (const known of this.#known.filter(({ token }) => token === null)) {
+    this.#isClosed = false;
+    for (const known of this.#known) {
       try {
         known.token = await keyring.get(SERVICE, String(known.account.id));
       } catch {
+        this.#isClosed = true;
         return;
       }
       if (known.token === null) this.#known = this.#known.filter((one) => one !== known);
@@ -74,7 +101,7 @@ export class GitHubAccounts {
   /** Asks for the keyring once more, which somebody has declined to open. */
   async unlock(): Promise<void> {
     await this.#load();
-    await this.#openAll();
+    await this.#turns.next(() => this.#openAll());
   }
 
   async held(): Promise<HeldAccount[]> {
@@ -135,20 +162,20 @@ export class GitHubAccounts {
   async pin(git: GitCheckout, accountId: number | null): Promise<void> {
     const root = git.gitRoot();
     if (root === null) return;
-    await this.#load();
     const repository = (await this.surroundings.repositoryOf(git)) ?? root;
-    const { [root]: _, [repository]: __, ...others } = this.#pins;
-    this.#pins = accountId === null ? others : { ...others, [repository]: accountId };
-    await this.#save();
+    await this.#change(() => {
+      const { [root]: _, [repository]: __, ...others } = this.#pins;
+      this.#pins = accountId === null ? others : { ...others, [repository]: accountId };
+    });
   }
 
   async signOut(accountId: number): Promise<void> {
-    await this.#load();
-    this.#known = this.#known.filter(({ account }) => account.id !== accountId);
-    this.#pins = Object.fromEntries(Object.entries(this.#pins).filter(([, id]) => id !== accountId));
     // In a keyring that stays locked it is of use to nobody.
     await this.surroundings.keyring.delete(SERVICE, String(accountId)).catch(() => {});
-    await this.#save();
+    await this.#change(() => {
+      this.#known = this.#known.filter(({ account }) => account.id !== accountId);
+      this.#pins = Object.fromEntries(Object.entries(this.#pins).filter(([, id]) => id !== accountId));
+    });
   }
 
   /** Signs in whoever the token belongs to. Nothing is kept once `stop` was given. */
@@ -160,16 +187,18 @@ export class GitHubAccounts {
       if (stop?.aborted) return CANCELLED;
       if (!(await this.#store(account, token)))
         return { ok: false, error: 'The token could not be saved to the keychain.' };
-      const at = this.#known.findIndex((one) => one.account.id === account.id);
+      const placeNow = () => this.#known.findIndex((one) => one.account.id === account.id);
       // A keyring that had to be opened first may have taken its time.
       if (stop?.aborted) {
-        const before = this.#known[at]?.token;
+        const before = this.#known[placeNow()]?.token;
         await (before ? this.#store(account, before) : this.surroundings.keyring.delete(SERVICE, String(account.id)));
         return CANCELLED;
       }
       const known = { account, token };
-      this.#known = at < 0 ? [...this.#known, known] : this.#known.with(at, known);
-      await this.#save();
+      await this.#change(() => {
+        const at = placeNow();
+        this.#known = at < 0 ? [...this.#known, known] : this.#known.with(at, known);
+      });
       return { ok: true, account };
     } catch (error) {
       if (error instanceof Unreachable) return { ok: false, error: error.message };
@@ -210,11 +239,22 @@ export class GitHubAccounts {
     };
   }
 
-  async #save(): Promise<void> {
-    // Whoever signs out while the keyring is away is not to be signed in again when it is back.
-    if (!this.#areStored && !(await this.persistent())) return;
-    const content = { accounts: this.#known.map(({ account }) => account), pins: this.#pins };
-    await this.#file.update(() => content);
+  /** Changes who is known, or for what, as it is on disk now. */
+  async #change(change: () => void): Promise<void> {
+    // Nobody waits for a question of the keyring under the lock.
+    await this.#load();
+    await this.#turns.next(async () => {
+      // Whoever signs out while the keyring is away is not to be signed in again when it is back.
+      if (!this.#areStored && !(await this.persistent())) return change();
+      await whileLocked(`${this.#file.path}.lock`, async () => {
+        await this.#look();
+        change();
+        const content = { accounts: this.#known.map(({ account }) => account), pins: this.#pins };
+        await this.#file.update(() => content);
+        this.#areStored = content.accounts.length > 0;
+        this.#stamp = await this.#stampNow();
+      });
+    });
   }
 }
 

@@ -12,6 +12,8 @@ interface Surroundings {
   keyring: Keyring;
   /** The main checkout of a repository. */
   repositoryOf(git: GitCheckout): Promise<string | null>;
+  /** Who is signed in was changed in another window on this profile. */
+  changedElsewhere(): void;
 }
 
 /** All that Tarvik does on GitHub, as the accounts that are signed in. */

@@ -84,6 +84,7 @@ export class GitHub {
 
   start(): void {
     addEventListener('focus', () => void this.refresh());
+    tarvik.github.onAccounts(() => void this.refresh(true));
     setInterval(() => this.tick(), TICK);
   }
 

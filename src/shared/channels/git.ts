@@ -36,9 +36,8 @@ export const git = {
   confirmReset: request<(summary: string, count: number) => boolean>('git:confirmReset'),
   diff: request<(filePath: string, staged: boolean) => DiffDocument | null>('git:diff'),
   /** `accepted` is what a refusal has said before of a commit that ends a merge or the like. */
-  commit: request<(message: string, amend?: boolean, accepted?: string) => Outcome<{ output: string } & Made>>(
-    'git:commit',
-  ),
+  commit:
+    request<(message: string, amend?: boolean, accepted?: string) => Outcome<{ output: string } & Made>>('git:commit'),
   lastCommitMessage: request<() => string>('git:lastCommitMessage'),
   branches: request<() => BranchInfo[]>('git:branches'),
   checkout: request<(ref: Ref) => Switched>('git:checkout'),

@@ -10,10 +10,12 @@ import type {
   SignInStart,
 } from '../github.ts';
 import type { Outcome } from '../outcome.ts';
-import { message, request } from './kinds.ts';
+import { event, message, request } from './kinds.ts';
 
 export const github = {
   state: request<() => GitHubState>('github:state'),
+  /** Somebody has signed in or out in another window. */
+  onAccounts: event<() => void>('github:accounts'),
   beginSignIn: request<() => SignInStart>('github:beginSignIn'),
   completeSignIn: request<() => SignInResult>('github:completeSignIn'),
   cancelSignIn: message<() => void>('github:cancelSignIn'),
