@@ -21,6 +21,9 @@ export const hasNoChanges = (status: GitStatus | null): boolean => status !== nu
 export const hasOwnClash = (status: GitStatus | null): boolean =>
   status !== null && !status.operation && status.conflicted.length > 0;
 
+/** What a checkout stands on, as git takes it in a range. */
+export const headOf = (status: GitStatus | null): string => (status && !status.detached && status.branch) || 'HEAD';
+
 export class Checkout {
   /**
    * @param root its folder; null where none is open
@@ -79,8 +82,7 @@ export class Checkout {
   readonly conflictedFolders = $derived(
     new Set((this.status?.conflicted ?? []).flatMap((change) => this.#foldersAbove(change.absolutePath))),
   );
-  /** What it stands on, as git takes it in a range. */
-  readonly head = $derived(this.status && !this.status.detached && this.status.branch ? this.status.branch : 'HEAD');
+  readonly head = $derived(headOf(this.status));
   readonly isClean = $derived(hasNoChanges(this.status));
   readonly operation = $derived(this.status?.operation);
   readonly hasRemoteBranches = $derived(this.branches.some((branch) => branch.remote));

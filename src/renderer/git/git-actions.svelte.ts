@@ -81,17 +81,18 @@ export class GitActions {
    * committed since
    * @param tab the document in which it was done
    * @returns call it as soon as it is done: whoever takes back the newest step at once means this one. It takes the way
-   * back, or why there is none, and the commit that was left, where that is known; it answers how to forget the entry
+   * back, or why there is none, the commit that was left, where that is known, and the branch that it was done on, where
+   * that was looked up for it: somebody may have switched since the last reading. It answers how to forget the entry
    */
   recorder(
     label: string,
     detail: string,
     outlives?: () => boolean,
     tab?: string,
-  ): (undo: string | (() => Promise<WayBack>), left?: string | null) => () => void {
+  ): (undo: string | (() => Promise<WayBack>), left?: string | null, branch?: string) => () => void {
     const checkout = this.git.here;
-    const { git, root: folder, head: branch } = checkout;
-    return (undo, left) => {
+    const { git, root: folder } = checkout;
+    return (undo, left, branch = checkout.head) => {
       if (typeof undo === 'string') {
         return this.history.record({ label, detail, irreversible: undo, folder });
       }

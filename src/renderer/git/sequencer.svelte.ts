@@ -9,7 +9,7 @@ import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { Operation, OperationHistory } from '../state/operation-history.svelte.ts';
-import { changedFiles, type Checkout, hasNoChanges, hasOwnClash } from './checkout.svelte.ts';
+import { changedFiles, type Checkout, hasNoChanges, hasOwnClash, headOf } from './checkout.svelte.ts';
 import { wouldHarm } from './git-messages.ts';
 import type { GitActions } from './git-actions.svelte.ts';
 import type { Git } from './git.svelte.ts';
@@ -187,7 +187,7 @@ export class Sequencer {
         return true;
       }
       if (outcome.ok) {
-        recordEntry(wayBack, end);
+        recordEntry(wayBack, end, headOf(start.status));
         if (hasOwnClash(after)) {
           this.#say(`${label} done, but your own changes are in conflict with it`, checkout);
           if (isHere) this.docks.show('commit');

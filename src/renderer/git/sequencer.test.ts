@@ -211,6 +211,18 @@ test('a hard reset asks before it throws away what no commit holds, and gives it
   expect(scratch.everything()).toEqual(before);
 });
 
+test('a hard reset right after somebody else has switched the branch gives back what was written', async () => {
+  const scratch = makeScratch();
+  const app = await open(scratch, { confirmReset: async () => true });
+  scratch.git('switch', '--quiet', 'side');
+  scratch.write('c', 'mine');
+  const before = scratch.everything();
+  expect(await app.sequencer.reset('hard', hashes['base']!)).toBe(true);
+  expect(scratch.read('c')).toBe('base');
+  expect(await app.history.undoLast()).toEqual({ ok: true, label: 'Reset (hard)' });
+  expect(scratch.everything()).toEqual(before);
+});
+
 test('a hard reset in the middle of a merge takes it along, and its undo brings back what was written', async () => {
   const scratch = makeScratch();
   scratch.write('c', 'mine');
