@@ -47,14 +47,18 @@ test('whatever begins with "#" stays in the message of what is replayed, folded 
   expect(message()).toBe(FIRST);
 });
 
-test.each(['#', ';'])('the remarks of git in "%s" are in no message, whoever began and whoever ends', async (sign) => {
+test.each([
+  ['#', 'strip'],
+  [';', 'scissors'],
+])('the remarks of git in "%s" are in no message, whoever began and whoever ends', async (sign, cleanup) => {
   scratch.git('config', 'core.commentChar', sign);
-  scratch.git('config', 'commit.cleanup', 'strip');
+  scratch.git('config', 'commit.cleanup', cleanup);
   const merged = "Merge branch 'topic'";
-  stopsInShell('merge', '-m', `${sign} mine`, 'topic');
+  const mine = `${sign} mine\n\n${sign} Conflicts:\n\n${sign} none`;
+  stopsInShell('merge', '-m', mine, 'topic');
   settle();
   await goesOn();
-  expect(message()).toBe(`${sign} mine`);
+  expect(message()).toBe(mine);
   scratch.git('reset', '--quiet', '--hard', 'HEAD^');
 
   stopsInShell('merge', 'topic');
@@ -64,7 +68,7 @@ test.each(['#', ';'])('the remarks of git in "%s" are in no message, whoever beg
 
   scratch.git('reset', '--quiet', '--hard', 'HEAD^');
   expect(await git.gitMerge('topic')).toEqual(refused(/CONFLICT/));
-  expect(scratch.read('.git/MERGE_MSG')).toBe(`${merged}\n\n${sign} Conflicts:\n${sign}\tf\n`);
+  expect(scratch.read('.git/MERGE_MSG')).toMatch(new RegExp(`\n${sign} Conflicts:\n${sign}\tf\n$`));
   settle();
   inShell('commit', '--quiet');
   expect(message()).toBe(merged);

@@ -10,12 +10,14 @@ import type { GitRun } from './run-git.ts';
  * "#42 fix it" is then gone. Here nobody ever has, so its remarks begin with a sign that nobody types.
  */
 const OURS = '\x01';
-const REMARKS: ConfigPair[] = [
+const remarks = (cleanup: string): ConfigPair[] => [
   ['core.commentChar', OURS],
-  ['commit.cleanup', 'strip'],
+  // Whoever has git cut a message off below a line finds that line there in a shell, too.
+  ['commit.cleanup', cleanup === 'scissors' ? cleanup : 'strip'],
   // What is meant for an editor only would reach the hooks that check a message.
   ['commit.status', 'false'],
 ];
+const CUT = '------------------------ >8 ------------------------';
 
 /** Where git keeps a message while it waits, in a shell or here. */
 const WAITING = ['MERGE_MSG', 'SQUASH_MSG'].concat(
@@ -28,18 +30,14 @@ export async function replay(
   args: string[],
   { env = {}, ...options }: Partial<Omit<GitRun, 'cwd'>> = {},
 ): Promise<Outcome<{ output: string }>> {
-  await eachWaiting(repository, async (text) => {
-    const sign = await signInShells(repository);
-    return text.split('\n').some((line) => line.startsWith(sign)) ? withOurSign(repository, text, sign) : text;
-  });
+  const { sign, cleanup } = await settingsInShells(repository);
+  await eachWaiting(repository, (text) => withOurSign(repository, text, sign));
   try {
-    const variables = configVariables([...configPairs(env), ...REMARKS]);
+    const variables = configVariables([...configPairs(env), ...remarks(cleanup)]);
     return await repository.change(args, { ...options, env: { ...env, ...variables } });
   } finally {
     // Somebody may go on in a shell.
-    await eachWaiting(repository, async (text) =>
-      text.includes(OURS) ? text.replaceAll(new RegExp(`^${OURS}`, 'gm'), await signInShells(repository)) : text,
-    );
+    await eachWaiting(repository, async (text) => text.replaceAll(new RegExp(`^${OURS}`, 'gm'), () => sign));
   }
 }
 
@@ -53,34 +51,41 @@ async function eachWaiting({ gitFolder }: Repository, change: (text: string) => 
   }
 }
 
-async function signInShells(repository: Repository): Promise<string> {
-  const asked = ['config', '--get-regexp', String.raw`^core\.comment(char|string)$`];
-  const last = (await repository.readBytes(asked, { none: /^$/ })).toString('latin1').trimEnd().split('\n').at(-1)!;
-  const sign = last.slice(last.indexOf(' ') + 1);
-  return sign === '' || sign === 'auto' ? '#' : sign;
+async function settingsInShells(repository: Repository): Promise<{ sign: string; cleanup: string }> {
+  const asked = ['config', '--get-regexp', String.raw`^(core\.comment(char|string)|commit\.cleanup)$`];
+  const lines = (await repository.readBytes(asked, { none: /^$/ })).toString('latin1').split('\n');
+  const last = (key: RegExp) => lines.findLast((line) => key.test(line))?.replace(/^\S+ /, '') ?? '';
+  const sign = last(/^core/);
+  return { sign: sign === '' || sign === 'auto' ? '#' : sign, cleanup: last(/^commit/) };
+}
+
+/** Tells the remarks of git from what was written, and begins them with our sign. */
+async function withOurSign(repository: Repository, text: string, sign: string): Promise<string> {
+  const lines = text.split('\n');
+  if (!lines.some((line) => line.startsWith(sign))) return text;
+  const written = await linesFolded(repository);
+  const start = written ? 0 : startOfRemarks(lines, sign);
+  const isRemark = (line: string, at: number) => at >= start && line.startsWith(sign) && !written?.has(line);
+  return lines.map((line, at) => (isRemark(line, at) ? OURS + line.slice(sign.length) : line)).join('\n');
+}
+
+/** A message ends with the files that clashed. */
+function startOfRemarks(lines: string[], sign: string): number {
+  const cut = lines.indexOf(`${sign} ${CUT}`);
+  if (cut >= 0) return cut;
+  const clash = lines.lastIndexOf(`${sign} Conflicts:`);
+  const isLast = lines.slice(clash + 1).every((line) => line === '' || line.startsWith(`${sign}\t`));
+  return clash >= 0 && isLast ? clash : lines.length;
 }
 
 /**
- * Tells the remarks of git, which may be in any language, from what was written: between messages that are folded into
- * one they stand anywhere, else at the end.
+ * The lines of the messages that are folded into one; null: none are. Between them stand remarks in any language.
  */
-async function withOurSign(repository: Repository, text: string, sign: string): Promise<string> {
-  const written = await linesWritten(repository);
-  const lines = text.split('\n');
-  const isRemark = (line: string) => line.startsWith(sign) && !written.lines.has(line);
-  const isAtEnd = (line: string) => line === '' || (isRemark(line) && /^(\s|$)/.test(line.slice(sign.length)));
-  const start = written.isFolded ? 0 : Math.max(1, lines.findLastIndex((line) => !isAtEnd(line)) + 1);
-  return lines.map((line, at) => (at >= start && isRemark(line) ? OURS + line.slice(sign.length) : line)).join('\n');
-}
-
-/** The lines of the messages that the waiting one is made of. */
-async function linesWritten(repository: Repository): Promise<{ lines: Set<string>; isFolded: boolean }> {
-  const read = (name: string) => readFile(join(repository.gitFolder, name), 'utf8').catch(() => '');
-  const isFolded = (await read('rebase-merge/message-squash')) !== '';
-  const source = (await read('rebase-merge/done')) || (await read('CHERRY_PICK_HEAD'));
-  const commits = source.match(/\b[0-9a-f]{40,64}\b/g) ?? [];
+async function linesFolded(repository: Repository): Promise<Set<string> | null> {
+  const read = (name: string) => readFile(join(repository.gitFolder, 'rebase-merge', name), 'utf8').catch(() => '');
+  if ((await read('message-squash')) === '') return null;
+  const commits = (await read('done')).match(/\b[0-9a-f]{40,64}\b/g) ?? [];
   const log = ['log', '--no-walk', '--no-show-signature', '--format=%B', '--stdin'];
-  const input = commits.map((commit) => `${commit}\n`).join('');
-  const said = commits.length > 0 ? await repository.readBytes(log, { input, none: /^/ }) : '';
-  return { lines: new Set(said.toString('latin1').split('\n')), isFolded };
+  const said = await repository.readBytes(log, { input: commits.map((commit) => `${commit}\n`).join('') });
+  return new Set(said.toString('latin1').split('\n'));
 }
