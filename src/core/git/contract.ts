@@ -93,6 +93,7 @@ export interface GitOperations {
 
   // remotes; env: see "Credentials"
   gitStop(): Promise<void>; // ends whatever waits on a network, and the hooks that changes wait for
+  gitCanStop(): Promise<boolean>; // whether there is any such thing
   gitFetch(env?: Record<string, string>, remote?: string): Promise<Outcome<{ output: string }>>;
   gitPull(env?: Record<string, string>, fetched?: string): Promise<Outcome<{ output: string }>>;
   gitPush(

@@ -163,5 +163,6 @@ export function gitIn(opened: OpenFolder): GitOperations {
     gitPush: acts(push),
     gitPull: acts(pull),
     gitStop: async () => opened.repository?.stop(),
+    gitCanStop: async () => (await opened.repository?.canStop()) ?? false,
   };
 }

@@ -23,10 +23,12 @@ const hook = (name: string, script: string) => {
 
 test('a hook that hangs is stopped, and git finishes what it was doing', async () => {
   hook('post-checkout', 'touch .git/waits; sleep 600');
+  expect(await git.gitCanStop()).toBe(false);
   const checkout = git.gitCheckout('main');
   const behind = git.gitStage(['new']);
   await expect.poll(() => existsSync(join(scratch.root, '.git/waits'))).toBe(true);
   scratch.write('new', 'new');
+  expect(await git.gitCanStop()).toBe(true);
   await git.gitStop();
   expect(await checkout).toEqual(refused(new RegExp(`^${STOPPED}`)));
   expect(await behind).toMatchObject({ ok: true });

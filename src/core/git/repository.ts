@@ -8,7 +8,7 @@ import { configPairs, configVariables } from '../../shared/git-config.ts';
 import { checkoutFolder, sharedFolderOf, worktreeRecord } from './checkout-folder.ts';
 import { onceUnlocked } from './index-lock.ts';
 import { withoutPrograms } from './repository-programs.ts';
-import { GitError, runGit, saidByGit, type GitResult, type GitRun } from './run-git.ts';
+import { GitError, haveHooks, runGit, saidByGit, type GitResult, type GitRun } from './run-git.ts';
 import { namesIn, textsIn } from './texts.ts';
 
 /** What the index holds of the files that a status lists, and the name that one was renamed from. */
@@ -34,7 +34,7 @@ export class Repository {
   readonly turns = new Turns();
   /** The status read last, and how the checkout was marked before that reading began. */
   lastStatus: { status: GitStatus; index: KnownEntries; marks: string; readAt: number } | null = null;
-  #running = new Set<AbortController>();
+  #running = new Map<AbortController, GitRun['kind']>();
   #marker: string;
   #noObject: string | undefined;
 
@@ -76,7 +76,7 @@ export class Repository {
     const run = { ...asked, env: { ...own, ...configVariables([...configPairs(own), ...pairs]) } };
     if (run.kind === 'read') return runGit(args, { ...run, cwd: this.root });
     const stopper = new AbortController();
-    this.#running.add(stopper);
+    this.#running.set(stopper, run.kind);
     try {
       return await runGit(args, { ...run, cwd: this.root, stop: stopper.signal });
     } finally {
@@ -86,7 +86,13 @@ export class Repository {
 
   /** Ends whatever waits on a network, and the hooks and other programs that changes wait for. */
   stop(): void {
-    for (const stopper of this.#running) stopper.abort();
+    for (const stopper of this.#running.keys()) stopper.abort();
+  }
+
+  /** Whether there is anything that `stop` would end. */
+  async canStop(): Promise<boolean> {
+    const running = [...this.#running];
+    return running.some(([, kind]) => kind === 'network') || haveHooks(running.map(([stopper]) => stopper.signal));
   }
 
   async readBytes(args: string[], { input, none }: ReadOptions = {}): Promise<Buffer> {

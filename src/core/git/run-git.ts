@@ -102,13 +102,25 @@ async function endHelpers(git: ChildProcess): Promise<void> {
 }
 
 async function signalHelpers(git: ChildProcess, signal: NodeJS.Signals): Promise<void> {
+  for (const { pid } of await helpersOf([git])) kill(pid, signal);
+}
+
+async function helpersOf(gits: ChildProcess[]): Promise<{ pid: number; program: string }[]> {
   const list = await new Promise<string>((resolve) =>
-    execFile('ps', ['-axo', 'pid=,pgid='], (_, text) => resolve(text)),
+    execFile('ps', ['-axo', 'pid=,pgid=,comm='], (_, text) => resolve(text)),
   );
-  for (const line of list.split('\n')) {
-    const [pid, group] = line.trim().split(/\s+/).map(Number);
-    if (group === git.pid && pid !== git.pid) kill(pid!, signal);
-  }
+  return [...list.matchAll(/^\s*(\d+)\s+(\d+)\s+(.*?)\s*$/gm)]
+    .map(([, pid, group, program]) => ({ pid: Number(pid), group: Number(group), program: program! }))
+    .filter(({ pid, group }) => gits.some((git) => git.pid === group && git.pid !== pid));
+}
+
+/** Changes that somebody could stop. */
+const stoppable = new Map<AbortSignal, ChildProcess>();
+
+/** Whether those that are stopped by `signals` wait for a hook or another program that is none of git's own. */
+export async function haveHooks(signals: AbortSignal[]): Promise<boolean> {
+  const gits = signals.flatMap((signal) => stoppable.get(signal) ?? []);
+  return gits.length > 0 && (await helpersOf(gits)).some(({ program }) => !/^(.*\/)?git( <defunct>)?$/.test(program));
 }
 
 /** The one place that starts git. */
@@ -159,6 +171,7 @@ export function runGit(args: string[], run: GitRun): Promise<GitResult> {
       setTimeout(() => isOver || end(child, 'SIGKILL'), GRACE_MS).unref();
     };
     run.stop?.addEventListener('abort', stop);
+    if (run.stop && run.kind === 'change') stoppable.set(run.stop, child);
 
     child.stdout.on('data', (chunk) => stdout.push(chunk));
     child.stderr.on('data', (chunk) => stderr.push(chunk));
@@ -171,6 +184,7 @@ export function runGit(args: string[], run: GitRun): Promise<GitResult> {
       clearTimeout(limit);
       endsWithUs.delete(child);
       run.stop?.removeEventListener('abort', stop);
+      if (run.stop) stoppable.delete(run.stop);
     };
     child.on('error', (error: NodeJS.ErrnoException) => {
       finish();

@@ -101,6 +101,7 @@ export function gitHandlers({ desktop, folders, github, native, tasks, media, pr
       if (tasks.stream.isRunning(commits)) tasks.stream.cancel(commits);
       else await git.gitStop();
     },
+    canStop: pass('gitCanStop'),
     stash: pass('gitStash'),
     stashPop: pass('gitStashPop'),
     stashApply: pass('gitStashApply'),

@@ -56,7 +56,10 @@ export class Checkout {
   readingTook = 0;
 
   /** What git does here for the developer. */
-  readonly work = new Work(() => this.git.stop());
+  readonly work = new Work(
+    () => this.git.stop(),
+    () => this.git.canStop(),
+  );
   /** The commit that is being prepared. */
   readonly draft: Draft;
   /** The operation that git has stopped in. */

@@ -7,16 +7,26 @@ const LONG_ENOUGH_TO_SEE = 600;
 /** What takes longer than this is announced, so that somebody can stop it: a hook may hang. */
 const WORTH_TELLING = 1_500;
 
+/** How often it is looked whether git waits for a hook. */
+const LOOK_AGAIN = 500;
+
 type Stop = () => unknown;
+type Announced = { text: string; stop: Stop };
 
 export class Work {
-  constructor(private stopGit: Stop) {}
+  /** @param canStopGit whether git waits for something that `stopGit` would end: it does not stop half way by itself */
+  constructor(
+    private stopGit: Stop,
+    private canStopGit: () => Promise<boolean>,
+  ) {}
 
   #running = $state(0);
   readonly isBusy = $derived(this.#running > 0);
-  #announced = $state.raw<{ text: string; stop: Stop }[]>([]);
+  #announced = $state.raw<Announced[]>([]);
   /** The operation that goes on, as the window names it: "Pushing". */
   readonly announced = $derived(this.#announced.at(-1)?.text ?? null);
+  #gitWaits = $state(false);
+  readonly canStop = $derived.by(() => this.#announced.at(-1)?.stop !== this.stopGit || this.#gitWaits);
   readonly #idled = new Listeners();
 
   /** The git buttons rest while a job runs, until the last of several has ended. */
@@ -46,11 +56,20 @@ export class Work {
     const announced = { text, stop };
     const startedAt = Date.now();
     this.#announced = [...this.#announced, announced];
+    if (stop === this.stopGit) void this.#lookForHooks(announced);
     return async () => {
       const left = startedAt + LONG_ENOUGH_TO_SEE - Date.now();
       if (left > 0) await new Promise((resolve) => setTimeout(resolve, left));
       this.#announced = this.#announced.filter((other) => other !== announced);
     };
+  }
+
+  /** A hook comes and goes: as long as its operation is on show. */
+  async #lookForHooks(announced: Announced): Promise<void> {
+    while (this.#announced.includes(announced)) {
+      this.#gitWaits = await this.canStopGit().catch(() => false);
+      await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN));
+    }
   }
 
   /** Announces a job only when it takes long. */

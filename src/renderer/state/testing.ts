@@ -26,7 +26,7 @@ const QUIET: Given = {
   selectDevice: async () => {},
   selectVariant: async () => {},
   fileStamps: nothing,
-  git: { status: async () => null },
+  git: { status: async () => null, canStop: async () => true },
   proxy: {
     flows: nothing,
     status: async () => ({ running: false, port: null, recording: true, targets: [] }),

@@ -84,6 +84,8 @@ export const git = {
   canForce: request<(branch: string) => boolean>('git:canForce'),
   /** Ends what keeps the operation in progress waiting: a remote, or a hook. */
   stop: request<() => void>('git:stop'),
+  /** Whether there is anything of that kind. */
+  canStop: request<() => boolean>('git:canStop'),
   stash: request<(message?: string) => Outcome>('git:stash'),
   stashPop: request<() => Outcome>('git:stashPop'),
   stashApply: request<(entry: number | string) => Outcome>('git:stashApply'),
