@@ -74,6 +74,11 @@ test('an operation ends without a merged file only when somebody has agreed to t
   scratch.write('other', 'my own');
   scratch.write('mine', 'my own');
   expect(await git.gitOverlooked()).toBeNull();
+  // A hook that puts changes aside leaves git with another record of what was merged.
+  const merged = scratch.read('.git/AUTO_MERGE');
+  scratch.write('.git/AUTO_MERGE', scratch.git('rev-parse', `${scratch.git('stash', 'create')}^{tree}`));
+  expect(await git.gitOverlooked()).toBeNull();
+  scratch.write('.git/AUTO_MERGE', merged);
   await git.gitUnstage(['changed', 'new', 'old']);
   await git.gitRollback([join(scratch.root, 'old')]);
   scratch.write('both', 'settled');

@@ -1,6 +1,7 @@
-import type { Repository } from './repository.ts';
+import type { GitOperation } from '../../shared/git.ts';
 import { FEW } from './last-commit.ts';
 import { operationInProgress } from './operation-in-progress.ts';
+import type { Repository } from './repository.ts';
 import { revParse } from './revisions.ts';
 import { readStatus } from './status.ts';
 import { isText } from './texts.ts';
@@ -13,10 +14,11 @@ const MARKERS = String.raw`^(<{7,}|>{7,}|\|{7,})( |$)`;
  * nothing. Git counts the other branch as merged, whatever of it the commit holds, and conflict markers as settled.
  */
 export async function overlooked(repository: Repository): Promise<string | null> {
-  if (!operationInProgress(repository)) return null;
+  const operation = operationInProgress(repository);
+  if (!operation) return null;
   const clashed = await clashedFiles(repository);
   const marked = await withMarkers(repository, clashed);
-  const missing = await leftOut(repository, new Set(clashed));
+  const missing = await leftOut(repository, operation, new Set(clashed));
   const told = [
     ...(marked.length > 0 ? [named('this would commit conflict markers in', marked)] : []),
     ...(missing.length > 0 ? [named('this would leave out what was merged in', missing)] : []),
@@ -45,12 +47,15 @@ async function withMarkers(repository: Repository, files: string[]): Promise<str
   return files.filter((path) => found.has(path));
 }
 
-async function leftOut(repository: Repository, clashed: Set<string>): Promise<string[]> {
-  // What git has put together; without a conflict it keeps no record of that.
-  const merged = (await revParse(repository, 'AUTO_MERGE')) === null ? ['HEAD...MERGE_HEAD'] : ['HEAD', 'AUTO_MERGE'];
-  const compare = ['diff', '--name-only', '--no-renames', '-z', ...merged, '--'];
-  const brought = await repository.readNames(compare, { none: /^/ });
-  if (brought.length === 0) return [];
+async function leftOut(repository: Repository, operation: GitOperation, clashed: Set<string>): Promise<string[]> {
+  const compare = (...commits: string[]) =>
+    repository.readNames(['diff', '--name-only', '--no-renames', '-z', ...commits, '--'], { none: /^/ });
+  const merged = { merge: 'HEAD...MERGE_HEAD', rebase: 'REBASE_HEAD^!', 'cherry-pick': 'CHERRY_PICK_HEAD^!' };
+  const theirs = await compare({ ...merged, revert: 'REVERT_HEAD^!' }[operation]);
+  if (theirs.length === 0) return [];
+  // What git has put together: some of it may have been here already. A stash that a hook applies is in it as well.
+  const result = (await revParse(repository, 'AUTO_MERGE')) && new Set(await compare('HEAD', 'AUTO_MERGE'));
+  const brought = theirs.filter((path) => !result || result.has(path));
   const { staged, unstaged } = await readStatus(repository);
   const held = new Set(staged.flatMap(({ path, originalPath = path }) => [path, originalPath]));
   const changed = new Set(unstaged.map(({ path }) => path));
