@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process';
+import { runToEnd } from '../../core/tasks/guarded.ts';
 import { constants } from 'node:fs';
 import { access } from 'node:fs/promises';
 import { homedir } from 'node:os';
@@ -49,11 +49,8 @@ async function find(): Promise<{ cli: string; profiles: string[] } | null> {
   return cli && profiles.length > 0 ? { cli, profiles } : null;
 }
 
-function listProfiles(cli: string): Promise<string[]> {
-  return new Promise((resolve) => {
-    execFile(cli, ['emulator', 'create', '--list-profiles'], { timeout: LIST_LIMIT }, (error, stdout) => {
-      const lines = error ? [] : stdout.split('\n').map((line) => line.trim());
-      resolve(lines.filter((line) => /^[a-z][a-z0-9_]*$/.test(line)));
-    });
-  });
+async function listProfiles(cli: string): Promise<string[]> {
+  const { code, stdout } = await runToEnd(cli, ['emulator', 'create', '--list-profiles'], { limit: LIST_LIMIT });
+  const lines = code === 0 ? String(stdout).split('\n') : [];
+  return lines.map((line) => line.trim()).filter((line) => /^[a-z][a-z0-9_]*$/.test(line));
 }

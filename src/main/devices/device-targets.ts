@@ -1,5 +1,5 @@
 /** What other services need to reach one device: its screen, its recordings, its traffic. */
-import { execFile } from 'node:child_process';
+import { runToEnd } from '../../core/tasks/guarded.ts';
 import { existsSync } from 'node:fs';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { RunTarget } from '../../shared/workspace.ts';
@@ -110,12 +110,9 @@ export class DeviceTargets {
     return found.ok ? { kind: 'android', ...found.target } : { kind: 'none', name, error: found.error };
   }
 
-  #developerDir(): Promise<string> {
-    return new Promise((resolve) => {
-      execFile(this.programs.xcodeSelect, ['-p'], { timeout: 5_000 }, (error, stdout) =>
-        resolve((!error && stdout.trim()) || XCODE),
-      );
-    });
+  async #developerDir(): Promise<string> {
+    const { code, stdout } = await runToEnd(this.programs.xcodeSelect, ['-p'], { limit: 5_000 });
+    return (code === 0 && String(stdout).trim()) || XCODE;
   }
 }
 

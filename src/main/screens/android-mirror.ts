@@ -1,4 +1,5 @@
-import { type ChildProcess, execFile, spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
+import { type Finished, runToEnd, spawnGuarded } from '../../core/tasks/guarded.ts';
 import type { MirrorEvent } from '../../shared/devices.ts';
 import type { AndroidTarget } from '../devices/device-targets.ts';
 import { pictureIn } from '../devices/device-inspector.ts';
@@ -96,7 +97,7 @@ export class AndroidMirror {
       if (target) this.#limit = await limitOf(target);
       await this.#record();
     });
-    this.#timers.heartbeat = setInterval(() => this.#listen(), times.heartbeat);
+    this.#timers.heartbeat = setInterval(() => void this.#listen(), times.heartbeat);
   }
 
   /** Before each connection: no picture and no key of it may be another device's. */
@@ -313,32 +314,31 @@ export class AndroidMirror {
   }
 
   /** A pulled cable does not always end the recording: whether the device is there has to be asked. */
-  #listen(): void {
+  async #listen(): Promise<void> {
     if (this.#asking || !this.#streamed) return;
     this.#asking = true;
+    const { code, stdout } = await this.#ask('get-state');
+    this.#asking = false;
+    if (this.ended) return;
+    this.#misses = code === 0 && String(stdout).trim() === 'device' ? 0 : this.#misses + 1;
+    if (this.#misses === 0) void this.#followTurns();
+    if (this.#misses !== HEARTBEAT_MISSES) return;
+    this.#goAway();
+    this.#endRecordings();
+  }
+
+  #ask(...args: string[]): Promise<Finished> {
     const { adb, serial } = this.#target!;
-    const options = { timeout: HEARTBEAT_LIMIT, killSignal: 'SIGKILL' } as const;
-    execFile(adb, ['-s', serial, 'get-state'], options, (error, answer) => {
-      this.#asking = false;
-      if (this.ended) return;
-      this.#misses = !error && answer.trim() === 'device' ? 0 : this.#misses + 1;
-      if (this.#misses === 0) this.#followTurns();
-      if (this.#misses !== HEARTBEAT_MISSES) return;
-      this.#goAway();
-      this.#endRecordings();
-    });
+    return runToEnd(adb, ['-s', serial, ...args], { limit: HEARTBEAT_LIMIT });
   }
 
   /** A recording keeps the shape it began with: once the device is turned, its picture is small and taps go astray. */
-  #followTurns(): void {
-    const { adb, serial } = this.#target!;
-    const options = { timeout: HEARTBEAT_LIMIT, killSignal: 'SIGKILL' } as const;
-    execFile(adb, ['-s', serial, 'shell', 'dumpsys window displays'], options, (_error, answer) => {
-      const display = /\bcur=(\d+x\d+)/.exec(answer)?.[1];
-      if (this.ended || !display || display === this.#display) return;
-      if (this.#display !== null) this.refresh(true);
-      this.#display = display;
-    });
+  async #followTurns(): Promise<void> {
+    const { stdout } = await this.#ask('shell', 'dumpsys window displays');
+    const display = /\bcur=(\d+x\d+)/.exec(String(stdout))?.[1];
+    if (this.ended || !display || display === this.#display) return;
+    if (this.#display !== null) this.refresh(true);
+    this.#display = display;
   }
 
   // Stills
@@ -355,14 +355,13 @@ export class AndroidMirror {
     if (!target) return this.#keepStill(null);
     const { adb, serial } = target;
     const parts: Buffer[] = [];
-    const still = spawn(adb, ['-s', serial, 'exec-out', 'screencap', '-p'], {
+    const still = spawnGuarded(adb, ['-s', serial, 'exec-out', 'screencap', '-p'], {
       stdio: ['ignore', 'pipe', 'ignore'],
-      windowsHide: true,
       timeout: STILL_LIMIT,
       killSignal: 'SIGKILL',
     });
     this.#still = still;
-    still.stdout.on('data', (part: Buffer) => parts.push(part));
+    still.stdout!.on('data', (part: Buffer) => parts.push(part));
     const end = () => {
       if (this.#still !== still || this.ended) return;
       this.#still = null;
@@ -401,14 +400,14 @@ export class AndroidMirror {
   }
 
   #openShell({ adb, serial }: AndroidTarget): ChildProcess {
-    const shell = spawn(adb, ['-s', serial, 'shell'], { stdio: ['pipe', 'pipe', 'ignore'], windowsHide: true });
+    const shell = spawnGuarded(adb, ['-s', serial, 'shell'], { stdio: ['pipe', 'pipe', 'ignore'] });
     // What it was to type is typed.
-    shell.stdout.on('data', () => this.#shell === shell && this.#type());
+    shell.stdout!.on('data', () => this.#shell === shell && this.#type());
     shell.on('error', () => {
       if (this.#shell === shell) this.#shell = null;
     });
     // Nobody is told: the view says by itself that the device is away.
-    shell.stdin.on('error', () => {});
+    shell.stdin!.on('error', () => {});
     return shell;
   }
 

@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process';
+import { runToEnd } from '../../core/tasks/guarded.ts';
 import { randomUUID } from 'node:crypto';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { AndroidTarget } from '../devices/device-targets.ts';
@@ -108,11 +108,8 @@ export class AndroidMirrors {
   }
 }
 
-function recorderHelp({ adb, serial }: AndroidTarget): Promise<string> {
-  const options = { timeout: HELP_LIMIT, killSignal: 'SIGKILL' } as const;
-  return new Promise((resolve) =>
-    execFile(adb, ['-s', serial, 'shell', 'screenrecord', '--help'], options, (_error, said, complained) =>
-      resolve(`${said}\n${complained}`),
-    ),
-  );
+async function recorderHelp({ adb, serial }: AndroidTarget): Promise<string> {
+  const args = ['-s', serial, 'shell', 'screenrecord', '--help'];
+  const { stdout, stderr } = await runToEnd(adb, args, { limit: HELP_LIMIT });
+  return `${stdout}\n${stderr}`;
 }

@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process';
+import { runToEnd } from '../../core/tasks/guarded.ts';
 import { randomBytes } from 'node:crypto';
 import { rm, stat } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -76,9 +76,8 @@ export class AndroidRecording implements Recording {
     return this.#adb('shell', line);
   }
 
-  #adb(...args: string[]): Promise<boolean> {
+  async #adb(...args: string[]): Promise<boolean> {
     const { adb, serial } = this.target;
-    const options = { timeout: STEP_LIMIT, killSignal: 'SIGKILL' } as const;
-    return new Promise((resolve) => execFile(adb, ['-s', serial, ...args], options, (error) => resolve(!error)));
+    return (await runToEnd(adb, ['-s', serial, ...args], { limit: STEP_LIMIT })).code === 0;
   }
 }

@@ -1,5 +1,6 @@
-import { type ChildProcessByStdio, spawn } from 'node:child_process';
+import type { ChildProcessByStdio } from 'node:child_process';
 import type { Readable } from 'node:stream';
+import { spawnGuarded } from '../../core/tasks/guarded.ts';
 import type { AndroidTarget } from '../devices/device-targets.ts';
 
 const BIT_RATE = 8_000_000;
@@ -46,7 +47,7 @@ export class RecorderRun {
     const recorder = ['screenrecord', '--output-format=h264', `--bit-rate=${BIT_RATE}`, `--time-limit=${limitSeconds}`];
     // Not "shell", which rewrites line ends: the stream has to arrive byte for byte.
     const args = ['-s', serial, 'exec-out', ...recorder, '-'];
-    this.#child = spawn(adb, args, { stdio: ['ignore', 'pipe', 'ignore'], windowsHide: true });
+    this.#child = spawnGuarded(adb, args, { stdio: ['ignore', 'pipe', 'ignore'] });
     this.#child.stdout.on('data', (bytes: Buffer) => {
       const video = this.#read(bytes);
       if (video) events.video(this, video);

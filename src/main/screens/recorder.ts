@@ -1,4 +1,5 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
+import { spawnGuarded } from '../../core/tasks/guarded.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 
 /** The most that is kept of what a recorder says. */
@@ -23,7 +24,7 @@ export class Recorder {
   #child: ChildProcess;
 
   constructor(program: string, args: string[]) {
-    this.#child = spawn(program, args, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
+    this.#child = spawnGuarded(program, args, { stdio: ['ignore', 'pipe', 'pipe'] });
     for (const output of [this.#child.stdout!, this.#child.stderr!]) {
       output.on('data', (text) => (this.said = (this.said + text).slice(-COMPLAINT)));
     }

@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process';
+import { runToEnd } from '../../core/tasks/guarded.ts';
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -79,11 +79,9 @@ async function captureWithTool(device: Extract<InspectTarget, { kind: 'android' 
   if (!device.cli) return null;
   const folder = await mkdtemp(join(tmpdir(), 'tarvik-screen-'));
   const file = join(folder, 'screen.png');
-  const options = { env: toolEnvironment(device), timeout: LIMIT, killSignal: 'SIGKILL' } as const;
   try {
-    await new Promise<void>((resolve) =>
-      execFile(device.cli!, ['screen', 'capture', `--output=${file}`], options, () => resolve()),
-    );
+    const limits = { env: toolEnvironment(device), limit: LIMIT };
+    await runToEnd(device.cli, ['screen', 'capture', `--output=${file}`], limits);
     return pictureIn(await readFile(file).catch(() => Buffer.alloc(0)));
   } finally {
     await rm(folder, { recursive: true, force: true });

@@ -1,4 +1,5 @@
-import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
+import type { ChildProcessWithoutNullStreams } from 'node:child_process';
+import { spawnGuarded } from '../../core/tasks/guarded.ts';
 import type { StreamedTarget } from '../devices/device-targets.ts';
 import type { Tell } from './android-mirror.ts';
 
@@ -81,7 +82,11 @@ export class SimulatorHelper {
     if (this.#closed) return;
     this.#error = '';
     const { helper, udid, name, developerDir, physical } = this.target;
-    const child = spawn(helper, physical ? ['--iphone', udid, name] : [udid, developerDir], { windowsHide: true });
+    const child = spawnGuarded<ChildProcessWithoutNullStreams>(
+      helper,
+      physical ? ['--iphone', udid, name] : [udid, developerDir],
+      { stdio: 'pipe' },
+    );
     this.#child = child;
     const reader = new HelperReader();
     child.stdout.on('data', (chunk: Buffer) => reader.push(chunk).forEach((message) => this.#receive(message)));
