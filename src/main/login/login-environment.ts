@@ -1,5 +1,6 @@
-import { spawn } from 'node:child_process';
 import { delimiter } from 'node:path';
+import { spawnGuarded } from '../../core/tasks/guarded.ts';
+import { signalGroup } from '../../core/tasks/process-group.ts';
 
 const START = '__TARVIK_ENV_START__';
 const END = '__TARVIK_ENV_END__';
@@ -31,31 +32,24 @@ export function askShell(shell: string, environment: Environment, limit = LIMIT)
     const chunks: Buffer[] = [];
     // An interactive shell takes the terminal it finds, and would stop whoever was started from there: it gets a
     // session of its own, with none.
-    const child = spawn(shell, ['-ilc', `printf %s ${START}; env -0; printf %s ${END}`], {
+    const child = spawnGuarded(shell, ['-ilc', `printf %s ${START}; env -0; printf %s ${END}`], {
       env: { ...environment, DISABLE_AUTO_UPDATE: 'true' },
       stdio: ['ignore', 'pipe', 'ignore'],
-      detached: true,
     });
     const kill = () => {
-      try {
-        // With everything that its profile started.
-        if (child.pid) process.kill(-child.pid, 'SIGKILL');
-      } catch {
-        // It has ended, and only what it left behind holds the pipe.
-      }
+      // With everything that its profile started.
+      if (child.pid) signalGroup(child.pid, 'SIGKILL');
     };
     const finish = () => {
       clearTimeout(timer);
-      process.off('exit', kill);
-      child.stdout.destroy();
+      child.stdout!.destroy();
       resolve(Buffer.concat(chunks).toString());
     };
     const timer = setTimeout(() => {
       kill();
       finish();
     }, limit);
-    process.once('exit', kill);
-    child.stdout.on('data', (chunk: Buffer) => {
+    child.stdout!.on('data', (chunk: Buffer) => {
       chunks.push(chunk);
       // A profile may leave programs behind that keep the pipe open: what was asked for is here.
       if (Buffer.concat(chunks.slice(-2)).includes(`\0${END}`)) finish();
