@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { resolve } from 'node:path';
 import type { NativeTaskBatch, TaskStart } from '../../shared/tasks.ts';
 import { Batches } from './batches.ts';
-import { Guard } from './guard.ts';
+import { guard } from './guard.ts';
 import { ProblemReader } from './matchers.ts';
 import type { Finding } from './matchers.ts';
 import { Program } from './program.ts';
@@ -15,7 +15,6 @@ const MOST_PROBLEMS = 10_000;
 export class Sessions {
   /** An id is free again once its end has been told, not before: its readers must not mix two runs. */
   #running = new Map<string, Program>();
-  #guard = new Guard();
   #batches = new Batches((batch) => this.#told(batch));
   #paused = false;
   #closed = false;
@@ -35,7 +34,7 @@ export class Sessions {
     const folder = cwd ?? homedir();
     const readers = matchers?.length === 0 ? null : this.#problemReaders(id, folder, matchers);
     const launch = { command, args, cwd: folder, env: { ...process.env, ...env }, openInput, interrupts };
-    const program = Program.start(launch, this.#guard, {
+    const program = Program.start(launch, guard, {
       output: (stream, chunk) => {
         this.#batches.say(id, stream, chunk);
         readers?.[stream].read(chunk);
