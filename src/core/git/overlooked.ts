@@ -56,8 +56,9 @@ async function leftOut(repository: Repository, operation: GitOperation, clashed:
   // What git has put together: some of it may have been here already. A stash that a hook applies is in it as well.
   const result = (await revParse(repository, 'AUTO_MERGE')) && new Set(await compare('HEAD', 'AUTO_MERGE'));
   const brought = theirs.filter((path) => !result || result.has(path));
-  const { staged, unstaged } = await readStatus(repository);
-  const held = new Set(staged.flatMap(({ path, originalPath = path }) => [path, originalPath]));
+  const { staged, unstaged, conflicted } = await readStatus(repository);
+  // Those still in conflict git names itself.
+  const held = new Set([...staged, ...conflicted].flatMap(({ path, originalPath = path }) => [path, originalPath]));
   const changed = new Set(unstaged.map(({ path }) => path));
   return brought.filter((path) => changed.has(path) || !(held.has(path) || clashed.has(path)));
 }
