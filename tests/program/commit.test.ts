@@ -376,10 +376,11 @@ test('a conflict is settled region by region, and what an agent writes meanwhile
   expect(project.git('ls-tree', '--name-only', 'HEAD')).toBe('a.txt\ntheirs.txt\n');
 });
 
-test('a comment stays at its lines, and comes back with its tab half written', async () => {
+test('a comment stays at its lines, and comes back half written with its tab, after a reload and at the next start', async () => {
   const project = new Project({ 'a.txt': 'one\ntwo\nthree\n' });
   project.write({ 'a.txt': 'one\nTWO\nthree\n' });
-  const { page } = await startProgram({ folder: project.root });
+  const program = await startProgram({ folder: project.root });
+  let { page } = program;
   await showCommit(page);
   await openDiff(page, 'Changes', 'a.txt');
   const code = page.locator('.diff .modified .view-line', { hasText: 'TWO' });
@@ -412,4 +413,31 @@ test('a comment stays at its lines, and comes back with its tab half written', a
   await page.locator('[data-review-notes="1"]').first().waitFor();
   await page.keyboard.press('Escape');
   await review.waitFor({ state: 'detached' });
-});
+
+  // Two more, one after the other, and one that shall say something else.
+  const comment = async (line: string, words: string) => {
+    await page.locator('.diff .modified .view-line', { hasText: line }).click();
+    await page.keyboard.press('Control+Alt+m');
+    await page.keyboard.type(words);
+  };
+  await comment('zero', 'Nothing yet');
+  await comment('three', 'Half a tho');
+  await page.locator('[data-review-note=kept] p').dblclick();
+  await page.keyboard.type(' Say.');
+  await page.locator('[data-review-notes]').first().click();
+  await page.getByLabel('Overall note').fill('Take your time.');
+  const written = () =>
+    page
+      .locator('[data-review-note] textarea')
+      .evaluateAll((all) => all.map((field) => (field as HTMLTextAreaElement).value).sort());
+  const words = ['And why here? Say.', 'Half a tho', 'Nothing yet'];
+  expect(await written()).toEqual(words);
+  await page.reload();
+  await expect.poll(written).toEqual(words);
+  await program.quit();
+  await page.close();
+  page = await program.open(await program.start());
+  await expect.poll(written).toEqual(words);
+  await page.locator('[data-review-notes]').first().click();
+  expect(await page.getByLabel('Overall note').inputValue()).toBe('Take your time.');
+}, 120_000);

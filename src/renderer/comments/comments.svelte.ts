@@ -53,6 +53,10 @@ export class Comments {
     });
   }
 
+  start(): void {
+    addEventListener('storage', ({ key }) => this.notes.followOthers(key));
+  }
+
   /** The agent that this project usually works with. */
   #projectAgent = $state<string | null>(null);
 
@@ -116,10 +120,7 @@ export class Comments {
         this.notice.refuse(`${name} never took the comments. They are kept.`);
         return false;
       }
-      // What was changed on the way has still to be said.
-      const isSent = ({ id, body }: LineNote) => notes.some((sent) => sent.id === id && sent.body === body);
-      const sent = this.notes.list.filter(isSent);
-      this.notes.remove(sent.map(({ id }) => id));
+      this.notes.taken(root, notes, overall);
       this.notice.flash(`Sent ${notes.length === 1 ? 'a comment' : `${notes.length} comments`} to ${name}`);
       return true;
     } finally {

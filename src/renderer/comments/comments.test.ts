@@ -3,6 +3,7 @@ import type { OpenedWorkspace } from '../../shared/folder.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 import type { AgentView } from '../agents/agent-screens.svelte.ts';
 import { newApp } from '../state/testing.ts';
+import { ReviewNotes } from './review-notes.svelte.ts';
 
 test('a comment that is changed while it is on its way to an agent has still to be sent', async () => {
   localStorage.clear();
@@ -13,6 +14,11 @@ test('a comment that is changed while it is on its way to an agent has still to 
   const words = { root: '/r', path: 'x', source: 'work', side: 'new', start: 1, end: 1, code: '' } as const;
   notes.add({ ...words, body: 'Why?' });
   const changed = notes.add({ ...words, body: 'Rename it' })!;
+  const rewritten = notes.add({ ...words, body: 'Move it' })!;
+  notes.write({ ...rewritten, body: 'Move it down' });
+  notes.write({ ...words, id: 'new', body: 'And' });
+  notes.setOverall('/r', 'Soon, please.');
+  notes.setOverall('/other', 'Not for them.');
   vi.spyOn(app.agents, 'revealAgentShell').mockResolvedValue();
   vi.spyOn(app.agentTyping, 'handToAgent').mockImplementation(async () => {
     notes.edit(changed.id, 'Remove it');
@@ -32,7 +38,12 @@ test('a comment that is changed while it is on its way to an agent has still to 
     app.agentScreens.views = new Map([['1', {} as AgentView]]);
   });
   const back = vi.spyOn(app.subagents, 'openSubagentInTerminal').mockResolvedValue(true);
-  expect(await app.comments.sendReview(target, '')).toBe(true);
+  expect(await app.comments.sendReview(target, notes.overall('/r'))).toBe(true);
   expect(back).toHaveBeenCalledWith('1', null);
-  expect(notes.list.map(({ body }) => body)).toEqual(['Remove it']);
+  // As the next start finds it.
+  for (const kept of [notes, new ReviewNotes()]) {
+    expect(kept.list.map(({ body }) => body)).toEqual(['Remove it']);
+    expect(kept.begunOn('/r', 'x', 'staged').map(({ body }) => body)).toEqual(['Move it down', 'And']);
+    expect([kept.overall('/r'), kept.overall('/other')]).toEqual(['', 'Not for them.']);
+  }
 });

@@ -7,7 +7,7 @@ import { keys } from '../keymap/keys.ts';
 import { codeOf, type LineNote, linesOf, locate, newLineFor } from './line-notes.ts';
 import { NoteZone } from './note-zone.ts';
 import NoteCard from './NoteCard.svelte';
-import type { NoteDraft, ReviewNotes } from './review-notes.svelte.ts';
+import type { ReviewNotes } from './review-notes.svelte.ts';
 
 type Side = LineNote['side'];
 type Place = Pick<LineNote, 'start' | 'end' | 'code'>;
@@ -19,7 +19,6 @@ export interface DiffOnScreen {
   path: string;
   /** "work", "staged" or a commit. */
   source: string;
-  tabId: string;
   /** One column: the old side is not shown. */
   inline(): boolean;
   changes(): readonly LineChange[];
@@ -40,7 +39,6 @@ export class DiffNotes {
   #hover: Record<Side, editor.IEditorDecorationsCollection>;
   /** Which mark of the new side belongs to which note: its range is where the editor has moved it. */
   #tracked = new Map<string, number>();
-  #writing: { zone: NoteZone; side: Side; place: Place; draftKey: string } | null = null;
   #pressing: { side: Side; first: number; current: number } | null = null;
   #ends: IDisposable[];
 
@@ -60,19 +58,21 @@ export class DiffNotes {
       ...this.#watchLines('new'),
       panes.new.onDidChangeModelContent((event) => this.#followEdits(event)),
     ];
-    const draft = notes.drafts.get(this.#draftKey);
-    if (draft) this.comment(draft.side, draft.start, draft.end, draft);
+    this.draw();
+    // One goes on with what one wrote last.
+    const last = notes.drafts.at(-1);
+    if (last) this.reveal(last.id);
   }
 
   dispose(): void {
-    // The draft stays: a tab that comes back goes on with it.
-    this.#writing?.zone.dispose();
     for (const { zone } of this.#shown.values()) zone.dispose();
     for (const end of this.#ends) end.dispose();
   }
 
-  get #draftKey(): string {
-    return `${this.view.root}|${this.view.tabId}`;
+  /** The kept ones, and those still being written. */
+  get #here(): LineNote[] {
+    const { root, path, source } = this.view;
+    return [...this.notes.on(root, path, source), ...this.notes.begunOn(root, path, source)];
   }
 
   get #sending(): boolean {
@@ -92,14 +92,14 @@ export class DiffNotes {
   }
 
   draw(): void {
-    const { root, path, source, inline } = this.view;
+    const { source, inline } = this.view;
     const drawn = new Set<string>();
     const moves = new Map<string, Place>();
     const marks: Record<Side, editor.IModelDeltaDecoration[]> = { new: [], old: [] };
     const text = { new: this.#lines('new'), old: this.#lines('old') };
     this.#tracked.clear();
 
-    for (const note of this.notes.on(root, path, source)) {
+    for (const note of this.#here) {
       const at = locate(note, text[note.side]);
       if (!at.found && note.source !== source) continue;
       if (at.found && note.source === source && at.start !== note.start) {
@@ -131,60 +131,56 @@ export class DiffNotes {
       shown = undefined;
     }
     if (!shown) {
+      const { id } = note;
       const card = $state<Shown['card']>({
-        lines: '',
-        onSave: (body) => this.notes.edit(note.id, body),
-        onRemove: () => this.notes.remove([note.id]),
+        ...{ notes: this.notes, id, lines: '', moved: false, locked: false, asked: 0 },
+        onsave: (body) => this.#save(id, body),
+        oncancel: () => this.#backToCode(id, () => this.notes.drop(id)),
       });
       shown = { zone: new NoteZone(anchor.code, anchor.line, cardIn(card)), card, inline };
-      this.#shown.set(note.id, shown);
+      this.#shown.set(id, shown);
     }
-    Object.assign(shown.card, { body: note.body, lines: linesOf(at), moved: !at.found, locked: this.#sending });
+    Object.assign(shown.card, { lines: linesOf(at), moved: !at.found, locked: this.#sending });
     shown.zone.setLine(anchor.line);
   }
 
-  /** Begins a comment on these lines, which may come in either order. */
-  comment(side: Side, from: number, to: number, before?: NoteDraft): void {
+  /** Begins a comment on these lines, which may come in either order. What is written elsewhere stays. */
+  comment(side: Side, from: number, to: number): void {
     if (this.#sending) return;
-    this.#stopWriting();
     const lines = this.#lines(side);
     const start = Math.max(1, Math.min(from, to));
     const end = Math.min(lines.length, Math.max(from, to));
     if (end < start) return;
     const { root, path, source } = this.view;
+    const begun = this.notes.begunOn(root, path, source);
+    const isHere = (draft: LineNote) => draft.side === side && draft.start === start && draft.end === end;
+    const before = begun.find(isHere);
+    for (const { id, body } of begun) if (body.trim() === '' && id !== before?.id) this.notes.drop(id);
+    const id = before?.id ?? crypto.randomUUID();
+    if (!before) {
+      this.notes.write({ id, root, path, source, side, start, end, code: codeOf(lines, start, end), body: '' });
+    }
+    this.draw();
+    this.#shown.get(id)!.card.asked += 1;
     const anchor = this.#anchor(side, end);
-    const draftKey = this.#draftKey;
-    const place = { start, end, code: codeOf(lines, start, end) };
-    const keepDraft = (body: string) => {
-      const { start, end } = this.#writing?.place ?? place;
-      this.notes.drafts.set(draftKey, { side, start, end, body } satisfies NoteDraft);
-    };
-    const started = before?.body ?? '';
-    keepDraft(started);
-    const backToCode = () => {
-      this.#stopWriting();
-      anchor.code.setPosition({ lineNumber: anchor.line, column: 1 });
-      anchor.code.focus();
-    };
-    const zone = new NoteZone(
-      anchor.code,
-      anchor.line,
-      cardIn({
-        lines: linesOf(place),
-        writing: true,
-        isBack: before !== undefined,
-        started,
-        onDraft: keepDraft,
-        onSave: (body) => {
-          const { start, end } = this.#writing?.place ?? place;
-          backToCode();
-          this.notes.add({ root, path, source, side, start, end, code: codeOf(this.#lines(side), start, end), body });
-        },
-        onCancel: backToCode,
-      }),
-    );
-    this.#writing = { zone, side, place, draftKey };
     anchor.code.revealLineInCenterIfOutsideViewport(anchor.line);
+  }
+
+  #save(id: string, body: string): void {
+    if (this.notes.list.some((note) => note.id === id)) return this.#backToCode(id, () => this.notes.edit(id, body));
+    const draft = this.notes.drafts.find((note) => note.id === id)!;
+    const lines = this.#lines(draft.side);
+    const { start, end } = locate(draft, lines);
+    this.#backToCode(id, () => this.notes.add({ ...draft, start, end, code: codeOf(lines, start, end), body }));
+  }
+
+  #backToCode(id: string, close: () => void): void {
+    const note = this.#here.find((one) => one.id === id);
+    close();
+    if (!note) return;
+    const anchor = this.#anchor(note.side, locate(note, this.#lines(note.side)).end);
+    anchor.code.setPosition({ lineNumber: anchor.line, column: 1 });
+    anchor.code.focus();
   }
 
   /** From the keyboard and the menu: about the selection, or the line with the caret. */
@@ -193,19 +189,9 @@ export class DiffNotes {
     if (caret) this.comment(side, ...this.#linesAt(side, caret.lineNumber));
   }
 
-  #stopWriting(): void {
-    if (!this.#writing) return;
-    this.notes.drafts.delete(this.#writing.draftKey);
-    this.#writing.zone.dispose();
-    this.#writing = null;
-    this.#hover.new.clear();
-    this.#hover.old.clear();
-  }
-
   /** Brings a note into sight; false when it is not one of this diff's. */
   reveal(id: string): boolean {
-    const { root, path, source } = this.view;
-    const note = this.notes.on(root, path, source).find((one) => one.id === id);
+    const note = this.#here.find((one) => one.id === id);
     if (!note) return false;
     const anchor = this.#anchor(note.side, locate(note, this.#lines(note.side)).end);
     anchor.code.revealLineInCenter(anchor.line);
@@ -278,9 +264,10 @@ export class DiffNotes {
       );
     const lines = this.#lines('new');
     const moves = new Map<string, Place>();
+    const notes = this.#here;
     let rewritten = false;
     for (const [id, index] of this.#tracked) {
-      const note = this.notes.list.find((one) => one.id === id);
+      const note = notes.find((one) => one.id === id);
       const mark = this.#marks.new.getRange(index);
       if (note && covers(note)) {
         rewritten = true;
@@ -291,30 +278,8 @@ export class DiffNotes {
         moves.set(id, { start, end, code: codeOf(lines, start, end) });
       }
     }
-    this.#followWhileWriting(changes, covers, lines);
     this.notes.move(moves);
     if (rewritten) this.draw();
-  }
-
-  #followWhileWriting(
-    changes: readonly editor.IModelContentChange[],
-    covers: (place: Place) => boolean,
-    lines: string[],
-  ): void {
-    const writing = this.#writing;
-    if (writing?.side !== 'new') return;
-    const { place } = writing;
-    if (covers(place)) {
-      const { start, end } = locate(place, lines);
-      writing.place = { ...place, start, end };
-    } else {
-      for (const { range, text } of changes) {
-        if (range.endLineNumber >= place.start) continue;
-        const added = text.split('\n').length - 1 - (range.endLineNumber - range.startLineNumber);
-        writing.place = { ...writing.place, start: writing.place.start + added, end: writing.place.end + added };
-      }
-    }
-    writing.zone.setLine(writing.place.end);
   }
 }
 
