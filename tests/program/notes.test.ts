@@ -47,6 +47,16 @@ test('notes are sealed with the keyring, and wait for it where it is locked or g
   await showNotes(page);
   await row().filter({ hasText: 'how long they keep it' }).waitFor();
   await page.locator('.markdown em', { hasText: 'Jo' }).waitFor();
+
+  // A new one shows its text; for the others the chosen way stays.
+  await page.getByRole('radiogroup', { name: 'Markdown view' }).getByText('Preview').click();
+  await page.getByRole('button', { name: 'New note' }).click();
+  await page.keyboard.type('Berths that are free');
+  await row().filter({ hasText: 'Berths that are free' }).waitFor();
+  await row().filter({ hasText: 'Harbour' }).getByRole('button').first().click();
+  await page.locator('.markdown em', { hasText: 'Jo' }).waitFor();
+  expect(await page.locator('.view-lines').isVisible()).toBe(false);
+
   const folder = join(program.profile, 'notes');
   const files = () => readdirSync(folder).map((name) => [name, readFileSync(join(folder, name)).toString('hex')]);
   const before = files();
