@@ -146,12 +146,15 @@ export class Saving {
     tab.content = text;
     tab.dirty = text !== tab.baseline || tab.standing === 'conflict';
     if (!tab.dirty && tab.standing === 'undone') tab.standing = undefined;
+    // Nobody has tried to write what stands there now, and without autosave nobody will.
+    if (!this.autoSave) tab.unwritten = undefined;
     this.#keep(tab);
   }
 
   /** The page may end at any moment, and takes along what is neither on disk nor on its way there. */
   #keep(tab: DocumentTab): void {
     if (tab.kind !== 'file' || tab.error !== undefined) return;
+    if (!tab.dirty) tab.unwritten = undefined;
     if (!tab.dirty || this.#givenUp) forgetText(tab.path);
     else if (!this.#savesItself(tab) || isKept(tab.path)) keepText(tab);
   }
@@ -352,12 +355,12 @@ export class Saving {
 
   /** The files among some tabs, each to be closed in one pane, whose changes nobody would ever save. */
   lostWith(ids: string[]): DocumentTab[] {
-    return ids.flatMap((id) => {
-      const tab = this.documents.documentOf(id);
-      if (!tab || this.sections.holdersOf(id) !== 1) return [];
-      const file = tab.file !== undefined && !this.#isHeld(tab.file, tab) ? this.documents.documentOf(tab.file) : null;
-      return [tab, ...(file ? [file] : [])].filter((one) => this.#isLostWhenClosed(one));
-    });
+    const closing = ids.filter((id) => this.sections.holdersOf(id) === 1);
+    const tabs = closing.map((id) => this.documents.documentOf(id)).filter((tab) => tab !== null);
+    const files = tabs.flatMap(({ file }) => this.documents.documentOf(file ?? '') ?? []);
+    return [...new Set([...tabs, ...files])].filter(
+      (tab) => !this.#isHeld(tab.id, closing) && this.#isLostWhenClosed(tab),
+    );
   }
 
   #isLostWhenClosed(tab: DocumentTab): boolean {
@@ -382,10 +385,11 @@ export class Saving {
     this.releaseTab(path, true);
   }
 
-  /** Whether something shows a file, or another document than the one given edits it. */
-  #isHeld(file: string, except?: DocumentTab): boolean {
-    const isShown = this.sections.heldAnywhere(file) || this.#previewed.includes(file);
-    return isShown || this.documents.tabs.some((tab) => tab !== except && tab.file === file);
+  /** Whether something shows a file, or another document edits it, that is not among those that close. */
+  #isHeld(file: string, closing: string[] = []): boolean {
+    const isShown = this.sections.heldAnywhere(file) && !closing.includes(file);
+    const isEdited = this.documents.tabs.some((tab) => tab.file === file && !closing.includes(tab.id));
+    return isShown || isEdited || this.#previewed.includes(file);
   }
 
   /** Lets go of a document that no pane shows any more. With autosave on, what was typed into it is written first. */

@@ -162,6 +162,18 @@ test('a file that cannot be written is said, kept and tried again, and the other
   disk.refuses = null;
   await later(5_100);
   expect([disk.files.get('/a')!.text, app.saving.unwritten]).toEqual(['text1', []]);
+
+  // What could not be written is taken back, or others bring the file to what stands here.
+  const takenBack = () => openTexts.get('/a')!.replace('text1');
+  for (const settle of [takenBack, () => writeOutside('/a', 'text12')]) {
+    disk.refuses = '/a';
+    a!.type('2');
+    await later(1_100);
+    expect(app.saving.unwritten).toHaveLength(1);
+    settle();
+    await later(400);
+    expect([app.saving.unwritten, dirty()]).toEqual([[], []]);
+  }
 });
 
 test('a file that cannot be saved holds up only what is about it', async () => {
@@ -648,6 +660,13 @@ test('what is typed into a diff marks its tab, and stays when one goes on to the
   await later(10);
   edit('/r/a').type('1');
   expect(app.saving.isDirty(app.documents.documentOf('diff:work:a')!)).toBe(true);
+  // The diff beside it holds what was typed: only with both of them it would go.
+  void app.documents.openFile('/r/a');
+  await later(10);
+  const lost = (...ids: string[]) => app.saving.lostWith(ids).map(({ id }) => id);
+  expect([lost('/r/a'), lost('diff:work:a'), lost('/r/a', 'diff:work:a')]).toEqual([[], [], ['/r/a']]);
+  app.tabs.closeTab('/r/a');
+  expect([lost('diff:work:a'), dirty()]).toEqual([['/r/a'], ['/r/a']]);
   for (const path of ['a', 'b']) {
     void app.diffs.stepFile(`diff:work:${path}`, 1);
     await later(10);
