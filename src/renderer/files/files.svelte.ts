@@ -37,8 +37,8 @@ export class Files {
     private terminals: Terminals,
     private tree: Tree,
   ) {
+    // What was copied stays: it may be meant for the folder that one goes to.
     folder.moved.add(() => {
-      this.fileClipboard = null;
       this.renamingPath = null;
       this.creatingIn = null;
     });
@@ -94,19 +94,28 @@ export class Files {
     if (folder === this.#root) this.creatingIn = { directory, isDirectory };
   }
 
-  async confirmCreate(name: string): Promise<void> {
+  /** False: it was refused, and the name stays in its field. */
+  async confirmCreate(typed: string): Promise<boolean> {
     const pending = this.creatingIn;
+    const name = typed.trim();
+    if (pending && name) return this.createAt(pending.directory, name, pending.isDirectory);
     this.creatingIn = null;
-    if (pending && name.trim()) await this.createAt(pending.directory, name.trim(), pending.isDirectory);
+    return true;
   }
 
   /** Makes it on disk at once: everything about a document goes by its path. */
-  async createAt(directory: string, name: string, isDirectory: boolean, pane: string | null = null): Promise<void> {
+  async createAt(directory: string, name: string, isDirectory: boolean, pane: string | null = null): Promise<boolean> {
     const path = `${directory}/${name}`;
     const folder = this.#root;
+    const pending = this.creatingIn;
     const { createDirectory, createFile } = tarvik.files;
     const made = await answered(() => (isDirectory ? createDirectory(path) : createFile(path)));
-    if (!made.ok) return this.notice.refuse(made.error || 'Could not create.');
+    if (!made.ok) {
+      this.notice.refuse(made.error || 'Could not create.');
+      return false;
+    }
+    // Somebody may have asked for another one meanwhile.
+    if (this.creatingIn === pending) this.creatingIn = null;
     this.history.record({
       label: isDirectory ? 'Create folder' : 'Create file',
       detail: this.folder.relative(path),
@@ -118,6 +127,7 @@ export class Files {
     // Whoever has gone on to another folder does not want it in the panes there.
     if (!isDirectory && folder === this.#root) await this.documents.openFile(path, undefined, pane);
     void this.git.here.refresh();
+    return true;
   }
 
   // The clipboard
@@ -212,20 +222,25 @@ export class Files {
     this.renamingPath = path;
   }
 
-  async confirmRename(path: string, typed: string): Promise<void> {
-    this.renamingPath = null;
+  /** False: it was refused, and the name stays in its field. */
+  async confirmRename(path: string, typed: string): Promise<boolean> {
     const [old, name] = [nameOf(path), typed.trim()];
-    if (!name || name === old) return;
     const target = `${folderOf(path)}/${name}`;
     const folder = this.#root;
-    const renamed = await this.#rename(path, target);
-    if (!renamed.ok) return this.notice.refuse(renamed.error || 'Could not rename.');
+    const renamed: Outcome = !name || name === old ? { ok: true } : await this.#rename(path, target);
+    if (!renamed.ok) {
+      this.notice.refuse(renamed.error || 'Could not rename.');
+      return false;
+    }
+    if (this.renamingPath === path) this.renamingPath = null;
+    if (!name || name === old) return true;
     this.history.record({
       label: 'Rename',
       detail: `${old} → ${name}`,
       undo: this.#wayBack([target], () => this.#rename(target, path, 'Could not rename it back.')),
       folder,
     });
+    return true;
   }
 
   async #rename(from: string, to: string, fallback = ''): Promise<Outcome> {

@@ -147,6 +147,8 @@ test.each([
 ])('a paste takes %s', async (_, cut, elsewhere, request, said) => {
   if (cut) app.files.cutFiles([at('a.txt')]);
   else app.files.copyFiles([at('a.txt')]);
+  // It may be meant for another worktree.
+  app.folder.moved.tell({ root: ROOT });
   others = elsewhere;
   disk.set('/else/x.txt', 'x');
   await app.files.pasteFiles(at('sub'));
@@ -160,6 +162,22 @@ test.each(['', '  ', 'a.txt'])('the name "%s" changes and creates nothing', asyn
     await app.files.confirmCreate(name);
   }
   expect([asked, app.history.entries, app.files.creatingIn]).toEqual([[], [], null]);
+});
+
+test('a name that is refused stays to be mended', async () => {
+  await app.files.beginCreate(false);
+  app.files.beginRename(at('a.txt'));
+  const fields = () => [app.files.creatingIn?.directory, app.files.renamingPath];
+  [refuses] = ['create'];
+  expect([await app.files.confirmCreate('no/new.txt'), fields()]).toEqual([false, [ROOT, at('a.txt')]]);
+  [refuses] = ['rename'];
+  expect([await app.files.confirmRename(at('a.txt'), 'b.txt'), fields()]).toEqual([false, [ROOT, at('a.txt')]]);
+  [refuses] = [null];
+  expect([await app.files.confirmCreate('new.txt'), await app.files.confirmRename(at('a.txt'), 'c.txt')]).toEqual([
+    true,
+    true,
+  ]);
+  expect(fields()).toEqual([undefined, null]);
 });
 
 test('the keys walk through the tree as it is unfolded', async () => {
