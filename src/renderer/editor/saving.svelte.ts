@@ -218,6 +218,13 @@ export class Saving {
     if (tab.standing || tab.unwritten !== known) this.notice.refuse(tab.unwritten ?? outcome.error);
   }
 
+  /** Writes at once what would be written in a moment: somebody is about to read the files. */
+  async autoSaveAll(): Promise<void> {
+    this.flushBuffers();
+    const due = this.documents.tabs.filter((tab) => isUnsaved(tab) && this.#savesItself(tab));
+    await Promise.all(due.map(({ id }) => this.autoSaveFile(id)));
+  }
+
   /** What others changed or deleted is written only when somebody says so, and what cannot be written not at all. */
   #savesItself(tab: DocumentTab): boolean {
     return this.autoSave && !tab.standing && tab.unwritten === undefined;

@@ -2,6 +2,7 @@
 import type { TextSearchOptions, TextSearchResult } from '../../shared/files.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import type { Documents } from '../editor/documents.svelte.ts';
+import type { Saving } from '../editor/saving.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import { FindSearch } from './find-search.svelte.ts';
 
@@ -16,6 +17,7 @@ export class Search {
     private folder: Folder,
     private docks: Docks,
     private documents: Documents,
+    private saving: Saving,
   ) {
     folder.moved.add(() => this.clearFind());
   }
@@ -41,7 +43,11 @@ export class Search {
   findPopupFocus = $state(0);
 
   readonly find = new FindSearch(
-    (inputs) => tarvik.searchText(inputs),
+    async (inputs) => {
+      // The files are searched as they lie on disk.
+      await this.saving.autoSaveAll();
+      return tarvik.searchText(inputs);
+    },
     (showResult) => this.#keepChoice(showResult),
   );
   readonly findInputs = $derived<TextSearchOptions>({

@@ -130,7 +130,7 @@ export class AppState extends Page {
     this.git,
     this.documents,
   );
-  readonly search = new Search(this.folder, this.docks, this.documents);
+  readonly search = new Search(this.folder, this.docks, this.documents, this.saving);
   readonly terminals = new Terminals(
     this.restored,
     this.notice,
