@@ -1,4 +1,5 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -93,6 +94,28 @@ test('tabs and seams go where the mouse takes them, and stay there', async () =>
   expect(await width()).toBeCloseTo(before + 90, 0);
   await seam.dblclick();
   expect(await width()).toBeCloseTo(before, 0);
+});
+
+test('the name of what one types into is in sight, however many tabs there are', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tarvik-tabs-'));
+  for (let index = 10; index < 36; index++) writeFileSync(join(folder, `a-rather-long-name-${index}.txt`), 'x');
+  const { page } = await startProgram({ folder });
+  await page.locator('.stripe-button[title="Project"]').click();
+  const isInSight = () =>
+    page.evaluate(() => {
+      const front = document.querySelector('.tab.active')!.getBoundingClientRect();
+      const strip = document.querySelector('.tabs')!.getBoundingClientRect();
+      return front.top >= strip.top && front.bottom <= strip.bottom;
+    });
+  for (let index = 10; index < 36; index++) {
+    await page.locator('.tree-root .row', { hasText: `${index}.txt` }).dblclick();
+    await page.locator('.tab.active', { hasText: `${index}.txt` }).waitFor();
+    await expect.poll(isInSight).toBe(true);
+  }
+  for (const width of [700, 1000, 1280]) {
+    await page.setViewportSize({ width, height: 820 });
+    await expect.poll(isInSight).toBe(true);
+  }
 });
 
 test('a project, its panes and a shell by keyboard alone', async () => {
