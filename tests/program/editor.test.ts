@@ -299,6 +299,17 @@ test('the keys of the window work in the editor, and none of its own popups open
   await front(page, 'b.txt');
   await page.keyboard.type('!');
   await expect.poll(() => shown(page)).toEqual(['!b', '']);
+  // A copied picture is no text; the browser has a file name for it.
+  await page.evaluate(() => {
+    for (const picture of [true, false]) {
+      const clipboardData = new DataTransfer();
+      if (picture) clipboardData.items.add(new File(['x'], 'image.png', { type: 'image/png' }));
+      else clipboardData.setData('text/plain', '?');
+      const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+      document.activeElement!.dispatchEvent(paste);
+    }
+  });
+  await expect.poll(() => shown(page)).toEqual(['!?b', '']);
   // What the editor would do with this key by itself is nothing against an action of the window.
   await press('Control+Shift+Backslash');
   await expect.poll(() => page.locator('[data-pane-group]').count()).toBe(2);

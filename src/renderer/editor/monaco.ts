@@ -90,6 +90,20 @@ monaco.editor.onDidCreateEditor((code) => {
   }
 });
 
+// Of a picture the editor would paste the name that the browser gives it.
+addEventListener(
+  'paste',
+  (event) => {
+    const { files, types } = event.clipboardData ?? new DataTransfer();
+    const isPicture = files.length > 0 && [...files].every(({ type }) => type.startsWith('image/'));
+    if (!isPicture || types.includes('text/plain')) return;
+    if (!(event.target instanceof Element && event.target.closest('.monaco-editor'))) return;
+    event.preventDefault();
+    event.stopPropagation();
+  },
+  true,
+);
+
 setEditorTheme('dark');
 
 export { monaco };
