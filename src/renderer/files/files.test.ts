@@ -148,7 +148,7 @@ test.each([
   if (cut) app.files.cutFiles([at('a.txt')]);
   else app.files.copyFiles([at('a.txt')]);
   // It may be meant for another worktree.
-  app.folder.moved.tell({ root: ROOT });
+  app.folder.moved.tell({ root: ROOT, sameRepository: true, keepConsoles: false });
   others = elsewhere;
   disk.set('/else/x.txt', 'x');
   await app.files.pasteFiles(at('sub'));
