@@ -1,5 +1,6 @@
 /** Checks the types of every room; each sees only the globals and the rooms that it has at run time. */
 import { spawn } from 'node:child_process';
+import { wrongImports } from './page-imports.js';
 
 const run = (command, args) =>
   new Promise((resolve) => {
@@ -23,4 +24,6 @@ const codes = await Promise.all([
     'warning',
   ]),
 ]);
-process.exitCode = Math.max(...codes);
+const wrong = wrongImports();
+for (const line of wrong) console.error(line);
+process.exitCode = Math.max(...codes, wrong.length && 1);
