@@ -10,7 +10,7 @@ const IMPORT = /\bimport\b(\s+type\b)?(?:[^'";]*?\bfrom\s*|\s*\(?\s*)'(\.[^']*)'
 
 /** One line for each import that leads elsewhere. */
 export function wrongImports() {
-  const files = readdirSync(PAGE, { recursive: true }).filter((name) => /(?<!\.test)\.(ts|svelte)$/.test(name));
+  const files = readdirSync(PAGE, { recursive: true }).filter((name) => /^[^.].*(?<!\.test)\.(ts|svelte)$/.test(name));
   return files.flatMap((name) => {
     const file = join(PAGE, name);
     const text = readFileSync(file, 'utf8');
