@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Desktop } from '../desktop/desktop.ts';
 import { KeepAwake } from '../desktop/keep-awake.ts';
@@ -7,11 +6,8 @@ import type { Keyring } from '../desktop/keyring.ts';
 import { SecretService } from '../desktop/secret-service.ts';
 import { agents } from '../shared/channels/agents.ts';
 import { update } from '../shared/channels/app.ts';
-import { chatAgent } from '../shared/channels/chats.ts';
-import { deviceRecording, mirrorWindow } from '../shared/channels/devices.ts';
 import { documents } from '../shared/channels/files.ts';
 import { github as gitHubChannels } from '../shared/channels/github.ts';
-import { proxy as proxyChannels } from '../shared/channels/proxy.ts';
 import { daemons as buildDaemons, runs } from '../shared/channels/runs.ts';
 import { AwakeShells } from './agents/awake-shells.ts';
 import { claudeSessionOf } from './agents/claude-sessions.ts';
@@ -26,12 +22,7 @@ import { AgentRegistration } from './agent-tools/registration.ts';
 import { mcpSocketPath } from './agent-tools/socket-path.ts';
 import { RUN_SESSION_ID } from '../shared/consoles.ts';
 import type { Push } from './channels/handlers.ts';
-import { ChatAgents } from './chats/chat-agents.ts';
-import type { ChatHost } from './chats/claude-chat.ts';
-import { ChatFolders } from './chats/chat-folders.ts';
-import { type CatalogHost, ClaudeCatalog } from './chats/claude-catalog.ts';
-import { chatsIn, ClaudeServers } from './chats/claude-servers.ts';
-import { CodexAgents } from './chats/codex-agents.ts';
+import { chatServices } from './chats/chats.ts';
 import { AndroidCli } from './devices/android-cli.ts';
 import { DeviceInspector } from './devices/device-inspector.ts';
 import { DeviceTargets } from './devices/device-targets.ts';
@@ -53,26 +44,13 @@ import { hostScript, RELAY_SCRIPT, SIMULATOR_HELPER } from './places.ts';
 import { keychainKey, sealedFileKey } from './notes/notes-key.ts';
 import { NotesService } from './notes/notes-service.ts';
 import { JsonFile } from './profile/json-file.ts';
-import { DeviceRoutes } from './proxy/device-routes.ts';
-import { EngineProcess } from './proxy/engine-process.ts';
-import { elevated, MacProxy } from './proxy/mac-proxy.ts';
-import { ProxyService } from './proxy/proxy-service.ts';
-import { readStored } from './proxy/proxy-settings.ts';
-import { RootCertificate } from './proxy/root-certificate.ts';
-import { ScriptRules, ScriptThread } from './proxy/scripts/script-rules.ts';
-import { hasFailed, runProgram } from './proxy/run-program.ts';
-import { VpnProxy } from './proxy/vpn-proxy.ts';
-import { runScutil, watchNetwork } from './proxy/watch-network.ts';
+import { debuggingProxy } from './proxy/proxy.ts';
 import { PageQuestions } from './questions/questions.ts';
 import { RunService } from './runs/run-service.ts';
 import { DaemonService } from './tasks/daemon-service.ts';
 import { createTasks } from './tasks/tasks.ts';
 import { TerminalHost } from './terminals/terminal-host.ts';
-import { CaptureFolder } from './screens/capture-folder.ts';
-import { MirrorWindows } from './screens/mirror-windows.ts';
-import { DeviceRecordings } from './screens/recordings.ts';
-import { Screens } from './screens/screens.ts';
-import { Screenshots } from './screens/screenshots.ts';
+import { deviceScreens } from './screens/device-screens.ts';
 import { PlatformSetup } from './setup/platform-setup.ts';
 import { SharedSettings } from './settings/shared-settings.ts';
 import { buildSettings, updateFeed } from './updates/build-settings.ts';
@@ -143,31 +121,18 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
     xcodeSelect: '/usr/bin/xcode-select',
     xcodebuild: '/usr/bin/xcodebuild',
   };
-  const captures = new CaptureFolder(join(desktop.folders.home, 'Desktop'));
-  const recordings = new DeviceRecordings(captures, applePrograms.xcrun, (end) => push(deviceRecording.onEnded, end));
-  // A video still lies on its device, which must run until it has been fetched.
-  const recordingsEnding = own('the recordings of devices', () => recordings.stopAll(), 15_000);
   const keptPath = join(desktop.folders.profile, 'emulators.json');
   const devices = new Devices(native, applePrograms, new JsonFile(keptPath, keptEmulators));
   void devices.adoptEmulators().catch(() => {});
   const deviceTargets = new DeviceTargets(devices, applePrograms);
   const inspector = new DeviceInspector((deviceId) => deviceTargets.inspectTarget(deviceId), applePrograms.xcrun);
-  const screenshots = new Screenshots(captures, () => desktop.clipboard, deviceTargets, inspector);
-  const screens = new Screens(deviceTargets, hostScript('emulator-host'));
-  own("the devices' screens", () => screens.stopAll());
-  const mirrorWindows = new MirrorWindows(desktop, {
-    docked(deviceId) {
-      push(mirrorWindow.onDocked, deviceId);
-      void desktop.window?.show().catch(() => {});
-    },
-    closed: (deviceId) => push(mirrorWindow.onClosed, deviceId),
-  });
-  desktop.on('opened', (page) => mirrorWindows.arrived(page));
-  desktop.on('gone', (page) => {
-    mirrorWindows.left(page);
-    screens.release(page);
-    // The next page does not know what is being recorded: nobody could stop it.
-    if (page.path === '/') void recordings.stopAll();
+  const { recordingsEnding, ...screens } = deviceScreens({
+    desktop,
+    push,
+    own,
+    deviceTargets,
+    inspector,
+    xcrun: applePrograms.xcrun,
   });
   const androidCli = new AndroidCli();
   const workspace = new WorkspaceService(native, devices);
@@ -237,28 +202,7 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
   const worktreeNamer = new WorktreeNamer(agentProgram);
   own('the agent that names a worktree', () => worktreeNamer.cancel());
 
-  const chatFolders = new ChatFolders(join(desktop.folders.profile, 'chats'), desktop);
-  const chatHost = {
-    folders: chatFolders,
-    emit: (chatId, events) => push(chatAgent.onEvents, { chatId, events }),
-  } satisfies Partial<ChatHost>;
-  const chatAgents = new ChatAgents({ ...chatHost, program: () => agentProgram('claude') });
-  own("the chats' agents", () => chatAgents.stopAll());
-  const catalogHost: CatalogHost = {
-    program: () => agentProgram('claude'),
-    chat: (chatId) => chatAgents.anyChat(chatId),
-    root: () => chatFolders.rootPath(),
-    switched: new JsonFile(join(desktop.folders.profile, 'chat-servers.json'), chatsIn),
-  };
-  const claudeCatalog = new ClaudeCatalog(catalogHost);
-  own("Claude Code's models", () => claudeCatalog.stop());
-  const codexAgents = new CodexAgents({
-    ...chatHost,
-    program: () => agentProgram('codex'),
-    home: desktop.folders.home,
-    version: desktop.version,
-  });
-  own("the chats' Codex", () => codexAgents.stopAll());
+  const chats = chatServices({ desktop, push, own });
 
   const confirm = askDeveloper(desktop);
   const setup = new PlatformSetup({
@@ -277,56 +221,14 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
   const socketPath = mcpSocketPath(desktop.folders.profile);
   const agentLaunch = { command: process.execPath, args: [RELAY_SCRIPT, '--socket', socketPath] };
 
-  const isProof = process.env['TARVIK_SMOKE'] === '1';
-  const proxyFolder = join(desktop.folders.profile, 'proxy');
-  const engine: EngineProcess = new EngineProcess(
-    hostScript('proxy-host'),
-    () => desktop.port,
-    (port) => proxy.restarted(port),
-  );
-  const proxyCertificate = new RootCertificate(proxyFolder, isProof ? null : keyring, () =>
-    engine.core.proxyCreateCa(),
-  );
-  const scutil = '/usr/sbin/scutil';
-  const osascript = '/usr/bin/osascript';
-  // Nobody is asked for a password by a run that only proves something.
-  const vpn = isProof
-    ? null
-    : new VpnProxy({
-        scutil: (lines) => runScutil(scutil, lines),
-        elevate: async (shell) => !hasFailed(await runProgram(osascript, ['-e', elevated(shell)], 120_000)),
-        flagFile: join(proxyFolder, 'vpn-proxy'),
-      });
-  const proxyRoutes: DeviceRoutes = new DeviceRoutes({
-    core: engine.core,
-    certificate: proxyCertificate,
-    folder: proxyFolder,
-    resolve: (deviceId) => deviceTargets.proxyRoute(deviceId),
-    adb: async () => (await devices.androidInstallation())?.tools['adb'] ?? null,
-    run: runProgram,
+  const { proxy, proxyCertificate, proxyRoutes, endProxy } = debuggingProxy({
+    desktop,
+    push,
+    keyring,
+    devices,
+    deviceTargets,
     xcrun: applePrograms.xcrun,
-    mac: new MacProxy(runProgram, { networksetup: '/usr/sbin/networksetup', osascript }, vpn),
-    watchNetwork: isProof ? null : (changed) => watchNetwork(scutil, changed),
-    changed: () => proxy.publish({}),
-    inTurn: (work) => proxy.turns.next(work),
-    readProjectFile: (path) => readFile(path, 'utf8').catch(() => null),
-  });
-  const scripts = new ScriptRules((ended) => new ScriptThread(hostScript('script-worker'), ended));
-  const proxy: ProxyService = new ProxyService({
-    core: engine.core,
-    settings: new JsonFile(join(proxyFolder, 'settings.json'), readStored),
-    certificate: proxyCertificate,
-    routes: proxyRoutes,
     folder: () => workspace.rootPath,
-    loopbackDevice: isProof,
-    publish: (status) => push(proxyChannels.onStatus, status),
-    async tellFlows(flows) {
-      push(proxyChannels.onFlows, flows);
-      await desktop.page?.keepUp();
-    },
-    tellSettings: (project, settings) => push(proxyChannels.onSettings, { project, settings }),
-    log: (entry) => push(proxyChannels.onLog, entry),
-    scripts,
   });
   const tools = agentTools({
     setup,
@@ -355,7 +257,7 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
     call: (tool, args, caller) => tools[tool](args, caller),
   });
   own("the agents' socket", () => mcpBridge.stop());
-  const proxyEnding = own('the proxy', async () => (await proxy.dispose(), await engine.stop(), await scripts.stop()));
+  const proxyEnding = own('the proxy', endProxy);
   // An emulator keeps the setting that leads it here.
   own('the emulators', () => devices.stopInsideEmulators(), 3_000, [proxyEnding, recordingsEnding]);
 
@@ -397,11 +299,7 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
     devices,
     deviceTargets,
     inspector,
-    captures,
-    screenshots,
-    recordings,
-    screens,
-    mirrorWindows,
+    ...screens,
     androidCli,
     workspace,
     linkedPictures,
@@ -416,11 +314,7 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
     worktrees,
     removalQuestions,
     worktreeNamer,
-    chatFolders,
-    chatAgents,
-    claudeCatalog,
-    claudeServers: new ClaudeServers(catalogHost, claudeCatalog),
-    codexAgents,
+    ...chats,
     projectIcons: new ProjectIcons(inspectIcon),
     github,
     mcpBridge,

@@ -1,9 +1,15 @@
 /** Every tool window. A new one is a row here, in the order of the stripes, and its component in views.ts. */
 import type { IconName } from '../components/icons.ts';
 import type { Tone } from '../components/tones.ts';
-import type { AppState } from '../state/app-state.svelte.ts';
 
 export type DockSide = 'left' | 'right';
+
+/** What the buttons on the stripes tell of. */
+interface News {
+  overview: { asks: boolean; busy: boolean };
+  git: { here: { hasConflicts: boolean; changedCount: number } };
+  proxy: { status: { running: boolean }; shown: boolean };
+}
 
 interface ToolWindow {
   side: DockSide | 'bottom';
@@ -12,11 +18,11 @@ interface ToolWindow {
   icon?: IconName;
   beta?: true;
   /** A small dot on its button: something there wants to be seen. */
-  dot?: (app: AppState) => Tone | null;
+  dot?: (news: News) => Tone | null;
   /** What the dot means, when it is more than news. */
-  says?: (app: AppState) => string | null;
+  says?: (news: News) => string | null;
   /** Somebody may have put its button away. */
-  hidden?: (app: AppState) => boolean;
+  hidden?: (news: News) => boolean;
 }
 
 const rows = {
@@ -42,21 +48,21 @@ const rows = {
   git: { side: 'bottom', title: 'Git', icon: 'branch' },
 } as const satisfies Record<string, ToolWindow>;
 
-function agentsAtWork({ overview }: AppState): Tone | null {
+function agentsAtWork({ overview }: News): Tone | null {
   if (overview.asks) return 'warn';
   return overview.busy ? 'accent' : null;
 }
 
-function whoAsks({ overview }: AppState): string | null {
+function whoAsks({ overview }: News): string | null {
   return overview.asks ? 'an agent asks you' : null;
 }
 
-function changes({ git }: AppState): Tone | null {
+function changes({ git }: News): Tone | null {
   if (git.here.hasConflicts) return 'danger';
   return git.here.changedCount > 0 ? 'accent' : null;
 }
 
-function proxyRuns({ proxy }: AppState): Tone | null {
+function proxyRuns({ proxy }: News): Tone | null {
   return proxy.status.running ? 'ok' : null;
 }
 
