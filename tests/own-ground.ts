@@ -1,7 +1,11 @@
 /** A test run's own ground: nothing this machine's people have set decides how it ends, and nothing of it stays. */
+import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+
+/** What git sees that is not committed; nothing where the sources came without git. */
+const changed = () => new Set(spawnSync('git', ['status', '--porcelain'], { encoding: 'utf8' }).stdout?.split('\n'));
 
 export default function prepare(): () => void {
   const folder = mkdtempSync(join(tmpdir(), 'tarvik-tests-'));
@@ -9,5 +13,12 @@ export default function prepare(): () => void {
   process.env['TMPDIR'] = folder;
   // These lead out of a test's own home: to the person's trash, for one.
   for (const kind of ['DATA', 'CONFIG', 'STATE', 'CACHE']) delete process.env[`XDG_${kind}_HOME`];
-  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
+  const before = changed();
+  return () => {
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
+    const left = [...changed()].filter((line) => !before.has(line));
+    if (left.length === 0) return;
+    console.error(`The tests left something in the repository:\n${left.join('\n')}`);
+    process.exitCode = 1;
+  };
 }
