@@ -25,13 +25,13 @@ test('what a build leaves behind is listed, stopped from there, and goes when Ta
       const project = join(home, 'shop');
       mkdirSync(project);
       const daemon = `exec -a java "${process.execPath}" -e '${IDLE}' -- ${DAEMON}`;
-      // As the real one does, it waits for the build and then leaves the daemons behind.
+      // As the real one does, it waits for the build and then leaves the daemons behind, idle in folders of their own.
       const waits = "setInterval(() => fs.existsSync('building') || process.exit(), 50)";
       const client = `exec -a java "${process.execPath}" -e "${waits}" -- org.gradle.wrapper.GradleWrapperMain\n`;
       writeFileSync(join(project, 'building'), '');
       writeFileSync(
         join(project, 'gradlew'),
-        `#!/bin/bash\nfor version in 8.7 8.8; do (${daemon} $version >>pids </dev/null &); done\n${client}`,
+        `#!/bin/bash\nfor version in 8.7 8.8; do (mkdir -p daemon/$version; cd daemon/$version; ${daemon} $version >>../../pids </dev/null &); done\n${client}`,
         { mode: 0o755 },
       );
       writeFileSync(join(profile, 'recent-folders.json'), JSON.stringify([project]));

@@ -119,7 +119,10 @@ test.each([
 ])('when it quits with "Stop on quit" %s, what still works for somebody stays', async (on, expected) => {
   const working = daemon(2, { detail: '8.8' });
   const compiler = daemon(3, { kind: 'kotlin-daemon', detail: undefined, parent: 2 });
-  const { service, stopped } = machine(daemon(1), working, compiler, daemon(4, { owner: 'another', detail: '9' }));
+  // Another terminal's build waits there, for a lock or a download.
+  const waiting = daemon(5, { detail: '8.9', project: '/shop' });
+  const theirs = daemon(4, { owner: 'another', detail: '9' });
+  const { service, stopped } = machine(daemon(1), working, compiler, theirs, waiting);
   service.setStopOnQuit(on);
   const over = service.stopForQuit();
   await vi.advanceTimersByTimeAsync(500);

@@ -24,7 +24,7 @@ interface Core {
 interface Seen {
   jvm: SurveyedJvm;
   startedAt: number;
-  /** Null until it was seen twice. */
+  /** Null until it was seen twice, unless it is plain from where it stands. */
   busy: boolean | null;
   activeAt: number;
 }
@@ -162,10 +162,12 @@ export class DaemonService {
     const before = this.#seen;
     this.#seen = new Map(
       listed.map((jvm) => {
-        const seen: Seen = { jvm, startedAt: now - jvm.ageSeconds * 1_000, busy: null, activeAt: now };
+        // A daemon stands in a project's folder only while it builds there, and may wait for long without computing.
+        const builds = jvm.kind === 'gradle-daemon' && jvm.project !== undefined;
+        const seen: Seen = { jvm, startedAt: now - jvm.ageSeconds * 1_000, busy: builds || null, activeAt: now };
         const last = before.get(jvm.pid);
         if (last && isSame(last, seen)) {
-          seen.busy = jvm.cpuSeconds - last.jvm.cpuSeconds >= BUSY_CPU_SECONDS;
+          seen.busy = builds || jvm.cpuSeconds - last.jvm.cpuSeconds >= BUSY_CPU_SECONDS;
           if (!seen.busy) seen.activeAt = last.activeAt;
         }
         return [jvm.pid, seen];
