@@ -176,6 +176,7 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
     bootTarget: (target) => devices.bootTarget(target),
     claimSimulator: (udid, booting) => devices.claimSimulator(udid, booting),
     progress: (progress) => tasks.progress(progress),
+    readGradleAnswer: (projectRoot, output) => workspace.readGradleAnswer(projectRoot, output),
     xcodebuild: applePrograms.xcodebuild,
   });
   own('the run', () => runService.stop(), 4_000);

@@ -13,11 +13,11 @@ const PROJECT = {
   'Main.kt': 'val x = y',
 };
 
-async function openProject() {
+async function openProject(more: Record<string, string> = {}) {
   const tools = new FakeTools();
   onTestFinished(() => tools.remove());
   tools.connect('R5', { model: 'Pixel_9' });
-  const folder = scratchProject(PROJECT);
+  const folder = scratchProject({ ...PROJECT, ...more });
   const program = await startProgram({
     folder,
     env: { ...tools.env, PATH: `${join(tools.folder, 'bin')}:${process.env['PATH']}` },
@@ -76,6 +76,20 @@ test('Run leads to the app’s log; Stop and a reload work in every phase, and t
   expect(await stop.count()).toBe(1);
   expect(await program.quit()).toBe(0);
   await expect.poll(() => isRunning(reader)).toBe(false);
+});
+
+test('what Gradle wants told apart can be chosen there and then, for the app and for its tests', async () => {
+  const { page, log, run } = await openProject({ flavours: 'Demo Prod' });
+  await page.getByTitle('Builds produce debug').waitFor();
+  await page.keyboard.press('Control+Shift+A');
+  await page.keyboard.type('Show Tasks');
+  await page.keyboard.press('Enter');
+  await page.click('.task:has(.cmd:text-is("./gradlew :app:lintDebug")) .run');
+  await page.getByRole('button', { name: 'lint prodDebug' }).click();
+  await expect.poll(log).toContain('> Task :app:lintProdDebug');
+  expect(await run.count()).toBe(0);
+  await page.locator('.run-group').getByRole('button', { name: 'Run prodDebug on Pixel 9' }).click();
+  await expect.poll(log).toContain('Log for dev.harbor.prodDebug');
 });
 
 test('what a build complains about is one click away', async () => {

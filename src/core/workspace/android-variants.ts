@@ -1,5 +1,8 @@
+import { join } from 'node:path';
 import type { BuildVariant, DetectedProject } from '../../shared/workspace.ts';
-import { androidModules, type GradleModule } from './gradle-project.ts';
+import { type BuiltApp, builtApps } from './built-apps.ts';
+import { type GradleAnswers, isShortFor, type Place } from './gradle-answers.ts';
+import { androidModules, type GradleModule, pluginFolders } from './gradle-project.ts';
 import { bodyOf, namedBlocks, quoted, textOf } from './gradle-script.ts';
 
 /** Two flavours in each of thirty dimensions would be more than fit into memory. */
@@ -7,12 +10,44 @@ const MOST_WAYS = 1_000;
 
 type Named = { name: string; body: string };
 
-/** What a project's Android modules can be built as, read from the build scripts: Gradle itself takes a minute. */
-export async function androidVariants(project: DetectedProject): Promise<BuildVariant[]> {
-  const modules = await androidModules(project.rootPath);
+/**
+ * What a project's Android modules can be built as, read from the build scripts: Gradle itself takes a minute. What it
+ * has said and built counts for more.
+ */
+export async function androidVariants(project: DetectedProject, answers: GradleAnswers): Promise<BuildVariant[]> {
+  const root = project.rootPath;
+  const [modules, plugins] = await Promise.all([androidModules(root), pluginFolders(root)]);
+  answers.notePlugins(root, plugins);
   const applications = modules.filter((module) => module.kind === 'application');
   const libraries = modules.filter((module) => module.kind === 'library');
-  return [...applications, ...libraries].flatMap((module) => variantsOf(project, module, modules.length === 1));
+  const built = await Promise.all(applications.map(({ directory }) => builtApps(join(root, directory))));
+  return [...applications, ...libraries].flatMap((module, at) =>
+    variantsOf(project, module, modules.length === 1).flatMap((variant) =>
+      told(variant, { root, module: module.path }, built[at] ?? [], answers),
+    ),
+  );
+}
+
+/** The variants that one of a script is in truth, where a plugin adds flavours to it. */
+function told(variant: BuildVariant, place: Place, built: BuiltApp[], answers: GradleAnswers): BuildVariant[] {
+  const { name, buildType = '', metadata } = variant;
+  const answer = answers.of(place, name);
+  const left = built.map((app) => app.variantName);
+  const others = left.filter((each) => isShortFor(name, each) && !answers.isGone(place, each));
+  const names = [...new Set([...(answer?.names ?? []), ...(left.includes(name) ? [] : others)])];
+  if (names.length === 0) return [variant];
+  const withId = (known: BuildVariant): BuildVariant => {
+    // Without the flavour's own part the id of the script may be that of another app.
+    const applicationId = built.find((app) => app.variantName === known.name)?.applicationId;
+    return { ...known, metadata: { ...known.metadata, applicationId } };
+  };
+  const known = names.sort().map((each) => {
+    const flavor = each.slice(0, -buildType.length);
+    const id = variant.id.slice(0, -name.length) + each;
+    return withId({ ...variant, id, name: each, flavor, metadata: { ...metadata, variantName: each } });
+  });
+  // There may be more: Gradle tells them when it is asked for the short name.
+  return answer?.complete ? known : [...known, withId(variant)];
 }
 
 function variantsOf(project: DetectedProject, module: GradleModule, isOnly: boolean): BuildVariant[] {
@@ -26,6 +61,8 @@ function variantsOf(project: DetectedProject, module: GradleModule, isOnly: bool
       const name = camelCase([...flavours.map((each) => each.name), type.name]);
       const own = flavours.map((each) => textOf(each.body, 'applicationId')).find((text) => text !== undefined);
       const suffixes = [...flavours, type].map((each) => textOf(each.body, 'applicationIdSuffix') ?? '');
+      // One that the script works out is not known.
+      const isPlain = ![defaults, ...flavours.map((each) => each.body), type.body].some(hasWorkedOutId);
       const applicationId = [own ?? id, ...suffixes.map((suffix) => suffix.replace(/^\.?(?=.)/, '.'))].join('');
       return {
         id: `${project.id}${path}:${name}`,
@@ -40,12 +77,17 @@ function variantsOf(project: DetectedProject, module: GradleModule, isOnly: bool
           variantName: name,
           moduleDirectory: directory,
           ...(!isOnly && { modulePath: path }),
-          ...(kind === 'application' && (own ?? id) && { applicationId }),
+          ...(kind === 'application' && (own ?? id) && isPlain && { applicationId }),
         },
       };
     }),
   );
 }
+
+const hasWorkedOutId = (body: string) =>
+  ['applicationId', 'applicationIdSuffix'].some(
+    (name) => new RegExp(`\\b${name}\\b`).test(body) && textOf(body, name) === undefined,
+  );
 
 /** Debug comes first: it is what one runs all day. */
 function buildTypes(android: string): Named[] {

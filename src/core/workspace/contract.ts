@@ -13,6 +13,9 @@ export interface WorkspaceCore {
   detectProjectAs(folder: string, providerId: 'android' | 'apple'): Promise<DetectedProject[]>; // first entry used; [] = none
   setWorkspace(projects: DetectedProject[]): void; // sync
   workspaceVariants(): Promise<BuildVariant[]>;
+  readGradleAnswer(projectRoot: string, output: string): string[] | null; // sync; see GradleAnswers
+  doubtVariants(): void; // sync; a build file has changed: there may be more than Gradle has said
+  isBuildPlugin(path: string): boolean; // sync; one that a project builds for its own build scripts
   setVariant(variant: BuildVariant | null): void; // sync
   workspaceTasks(): Promise<Task[]>;
 

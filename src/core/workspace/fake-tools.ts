@@ -76,13 +76,28 @@ exit 0`,
 
 /**
  * A project's own Gradle: it writes what a build leaves behind. A file "broken" makes it fail, "slow" lets it take for
- * ever.
+ * ever. A file "flavours" names those that a plugin adds, and what leaves them open is refused in the real one's words.
  */
 export const GRADLEW = `#!/bin/sh
 task=\${1##*:}
 variant=$(echo "$task" | sed 's/^\\(install\\|assemble\\)\\(.\\)/\\2/' | sed 's/^D/d/;s/^R/r/;s/^F/f/;s/^P/p/')
 echo "> Task :app:$task $ANDROID_SERIAL"
 [ -e slow ] && sleep 600
+verb=\${task%%[A-Z]*}
+if [ -e flavours ] && [ "$verb" != assemble ]; then
+  for flavour in $(cat flavours); do
+    case "$task" in "$verb$flavour"*) names=; break ;; esac
+    names="$names, '$verb$flavour\${task#"$verb"}'"
+    [ "$verb" = install ] && names="$names, '$verb$flavour\${task#"$verb"}AndroidTest'"
+  done
+  if [ -n "$names" ]; then
+    case "\${task#"$verb"}" in
+      Debug* | Release*) echo "Task '$task' is ambiguous in project ':app'. Candidates are: \${names#, }." ;;
+      *) echo "Task '$task' not found in project ':app'." ;;
+    esac >&2
+    exit 1
+  fi
+fi
 [ -e broken ] && { echo "e: file://$PWD/Main.kt:1:2 Unresolved reference: x"; exit 1; }
 folder="app/build/outputs/apk/$variant"
 mkdir -p "$folder"

@@ -1,4 +1,4 @@
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { blocksOf, bodyOf, quoted, withoutComments } from './gradle-script.ts';
 import { readProjectFile } from './project-files.ts';
 
@@ -38,6 +38,13 @@ export async function androidModules(root: string): Promise<GradleModule[]> {
     }),
   );
   return modules.filter((module) => module !== null);
+}
+
+/** The folders of the plugins that a build makes for itself. */
+export async function pluginFolders(root: string): Promise<string[]> {
+  const settings = withoutComments((await readFirst(root, NAMES('settings'))) ?? '');
+  const included = [...settings.matchAll(/\bincludeBuild\b\s*\(?\s*(["'][^"'\n]+["'])/g)];
+  return ['buildSrc', ...included.flatMap((call) => quoted(call[1]!))].map((folder) => resolve(root, folder));
 }
 
 /** Gradle's path of each module and its folder. */

@@ -8,10 +8,12 @@ import { appleVariants } from './apple-variants.ts';
 import type { WorkspaceCore } from './contract.ts';
 import { detectOne, detectProjects } from './detection.ts';
 import { tasksOf } from './project-tasks.ts';
+import { GradleAnswers } from './gradle-answers.ts';
 import { Toolchains } from './toolchains.ts';
 
 const toolchains = new Toolchains();
 const android = new AndroidDevices();
+const answers = new GradleAnswers();
 let root = '/';
 let projects: DetectedProject[] = [];
 let variant: BuildVariant | null = null;
@@ -31,11 +33,14 @@ export const workspace: WorkspaceCore = {
   },
   async workspaceVariants() {
     const lists = projects.flatMap((project) => [
-      builds(project, 'android') ? androidVariants(project) : [],
+      builds(project, 'android') ? androidVariants(project, answers) : [],
       builds(project, 'apple') ? appleVariants(project) : [],
     ]);
     return (await Promise.all(lists)).flat();
   },
+  readGradleAnswer: (folder, output) => answers.learn(folder, output),
+  doubtVariants: () => answers.doubt(),
+  isBuildPlugin: (path) => answers.isPlugin(path),
   setVariant(chosen) {
     variant = chosen;
   },

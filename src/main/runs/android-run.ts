@@ -27,8 +27,8 @@ export async function runAndroid(run: Run): Promise<void> {
   const serial = await readyDevice(run, adb);
   run.checkCancelled();
   const { abis } = await native.androidDeviceProfile(adb, serial);
-  const task = await gradle(run, variant, serial, 'install');
-  const output = await outputOf(native, plan, variant, abis);
+  const { task, built } = await gradle(run, variant, serial, 'install');
+  const output = await outputOf(native, plan, built, abis);
   if (!output) throw new RunFailure(`${task} finished, but Tarvik could not find the APK it produced.`);
 
   // A build takes its time: where it was, another emulator may be.
@@ -66,8 +66,8 @@ export async function buildAndroid(run: Run): Promise<void> {
   const adb = installation.tools['adb'];
   const { abis } = serial && adb ? await native.androidDeviceProfile(adb, serial) : { abis: [] };
   run.checkCancelled();
-  await gradle(run, variant, serial, 'assemble');
-  const output = variant.runnable ? await outputOf(native, plan, variant, abis) : null;
+  const { built } = await gradle(run, variant, serial, 'assemble');
+  const output = variant.runnable ? await outputOf(native, plan, built, abis) : null;
   if (output) run.log(`Built ${output.apk}\n`);
 }
 
@@ -99,13 +99,16 @@ async function readyDevice(run: Run, adb: string): Promise<string> {
   return ready.serial;
 }
 
-/** Answers the name of Gradle's task. */
+/**
+ * Answers the name of Gradle's task, and the variant that it has built: a plugin may have given the only flavour that
+ * there is to one that has none by its script.
+ */
 async function gradle(
   run: Run,
   variant: BuildVariant,
   serial: string | undefined,
   mode: 'install' | 'assemble',
-): Promise<string> {
+): Promise<{ task: string; built: BuildVariant }> {
   const { native, plan } = run;
   const name = gradleName(variant);
   const module = variant.metadata?.modulePath;
@@ -117,14 +120,20 @@ async function gradle(
   const { rootPath } = plan.project;
   const missing = missingWrapper(rootPath);
   if (missing) throw new RunFailure(missing);
-  const code = await run.streamProcess(resolve(rootPath, GRADLE_WRAPPER), args, {
+  const { code, output = '' } = await run.streamProcess(resolve(rootPath, GRADLE_WRAPPER), args, {
     cwd: rootPath,
     env: { ...sdkEnv(plan.installation), ...(serial && { ANDROID_SERIAL: serial }) },
     matchers: ['tarvik.gradle'],
+    collect: true,
   });
   run.checkCancelled();
-  if (code !== 0) throw new RunFailure(`${task} failed with exit code ${code ?? 'unknown'}.`);
-  return task;
+  if (code === 0) return { task, built: variant };
+  const [only, ...others] = run.environment.readGradleAnswer(rootPath, output);
+  if (only === undefined) throw new RunFailure(`${task} failed with exit code ${code ?? 'unknown'}.`);
+  if (others.length > 0) {
+    throw new RunFailure(`${name} is built as ${[only, ...others].join(' or ')}. Choose one of them, and run again.`);
+  }
+  return gradle(run, { ...variant, name: only, metadata: { ...variant.metadata, variantName: only } }, serial, mode);
 }
 
 function outputOf(native: NativeCore, { project }: RunPlan, variant: BuildVariant, abis: string[]) {

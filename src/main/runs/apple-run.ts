@@ -72,7 +72,7 @@ async function xcodebuild(run: Run, args: string[]): Promise<void> {
   run.report({ phase: 'building' });
   run.step(`Building ${variant?.name ?? project.name}`);
   const options = { cwd: project.rootPath, matchers: [] };
-  const code = await run.streamProcess(run.environment.xcodebuild, [...args, 'build'], options);
+  const { code } = await run.streamProcess(run.environment.xcodebuild, [...args, 'build'], options);
   run.checkCancelled();
   if (code !== 0) throw new RunFailure(`xcodebuild failed with exit code ${code ?? 'unknown'}.`);
 }

@@ -50,6 +50,7 @@ beforeEach(async () => {
     lookAgain: (target) => devices.lookAgain(target),
     bootTarget: (target) => devices.bootTarget(target),
     claimSimulator: (udid, booting) => devices.claimSimulator(udid, booting),
+    readGradleAnswer: (projectRoot, output) => workspace.readGradleAnswer(projectRoot, output),
     progress(progress) {
       phases.push(progress.phase);
       tasks.monitor.progress(progress);
@@ -190,6 +191,42 @@ test.each<[string, { mode?: 'build'; variant?: string; phone?: object; before?: 
     failed ? { phase: 'failed', error: end.at(-2)!.replace('~', root) } : { phase: 'succeeded', error: null },
   );
   expect(service.isRunning).toBe(false);
+});
+
+test('flavours that only a plugin knows become a choice, kept until a build file changes', async () => {
+  await open({
+    ...PROJECT,
+    'settings.gradle': `includeBuild 'logic'\n${PROJECT['settings.gradle']}`,
+    flavours: 'Demo Prod',
+  });
+  tools.connect('R5');
+  devices.setSelectedDevice('android:R5');
+  const apps = async () => (await workspace.getVariants()).filter(({ runnable }) => runnable).map(({ name }) => name);
+  expect(await apps()).toEqual(['debug', 'release']);
+  await service.start(await planned());
+  await says('[failed]');
+  expect(said().at(-2)).toBe('debug is built as demoDebug or prodDebug. Choose one of them, and run again.');
+  expect(await apps()).toEqual(['demoDebug', 'prodDebug', 'release']);
+
+  workspace.setSelectedVariant('.:app:prodDebug');
+  await service.start(await planned());
+  await says('said by 100');
+  expect(service.followedApp?.app).toBe('dev.harbor.prodDebug');
+  service.cancel();
+  await says('[stopped]');
+  const source = { paths: [join(root, 'logic/src/Flavours.kt')], bulk: false, count: 1 };
+  workspace.noteChanges(source);
+  expect(await apps()).toEqual(['demoDebug', 'prodDebug', 'debug', 'release']);
+
+  // It is gone: what Gradle has now is asked for anew, and one flavour alone leaves nothing to choose.
+  writeFileSync(join(root, 'flavours'), 'Free');
+  await service.start(await planned());
+  await expect.poll(() => service.isRunning).toBe(false);
+  expect(await apps()).toEqual(['demoDebug', 'debug', 'release']);
+  workspace.setSelectedVariant('.:app:debug');
+  const before = lines();
+  await service.start(await planned());
+  await says('Log for dev.harbor.freeDebug', before);
 });
 
 test('Stop ends a run wherever it is, with all its programs, and the next one begins', async () => {

@@ -2,7 +2,7 @@ import type { NativeCore } from '../../core/core.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { RunTarget } from '../../shared/workspace.ts';
 import type { RunProgress } from '../tasks/run-monitor.ts';
-import type { LaunchOptions, TaskStream } from '../tasks/task-stream.ts';
+import type { LaunchOptions, TaskOutcome, TaskStream } from '../tasks/task-stream.ts';
 import type { RunPlan } from '../workspace/workspace-service.ts';
 import type { AppLogFollower, FollowOptions, LoggedApp } from './app-log-follower.ts';
 
@@ -30,6 +30,8 @@ export interface RunEnvironment {
   /** Whether the window shows this simulator itself. */
   claimSimulator(udid: string, booting: boolean): boolean;
   progress(progress: RunProgress): void;
+  /** The variants that Gradle wants told apart, when that is why it refused a build. */
+  readGradleAnswer(projectRoot: string, output: string): string[];
   xcodebuild: string;
 }
 
@@ -94,14 +96,14 @@ export class Run {
   }
 
   /** Runs one program of this run to its end. */
-  async streamProcess(command: string, args: string[], options: LaunchOptions): Promise<number | null> {
+  async streamProcess(command: string, args: string[], options: LaunchOptions): Promise<TaskOutcome> {
     this.checkCancelled();
     const { stream } = this.environment;
     const { session } = this.plan;
     this.log(`${[command, ...args].join(' ')}\n`);
     this.#step = `${session}#${this.helpers.stepNumber()}`;
     try {
-      return (await stream.run(this.#step, command, args, { ...options, console: session })).code;
+      return await stream.run(this.#step, command, args, { ...options, console: session });
     } catch (error) {
       throw new RunFailure((error as Error).message || 'Could not start the build.');
     } finally {

@@ -2,7 +2,7 @@ import { resolve } from 'node:path';
 import { worktreeLogOf } from '../../shared/consoles.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { Task } from '../../shared/workspace.ts';
-import type { TaskStream } from './task-stream.ts';
+import type { TaskOutcome, TaskStream } from './task-stream.ts';
 
 /** Programs print no colours into anything but a terminal unless told to; our consoles show them. */
 const COLOURS = { FORCE_COLOR: '1', CLICOLOR_FORCE: '1', CARGO_TERM_COLOR: 'always' };
@@ -26,7 +26,8 @@ export class TaskRunner {
     return this.stream.isRunning(taskId);
   }
 
-  async run(task: Task): Promise<Outcome> {
+  /** @param ended hears how a started one ends, and what it said */
+  async run(task: Task, ended?: (outcome: TaskOutcome) => void): Promise<Outcome> {
     const busy: Outcome = { ok: false, error: `"${task.name}" is already running.` };
     if (!(await this.stream.afterStop(task.id))) return { ok: false, error: `"${task.name}" was stopped.` };
     if (this.isRunning(task.id)) return busy;
@@ -38,12 +39,14 @@ export class TaskRunner {
       cwd: task.cwd,
       env: { ...asInTerminal(), ...task.env },
       openInput: true,
+      collect: ended !== undefined,
       name: task.name,
       // A task that names no matcher is read by all of them.
       matchers: task.problemMatchers?.length ? task.problemMatchers : undefined,
     });
     if (start.ok) {
       this.#started.add(task.id);
+      if (ended) void this.stream.wait(task.id).then(ended);
       return { ok: true };
     }
     return start.busy ? busy : { ok: false, error: start.error ?? 'Could not start task.' };

@@ -103,7 +103,16 @@ export class WorkspaceService {
   /** A project may have come, gone or changed its kind, or be built in other ways: what was read of it is forgotten. */
   noteChanges({ paths, bulk }: DiskChanges): void {
     this.#outdated ||= bulk || paths.some(isManifest);
-    if (bulk || paths.some(isBuildFile)) this.#variants = this.#variantScan = null;
+    if (!bulk && !paths.some((path) => isBuildFile(path) || this.native().isBuildPlugin(path))) return;
+    this.native().doubtVariants();
+    this.#variants = this.#variantScan = null;
+  }
+
+  /** Where Gradle refused a build because a name means several variants: these, which can be chosen from now on. */
+  readGradleAnswer(projectRoot: string, output: string): string[] {
+    const names = this.native().readGradleAnswer(projectRoot, output);
+    if (names !== null) this.#variants = this.#variantScan = null;
+    return names ?? [];
   }
 
   async getTasks(): Promise<Task[]> {
@@ -190,6 +199,8 @@ export class WorkspaceService {
   #enter(root: string, detected: Detected): void {
     this.#root = root;
     this.#generation += 1;
+    // Nobody watched its build files while it was away.
+    this.native().doubtVariants();
     this.#selectedVariant = null;
     this.devices.setSelectedDevice(null);
     this.#use(detected);

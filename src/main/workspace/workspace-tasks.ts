@@ -49,6 +49,10 @@ export class WorkspaceTasks {
   async #run(task: Task): Promise<Outcome> {
     const missing = task.command === './gradlew' ? missingWrapper(task.cwd) : null;
     if (missing) return { ok: false, error: missing };
-    return this.runner.run({ ...task, env: { ...task.env, ...(await this.devices.taskEnv(task)) } });
+    const launched = { ...task, env: { ...task.env, ...(await this.devices.taskEnv(task)) } };
+    if (task.providerId !== 'android') return this.runner.run(launched);
+    return this.runner.run(launched, ({ code, output = '' }) => {
+      if (code) this.workspace.readGradleAnswer(task.cwd, output);
+    });
   }
 }

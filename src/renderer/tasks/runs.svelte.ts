@@ -9,11 +9,14 @@ import type { Folder } from '../state/folder.svelte.ts';
 import type { AppLog } from './app-log.svelte.ts';
 import type { Tasks } from './tasks.svelte.ts';
 
+/** More choices than these fill the corner. */
+const MOST_OFFERED = 4;
 const ALREADY_RUNNING = 'A run is already in progress.';
 
 export class Runs {
   /** An agent's request is on its way: a second one must not move it to another device. */
   #agentAsks = false;
+  #lastMode: 'run' | 'build' = 'run';
 
   /** Where the app was last sent, and when. */
   lastRun = $state.raw<{ deviceId: string; at: number } | null>(null);
@@ -48,9 +51,37 @@ export class Runs {
     private appLog: AppLog,
   ) {
     // Whether it came up or not: from here on its own state tells.
-    tasks.ended.add((taskId) => {
+    tasks.ended.add((taskId, { code, cancelled }) => {
       if (isRunSession(taskId) && this.lastRun) devices.forgetStarting(this.lastRun.deviceId);
+      void this.#learnVariants(taskId, Boolean(code) && !cancelled);
     });
+  }
+
+  /** Gradle refuses what may mean several variants, and only then they are known: whoever chooses one goes on with it. */
+  async #learnVariants(taskId: string, failed: boolean): Promise<void> {
+    const { devices, tasks } = this;
+    const task = tasks.tasks.find(({ id }) => id === taskId);
+    const refused = devices.selectedVariant;
+    const isGradle = taskId === tasks.runSessionId || task?.providerId === 'android';
+    if (!isGradle || refused?.providerId !== 'android') return;
+    const { here } = this.folder;
+    await devices.refreshVariants();
+    if (!failed || !this.folder.isHere(here) || devices.variants.some(({ id }) => id === refused.id)) return;
+    const meant = devices.variants.filter(
+      ({ module, buildType }) => module === refused.module && buildType === refused.buildType,
+    );
+    const mode = this.#lastMode;
+    const offered = meant.slice(0, MOST_OFFERED).map(({ id, name }) => ({
+      label: `${task?.name ?? (mode === 'build' ? 'Build' : 'Run')} ${name}`,
+      danger: false,
+      run: async () => {
+        devices.noteVariantUse(id);
+        devices.selectVariant(id);
+        await (task ? tasks.runTask(taskId) : this.runProject(mode));
+      },
+    }));
+    const others = meant.length > offered.length ? ' All are in the toolbar’s menu.' : '';
+    if (offered.length > 0) this.reports.show(`Which one instead of ${refused.name}?${others}`, true, '', offered);
   }
 
   async runPrimaryTask(): Promise<void> {
@@ -91,6 +122,7 @@ export class Runs {
   async runProject(mode: 'run' | 'build' = 'run'): Promise<Outcome> {
     const session = this.tasks.runSessionId;
     if (this.tasks.isWanted(session)) return this.#refuseBusy(ALREADY_RUNNING, session, mode);
+    this.#lastMode = mode;
     this.tasks.showRunConsole();
     this.tasks.noteStart(session);
 

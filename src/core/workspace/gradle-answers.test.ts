@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { GradleAnswers } from './gradle-answers.ts';
+
+/** As Gradle says it, in its old words and its new ones. */
+const old = (task: string, ...names: string[]) =>
+  `* What went wrong:\nTask '${task}' is ambiguous in project ':app'. Candidates are: ${names.map((name) => `'${name}'`).join(', ')}.\n`;
+const now = (task: string, ...names: string[]) =>
+  `Cannot locate tasks that match ':app:${task}' as task '${task}' is ambiguous in project ':app'. ${old('', ...names).split('. ')[1]}`;
+
+test.each([
+  [
+    old('installDebug', 'installDemoDebug', 'installDemoDebugAndroidTest', 'installProdDebug'),
+    ['demoDebug', 'prodDebug'],
+  ],
+  [now('testDebugUnitTest', 'testDemoDebugUnitTest', 'testProdDebugUnitTest'), ['demoDebug', 'prodDebug']],
+  [
+    now('lintFreeDebug', 'lintAnalyzeFreeDemoDebug', 'lintFreeDemoDebug', 'lintFreeProdDebug'),
+    ['freeDemoDebug', 'freeProdDebug'],
+  ],
+  [now('cleanDebug', 'cleanDemoDebug'), null],
+  ["Task 'installDebug' not found in project ':app'.", []],
+  ["Task 'nothing' not found in project ':app'.", null],
+])('%j leaves a choice of %j', (output, names) => {
+  expect(new GradleAnswers().learn('/shop', output)).toEqual(names);
+});
+
+test('a flavour that is no more is no longer offered', () => {
+  const answers = new GradleAnswers();
+  const app = { root: '/shop', module: ':app' };
+  answers.learn('/shop', old('installDebug', 'installDemoDebug', 'installProdDebug'));
+  answers.learn(
+    '/shop',
+    "Task 'installDemoDebug' not found in project ':app'. Some candidates are: 'installProdDebug'.",
+  );
+  expect(answers.of(app, 'debug')).toEqual({ names: ['prodDebug'], complete: true });
+  expect(answers.isGone(app, 'demoDebug')).toBe(true);
+  expect(answers.of({ root: '/shop', module: ':wear' }, 'debug')).toBeUndefined();
+});
