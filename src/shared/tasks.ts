@@ -6,7 +6,12 @@ export type TaskEnd = {
   name?: string; // where it could be taken for another's end
 };
 export type NativeTaskBatch = {
-  output: { taskId: string; stream: 'system' | 'stdout' | 'stderr'; chunk: string }[];
+  output: {
+    taskId: string;
+    stream: 'system' | 'stdout' | 'stderr';
+    chunk: string;
+    folder?: string; // where the program runs: places that it names lead from there
+  }[];
   exits: TaskEnd[];
   problems: BuildProblem[];
   resets: string[];

@@ -155,3 +155,34 @@ test('two projects keep apart what runs in them, what it says and what is wrong'
   await group.getByRole('button', { name: `Close ${basename(first)}` }).click();
   await expect.poll(() => isRunning(server)).toBe(false);
 });
+
+test('a place in the log leads into the package whose task has named it', async () => {
+  const member = (name: string) => ({
+    [`packages/${name}/package.json`]: JSON.stringify({ scripts: { [name]: 'echo "    at src/index.ts:3"' } }),
+    [`packages/${name}/src/index.ts`]: `\n\nthrow '${name}';\n`,
+  });
+  const folder = scratchProject({
+    'package.json': JSON.stringify({ workspaces: ['packages/*'] }),
+    'src/index.ts': '',
+    ...member('api'),
+    ...member('web'),
+  });
+  const { page } = await startProgram({ folder });
+  await page.waitForSelector('.stripe');
+  await page.keyboard.press('Control+Shift+A');
+  await page.keyboard.type('Show Tasks');
+  await page.keyboard.press('Enter');
+  const rows = page.locator('.bottom-slot .xterm-rows > div');
+  const places = rows.filter({ hasText: /^ *at src\/index\.ts:3/ });
+  for (const [at, name] of ['api', 'web'].entries()) {
+    await page.click(`.task:has(.cmd:text-is("npm run ${name}")) .run`);
+    await expect.poll(() => rows.filter({ hasText: 'exited with code 0' }).count()).toBe(at + 1);
+  }
+  for (const [at, name] of ['api', 'web'].entries()) {
+    const place = (await places.nth(at).boundingBox())!;
+    await page.mouse.move(place.x + 70, place.y + place.height / 2, { steps: 3 });
+    await page.locator('.bottom-slot .xterm-cursor-pointer').waitFor();
+    await page.mouse.click(place.x + 70, place.y + place.height / 2);
+    await expect.poll(() => page.textContent('.editor-slot .view-lines')).toContain(name);
+  }
+});

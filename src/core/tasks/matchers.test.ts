@@ -32,6 +32,10 @@ test.each([
     'src/a.c:4:2: fatal error: b.h: No such file or directory\r',
     ['src/a.c', 4, 2, 'error', 'b.h: No such file or directory', 'gcc'],
   ],
+  [
+    '\x1b[36mpackages/ui\x1b[39m \x1b[96mtypecheck\x1b[39m: \x1b[96mhmr/a.ts\x1b[0m:\x1b[93m1\x1b[0m:\x1b[93m7\x1b[0m - \x1b[91merror\x1b[0m\x1b[90m TS2322: \x1b[0mNo.',
+    ['hmr/a.ts', 1, 7, 'error', 'No.', 'tsc TS2322'],
+  ],
   ['50%\r60%\rsrc/a.c:4:2: note: here', ['src/a.c', 4, 2, 'info', 'here', 'gcc']],
   [
     'warning: unused\n  |\n --> src/lib.rs:1:4\n --> src/lib.rs:9:9',

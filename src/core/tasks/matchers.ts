@@ -1,5 +1,6 @@
 import { fileURLToPath } from 'node:url';
 import { withoutEscapes } from '../../shared/escapes.ts';
+import { lineOwner } from '../../shared/line-owner.ts';
 import type { BuildProblem } from '../../shared/tasks.ts';
 
 /** What one line, or two, say about a place in a file, before anyone has looked whether the file exists. */
@@ -146,20 +147,26 @@ const MATCHERS = [gradle, rustc, tsc, gcc, go, dart, eslint, maven];
 
 /** No line without one of these is a problem: most output is passed over without being cut into lines. */
 const TRACE =
-  /error|warning|note: |--> |\.go:\d|^\s*info |^(?:\x1b\[[\d;]*m)*(?:\/|[ew]: )|change detected|\x1b(?:c|\[2J)/im;
+  /error|warning|note: |--> |\.go:\d|^\s*info |(?:^|[:\]] )(?:\x1b\[[\d;]*m)*(?:\/|[ew]: )|change detected|\x1b(?:c|\[2J)/im;
 /** A watcher begins anew: what it complained about before is mended, or will be said again. */
 const AFRESH = /\bchange detected\b|\x1b(?:c|\[2J)/i;
 const LONGEST_LINE = 8_192;
+
+interface Headline {
+  by: Matcher;
+  line: string;
+  owner: string | undefined;
+}
 
 /** Reads one stream of a program's output as it comes and tells the places in files it complains about. */
 export class ProblemReader {
   #matchers: Matcher[];
   #unfinished = '';
-  #headline: { by: Matcher; line: string } | null = null;
+  #headline: Headline | null = null;
 
-  /** `names` absent: every matcher. */
+  /** `names` absent: every matcher. `owner` is whose line it was, where several packages speak. */
   constructor(
-    private found: (finding: Finding) => void,
+    private found: (finding: Finding, owner?: string) => void,
     names?: string[],
     private afresh: () => void = () => {},
   ) {
@@ -196,16 +203,25 @@ export class ProblemReader {
       this.#headline = null;
       return;
     }
+    const owner = lineOwner(line);
+    if (owner && this.#readText(line.slice(owner.length), owner.name)) return;
+    this.#readText(line);
+  }
+
+  /** Whether that was a problem, or announced one. */
+  #readText(text: string, owner?: string): boolean {
+    const headline = this.#headline?.owner === owner ? this.#headline : null;
     for (const matcher of this.#matchers) {
-      const finding = matcher.match(line, this.#headline?.by === matcher ? this.#headline.line : null);
+      const finding = matcher.match(text, headline?.by === matcher ? headline.line : null);
       if (finding) {
         if (!matcher.lists) this.#headline = null;
-        this.found(finding);
-        return;
+        this.found(finding, owner);
+        return true;
       }
     }
-    const by = this.#matchers.find((matcher) => matcher.announces?.(line));
-    if (by) this.#headline = { by, line };
+    const by = this.#matchers.find((matcher) => matcher.announces?.(text));
+    if (by) this.#headline = { by, line: text, owner };
+    return by !== undefined;
   }
 }
 

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { once } from 'node:events';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -201,4 +201,16 @@ test('closing answers who waits, ends what runs and refuses what comes later', a
   await waiting;
   await expect.poll(() => isRunning(pid)).toBe(false);
   expect(shell('later', ':')).toEqual({ ok: false, busy: false, error: 'Tarvik is quitting.' });
+});
+
+test.each([
+  ['apps/web typecheck: ', 'apps/web/a.ts'],
+  ['[@acme/web] ', 'apps/web/a.ts'],
+  ['web:typecheck: ', 'apps/web/a.ts'],
+  ['[gone] ', 'a.ts'],
+])('a problem behind %j is the package’s own', async (prefix, file) => {
+  mkdirSync(join(folder, 'apps/web'), { recursive: true });
+  for (const place of ['a.ts', 'apps/web/a.ts']) writeFileSync(join(folder, place), '');
+  shell('check', `echo '${prefix}a.ts(1,7): error TS1: No.'`);
+  expect((await untilEnded('check')).problems).toMatchObject([{ file: join(folder, file), line: 1, column: 7 }]);
 });

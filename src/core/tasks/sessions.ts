@@ -6,6 +6,7 @@ import { Batches } from './batches.ts';
 import { guard } from './guard.ts';
 import { ProblemReader } from './matchers.ts';
 import type { Finding } from './matchers.ts';
+import { ownerFolders } from './owner-folders.ts';
 import { Program } from './program.ts';
 
 /** More rows than anyone reads; a linter let loose on a whole disk would drown the editor. */
@@ -95,8 +96,9 @@ export class Sessions {
   #problemReaders(taskId: string, folder: string, matchers?: string[]) {
     const seen = new Set<string>();
     const files = new Map<string, boolean>();
-    const found = (finding: Finding) => {
-      const file = resolve(folder, finding.file);
+    const folderOf = ownerFolders(folder);
+    const found = (finding: Finding, owner?: string) => {
+      const file = resolve(folderOf(owner), finding.file);
       const key = `${file}:${finding.line}:${finding.column}:${finding.message}`;
       if (seen.has(key) || seen.size >= MOST_PROBLEMS) return;
       if (!files.has(file)) files.set(file, statSync(file, { throwIfNoEntry: false })?.isFile() ?? false);

@@ -38,7 +38,8 @@ export class Speakers {
     private nameOf: (taskId: string) => string,
   ) {}
 
-  take({ taskId, stream, chunk: said }: Output): Output {
+  take(output: Output): Output {
+    const { taskId, stream, chunk: said } = output;
     const id = worktreeLogOf(taskId);
     const console = this.#consoles.get(id) ?? { speaker: taskId, ownLines: 0, end: '\n' };
     this.#consoles.set(id, console);
@@ -48,7 +49,7 @@ export class Speakers {
     if (begun) this.#begun.set(source, begun);
     else this.#begun.delete(source);
     text = text.slice(0, text.length - begun.length);
-    if (!text) return { taskId, stream, chunk: '' };
+    if (!text) return { ...output, chunk: '' };
 
     if (console.speaker !== taskId) {
       if (!console.end.endsWith('\n') && !text.startsWith('\n')) text = BREAK + text;
@@ -57,7 +58,7 @@ export class Speakers {
     }
     const chunk = this.#onOwnLines(text, console);
     console.end = plainEnd(console.end + chunk);
-    return { taskId, stream, chunk };
+    return { ...output, chunk };
   }
 
   /** Told before the line that marks a program's end, which stands alone; with a name where it could be another's. */

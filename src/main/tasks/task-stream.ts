@@ -42,6 +42,7 @@ export class TaskStream {
   #waiting = new Map<string, ((outcome: TaskOutcome) => void)[]>();
   #consoles = new Map<string, string>();
   #names = new Map<string, string>();
+  #folders = new Map<string, string>();
   #collected = new Map<string, string>();
   /** Consoles in which a sequence of programs is under way, also between two of them. */
   #sequences = new Set<string>();
@@ -90,6 +91,7 @@ export class TaskStream {
     // Nothing is heard of the program before this turn of the event loop ends.
     if (console !== undefined) this.#consoles.set(taskId, console);
     if (name !== undefined) this.#names.set(taskId, name);
+    if (cwd !== undefined) this.#folders.set(taskId, cwd);
     if (collect) this.#collected.set(taskId, '');
     try {
       this.launched?.(command, this.wait(taskId));
@@ -190,7 +192,10 @@ export class TaskStream {
       this.#collected.set(taskId, all.length > 2 * COLLECT_LIMIT ? all.slice(-COLLECT_LIMIT) : all);
     }
     this.sink({
-      output: batch.output.map((said) => ({ ...said, taskId: this.#consoleOf(said.taskId) })),
+      output: batch.output.map((said) => {
+        const folder = this.#folders.get(said.taskId);
+        return { ...said, taskId: this.#consoleOf(said.taskId), ...(folder !== undefined && { folder }) };
+      }),
       exits: batch.exits.filter((exit) => !this.#consoles.has(exit.taskId)),
       problems: batch.problems.map((problem) => ({ ...problem, taskId: this.#consoleOf(problem.taskId) })),
       resets: [...new Set(batch.resets.map(this.#consoleOf))],
@@ -200,7 +205,8 @@ export class TaskStream {
       this.#stopping.delete(taskId);
       const output = this.#collected.get(taskId)?.slice(-COLLECT_LIMIT);
       const waiting = this.#waiting.get(taskId) ?? [];
-      for (const entries of [this.#consoles, this.#names, this.#collected, this.#waiting]) entries.delete(taskId);
+      const known = [this.#consoles, this.#names, this.#folders, this.#collected, this.#waiting];
+      for (const entries of known) entries.delete(taskId);
       for (const answer of waiting) answer({ code, cancelled, ...(output !== undefined && { output }) });
     }
   }

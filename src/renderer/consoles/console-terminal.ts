@@ -5,12 +5,14 @@ import { attachKeyboard } from '../terminals/keyboard.ts';
 import { openTerminal } from '../terminals/open-terminal.ts';
 import { editText, TERMINAL_OPTIONS } from '../terminals/shell-terminal.ts';
 import { type MentionHooks, mentionLinks } from '../terminals/mention-links.ts';
+import type { FileMention } from '../terminals/mentions.ts';
+import { logicalLine } from '../terminals/rows.ts';
 import { newSearch } from '../terminals/search.ts';
 import { TerminalPlace } from '../terminals/terminal-place.ts';
 import { openWebLinks } from '../terminals/web-links.ts';
 import { CONSOLE_SELECTION, consoleTheme, repaint, terminalContrast, terminalTheme } from '../terminals/theme.ts';
 import { Backlog } from './backlog.ts';
-import { LogLines } from './log-lines.ts';
+import { asShown, LogLines } from './log-lines.ts';
 import { findPlaces } from './places.ts';
 
 const SCROLLBACK = 20_000;
@@ -63,12 +65,14 @@ export class ConsoleTerminal {
     useModernWidths(this.terminal);
     this.terminal.loadAddon(this.search);
     openWebLinks(this.terminal);
-    this.terminal.registerLinkProvider(mentionLinks(this.terminal, '', links, findPlaces));
+    const find = (text: string, above: Iterable<string>, row: number) => this.#findPlaces(text, above, row);
+    this.terminal.registerLinkProvider(mentionLinks(this.terminal, '', links, find));
   }
 
-  write(text: string): void {
+  /** @param folder where whoever says it runs */
+  write(text: string, folder?: string): void {
     this.#toldAt = performance.now();
-    this.#draw(this.lines.feed(text));
+    this.#draw(this.lines.feed(text, folder));
   }
 
   clear(): void {
@@ -119,6 +123,14 @@ export class ConsoleTerminal {
     this.terminal.dispose();
   }
 
+  /** Several programs share the log: each line's places lead from where its own runs. */
+  #findPlaces(text: string, above: Iterable<string>, row: number): FileMention[] {
+    const places = findPlaces(text, above);
+    if (places.length === 0) return [];
+    const folder = this.lines.folderOf(text, () => sameBelow(this.terminal, text, row));
+    return places.map((place) => ({ ...place, folder }));
+  }
+
   #scroll(event: KeyboardEvent): void {
     const pages = { PageUp: -1, PageDown: 1 }[event.key];
     if (pages === undefined) return;
@@ -157,4 +169,16 @@ export class ConsoleTerminal {
       }, PAUSE_MS);
     }
   }
+}
+
+/** How many lines with the same words stand below one. */
+function sameBelow({ buffer, cols }: Terminal, text: string, row: number): number {
+  const wanted = asShown(text);
+  let found = 0;
+  for (let y = row + 1; y < buffer.active.length; y += 1) {
+    const line = buffer.active.getLine(y);
+    if (!line || line.isWrapped || !wanted.startsWith(asShown(line.translateToString(true)))) continue;
+    if (asShown(logicalLine(buffer.active, y, cols).text) === wanted) found += 1;
+  }
+  return found;
 }

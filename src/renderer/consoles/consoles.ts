@@ -21,8 +21,9 @@ export function linkConsoles(hooks: MentionHooks): void {
   links = hooks;
 }
 
-export function writeConsole(id: string, text: string): void {
-  open(id).write(text);
+/** @param folder where whoever speaks runs: the places that it names lead from there */
+export function writeConsole(id: string, text: string, folder?: string): void {
+  open(id).write(text, folder);
 }
 
 /** Tarvik's own words, in grey between what programs say. */

@@ -76,3 +76,17 @@ test('an Android app’s log stands in columns, coloured by how grave it is, als
   expect(log.feed('BUILD 12-31\n')).toBe('BUILD 12-31\n');
   expect(bare(log.setFilter('harborapi   lost'))).toBe('14:02:11.208 E HarborApi   Lost\n');
 });
+
+test('each line knows where whoever said it runs, also among others with the same words', () => {
+  const log = new LogLines(100);
+  log.feed('\tat \x1b[31msrc/a.ts:3\x1b[0m\r\nbegun in ', '/api');
+  log.feed('api\n  at src/a.ts:3\nsrc/b', '/web');
+  log.feed('.ts:3', '/web');
+  const folderOf = (text: string, below = 0) => log.folderOf(text, () => below);
+  expect([folderOf('        at src/a.ts:3', 1), folderOf('  at src/a.ts:3')]).toEqual(['/api', '/web']);
+  expect([folderOf('begun in api'), folderOf('src/b.ts:3'), folderOf('src/a.ts:3')]).toEqual([
+    '/api',
+    '/web',
+    undefined,
+  ]);
+});

@@ -11,13 +11,15 @@ const LONGEST_LINE = 65_536;
 const MOST_CHARACTERS = 64 * 1024 * 1024;
 
 /** `plain` is what a filter compares; made when one first asks. */
-type Line = { text: string; plain: string | null };
+type Line = { text: string; plain: string | null; folder: string | undefined };
 
 /** The newest lines of a console, and what of them its terminal should show. */
 export class LogLines {
   #lines: Line[] = [];
   #pending = '';
   #pendingShown = false;
+  /** Of whoever began it. */
+  #pendingFolder: string | undefined;
   #filter = '';
   #names: string[] = [];
   #logcat = new LogcatLines();
@@ -42,8 +44,11 @@ export class LogLines {
     return { total: this.#lines.length, visible: this.#visible };
   }
 
-  /** Takes output as it comes; answers what to write to the terminal. */
-  feed(text: string): string {
+  /**
+   * Takes output as it comes; answers what to write to the terminal.
+   * @param folder where whoever says it runs
+   */
+  feed(text: string, folder?: string): string {
     const pieces = text.split('\n');
     const last = pieces.pop()!;
     const announces = (this.#pending + text).includes('▸ Log for ');
@@ -52,7 +57,11 @@ export class LogLines {
     let output = '';
     for (const piece of pieces) {
       const whole = cut(this.#pending + piece);
-      const line: Line = { text: isLog ? this.#logcat.dress(whole) : whole, plain: null };
+      const line: Line = {
+        text: isLog ? this.#logcat.dress(whole) : whole,
+        plain: null,
+        folder: this.#pending ? this.#pendingFolder : folder,
+      };
       const unshown = this.#pendingShown ? piece : line.text;
       this.#pending = '';
       this.#pendingShown = false;
@@ -65,6 +74,7 @@ export class LogLines {
       if (!asItIs) output += `${highlight(unshown, this.#names)}\n`;
     }
     this.#trim();
+    if (!this.#pending) this.#pendingFolder = folder;
     this.#pending = cut(this.#pending + last);
     // A line of an app's log is dressed when it is complete.
     if (last) this.#pendingShown = !this.#filter && !mayBeLogcat(this.#pending);
@@ -116,6 +126,22 @@ export class LogLines {
     return found >= enough;
   }
 
+  /**
+   * Where a line that the terminal shows was said. The same words may come from several: then it counts how many lines
+   * with them stand below.
+   */
+  folderOf(text: string, below: () => number): string | undefined {
+    const wanted = asShown(text);
+    // Nearly all lines lack it, and this is asked while the pointer moves.
+    const longest = wanted.split(' ').reduce((one, other) => (other.length > one.length ? other : one), '');
+    const unfinished: Line = { text: this.#pending, plain: null, folder: this.#pendingFolder };
+    const same = [...this.#lines.slice(-this.drawn), unfinished].filter(
+      (line) => contains(line, longest) && asShown(plainOf(line)) === wanted,
+    );
+    const isOne = same.every(({ folder }) => folder === same[0]?.folder);
+    return same.at(isOne ? -1 : -1 - below())?.folder;
+  }
+
   #passes(line: Line): boolean {
     return !this.#filter || contains(line, this.#filter.toLowerCase());
   }
@@ -130,7 +156,12 @@ export class LogLines {
 }
 
 function contains(line: Line, needle: string): boolean {
-  return (line.plain ??= withoutEscapes(line.text).toLowerCase()).includes(needle);
+  return plainOf(line).includes(needle);
 }
+
+const plainOf = (line: Line) => (line.plain ??= withoutEscapes(line.text).toLowerCase());
+
+/** A terminal fills a tab with blanks, and shows what follows the last return. */
+export const asShown = (text: string) => text.trimEnd().split('\r').at(-1)!.replace(/\s+/g, ' ').toLowerCase();
 
 const cut = (line: string) => (line.length > LONGEST_LINE ? line.slice(0, LONGEST_LINE) : line);

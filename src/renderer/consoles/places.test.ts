@@ -10,6 +10,8 @@ test.each([
   ['src/a.ts(3,5): error TS2322: No.', 'src/a.ts', 3, 5],
   ['    at load (/web/app/[slug]/page.tsx:3:1)', '/web/app/[slug]/page.tsx', 3, 1],
   [' --> src/main.rs:2:18', 'src/main.rs', 2, 18],
+  ['packages/ui typecheck: hmr/a.ts:1:7 - error TS2322: No.', 'packages/ui/hmr/a.ts', 1, 7],
+  ['[@acme/web] src/a.ts(3,5): error TS2322: No.', 'web/src/a.ts', 3, 5],
   ['  File "tides/main.py", line 4, in main', 'tides/main.py', 4, undefined],
 ])('the place in %j', (text, path, line, column) => {
   const places = findPlaces(text);

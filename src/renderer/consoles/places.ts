@@ -1,3 +1,4 @@
+import { lineOwner } from '../../shared/line-owner.ts';
 import { hyperlinkPath } from '../terminals/hyperlinks.ts';
 import { type FileMention, namesFile } from '../terminals/mentions.ts';
 
@@ -28,6 +29,28 @@ const MOST_FINDINGS = 1_000;
  * @param above the lines before this one, the nearest first
  */
 export function findPlaces(text: string, above: Iterable<string> = []): FileMention[] {
+  const owner = lineOwner(text);
+  if (owner === null) return placesIn(text, above);
+  const places = placesIn(text.slice(owner.length), linesOf(owner.name, above));
+  // Of a package in a scope the folder has the name alone.
+  const folder = owner.name.replace(/^@[^/]+\//, '');
+  return places.length === 0
+    ? placesIn(text, above)
+    : places.map((place) => ({
+        ...place,
+        index: place.index + owner.length,
+        ...(!place.path.startsWith('/') && { path: `${folder}/${place.path}`, otherwise: place.path }),
+      }));
+}
+
+function* linesOf(name: string, lines: Iterable<string>): Iterable<string> {
+  for (const line of lines) {
+    const owner = lineOwner(line);
+    if (owner?.name === name) yield line.slice(owner.length);
+  }
+}
+
+function placesIn(text: string, above: Iterable<string>): FileMention[] {
   const finding = FINDING.exec(text);
   if (finding) {
     const [, place, line, column] = finding as unknown as string[];

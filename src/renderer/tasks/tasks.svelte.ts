@@ -178,10 +178,10 @@ export class Tasks {
     }
     if (output.length > 0) {
       const characters = { ...this.consoleChars };
-      for (const { taskId, stream, chunk } of output) {
+      for (const { taskId, stream, chunk, folder } of output) {
         const console = worktreeLogOf(taskId);
         if (stream === 'system') narrateConsole(console, chunk);
-        else writeConsole(console, chunk);
+        else writeConsole(console, chunk, folder);
         characters[console] = (characters[console] ?? 0) + chunk.length;
         this.#speakers.set(console, taskId);
       }

@@ -7,7 +7,7 @@ import { logicalLine } from './rows.ts';
 export type MentionHooks = {
   enabled(id: string): boolean;
   /** The files that each path may mean. */
-  resolve(id: string, paths: string[]): Promise<ReadonlyMap<string, MentionTarget[]>>;
+  resolve(id: string, paths: string[], folder?: string): Promise<ReadonlyMap<string, MentionTarget[]>>;
   open(target: MentionTarget, mention: FileMention): void;
   /** `end` is where the mention ends on screen. */
   hover(event: MouseEvent, mention: FileMention, targets: MentionTarget[], end: { x: number; y: number }): void;
@@ -18,21 +18,24 @@ export function mentionLinks(
   terminal: Terminal,
   id: string,
   hooks: () => MentionHooks | null,
-  find: (text: string, above: Iterable<string>) => FileMention[] = findMentions,
+  find: (text: string, above: Iterable<string>, row: number) => FileMention[] = findMentions,
 ): ILinkProvider {
   return {
     async provideLinks(row, callback) {
       const mentions = hooks();
       if (!mentions?.enabled(id)) return callback(undefined);
       const line = logicalLine(terminal.buffer.active, row - 1, terminal.cols);
-      const here = find(line.text, above(terminal, line.cells[0]?.y ?? 0)).flatMap((mention) => {
+      const top = line.cells[0]?.y ?? 0;
+      const here = find(line.text, above(terminal, top), top).flatMap((mention) => {
         const range = line.rangeOf(mention.index, mention.text.length);
         return range.start.y <= row && row <= range.end.y ? [{ mention, range }] : [];
       });
       if (here.length === 0) return callback(undefined);
       const pathsOf = ({ path, otherwise }: FileMention) => [path, ...(otherwise === undefined ? [] : [otherwise])];
       const paths = [...new Set(here.flatMap(({ mention }) => pathsOf(mention)))];
-      const found = await mentions.resolve(id, paths).catch(() => new Map<string, MentionTarget[]>());
+      const found = await mentions
+        .resolve(id, paths, here[0]!.mention.folder)
+        .catch(() => new Map<string, MentionTarget[]>());
       const links = here.flatMap(({ mention, range }): ILink[] => {
         const targets =
           pathsOf(mention).flatMap((path) => (found.get(path)?.length ? [found.get(path)!] : []))[0] ?? [];

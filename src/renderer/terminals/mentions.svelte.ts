@@ -56,9 +56,9 @@ export class Mentions {
       hover: (event, mention, targets, end) => {
         if (targets.length > 1) this.showFileCard(event, mention, targets, end);
       },
-      resolve: async (_, paths) => {
+      resolve: async (_, paths, folder) => {
         const root = this.folder.workspace?.rootPath;
-        return root === undefined ? new Map() : this.#resolve(paths, root, root);
+        return root === undefined ? new Map() : this.#resolve(paths, folder ?? root, root);
       },
     });
   }

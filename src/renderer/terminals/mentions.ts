@@ -11,6 +11,8 @@ export type FileMention = {
   index: number;
   line?: number;
   column?: number;
+  /** Where the path leads from, when that is known of this very line. */
+  folder?: string;
 };
 export type MentionTarget = { path: string; relative: string };
 
