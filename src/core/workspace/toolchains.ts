@@ -26,21 +26,19 @@ const PROGRAMS: [ProviderId, string, string][] = [
   ['python', 'Python', 'python3'],
 ];
 
-/** What is installed on this machine, found once and kept until told that it changed. */
+/** What is installed on this machine, which may change at any moment. */
 export class Toolchains {
-  #found = new Map<string, Installation>();
+  #xcode: Installation | null = null;
 
+  /** Xcode is asked only once, as that takes a program of its own: until told that it may have changed. */
   forget(): void {
-    this.#found.clear();
+    this.#xcode = null;
   }
 
-  /** Null when it is not installed: that is looked up again the next time. */
+  /** Null when it is not installed. */
   async installation(provider: string): Promise<Installation | null> {
-    const known = this.#found.get(provider);
-    if (known) return known;
-    const found = provider === 'android' ? await findAndroid() : provider === 'apple' ? await findXcode() : null;
-    if (found) this.#found.set(provider, found);
-    return found;
+    if (provider === 'android') return findAndroid();
+    return provider === 'apple' ? (this.#xcode ??= await findXcode()) : null;
   }
 
   async list(): Promise<Toolchain[]> {

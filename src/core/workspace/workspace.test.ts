@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Task } from '../../shared/workspace.ts';
@@ -320,12 +320,18 @@ test('Apple projects are read and run through Xcode’s tools', async () => {
   expect(await workspace.shutdownSimulator('A-1')).toMatchObject({ ok: false });
 });
 
-test('toolchains are found again once told that they changed', async () => {
-  const android = await workspace.toolchainInstallation('android');
-  expect(android).toMatchObject({ rootPath: tools.env['ANDROID_HOME'], tools: { adb: expect.stringMatching(/adb$/) } });
-  Object.assign(process.env, { ANDROID_HOME: '/nowhere', PATH: join(tools.folder, 'bin') });
-  expect(await workspace.toolchainInstallation('android')).toBe(android);
-  workspace.forgetToolchains();
+test('what is installed while Tarvik runs is there at the next question', async () => {
+  const toolsNow = async () => Object.keys((await workspace.toolchainInstallation('android'))?.tools ?? {});
+  const sdk = join(tools.folder, 'sdk');
+  const emulator = readFileSync(join(sdk, 'emulator/emulator'));
+  rmSync(join(sdk, 'emulator'), { recursive: true });
+  expect([await toolsNow(), await workspace.androidEmulatorLaunch('Pixel_9')]).toEqual([['adb'], null]);
+  tools.write('sdk/emulator/emulator', emulator, 0o755);
+  expect([await toolsNow(), (await workspace.androidEmulatorLaunch('Pixel_9'))?.args]).toEqual([
+    ['adb', 'emulator'],
+    ['-avd', 'Pixel_9'],
+  ]);
+  rmSync(sdk, { recursive: true });
   expect(await workspace.toolchainInstallation('android')).toBeNull();
   expect((await workspace.workspaceToolchains()).map((each) => each.providerId)).toContain('apple');
 });

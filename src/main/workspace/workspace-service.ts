@@ -96,7 +96,9 @@ export class WorkspaceService {
     }
   }
 
+  /** Looks again: one may have been installed, moved or removed. */
   getToolchains(): Promise<Toolchain[]> {
+    this.native().forgetToolchains();
     return this.native().workspaceToolchains();
   }
 

@@ -118,7 +118,11 @@ const paletteHandlers: Record<PaletteActionId, Run> = {
     await app.moves.openFolder(app.folder.workspace.rootPath);
     app.notice.flash('Workspace rescanned');
   },
-  'workspace.detect': () => app.devices.refreshToolchains(),
+  'workspace.detect': async () => {
+    await Promise.all([app.devices.refreshToolchains(), app.devices.refreshDevices()]);
+    const names = app.devices.toolchains.map(({ name }) => name);
+    app.notice.flash(names.length > 0 ? `Found ${names.join(', ')}` : 'No toolchain was found');
+  },
   'help.tour': () => app.tour.startTour(),
   'workspace.showTasks': () => app.docks.show('tasks'),
   'pane.grid': inSight(() => app.panes.applyGrid(2, 2)),
