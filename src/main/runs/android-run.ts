@@ -131,7 +131,8 @@ async function gradle(
   const [only, ...others] = run.environment.readGradleAnswer(rootPath, output);
   if (only === undefined) throw new RunFailure(`${task} failed with exit code ${code ?? 'unknown'}.`);
   if (others.length > 0) {
-    throw new RunFailure(`${name} is built as ${[only, ...others].join(' or ')}. Choose one of them, and run again.`);
+    const either = new Intl.ListFormat('en', { type: 'disjunction' }).format([only, ...others]);
+    throw new RunFailure(`${name} is built as ${either}. Choose one of them, and run again.`);
   }
   return gradle(run, { ...variant, name: only, metadata: { ...variant.metadata, variantName: only } }, serial, mode);
 }

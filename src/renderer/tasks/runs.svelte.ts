@@ -3,7 +3,7 @@ import { isRunSession } from '../../shared/consoles.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { Devices } from '../devices/devices.svelte.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
-import type { Reports } from '../git/reports.svelte.ts';
+import type { GitReport, OfferedAction, Reports } from '../git/reports.svelte.ts';
 import type { Screens } from '../screens/screens.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { AppLog } from './app-log.svelte.ts';
@@ -17,6 +17,8 @@ export class Runs {
   /** An agent's request is on its way: a second one must not move it to another device. */
   #agentAsks = false;
   #lastMode: 'run' | 'build' = 'run';
+  /** What the corner offers about a run, while that is so. */
+  #offered: { report: GitReport | null; running: string | undefined } | null = null;
 
   /** Where the app was last sent, and when. */
   lastRun = $state.raw<{ deviceId: string; at: number } | null>(null);
@@ -52,6 +54,7 @@ export class Runs {
   ) {
     // Whether it came up or not: from here on its own state tells.
     tasks.ended.add((taskId, { code, cancelled }) => {
+      if (taskId === this.#offered?.running) this.#takeBackOffer();
       if (isRunSession(taskId) && this.lastRun) devices.forgetStarting(this.lastRun.deviceId);
       void this.#learnVariants(taskId, Boolean(code) && !cancelled);
     });
@@ -81,7 +84,18 @@ export class Runs {
       },
     }));
     const others = meant.length > offered.length ? ' All are in the toolbar’s menu.' : '';
-    if (offered.length > 0) this.reports.show(`Which one instead of ${refused.name}?${others}`, true, '', offered);
+    if (offered.length > 0) this.#offer(`Which one instead of ${refused.name}?${others}`, offered);
+  }
+
+  /** @param running until that has ended; another run takes any offer away */
+  #offer(text: string, offered: OfferedAction[], running?: string): void {
+    this.reports.show(text, true, '', offered);
+    this.#offered = { report: this.reports.current, running };
+  }
+
+  #takeBackOffer(): void {
+    if (this.#offered?.report && this.#offered.report === this.reports.current) this.reports.clear();
+    this.#offered = null;
   }
 
   async runPrimaryTask(): Promise<void> {
@@ -122,6 +136,7 @@ export class Runs {
   async runProject(mode: 'run' | 'build' = 'run'): Promise<Outcome> {
     const session = this.tasks.runSessionId;
     if (this.tasks.isWanted(session)) return this.#refuseBusy(ALREADY_RUNNING, session, mode);
+    this.#takeBackOffer();
     this.#lastMode = mode;
     this.tasks.showRunConsole();
     this.tasks.noteStart(session);
@@ -200,7 +215,7 @@ export class Runs {
       if (this.folder.isHere(here)) await this.runProject(mode);
     };
     const label = `Stop It and ${mode === 'build' ? 'Build' : 'Run'}`;
-    this.reports.show(error, true, '', [{ label, danger: false, run: instead }]);
+    this.#offer(error, [{ label, danger: false, run: instead }], running);
     return { ok: false, error };
   }
 

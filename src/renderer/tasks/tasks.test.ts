@@ -173,6 +173,12 @@ test('a run that another worktree’s run keeps from starting can take its place
   await app.reports.run(offered[0]!);
   expect(asked).toEqual(['run', 'worktree:fix:tarvik:run', 'run']);
   expect(app.tasks.isWanted('tarvik:run')).toBe(true);
+
+  // Once the other one has ended there is nothing to stop.
+  expect((await app.runs.runProject()).ok).toBe(false);
+  expect(app.reports.current).not.toBeNull();
+  app.tasks.applyTaskBatch({ ...nothing, exits: [{ taskId: 'tarvik:run', code: 0, cancelled: false }] });
+  expect(app.reports.current).toBeNull();
 });
 
 test('Stop ends what one looks at, else the newest task here, then the followed log, and nothing elsewhere', async () => {
