@@ -105,6 +105,29 @@ test('Android variants come from the build scripts, and the chosen one names the
   workspace.setVariant(null);
 });
 
+test('what was built is certain: the flavour that a plugin adds, and the real id of its app', async () => {
+  const folder = 'app/build/outputs/apk/demo/debug';
+  const built = { applicationId: 'dev.harbor.demo', variantName: 'demoDebug', elements: [{ outputFile: 'app.apk' }] };
+  await open({
+    'settings.gradle': "include ':app'",
+    'app/build.gradle': `
+      plugins { id 'com.android.application' }
+      android { defaultConfig { applicationId 'dev.harbor' }; buildTypes { release { applicationIdSuffix Types.RELEASE } } }`,
+    [`${folder}/output-metadata.json`]: JSON.stringify(built),
+    'app/build/outputs/apk/androidTest/demo/debug/output-metadata.json': JSON.stringify({
+      ...built,
+      variantName: 'demoDebugAndroidTest',
+    }),
+  });
+  const variants = await workspace.workspaceVariants();
+  expect(variants.map(({ name, flavor, metadata }) => [name, flavor, metadata!.applicationId])).toEqual([
+    ['demoDebug', 'demo', 'dev.harbor.demo'],
+    // There may be other flavours; without theirs an id would be another app's.
+    ['debug', undefined, undefined],
+    ['release', undefined, undefined],
+  ]);
+});
+
 test('Groovy scripts, catalogues, moved modules, libraries and broken scripts', async () => {
   await open({
     'settings.gradle': `include ':core', ':app'\ninclude(':old')\nproject(':core').projectDir = new File(rootDir, 'modules/core')`,

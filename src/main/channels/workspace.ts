@@ -25,7 +25,7 @@ export function workspaceHandlers(root: Root): Handlers<typeof declared> {
     getToolchains: () => workspace.getToolchains(),
     getDevices: () => devices.getDevices(),
     getRunningDevices: () => devices.getRunningDevices(),
-    getVariants: () => workspace.getVariantInfos(),
+    getVariants: (again: unknown) => workspace.getVariantInfos(isOn(again)),
     getTasks: () => workspaceTasks.list(),
     getRecentFolders: () => folderLists.recent(),
     forgetFolder: (path) => folderLists.forget(path),

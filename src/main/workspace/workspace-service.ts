@@ -139,7 +139,8 @@ export class WorkspaceService {
     }
   }
 
-  async getVariantInfos(): Promise<VariantInfo[]> {
+  async getVariantInfos(again = false): Promise<VariantInfo[]> {
+    if (again) this.#variants = this.#variantScan = null;
     return (await this.getVariants()).map(({ metadata, ...variant }) => ({
       ...variant,
       providerLabel: labelOf(variant.providerId),

@@ -331,11 +331,12 @@ export class Devices {
 
   // Variants and the build files they come from
 
-  async refreshVariants(): Promise<void> {
+  /** @param again also where nothing is known to have changed: somebody has built elsewhere */
+  async refreshVariants(again = false): Promise<void> {
     const asked = this.folder.workspaceSeq;
     this.variantsLoading = true;
     try {
-      const variants = await tarvik.getVariants();
+      const variants = await tarvik.getVariants(again);
       if (asked !== this.folder.workspaceSeq) return;
       this.variants = variants;
       const isThere = variants.some((variant) => variant.id === this.selectedVariantId);

@@ -11,7 +11,8 @@ export const workspace = {
   getToolchains: request<() => Toolchain[]>('workspace:toolchains'),
   getDevices: request<() => DeviceInfo[]>('workspace:devices'),
   getRunningDevices: request<() => DeviceInfo[]>('workspace:runningDevices'),
-  getVariants: request<() => VariantInfo[]>('workspace:variants'),
+  /** `again`: also where nothing is known to have changed since they were read. */
+  getVariants: request<(again?: boolean) => VariantInfo[]>('workspace:variants'),
   getTasks: request<() => TaskRow[]>('workspace:tasks'),
   getRecentFolders: request<() => string[]>('workspace:recent'),
   forgetFolder: request<(folder: string) => string[]>('workspace:forget'),
