@@ -1,5 +1,6 @@
 import type { Outcome } from './outcome.ts';
-import type { ProviderId, RunTarget } from './workspace.ts';
+import type { ProviderId } from './project-kinds.ts';
+import type { RunTarget } from './workspace.ts';
 
 export type DeviceInfo = {
   id: string; // the provider's id, a colon and the target's

@@ -1,4 +1,5 @@
-export type ProviderId = 'android' | 'apple' | 'flutter' | 'node' | 'rust' | 'go' | 'python' | 'generic';
+import type { ProviderId } from './project-kinds.ts';
+
 export type DetectedProject = {
   id: string;
   name: string;

@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { basename, join, relative, sep } from 'node:path';
-import { PLATFORM_FOLDERS } from '../../shared/providers.ts';
-import type { DetectedProject, ProviderId } from '../../shared/workspace.ts';
+import { PLATFORM_FOLDERS, PROJECT_KINDS, type ProviderId } from '../../shared/project-kinds.ts';
+import type { DetectedProject } from '../../shared/workspace.ts';
 import { IgnoreRules } from '../files/ignored.ts';
 import { isAppleContainer } from './apple-variants.ts';
 import { androidModules } from './gradle-project.ts';
@@ -13,48 +13,28 @@ interface Folder {
   folders: string[];
 }
 
-interface Provider {
-  id: ProviderId;
-  /** The files by which it knows a project of its kind; none when the folder is not one. */
-  markers(folder: Folder): string[] | Promise<string[]>;
-  /** Whether a project lists the ones inside it as its parts: they are built with it, and are none themselves. */
-  holds?(project: Folder): boolean | Promise<boolean>;
+const read = async (folder: Folder, name: string) => (await readProjectFile(join(folder.path, name))) ?? '';
+const says = async (folder: Folder, name: string, what: RegExp | undefined) =>
+  !what || what.test(await read(folder, name));
+
+/** The files by which a folder is a project of this kind; none when it is not one. */
+async function markersOf(folder: Folder, kind: ProviderId): Promise<string[]> {
+  if (kind === 'apple') return [...folder.folders, ...folder.files].filter(isAppleContainer);
+  const { manifests = [], says: wanted } = PROJECT_KINDS[kind];
+  const found = folder.files.filter((name) => manifests.includes(name));
+  if (!found[0] || !(await says(folder, found[0], wanted))) return [];
+  // Gradle builds much that is no app.
+  return kind === 'android' && (await androidModules(folder.path)).length === 0 ? [] : found;
 }
 
-const either = (folder: Folder, ...names: string[]) => folder.files.filter((name) => names.includes(name));
-const read = async (folder: Folder, name: string) => (await readProjectFile(join(folder.path, name))) ?? '';
+/** Whether a project of this kind lists the ones inside it as its parts. */
+async function holdsOthers(folder: Folder, kind: ProviderId): Promise<boolean> {
+  if (kind === 'node' && folder.files.includes('pnpm-workspace.yaml')) return true;
+  const { holds } = PROJECT_KINDS[kind];
+  return holds !== undefined && folder.files.includes(holds.file) && says(folder, holds.file, holds.says);
+}
 
-/** The first that matches a folder gives the project its kind. */
-const PROVIDERS: Provider[] = [
-  {
-    id: 'flutter',
-    markers: async (folder) => {
-      const found = either(folder, 'pubspec.yaml');
-      return found.length && /^[^\S\n]+sdk:\s*flutter\b/m.test(await read(folder, 'pubspec.yaml')) ? found : [];
-    },
-  },
-  {
-    id: 'android',
-    markers: async (folder) => {
-      const settings = either(folder, 'settings.gradle', 'settings.gradle.kts');
-      return settings.length && (await androidModules(folder.path)).length ? settings : [];
-    },
-  },
-  { id: 'apple', markers: ({ files, folders }) => [...folders, ...files].filter(isAppleContainer) },
-  {
-    id: 'rust',
-    markers: (folder) => either(folder, 'Cargo.toml'),
-    holds: async (folder) => /^\[workspace\]/m.test(await read(folder, 'Cargo.toml')),
-  },
-  { id: 'go', markers: (folder) => either(folder, 'go.mod'), holds: (folder) => folder.files.includes('go.work') },
-  { id: 'python', markers: (folder) => either(folder, 'pyproject.toml') },
-  {
-    id: 'node',
-    markers: (folder) => either(folder, 'package.json'),
-    holds: async (folder) =>
-      folder.files.includes('pnpm-workspace.yaml') || /"workspaces"\s*:/.test(await read(folder, 'package.json')),
-  },
-];
+const ALL = Object.keys(PROJECT_KINDS) as ProviderId[];
 
 const BUILT = new Set([
   'node_modules',
@@ -93,28 +73,25 @@ async function projectsBelow(root: string, depth: number, rules: IgnoreRules): P
 /** The project of one kind in exactly this folder. */
 export async function detectOne(root: string, path: string, providerId: ProviderId): Promise<DetectedProject[]> {
   const folder = await list(path);
-  const markers = folder ? await PROVIDERS.find(({ id }) => id === providerId)!.markers(folder) : [];
+  const markers = folder ? await markersOf(folder, providerId) : [];
   return markers.length ? [projectAt(root, path, [{ id: providerId, markers }])] : [];
 }
 
 async function look(root: string, path: string, held: ReadonlySet<ProviderId>) {
   const folder = await list(path);
   if (!folder) return { project: null, inside: [] };
-  const asked = PROVIDERS.filter(({ id }) => !held.has(id));
-  const matches = (
-    await Promise.all(asked.map(async (provider) => ({ provider, markers: await provider.markers(folder) })))
-  ).filter(({ markers }) => markers.length > 0);
-  const holding = await Promise.all(
-    matches.map(async ({ provider }) => ((await provider.holds?.(folder)) ? provider.id : [])),
+  const asked = ALL.filter((id) => !held.has(id));
+  const matches = (await Promise.all(asked.map(async (id) => ({ id, markers: await markersOf(folder, id) })))).filter(
+    ({ markers }) => markers.length > 0,
   );
-  const kinds = matches.map(({ provider }) => provider.id);
+  const holding = await Promise.all(matches.map(async ({ id }) => ((await holdsOthers(folder, id)) ? id : [])));
+  const kinds = matches.map(({ id }) => id);
   const askedForByName = PLATFORM_FOLDERS.filter(({ provider }) => kinds.length > 0 && !kinds.includes(provider));
   const inside = folder.folders
     .filter((name) => !name.startsWith('.') && !BUILT.has(name) && !isAppleContainer(name))
     .filter((name) => !askedForByName.some(({ folder }) => folder === name))
     .map((name) => ({ path: join(path, name), held: new Set([...held, ...holding.flat()]) }));
-  const found = matches.map(({ provider, markers }) => ({ id: provider.id, markers }));
-  return { project: found.length ? projectAt(root, path, found) : null, inside };
+  return { project: matches.length ? projectAt(root, path, matches) : null, inside };
 }
 
 async function list(path: string): Promise<Folder | null> {

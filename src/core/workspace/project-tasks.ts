@@ -1,5 +1,6 @@
 import { join, relative } from 'node:path';
-import type { BuildVariant, DetectedProject, ProviderId, Task } from '../../shared/workspace.ts';
+import { PROJECT_KINDS, type ProviderId } from '../../shared/project-kinds.ts';
+import type { BuildVariant, DetectedProject, Task } from '../../shared/workspace.ts';
 import { androidModules } from './gradle-project.ts';
 import { packageScripts } from './package-scripts.ts';
 import { isProgram } from './programs.ts';
@@ -9,16 +10,13 @@ type Row = Pick<Task, 'name' | 'group' | 'command' | 'args' | 'problemMatchers'>
   place?: string;
 };
 
-/** What each kind of project lets one run, in the order in which it is shown. */
-const LISTS: Partial<Record<ProviderId, (folder: string, variant: BuildVariant | null) => Promise<Row[]> | Row[]>> = {
-  android: gradleTasks,
-  flutter: () =>
-    commands('flutter', { run: 'run', 'build apk': 'build', analyze: 'test', test: 'test', clean: 'clean' }),
-  rust: () => commands('cargo', { build: 'build', check: 'build', run: 'run', test: 'test', clean: 'clean' }),
-  go: () => commands('go', { 'build ./...': 'build', 'run .': 'run', 'test ./...': 'test', clean: 'clean' }),
-  python: async (folder) => commands(await pythonOf(folder), { '-m build': 'build', '-m pytest': 'test' }),
-  node: nodeTasks,
-};
+/** What a project lets one run, in the order in which it is shown. */
+async function rowsOf(kind: ProviderId, folder: string, variant: BuildVariant | null): Promise<Row[]> {
+  if (kind === 'android') return gradleTasks(folder, variant);
+  if (kind === 'node') return nodeTasks(folder);
+  const { toolchain, tasks = {} } = PROJECT_KINDS[kind];
+  return toolchain ? commands(kind === 'python' ? await pythonOf(folder) : toolchain.program, tasks) : [];
+}
 
 /**
  * The tasks of one project. Their ids name its place below `checkout`, as their names do: two folders of one checkout
@@ -32,7 +30,7 @@ export async function tasksOf(
   const variant = chosen?.metadata?.projectRoot === rootPath ? chosen : null;
   const lists = await Promise.all(
     matches.map(async ({ providerId }) => {
-      const rows = (await LISTS[providerId]?.(rootPath, variant)) ?? [];
+      const rows = await rowsOf(providerId, rootPath, variant);
       return rows.map(({ place = '', ...row }): Task => {
         const cwd = join(rootPath, place);
         const shownPlace = join(id, place);
@@ -58,7 +56,7 @@ async function pythonOf(folder: string): Promise<string> {
   return 'python3';
 }
 
-function commands(command: string, lines: Record<string, Task['group']>): Row[] {
+function commands(command: string, lines: Readonly<Record<string, Task['group']>>): Row[] {
   return Object.entries(lines).map(([line, group]) => ({
     name: line.replace(/^-m /, ''),
     group,

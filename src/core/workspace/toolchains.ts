@@ -1,7 +1,8 @@
 import { realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
-import type { ProviderId, Toolchain } from '../../shared/workspace.ts';
+import { PROJECT_KINDS, type ProviderId } from '../../shared/project-kinds.ts';
+import type { Toolchain } from '../../shared/workspace.ts';
 import { findProgram, isProgram } from './programs.ts';
 import { runTool } from './tool.ts';
 
@@ -17,14 +18,10 @@ const ANDROID_TOOLS = {
   avdmanager: 'cmdline-tools/latest/bin/avdmanager',
 };
 
-/** A program by which each of the other toolchains is known. */
-const PROGRAMS: [ProviderId, string, string][] = [
-  ['flutter', 'Flutter', 'flutter'],
-  ['node', 'Node.js', 'node'],
-  ['rust', 'Rust', 'cargo'],
-  ['go', 'Go', 'go'],
-  ['python', 'Python', 'python3'],
-];
+/** Each of the other toolchains is known by a program. */
+const KNOWN_BY_PROGRAM = Object.entries(PROJECT_KINDS).flatMap(([providerId, { toolchain }]) =>
+  toolchain ? [{ providerId: providerId as ProviderId, ...toolchain }] : [],
+);
 
 /** What is installed on this machine, which may change at any moment. */
 export class Toolchains {
@@ -45,12 +42,12 @@ export class Toolchains {
     const [android, apple, ...others] = await Promise.all([
       this.installation('android'),
       this.installation('apple'),
-      ...PROGRAMS.map(([, , program]) => findProgram(program)),
+      ...KNOWN_BY_PROGRAM.map(({ program }) => findProgram(program)),
     ]);
     const list: Toolchain[] = [];
     if (android) list.push({ providerId: 'android', name: 'Android SDK', rootPath: android.rootPath });
     if (apple) list.push({ providerId: 'apple', name: 'Xcode', rootPath: apple.rootPath });
-    for (const [at, [providerId, name]] of PROGRAMS.entries()) {
+    for (const [at, { providerId, name }] of KNOWN_BY_PROGRAM.entries()) {
       if (others[at]) list.push({ providerId, name, rootPath: dirname(others[at]) });
     }
     return list;

@@ -1,5 +1,6 @@
 import { dirname } from 'node:path';
-import type { BuildVariant, DetectedProject, ProviderId } from '../../shared/workspace.ts';
+import type { ProviderId } from '../../shared/project-kinds.ts';
+import type { BuildVariant, DetectedProject } from '../../shared/workspace.ts';
 import { checkoutFolder } from '../git/checkout-folder.ts';
 import { AndroidDevices } from './android-devices.ts';
 import { androidVariants } from './android-variants.ts';

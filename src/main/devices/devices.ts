@@ -8,7 +8,7 @@ import type { NativeCore } from '../../core/core.ts';
 import { identify } from '../../desktop/lock.ts';
 import type { DeviceInfo } from '../../shared/devices.ts';
 import type { Outcome } from '../../shared/outcome.ts';
-import { labelOf } from '../../shared/providers.ts';
+import { labelOf } from '../../shared/project-kinds.ts';
 import { isRecord } from '../../shared/is-record.ts';
 import type { EmulatorLaunch, RunTarget, Task } from '../../shared/workspace.ts';
 import type { JsonFile } from '../profile/json-file.ts';

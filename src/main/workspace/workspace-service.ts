@@ -4,7 +4,7 @@ import type { VariantInfo } from '../../shared/devices.ts';
 import type { DiskChanges } from '../../shared/files.ts';
 import type { OpenedWorkspace } from '../../shared/folder.ts';
 import type { Outcome } from '../../shared/outcome.ts';
-import { isBuildFile, isManifest, labelOf, PLATFORM_FOLDERS } from '../../shared/providers.ts';
+import { isBuildFile, isManifest, labelOf, PLATFORM_FOLDERS } from '../../shared/project-kinds.ts';
 import type { BuildVariant, DetectedProject, RunTarget, Task, Toolchain } from '../../shared/workspace.ts';
 import type { Devices } from '../devices/devices.ts';
 

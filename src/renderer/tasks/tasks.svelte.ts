@@ -10,7 +10,7 @@ import {
   worktreeLogOf,
 } from '../../shared/consoles.ts';
 import type { Outcome } from '../../shared/outcome.ts';
-import { isManifest } from '../../shared/providers.ts';
+import { isManifest } from '../../shared/project-kinds.ts';
 import type { RunApp, TaskBatch, TaskRow } from '../../shared/runs.ts';
 import type { BuildProblem, TaskEnd } from '../../shared/tasks.ts';
 import {
