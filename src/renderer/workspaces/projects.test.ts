@@ -248,6 +248,28 @@ describe('several projects', () => {
     expect(app.notice.statusMessage).toBe('a-login was moved or deleted. You are in a now.');
   });
 
+  test('the window goes with its worktree when somebody moves it', async () => {
+    const main = { path: '/code/a', name: 'main', branch: 'main', main: true };
+    let place = '/code/a-login';
+    const rows = () => [main, { path: place, name: 'login', branch: 'login', main: false, record: 'login 1' }];
+    const app = newApp({
+      openFolder: async (folder: string) => ({ ...opened(folder), repository: '/code/a' }),
+      fileStamps: async (paths: string[]) => paths.map((path) => ({ path, exists: ['/code/a', place].includes(path) })),
+      worktrees: {
+        // git cannot be asked in a folder that is gone.
+        list: async () => (app.folder.workspace?.rootPath === place ? rows() : []),
+        listFor: async (folders: string[]) => folders.map((path) => (path === '/code/a' ? rows() : [])),
+      },
+      github: { branchPulls: async () => ({ error: 'offline' }) },
+    });
+    await app.moves.openFolder(place);
+    await expect.poll(() => app.worktrees.rows.length).toBe(2);
+    place = '/code/a-signin';
+    await app.worktrees.refreshWorktrees();
+    await expect.poll(() => app.notice.statusMessage).toBe('a-login was moved. You are in /code/a-signin now.');
+    expect(app.folder.workspace?.rootPath).toBe(place);
+  });
+
   test('a project with a working agent closes only after a yes', async () => {
     // The one begun in the project works elsewhere by now, and the other way round.
     const places: Record<string, string> = { left: '/code/b', came: '/code/a/deep' };

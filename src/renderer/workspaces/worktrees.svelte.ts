@@ -226,12 +226,14 @@ export class Worktrees {
       this.rows = [];
       return;
     }
-    const rows = await this.folder.here.worktrees.list().catch(() => null);
+    const { repository } = this.folder.workspace!;
+    let rows = await this.folder.here.worktrees.list().catch(() => null);
+    const isGone = rows?.length === 0 && this.rows.length > 0 && !(await this.folder.exists(root));
+    // git cannot be asked in a folder that is gone, but its repository tells where that went.
+    if (isGone && repository) rows = (await tarvik.worktrees.listFor([repository]).catch(() => null))?.[0] ?? [];
     if (!rows || root !== this.folder.workspace?.rootPath) return;
-    const isGone = rows.length === 0 && this.rows.length > 0 && !(await this.folder.exists(root));
-    if (root !== this.folder.workspace?.rootPath) return;
-    // A folder that is gone has no checkouts: that says nothing about them.
-    if (!isGone) {
+    // Nobody tells anything about the checkouts any more.
+    if (!isGone || rows.length > 0) {
       const before = this.rows;
       this.rows = withUnchanged(rows, before);
       this.learnActiveRepository();
