@@ -162,3 +162,28 @@ test('a conversation with Codex goes into a worktree and through a restart, and 
   expect(await bubbles(page)).toEqual(['One', 'Two', 'Three', 'Four', 'Five']);
   expect(intruders(program, 'codex')).toEqual([]);
 });
+
+test('of two Codex in one folder each goes on after a restart, and the one that is looked at goes into the chat', async () => {
+  const program = await begin([], false);
+  let { page } = program;
+  for (const [at, text] of ['One', 'Two'].entries()) {
+    if (at > 0) await page.getByLabel('New Terminal').first().click();
+    await expect.poll(() => page.locator('.xterm-rows').last().innerText()).toMatch(/[#$]/);
+    await page.keyboard.type('codex\r');
+    await page.locator('.xterm-rows').last().getByText('? for shortcuts').waitFor();
+    await page.keyboard.type(`${text}\r`);
+    await page.locator('.xterm-rows').getByText(`You said: ${text}`).waitFor();
+  }
+  const conversations = heard(program, 'codex').flatMap(({ session }) => session ?? []);
+  const stored = () => page.evaluate(() => localStorage['tarvik.shells.restore'] as string);
+  for (const session of conversations) await expect.poll(stored).toContain(session);
+
+  page = await startAgain(program);
+  const resumed = () => heard(program, 'codex').flatMap(({ args }) => (args?.includes('resume') ? args.at(-3) : []));
+  await expect.poll(() => resumed().sort()).toEqual(conversations.sort());
+  await page.locator('.tab').first().click();
+  await page.locator('.xterm-rows').getByText('? for shortcuts').first().waitFor();
+  await intoChat(page, 'Codex is still open in main. Its tab closes, so the conversation goes on in one place.');
+  await expect.poll(() => bubbles(page)).toEqual(['One']);
+  expect(intruders(program, 'codex')).toEqual([]);
+});

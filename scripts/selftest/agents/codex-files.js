@@ -1,6 +1,16 @@
 /** The files that Codex keeps: a rollout for each conversation, in the folder of the day on which that began. */
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 
@@ -48,6 +58,8 @@ export class CodexFiles {
 
 class Rollout {
   #lines;
+  /** Whoever is in a conversation holds its file open. */
+  #held = null;
 
   constructor(file, meta) {
     this.file = file;
@@ -67,11 +79,14 @@ class Rollout {
     if (holder !== process.pid && isRunning(holder)) return false;
     mkdirSync(join(lock, '..'), { recursive: true });
     writeFileSync(lock, `${process.pid}`);
+    if (existsSync(this.file)) this.#held ??= openSync(this.file, 'a');
     return true;
   }
 
   leave() {
     rmSync(this.#lock, { force: true });
+    if (this.#held !== null) closeSync(this.#held);
+    this.#held = null;
   }
 
   get #lock() {
@@ -86,6 +101,7 @@ class Rollout {
     }
     this.#lines.push(line);
     write(this.file, line);
+    this.#held ??= openSync(this.file, 'a');
   }
 
   /** What was said in a terminal. */

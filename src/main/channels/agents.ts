@@ -8,6 +8,7 @@ import {
   modeOf,
   sessionsInUse,
 } from '../agents/claude-sessions.ts';
+import { codexSessionOf } from '../agents/codex-session.ts';
 import { agentContext } from '../agents/context.ts';
 import { installedAgents } from '../agents/installed.ts';
 import { subagentsOf } from '../agents/subagents.ts';
@@ -50,6 +51,10 @@ export function agentHandlers({
     async claudeSession(pid) {
       const agent = processId(pid);
       return agent === null ? null : claudeSessionOf(agent);
+    },
+    async codexSession(pid) {
+      const agent = processId(pid);
+      return agent === null ? null : codexSessionOf(agent);
     },
     async subagents(pid) {
       const agent = processId(pid);

@@ -119,7 +119,15 @@ export class Conversations {
       folders.set(shell, session.cwd);
       this.terminals.converses(shell, session.id);
     };
-    await Promise.all(this.terminals.withClaude.map((shell) => look(shell, shell.agentPid)));
+    const ask = async (shell: Shell, pid: number) => {
+      const session = await tarvik.agents.codexSession(pid).catch(() => null);
+      if (session && shell.agentPid === pid) this.terminals.converses(shell, session);
+    };
+    const withCodex = this.terminals.shells.filter(({ agent }) => agent === 'codex');
+    await Promise.all([
+      ...this.terminals.withClaude.map((shell) => look(shell, shell.agentPid)),
+      ...withCodex.map((shell) => shell.agentPid !== null && ask(shell, shell.agentPid)),
+    ]);
     this.located.tell(folders);
   }
 

@@ -100,18 +100,21 @@ export class Takeovers {
         ? shells.some(({ id }) => id === this.carrying.placeOf(known)?.shell)
         : known.agent === 'codex' && known.carried === row.path,
     );
-    const session = shell?.conversation ?? shell?.resuming?.session ?? chat?.session;
+    const pid = shell?.agentPid ?? null;
+    const now = pid === null ? null : await tarvik.agents.codexSession(pid).catch(() => null);
+    const session = now ?? shell?.conversation ?? shell?.resuming?.session ?? chat?.session;
     if (session) {
       const itsShell = shell?.id ?? (chat && this.carrying.placeOf(chat)?.shell);
       const title = chat?.title ?? null;
       return { agent: 'codex', session, title, shells: shells.filter(({ id }) => id === itsShell) };
     }
     const latest = await tarvik.chatAgent.codexLatest(row.path).catch(() => null);
-    if (!latest || !isSessionId(latest.session)) {
+    const isOfAnother = (other: Shell) => shell !== null && other !== shell && other.conversation === latest?.session;
+    if (!latest || !isSessionId(latest.session) || this.terminals.shells.some(isOfAnother)) {
       this.notice.refuse(`No Codex conversation in ${worktreeTitle(row)} yet.`);
       return null;
     }
-    // Which of them is in it nobody can tell, but for those that were given another one.
+    // One that has told of none may be in it.
     const mayBeIn = shells.filter(({ conversation }) => conversation === null || conversation === latest.session);
     return { agent: 'codex', session: latest.session, title: latest.title || null, shells: mayBeIn };
   }

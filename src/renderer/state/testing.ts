@@ -34,7 +34,13 @@ const QUIET: Given = {
     settings: async () => ({ decryptAll: true, hosts: [], rules: [] }),
   },
   terminal: { list: nothing, activity: nothing, screen: async () => noScreen() },
-  agents: { claudeSession: async () => null, modeOf: async () => null, context: async () => null, subagents: nothing },
+  agents: {
+    claudeSession: async () => null,
+    codexSession: async () => null,
+    modeOf: async () => null,
+    context: async () => null,
+    subagents: nothing,
+  },
   github: {
     state: async () => ({ accounts: [], locked: [], project: null, deviceFlow: false, persistent: true }),
     branchPulls: async () => ({ repo: null, pulls: {}, error: null }),

@@ -28,7 +28,7 @@ export class Shell {
   lostFolder: string | null = null;
   /** The program in its foreground; empty until the first look. */
   foreground = $state('');
-  /** The conversation that its agent is in: Claude Code tells, Codex is only known to be in one that it was given. */
+  /** The conversation that its agent is in, as far as that is known yet. */
   conversation = $state<string | null>(null);
   /** What it was in the last launch, until its agent has taken up its conversation. */
   resuming = $state.raw<StoredShell | null>(null);

@@ -13,7 +13,7 @@ export type StoredShell = {
   title: string;
   /** The coding agent that ran in it. */
   agent: string | null;
-  /** The conversation it was in, as far as that is known: Codex tells none, but may have been given one. */
+  /** The conversation it was in; null where that is not known, or nothing was said. */
   session: string | null;
 };
 

@@ -37,6 +37,8 @@ export const agents = {
   usage: request<() => UsageSummary>('agents:usage'),
   limits: request<() => CodexLimits | null>('agents:limits'),
   claudeSession: request<(pid: number) => ClaudeSessionRef | null>('agents:claudeSession'),
+  /** The conversation that the Codex with this process is in. */
+  codexSession: request<(pid: number) => string | null>('agents:codexSession'),
   subagents: request<(pid: number) => RunningSubagent[]>('agents:subagents'),
   worktreeAgent: request<() => boolean>('agents:worktreeAgent'),
   setWorktreeAgent: request<(on?: boolean) => void>('agents:setWorktreeAgent'),
