@@ -49,6 +49,8 @@ export function servePages(
       response.end(text);
     };
     if (request.method !== 'GET' && request.method !== 'HEAD') return fail(405, 'Not available.');
+    // To a browser any port of our domain is the same site: a page there could run our scripts, and hear what they tell.
+    response.setHeader('cross-origin-resource-policy', 'same-origin');
     if (url.pathname === FACTS_PATH) {
       response.writeHead(200, { 'content-type': TYPES['.js'], 'cache-control': 'no-store' });
       response.end(`for (const [name, value] of Object.entries(${JSON.stringify(pages.facts())}))

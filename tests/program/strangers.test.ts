@@ -1,5 +1,7 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -131,4 +133,19 @@ test.runIf(process.getuid!() === 0)('a secret that a browser gave away serves no
     const own = spawnSync(process.execPath, ['--input-type=module', '--eval', ask(address)], { encoding: 'utf8' });
     expect(own.stdout, address).toBe('200\n');
   }
+});
+
+test('a page beside ours, which the browser takes for one of the family, does not hear what is open', async () => {
+  const program = new TestProgram({});
+  onTestFinished(() => program.end());
+  const { page, context } = await program.launch();
+  const scripts = ['/.facts.js', '/.bridge.js'].map((path) => `<script src="${new URL(path, page.url())}"></script>`);
+  const server = createServer((_, response) => {
+    response.writeHead(200, { 'content-type': 'text/html' }).end(`<!doctype html><body>${scripts.join('')}`);
+  });
+  onTestFinished(() => void server.close());
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const beside = await context.newPage();
+  await beside.goto(`http://beside.tarvik.localhost:${(server.address() as AddressInfo).port}/`);
+  expect(await beside.evaluate(`[{ ...document.documentElement.dataset }, typeof tarvik]`)).toEqual([{}, 'undefined']);
 });
