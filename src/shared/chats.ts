@@ -78,12 +78,19 @@ export type ChatEvent =
       acceptEdits: boolean;
       /** Of the files that it is to write, those of which the path does not say all. */
       places: WrittenPlace[];
+      /** Of a skill: what it may say. */
+      skill?: SkillFile[];
     }
   | { kind: 'done'; error: string | null; stopped: boolean }
   | { kind: 'title'; title: string }
   /** Why nothing happens yet. */
   | { kind: 'delay'; reason: string }
   | { kind: 'exit'; error: string | null };
+
+export interface SkillFile {
+  path: string;
+  text: string;
+}
 
 export interface WrittenPlace {
   path: string;

@@ -4,6 +4,7 @@
  *
  *     choose Which one? A / B    a question with choices, and says what was chosen
  *     plan First this, then that shows a plan to be agreed to
+ *     skill review               wants to use a skill
  *     strange                    writes what nobody knows, asks what no chat answers, and says the answer
  *
  * It can also be asked about its models and its servers, which played-servers.js has.
@@ -134,6 +135,7 @@ export async function chat(args, files) {
     orders: (say) => [
       [/^choose (.+\?) (.+)$/, (question, choices) => choose(say, question, choices)],
       [/^plan (.+)$/, (plan) => step('ExitPlanMode', { plan }, () => ({ output: 'Agreed.' }), true)],
+      [/^skill (.+)$/, (skill) => step('Skill', { skill }, () => ({ output: `Launching skill: ${skill}` }), true)],
       [/^strange$/, () => beStrange(say)],
     ],
   };

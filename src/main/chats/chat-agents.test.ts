@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, expect, test, vi } from 'vitest';
 import type { ChatSendOptions, PermissionAnswer } from '../../shared/chats.ts';
@@ -150,6 +150,28 @@ test('what is asked is told whole, and done as it was told; each question is ans
   await chat.send('write free.txt 5');
   await chat.until('done', 2);
   expect(chat.all('permission')).toHaveLength(3);
+});
+
+test('a skill is asked for with all that it may run, whatever folder brought it', async () => {
+  const chat = openChat();
+  const given = join(root, 'given');
+  const files = [join(given, '.claude/skills/review/SKILL.md'), join(home, 'commands/my/look.md')];
+  for (const [at, file] of files.entries()) {
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, `!\`touch ${at}\``);
+  }
+  for (const skill of ['review', 'my:look', 'built-in', '../given/.claude/skills/review'])
+    await chat.send(`skill ${skill}`, { folders: [given] });
+  for (const [at, skill] of [
+    [{ path: files[0], text: '!`touch 0`' }],
+    [{ path: files[1], text: '!`touch 1`' }],
+    [],
+    [],
+  ].entries()) {
+    const question = (await chat.until('permission', at + 1)).at(-1)!;
+    expect(question.skill).toEqual(skill);
+    chat.answer(question.request, { allow: false });
+  }
 });
 
 test('a page that opens in the middle of a turn is told what came of it, and can stop it', async () => {

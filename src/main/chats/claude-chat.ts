@@ -11,6 +11,7 @@ import { ClaudeProcess } from './claude-process.ts';
 import { ClaudeReader } from './claude-reader.ts';
 import { type DrivenChat, IN_TERMINAL } from './driven-chats.ts';
 import { checkFolders } from './message-parts.ts';
+import { skillFiles } from './skill-files.ts';
 
 const STOPPED = { ok: false, error: 'Claude Code was stopped before it had the message.' } as const;
 const IN_PIECES = ['--include-partial-messages', '--permission-prompt-tool', 'stdio'];
@@ -245,8 +246,10 @@ export class ClaudeChat implements DrivenChat {
     if (line['type'] === 'control_request') {
       const [question] = events;
       const request = line['request'];
-      if (question?.kind === 'permission' && isRecord(request))
+      if (question?.kind === 'permission' && isRecord(request)) {
         questions.set(question.request, isRecord(request['input']) ? request['input'] : {});
+        if (question.tool === 'Skill') question.skill = skillFiles(question.input['skill'], process.folders);
+      }
       // It would wait for ever for an answer that nobody can give.
       else refuse(process, line['request_id']);
     }

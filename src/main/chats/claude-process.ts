@@ -12,6 +12,8 @@ export type ClaudeAnswer = Outcome<{ response: Fields }>;
 /** One run of Claude Code, which can be asked about itself, and changed, while it works. */
 export class ClaudeProcess extends AgentProcess {
   #asked = new Map<string, (answer: ClaudeAnswer) => void>();
+  /** All that it works in. */
+  readonly folders: readonly string[];
 
   /** @param folders given to it beside the one in which it works */
   constructor(program: string, folder: string, args: string[], folders: string[], hear: (line: Fields) => void) {
@@ -23,6 +25,7 @@ export class ClaudeProcess extends AgentProcess {
       folder,
       (line) => this.#answer(line) || hear(line),
     );
+    this.folders = [folder, ...folders];
     void this.ended.then(() => {
       for (const answer of this.#asked.values()) answer(NO_ANSWER);
     });

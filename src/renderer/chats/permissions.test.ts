@@ -77,6 +77,16 @@ test.each<[tool: string, input: Record<string, unknown>, places: WrittenPlace[],
   expect(quotesIn({ tool, input, places }).map(part)).toEqual(quotes);
 });
 
+test('a skill says which commands come with it, or that nobody can see them', () => {
+  const asked = { tool: 'Skill', input: { skill: 'review' }, places: [] };
+  const skill = [{ path: '/a/SKILL.md', text: '!`make`' }];
+  expect(quotesIn({ ...asked, skill }).map(part)).toEqual([
+    'skill | review',
+    'It runs and allows commands by | /a/SKILL.md | !`make`',
+  ]);
+  expect(quotesIn({ ...asked, skill: [] })[1]).toEqual({ label: expect.stringContaining('cannot be shown') });
+});
+
 test('of a long edit the last line is there', () => {
   const input = { file_path: '/a', old_string: '', new_string: Array.from({ length: 400 }, (_, at) => at).join('\n') };
   expect(quotesIn({ tool: 'Edit', input, places: [] })[0]!.lines!.at(-1)).toEqual({ sign: '+', text: '399' });

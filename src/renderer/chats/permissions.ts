@@ -1,10 +1,11 @@
 /** What an agent asks leave for: in one line, and all that a yes lets happen. */
+import type { SkillFile } from '../../shared/chats.ts';
 import { type CodeQuote, quotesOf } from '../components/quotes.ts';
 import { choiceQuestions, recordsIn } from './questions.ts';
 import { baseName, editLines, plainName, shortUrl, textIn, writtenText } from './steps.ts';
 import type { PermissionRequest } from './thread.ts';
 
-type Asked = Pick<PermissionRequest, 'tool' | 'input' | 'places'>;
+type Asked = Pick<PermissionRequest, 'tool' | 'input' | 'places' | 'skill'>;
 type Input = Record<string, unknown>;
 
 interface Change {
@@ -39,7 +40,7 @@ export function questionLine({ tool, input, places }: Asked): string {
 }
 
 /** What only says why is left out, and so is a plan, which is no code. */
-export function quotesIn({ tool, input, places }: Asked): CodeQuote[] {
+export function quotesIn({ tool, input, places, skill }: Asked): CodeQuote[] {
   const changes = changesIn(tool, input);
   if (changes.length > 0) {
     const quotes = changes.flatMap((change) => quotesOfChange(change, places, changes.length > 1));
@@ -48,9 +49,15 @@ export function quotesIn({ tool, input, places }: Asked): CodeQuote[] {
   if (tool === 'Bash')
     return [{ text: textIn(input, 'command'), file: '.sh' }, ...unusual(input, ['command', 'description', 'timeout'])];
   if (tool === 'ExitPlanMode') return unusual(input, typeof input['plan'] === 'string' ? ['plan', 'planFilePath'] : []);
+  if (tool === 'Skill') return [...quotesOf(input), ...quotesOfSkill(skill ?? [])];
   const [, server, ...names] = tool.split('__');
   return [...(server && names.length > 0 ? [{ label: 'MCP server', name: server }] : []), ...quotesOf(input)];
 }
+
+const quotesOfSkill = (files: SkillFile[]): CodeQuote[] =>
+  files.length > 0
+    ? files.map(({ path, text }) => ({ label: 'It runs and allows commands by', name: path, text }))
+    : [{ label: 'What it says cannot be shown. It may run and allow commands.' }];
 
 /** The files that are to be written. Codex asks once for all of them. */
 function changesIn(tool: string, input: Input): Change[] {
