@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chownSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -135,4 +135,13 @@ test('only a running emulator that registered itself has a control', async () =>
     ['emulator-5554', 'emulator-5556', 'R5CT'].map((serial) => findEndpoint(serial, ['/nowhere', folder])),
   );
   expect(found).toEqual([{ pid: process.pid, grpcPort: 8554, consolePort: 5554, token: null }, null, null]);
+});
+
+test.runIf(process.getuid!() === 0)('what another user registers is no emulator of ours', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tarvik-avd-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, `pid_${process.pid}.ini`);
+  writeFileSync(file, 'port.serial=5554\ngrpc.port=8554\n');
+  chownSync(file, 65534, 65534);
+  expect(await findEndpoint('emulator-5554', [folder])).toBeNull();
 });
