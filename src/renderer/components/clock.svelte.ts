@@ -28,5 +28,12 @@ export const secondsNow = clock(30_000);
 /** The same for what is but seconds old. */
 export const secondsLately = clock(15_000);
 
-/** The same for what is counted aloud while it goes on. */
-export const secondsRunning = clock(1_000);
+const secondsRunning = clock(1_000);
+
+/** How long it is since then, counted aloud: "1:24", from an hour on "1:02:05". */
+export function elapsedSince(start: number): string {
+  const seconds = Math.max(0, Math.floor(secondsRunning() - start / 1000));
+  const two = (part: number) => String(part).padStart(2, '0');
+  const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
+  return `${hours > 0 ? `${hours}:${two(minutes)}` : minutes}:${two(seconds % 60)}`;
+}

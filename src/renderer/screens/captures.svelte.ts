@@ -80,11 +80,3 @@ export class Captures {
 }
 
 const without = (ids: ReadonlySet<DeviceId>, id: DeviceId) => new Set([...ids].filter((other) => other !== id));
-
-/** "0:07", "12:30", "1:02:03". */
-export function formatElapsed(milliseconds: number): string {
-  const seconds = Math.max(0, Math.floor(milliseconds / 1000));
-  const [hours, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60];
-  const two = (number: number) => String(number).padStart(2, '0');
-  return hours > 0 ? `${hours}:${two(minutes)}:${two(seconds % 60)}` : `${minutes}:${two(seconds % 60)}`;
-}
