@@ -1,3 +1,4 @@
+import { letterOrDigit } from '../shared/pressed-key.ts';
 import type { Shortcut } from '../shared/wire.ts';
 
 interface Shell {
@@ -12,8 +13,11 @@ interface Shell {
 
 const WITH_CONTROL = new Set([...'wrspfgontjhudeklmbq0123456789+-=_', 'F4', 'F5']);
 const WITH_ALT = new Set(['ArrowLeft', 'ArrowRight', 'Home', 'd', 'e', 'f']);
-/** These offer to erase what the program has stored, or to end its processes. */
-const WITH_SHIFT = new Set(['Control+Delete', 'Escape']);
+/**
+ * These offer to erase what the program has stored, or to end its processes. By Ctrl+Shift+C, which copies in a shell,
+ * each click would choose an element for the developer tools.
+ */
+const WITH_SHIFT = new Set(['Control+Delete', 'Control+a', 'Control+c', 'Escape']);
 const ALONE = new Set(['F1', 'F3', 'F5', 'F6', 'F7', 'F10', 'F11', 'F12']);
 
 /**
@@ -24,8 +28,8 @@ const ALONE = new Set(['F1', 'F3', 'F5', 'F6', 'F7', 'F10', 'F11', 'F12']);
 export function tameBrowser(shell: Shell): void {
   const takeKey = (event: KeyboardEvent, used: boolean) => {
     if (event.defaultPrevented || event.isComposing) return;
-    const pressed = describe(event, shell.mac);
-    const index = shell.shortcuts().findIndex(({ keys }) => keys === pressed);
+    const pressed = namesOf(event).map((name) => describe(event, name, shell.mac));
+    const index = shell.shortcuts().findIndex(({ keys }) => pressed.includes(keys));
     const shortcut = shell.shortcuts()[index];
     if (shortcut?.native || (shortcut?.edits && isEditable(event.target))) return;
     if (shortcut && !used) shell.choose(index);
@@ -89,21 +93,29 @@ function isEditable(target: EventTarget | null): boolean {
   return target instanceof HTMLElement && (target.isContentEditable || target.role === 'application');
 }
 
-function describe(event: KeyboardEvent, mac: boolean): string {
+/** By its sign and by its place, as the browser does: with a Russian keyboard, too, it closes the window at Ctrl+W. */
+function namesOf(event: KeyboardEvent): string[] {
+  const sign = event.key.length === 1 ? event.key.toLowerCase() : event.key;
+  return [sign, letterOrDigit(event) ?? sign];
+}
+
+function describe(event: KeyboardEvent, name: string, mac: boolean): string {
   const parts = [];
   if (mac ? event.metaKey : event.ctrlKey) parts.push('CmdOrCtrl');
   if (mac && event.ctrlKey) parts.push('Ctrl');
   if (event.altKey) parts.push('Alt');
   if (event.shiftKey && event.key !== '+') parts.push('Shift');
-  return [...parts, event.key.length === 1 ? event.key.toUpperCase() : event.key].join('+');
+  return [...parts, name.length === 1 ? name.toUpperCase() : name].join('+');
 }
 
 function isBrowsers(event: KeyboardEvent, mac: boolean): boolean {
-  const key = event.key.length === 1 ? event.key.toLowerCase() : event.key;
-  if (event.shiftKey && WITH_SHIFT.has(event.ctrlKey ? `Control+${key}` : key)) return true;
-  if (mac ? event.metaKey : event.ctrlKey) return WITH_CONTROL.has(key);
-  // Option and an arrow move by words in a Mac's text field.
-  if (event.altKey) return !mac && WITH_ALT.has(key);
-  // Some keyboards have keys for going back, reloading and more.
-  return ALONE.has(key) || key.startsWith('Browser');
+  const withControl = mac ? event.metaKey : event.ctrlKey;
+  return namesOf(event).some((key) => {
+    if (event.shiftKey && WITH_SHIFT.has(withControl ? `Control+${key}` : key)) return true;
+    if (withControl) return WITH_CONTROL.has(key);
+    // Option and an arrow move by words in a Mac's text field.
+    if (event.altKey) return !mac && WITH_ALT.has(key);
+    // Some keyboards have keys for going back, reloading and more.
+    return ALONE.has(key) || key.startsWith('Browser');
+  });
 }

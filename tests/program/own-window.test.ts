@@ -115,14 +115,25 @@ afterAll(async () => {
 
 test('a browser keeps its habits to itself', async () => {
   await page.run('addEventListener("keydown", (event) => event.key === "h" && event.stopPropagation())');
+  // What it does with a key may show later, as the developer tools do.
+  await page.run(`globalThis.left = [], addEventListener('keydown', (event) => setTimeout(() => {
+    if (!event.defaultPrevented && !/Control|Shift|Alt/.test(event.key)) left.push(event.key);
+  }), true)`);
   const keys =
     'ctrl+w ctrl+r F5 ctrl+F5 ctrl+s ctrl+p ctrl+f ctrl+g ctrl+o ctrl+n ctrl+t ctrl+j ctrl+h ctrl+u ctrl+d ctrl+l ctrl+F4';
   press(
     ...keys.split(' '),
-    ...'ctrl+shift+n ctrl+shift+w F1 F3 F6 F7 F10 F12 alt+Left alt+Home ctrl+plus ctrl+minus ctrl+0'.split(' '),
+    ...'ctrl+shift+n ctrl+shift+w ctrl+shift+c F1 F3 F6 F7 F10 F12 alt+Left alt+Home ctrl+plus ctrl+minus ctrl+0'.split(
+      ' ',
+    ),
   );
+  // Where no Latin letter stands on a key, the browser goes by its place.
+  run('setxkbmap', 'ru');
+  press(...'ctrl+Cyrillic_tse ctrl+Cyrillic_er ctrl+Cyrillic_ka ctrl+shift+Cyrillic_ES'.split(' '));
+  run('setxkbmap', 'us');
   click(300, 400);
   await until(async () => expect(await page.run('document.hasFocus()')).toBe(true));
+  expect(await page.run('left')).toEqual([]);
   expect(await page.run('[mark, devicePixelRatio, innerWidth]')).toEqual([1, 1, 1280]);
   expect(windows()).toHaveLength(1);
 });

@@ -1,8 +1,8 @@
 /**
- * Keyboard shortcuts as texts such as "shift+meta+o": which key press they mean, and how they read. Letters go by what
- * the layout prints, as they do in every text field and in the editor; where it has no Latin letters, and for all other
- * keys, the place on the keyboard counts.
+ * Keyboard shortcuts as texts such as "shift+meta+o": which key press they mean, and how they read. For all keys but
+ * letters the place on the keyboard counts.
  */
+import { letterOrDigit } from '../../shared/pressed-key.ts';
 import type { Platform } from '../platform.ts';
 import type { ActionDefinition } from './actions.ts';
 
@@ -108,10 +108,8 @@ const MODIFIER_KEYS = new Set(['Shift', 'Control', 'Alt', 'Meta', 'AltGraph']);
 
 /** The name of the key that was pressed. */
 function keyToken({ code, key }: Pick<KeyPress, 'code' | 'key'>): string {
-  if (/^[a-z]$/i.test(key)) return key.toLowerCase();
-  const plain = /^(?:Key([A-Z])|(?:Digit|Numpad)(\d)|(F\d{1,2}))$/.exec(code);
-  if (plain) return (plain[1] ?? plain[2] ?? plain[3])!.toLowerCase();
-  return NAMED_KEYS[code] ?? key.toLowerCase();
+  if (/^F\d{1,2}$/.test(code)) return code.toLowerCase();
+  return letterOrDigit({ code, key }) ?? NAMED_KEYS[code] ?? key.toLowerCase();
 }
 
 export function parseChord(text: string): ParsedChord {

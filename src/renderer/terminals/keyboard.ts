@@ -1,5 +1,6 @@
 /** The keys that the page's terminals take before the program in them does. */
 import type { Terminal } from '@xterm/xterm';
+import { letterOrDigit } from '../../shared/pressed-key.ts';
 import { inForeignBrowser } from '../foreign-browser.ts';
 import { keymap } from '../keymap/keymap.svelte.ts';
 import { KeyboardSelection, type Move } from './keyboard-selection.ts';
@@ -53,12 +54,6 @@ const CONTROL_SIGNS: Record<string, string> = {
   '?': '\x7f',
 };
 
-/** On keyboards without Latin letters a chord goes by the key's place. */
-function chordLetter({ key, code }: Key): string {
-  const letter = key.toLowerCase();
-  return /^[a-z]$/.test(letter) ? letter : (/^Key([A-Z])$/.exec(code)?.[1]?.toLowerCase() ?? letter);
-}
-
 /** What a pressed key asks of the terminal itself; null leaves it to the program. */
 export function keyAction(event: Key, platform: Platform): KeyAction | null {
   const { key, ctrlKey, altKey, shiftKey, metaKey } = event;
@@ -69,14 +64,14 @@ export function keyAction(event: Key, platform: Platform): KeyAction | null {
 
   const primary = mac ? metaKey && !ctrlKey && !altKey && !shiftKey : ctrlKey && shiftKey && !altKey;
   if (primary) {
-    const letter = chordLetter(event);
+    const letter = letterOrDigit(event);
     if (letter === 'c') return { do: 'copy' };
     if (letter === 'v') return { do: 'paste' };
     if (letter === 'f') return mac ? { do: 'find' } : null;
     if (letter === 'a') return mac ? { do: 'selectAll' } : null;
   }
   // Ctrl+Shift+F searches the project here, and Ctrl+F belongs to the shell.
-  if (!mac && ctrlKey && altKey && !shiftKey && !metaKey && chordLetter(event) === 'f') return { do: 'find' };
+  if (!mac && ctrlKey && altKey && !shiftKey && !metaKey && letterOrDigit(event) === 'f') return { do: 'find' };
 
   if (key === 'Enter') {
     const newLine = !event.isComposing && !metaKey && !ctrlKey && shiftKey !== altKey;
@@ -93,11 +88,14 @@ export function keyAction(event: Key, platform: Platform): KeyAction | null {
  * Whether a key is the window's where the window has a use for it. Shells live by Control or Alt with a letter and by
  * bare function and page keys; a program that fills the screen has a use for all but Control and Alt together.
  */
-export function leftToWindow({ key, ctrlKey, altKey, shiftKey, metaKey }: Key, fullScreen: boolean): boolean {
+export function leftToWindow(event: Key, fullScreen: boolean): boolean {
+  const { key, ctrlKey, altKey, shiftKey, metaKey } = event;
   if (ctrlKey && altKey) return true;
+  // It hides a tool window. Pressed once more, a shell would take it for Escape, which stops an agent.
+  if (key === 'Escape' && shiftKey) return true;
   if (fullScreen) return false;
   const held = ctrlKey || altKey || shiftKey || metaKey;
-  return /^(?:F\d+|Page(?:Up|Down))$/.test(key) ? held : altKey && /^(?:\d|Arrow.*)$/.test(key);
+  return /^(?:F\d+|Page(?:Up|Down))$/.test(key) ? held : altKey && /^(?:\d|Arrow.*)$/.test(letterOrDigit(event) ?? key);
 }
 
 /** The chords of text fields, in the bytes that shells know them by. */
