@@ -138,6 +138,7 @@ export class AppState extends Page {
     this.sections,
     this.keyboard,
     this.panes,
+    this.tour,
     this.git,
     this.worktrees,
     this.documents,

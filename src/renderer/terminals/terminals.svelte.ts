@@ -30,6 +30,7 @@ import { writeText } from '../state/storage.ts';
 import { inside, movedPath } from '../../shared/paths.ts';
 import type { Displaced } from '../workspaces/displaced.ts';
 import { deepest, type Worktrees } from '../workspaces/worktrees.svelte.ts';
+import type { Tour } from '../tour/tour.svelte.ts';
 import { awaitCommand, disposeTerminal, setSessionHooks, unsentIn } from './sessions.ts';
 import { type AgentShell, type ClaudeShell, hasAgent, hasClaude, Shell } from './shell.svelte.ts';
 import { goesOn, movedShell, packShells, SHELLS_KEY, type StoredShell, takenIn } from './stored-shells.ts';
@@ -116,6 +117,7 @@ export class Terminals {
     private sections: Sections,
     private keyboard: Keyboard,
     private panes: Panes,
+    tour: Tour,
     private git: Git,
     private worktrees: Worktrees,
     private documents: Documents,
@@ -123,6 +125,7 @@ export class Terminals {
     this.shells = restored.living.map(({ session, stored }) => new Shell(session, stored));
     this.pendingShells = restored.pending;
     sections.shown.add((root) => this.markRead(root));
+    tour.mayCover.add(() => this.#isAtPrompt());
     worktrees.displaced.add((displaced) => this.#follow(displaced));
     sections.owners.set('terminal', {
       label: (id) => this.terminalLabel(id),
@@ -596,6 +599,12 @@ export class Terminals {
     const changed = asked.map((shell) => shell.read(found.get(shell.id))).includes(true);
     if (places() !== before) this.sections.persistLayout();
     return changed;
+  }
+
+  /** Whether no command runs in the shells that one looks at. */
+  async #isAtPrompt(): Promise<boolean> {
+    const isFree = () => !this.shells.some(({ id, running }) => running !== null && this.inFront.has(id));
+    return isFree() && (await this.look()) && isFree();
   }
 
   #tell(changed: boolean): void {

@@ -2,6 +2,7 @@
 import type { Docks } from '../docks/docks.svelte.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
+import { Listeners } from '../state/listeners.ts';
 import { readText, writeText } from '../state/storage.ts';
 import { packSeen, parseSeen, TOUR_STEPS, type TourStep } from './tour-steps.ts';
 
@@ -14,10 +15,15 @@ const REST_MS = 2_000;
 const HEARD_MS = 100;
 
 export class Tour {
+  /** Asked before it comes up by itself: false where somebody may want to go on with what it would cover. */
+  readonly mayCover = new Listeners<[], Promise<boolean>>();
+
   /** Those of the tour that is open. */
   steps = $state.raw<readonly TourStep[] | null>(null);
   readonly #offered = new Set<string>();
   #lastAct = -Infinity;
+  /** When it was last about to come up by itself. */
+  #offeredAt = Infinity;
 
   constructor(
     private folder: Folder,
@@ -32,17 +38,26 @@ export class Tour {
       $effect(() => {
         const project = this.#project;
         if (project === undefined || this.folder.target || this.steps || this.#offered.has(project)) return;
-        let wasQuiet = false;
-        const offer = () => {
-          const isQuiet = this.#isQuiet();
-          if (isQuiet && wasQuiet) return void this.offerTour();
-          wasQuiet = isQuiet;
-          timer = setTimeout(offer, isQuiet ? HEARD_MS : OFFER_AFTER_MS);
+        let isOver = false;
+        const offer = async () => {
+          const isFree = await this.#isFree();
+          if (isOver) return;
+          if (isFree) void this.offerTour();
+          else timer = setTimeout(offer, OFFER_AFTER_MS);
         };
         let timer = setTimeout(offer, OFFER_AFTER_MS);
-        return () => clearTimeout(timer);
+        return () => {
+          isOver = true;
+          clearTimeout(timer);
+        };
       });
     });
+  }
+
+  async #isFree(): Promise<boolean> {
+    if (!this.#isQuiet() || (await Promise.all(this.mayCover.tell())).includes(false)) return false;
+    await new Promise((resolve) => setTimeout(resolve, HEARD_MS));
+    return this.#isQuiet();
   }
 
   #isQuiet(): boolean {
@@ -57,10 +72,23 @@ export class Tour {
     const project = this.#project;
     if (project === undefined || this.steps || this.#offered.has(project)) return;
     this.#offered.add(project);
+    const asked = performance.now();
     const seen = this.#seen;
     const unseen = TOUR_STEPS.filter(({ id }) => !seen.has(id));
     if (unseen.length === 0 || !(await tarvik.tourAllowed().catch(() => false))) return;
-    if (root === this.folder.workspace?.rootPath && !this.steps) this.startTour(unseen);
+    if (root !== this.folder.workspace?.rootPath || this.steps) return;
+    this.startTour(unseen);
+    this.#offeredAt = asked;
+  }
+
+  /** Somebody has gone on working before there was anything to see: it comes another time. */
+  get wasPassedBy(): boolean {
+    return this.#lastAct > this.#offeredAt;
+  }
+
+  putOff(): void {
+    this.#offered.delete(this.#project!);
+    this.steps = null;
   }
 
   startTour(steps: readonly TourStep[] = TOUR_STEPS): void {
@@ -69,6 +97,7 @@ export class Tour {
       this.panes.leaveChat();
       this.docks.reveal('worktrees');
     }
+    this.#offeredAt = Infinity;
     this.steps = steps;
   }
 

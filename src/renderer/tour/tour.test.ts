@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { makeGroup } from '../panes/layout-tree.ts';
 import { newApp } from '../state/testing.ts';
 import { placeCard, sameRect, unionRect } from './card-place.ts';
 import { keycaps, packSeen, parseSeen } from './tour-steps.ts';
@@ -53,4 +54,42 @@ test('what is still unseen is offered once in a project, not again in its worktr
   expect(await offered('/code/a', '/code/a')).toBe(true);
   expect(await offered('/code/a-worktrees/fix', '/code/a')).toBe(false);
   expect(await offered('/code/b', '/code/b')).toBe(true);
+});
+
+test('it waits for the command in the shell in front, and lets whoever goes on typing go on', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  localStorage.clear();
+  const rootPath = '/code/a';
+  let command = 'bash';
+  const app = newApp(
+    {
+      tourAllowed: async () => true,
+      terminal: { activity: async () => [{ id: 'term-1', command, agent: '', agentPid: null, folder: null }] },
+    },
+    [{ id: 'term-1', title: 'sh', cwd: rootPath }],
+  );
+  app.sections.amend(rootPath, { tree: makeGroup([{ kind: 'terminal', id: 'term-1' }]) });
+  app.sections.activeRoot = rootPath;
+  await app.terminals.look();
+  // It has begun since the last look.
+  command = 'npm';
+  app.tour.start();
+  app.folder.workspace = { rootPath, repository: rootPath, name: 'a', projects: [], detectionMs: 1, taskPrefix: '' };
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(app.tour.steps).toBeNull();
+  command = 'bash';
+  await app.terminals.look();
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(app.tour.steps).not.toBeNull();
+
+  // What it points at takes a moment, in which somebody types.
+  const press = new KeyboardEvent('keydown', { key: 'l' });
+  dispatchEvent(Object.defineProperty(press, 'timeStamp', { value: performance.now() }));
+  expect(app.tour.wasPassedBy).toBe(true);
+  app.tour.putOff();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(app.tour.steps).toBeNull();
+  await vi.advanceTimersByTimeAsync(4_000);
+  expect(app.tour.steps).not.toBeNull();
 });
