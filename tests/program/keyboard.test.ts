@@ -240,6 +240,50 @@ test('a checkout, a change and a commit are reached by arrows, and Tab leaves ea
   await isIn(message);
 });
 
+test('a second Shift+Escape, a closed menu and a report that comes under a dialog leave the shell its keys', async () => {
+  const { page, press, folder } = await atWork(true);
+  const shell = page.locator('.xterm-rows').first();
+  // It shows each key that reaches it.
+  await page.keyboard.type('cat -v\n');
+  await page.keyboard.type('here\n');
+  await expect.poll(() => shell.innerText()).toMatch(/here\s+here/);
+  await press('Shift+Escape', 'Shift+Escape', 'Shift+Escape');
+  await at(page, 'pane shell');
+
+  await page.locator('.tab').click({ button: 'right' });
+  await page.getByRole('menu').waitFor();
+  await press('x', 'Tab');
+  await page.getByRole('menu').waitFor({ state: 'detached' });
+  await at(page, 'pane shell');
+
+  const gate = join(folder, 'go');
+  const git = (...args: string[]) => execFileSync('git', args, { cwd: folder });
+  git('remote', 'add', 'origin', folder);
+  git('config', 'remote.origin.uploadpack', `sh -c 'until [ -e "${gate}" ]; do sleep 0.1; done; exit 1'`);
+  git('config', 'branch.main.remote', 'origin');
+  git('config', 'branch.main.merge', 'refs/heads/main');
+  await press('Control+Alt+s');
+  await at(page, 'dialog');
+  await press('Escape');
+  await at(page, 'pane shell');
+  await page.keyboard.press('Control+Shift+A');
+  await page.keyboard.type('Fetch');
+  await press('Enter');
+  await page.locator('.report', { hasText: 'Fetching…' }).waitFor();
+  await press('Control+Alt+s');
+  await at(page, 'dialog');
+  writeFileSync(gate, '');
+  const dismiss = page.locator('.report.failed').getByTitle('Dismiss');
+  await dismiss.waitFor();
+  expect(await page.evaluate(() => document.querySelector('.report')!.closest(':popover-open'))).toBeNull();
+  await press('Escape');
+  await dismiss.click();
+  await dismiss.waitFor({ state: 'detached' });
+  await at(page, 'pane shell');
+  await page.keyboard.type('after\n');
+  await expect.poll(() => shell.innerText()).toMatch(/here\s+here\s+after\s+after/);
+});
+
 test('no action of the palette leaves the keyboard nowhere', async () => {
   const { page, press } = await atWork();
   await open(page, 'a.txt');

@@ -92,8 +92,9 @@ test('what runs in a shell is ended only after a yes that names it; one at its p
   // A full-screen program has the keys to itself.
   await page.locator('.tab .close').click();
   await page.getByText('Close the tab running vim?').waitFor();
-  await page.keyboard.press('Escape');
-  await page.locator('.xterm-screen').click();
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  // Back in the program, not on the cross.
+  await page.locator('.xterm-helper-textarea:focus').waitFor();
   await page.keyboard.type(':q\n');
   await expect.poll(async () => (await rows(page)).join('\n')).not.toContain('notes.txt"');
   await shows(page, PROMPT);

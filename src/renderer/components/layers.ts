@@ -8,6 +8,27 @@ export function showOnTop(node: HTMLElement): void {
   node.showPopover();
 }
 
+const waiting = new Set<() => void>();
+const showWaiting = () => waiting.forEach((show) => show());
+addEventListener('close', showWaiting, true);
+
+/**
+ * Attach to a card with `popover="manual"` that comes up by itself. While a dialog is open it lies below, as what was
+ * there before does: above, one would see buttons that nobody can press.
+ */
+export function showWhenFree(node: HTMLElement): () => void {
+  const show = () => {
+    const isFree = document.querySelector('dialog:modal') === null;
+    node.popover = isFree ? 'manual' : null;
+    if (!isFree) return;
+    waiting.delete(show);
+    node.showPopover();
+  };
+  waiting.add(show);
+  show();
+  return () => void waiting.delete(show);
+}
+
 /** Remembers who has the keyboard. Call the answer when a layer has gone: it gives back what went with it. */
 export function keepKeyboard(): () => void {
   const before = document.activeElement;
@@ -21,10 +42,13 @@ export function keepKeyboard(): () => void {
   };
 }
 
-/** Nobody goes on typing in a button of the toolbar: without it the keyboard goes to where the person was before. */
-function isClickedInFrame(element: Element | null): element is HTMLButtonElement {
+/**
+ * Nobody goes on typing in a button of the toolbar, or in the cross of a tab: without it the keyboard goes to where the
+ * person was before.
+ */
+export function isClickedInFrame(element: Element | null): element is HTMLButtonElement {
   const isPointing = document.documentElement.hasAttribute('data-pointing');
-  return isPointing && element instanceof HTMLButtonElement && !element.closest('[data-place], dialog, [popover]');
+  return isPointing && element instanceof HTMLButtonElement && !element.closest('[data-place-body], dialog, [popover]');
 }
 
 const open: HTMLDialogElement[] = [];
@@ -37,6 +61,8 @@ export function showModal(node: HTMLDialogElement): () => void {
   return () => {
     open.splice(open.indexOf(node), 1);
     giveBack();
+    // Once it has gone.
+    queueMicrotask(showWaiting);
   };
 }
 

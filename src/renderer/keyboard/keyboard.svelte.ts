@@ -14,6 +14,7 @@
  * becomes one with `data-place="its-name"` on its frame and `data-place-body` on what it shows.
  */
 import { tick } from 'svelte';
+import { isClickedInFrame } from '../components/layers.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 
 /** The name of a tool window's view, or that of a pane as `paneOf` gives it. */
@@ -41,6 +42,8 @@ export class Keyboard {
   #awaited: Place | null = null;
   #watch: MutationObserver | null = null;
   #pressing = false;
+  /** Has the keyboard only because it was clicked. */
+  #passedBy: HTMLElement | null = null;
   #lastKey = -Infinity;
   /** When they last pressed a letter or the pointer. */
   #lastAct = -Infinity;
@@ -54,11 +57,17 @@ export class Keyboard {
     this.#watch = new MutationObserver(() => this.#settle());
     document.addEventListener('focusin', ({ target }) => this.#arrived(target as Element));
     document.addEventListener('focusout', ({ relatedTarget }) => relatedTarget === null && void this.#lookAfter());
-    document.addEventListener('close', () => void this.#lookAfter(), true);
+    // A question gives the keyboard back to what was clicked for it.
+    const onClose = () => {
+      if (document.activeElement === this.#passedBy) this.#passedBy?.blur();
+      void this.#lookAfter();
+    };
+    document.addEventListener('close', onClose, true);
     // From here on the person goes where they want to themselves.
     const root = document.documentElement;
-    const onKey = ({ key, timeStamp, ctrlKey, altKey, metaKey }: KeyboardEvent) => {
+    const onKey = ({ key, timeStamp, ctrlKey, altKey, metaKey, target }: KeyboardEvent) => {
       root.removeAttribute('data-pointing');
+      if (target === this.#passedBy) this.#passedBy = null;
       // When it was pressed: a busy page hears of it late, and of several at once.
       if (timeStamp - this.#lastKey > TYPING_MS) this.#spared = null;
       this.#lastKey = timeStamp;
@@ -141,12 +150,13 @@ export class Keyboard {
 
   #arrived(element: Element): void {
     if (element.closest('dialog, [popover]')) return;
+    this.#passedBy = isClickedInFrame(element) ? element : null;
     const place = element.closest<HTMLElement>('[data-place]')?.dataset.place ?? null;
     this.at = place;
     if (place === null) return;
     this.#visited = [place, ...this.#visited.filter((other) => other !== place)].slice(0, REMEMBERED);
     if (place.startsWith(PANE)) this.sections.focusGroup(place.slice(PANE.length));
-    else this.#left.set(place, element as HTMLElement);
+    else if (!this.#passedBy) this.#left.set(place, element as HTMLElement);
   }
 
   /** Once the page shows what has changed: has anybody the keyboard? */
