@@ -25,6 +25,9 @@ two" SHLVL=7
     PATH: '/usr/bin:/app/bin:',
     ANDROID_HOME: '/given',
     EMPTY: '',
+    // Tarvik was started inside it.
+    TMUX: '/tmp/tmux-1000/default,77,0',
+    TMUX_PANE: '%3',
   };
   await applyLoginEnvironment(environment);
   expect(environment).toEqual({

@@ -6,12 +6,16 @@ const START = '__TARVIK_ENV_START__';
 const END = '__TARVIK_ENV_END__';
 const LIMIT = 5_000;
 
+/** Where Tarvik was started from: whoever goes by these in one of its shells would act on that terminal. */
+const OUTER_TERMINALS = ['TMUX', 'TMUX_PANE', 'STY', 'ZELLIJ', 'ZELLIJ_SESSION_NAME', 'ZELLIJ_PANE_ID'];
+
 /** What belongs to the one shell that was asked, not to the person. */
 const SHELLS_OWN = new Set([
   ...['_', 'PWD', 'OLDPWD', 'SHLVL', 'SHELL_SESSION_ID', 'TERM_SESSION_ID'],
   // Ours, for the question: anywhere else it would keep a shell framework from ever updating itself.
   'DISABLE_AUTO_UPDATE',
   ...['TERM_PROGRAM', 'TERM_PROGRAM_VERSION', 'COLUMNS', 'LINES', 'PS1', 'PROMPT'],
+  ...OUTER_TERMINALS,
 ]);
 
 type Environment = Record<string, string | undefined>;
@@ -24,6 +28,8 @@ export async function applyLoginEnvironment(environment: Environment = process.e
   if (process.platform === 'win32') return;
   const shell = environment['SHELL'] || (process.platform === 'darwin' ? '/bin/zsh' : '/bin/sh');
   mergeLoginEnvironment(environment, parseLoginEnvironment(await askShell(shell, environment)));
+  // Not before: the profiles of many start one where they see none.
+  for (const name of OUTER_TERMINALS) delete environment[name];
 }
 
 /** All that the shell printed until it ended, or until its time was over. */
