@@ -14,9 +14,9 @@ function load(settings: Record<string, string>, open?: string): SettingChanges[]
 }
 
 test('a new browser takes the settings and the open folder, and tells what is changed in it', () => {
-  const told = load({ 'tarvik.theme': 'light', 'tarvik.other': 'x' }, '/work');
-  expect(['theme', 'other', 'root.last'].map((name) => localStorage.getItem(`tarvik.${name}`))).toEqual([
-    'light',
+  const told = load({ 'tarvik.daemons.stopOnQuit': 'off', 'tarvik.other': 'x' }, '/work');
+  expect(['daemons.stopOnQuit', 'other', 'root.last'].map((name) => localStorage.getItem(`tarvik.${name}`))).toEqual([
+    'off',
     null,
     '/work',
   ]);

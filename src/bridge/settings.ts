@@ -1,11 +1,11 @@
-import { type SettingChanges, SETTINGS, type StoredSettings } from '../shared/settings.ts';
+import { type SettingChanges, SETTINGS, type StoredName, type StoredSettings } from '../shared/settings.ts';
 
 /** Answers whether the main process hears of it. */
 type Tell = (changes: SettingChanges) => boolean;
 
 /** What page and main process agreed on last: whatever differs from it was changed here since. */
-const AGREED = 'tarvik.settings.agreed';
-const LAST_ROOT = 'tarvik.root.last';
+const AGREED: StoredName = 'tarvik.settings.agreed';
+const LAST_ROOT: StoredName = 'tarvik.root.last';
 
 /**
  * Brings the settings of this browser and those of the main process together, before the page reads them, and tells
@@ -28,7 +28,7 @@ function takeUp(given: DOMStringMap, tell: Tell): void {
 }
 
 /** A page whose storage is full has to do with what it has. */
-function store(name: string, text: string | undefined): void {
+function store(name: StoredName, text: string | undefined): void {
   try {
     if (text === undefined) localStorage.removeItem(name);
     else localStorage.setItem(name, text);

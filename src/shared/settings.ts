@@ -1,20 +1,78 @@
 /**
- * What the person chose for Tarvik as a whole, or has seen of it, by the name under which the page stores it. A page's
- * storage belongs to one browser and one address: these are the same in every window. A new setting joins here.
+ * All that the page stores, by name. A page's storage belongs to one browser and one address, so what is the person's
+ * own choice goes to the main process too, which gives it to every window. A name in neither list cannot be stored.
  */
+
+/** What the person chose for Tarvik as a whole, or has seen of it: the same in every window. */
 export const SETTINGS = [
   'tarvik.theme',
   'tarvik.skin',
   'tarvik.skin.border',
   'tarvik.skin.title',
+  'tarvik.offerTerminalSkin',
   'tarvik.autosave',
   'tarvik.keymap',
   'tarvik.emulatorsOutside',
   'tarvik.markdownFileMode',
   'tarvik.noteMode',
+  'tarvik.proxy.shown',
+  'tarvik.daemons.stopOnQuit',
+  'tarvik.usage.show',
+  'tarvik.usage.detail',
+  'tarvik.github.autoRefresh',
+  'tarvik.github.pullScope',
+  'tarvik.diff.inline',
+  'tarvik.commit.grouped',
+  'tarvik.log.all',
   'tarvik.tour.seen',
   'tarvik.tour.shown',
-];
+] as const;
+
+/** What is open in a window, what was last done there and what is being written. */
+type WindowsOwn =
+  | 'tarvik.settings.agreed'
+  | 'tarvik.layout'
+  | 'tarvik.focused-panes'
+  | 'tarvik.root.last'
+  | 'tarvik.workspaces'
+  | 'tarvik.device'
+  | 'tarvik.devices.shown'
+  | 'tarvik.variant'
+  | 'tarvik.variantUses'
+  | 'tarvik.editor.places'
+  | 'tarvik.reviewNotes'
+  | 'tarvik.shells.restore'
+  | 'tarvik.terminalCommands'
+  | 'tarvik.agents.models'
+  | 'tarvik.agents.moves'
+  | 'tarvik.agents.resume'
+  | 'tarvik.chats'
+  | 'tarvik.chats.agent'
+  | 'tarvik.chats.front'
+  | 'tarvik.chats.last'
+  | 'tarvik.chats.open'
+  | 'tarvik.chats.prefs'
+  | 'tarvik.ledgra.filters'
+  | 'tarvik.ledgra.following'
+  | 'tarvik.ledgra.tools'
+  | 'tarvik.proxy.devices'
+  | 'tarvik.proxy.requests'
+  | 'tarvik.proxy.rules'
+  | 'tarvik.worktrees.awake'
+  | 'tarvik.worktrees.firstTasks'
+  | 'tarvik.worktrees.mark'
+  | 'tarvik.worktrees.mergedAnswered'
+  | 'tarvik.worktrees.noAgent'
+  | 'tarvik.worktrees.order'
+  | 'tarvik.worktrees.seen'
+  // The former names of two settings of the proxy.
+  | 'tarvik.glimmet.shown'
+  | 'tarvik.glimmet.devices';
+
+/** Texts that are being written, each under a name of its own. */
+type Draft = `tarvik.${'unsaved:' | 'chats.draft.' | 'commit.draft.' | 'review:'}${string}`;
+
+export type StoredName = (typeof SETTINGS)[number] | WindowsOwn | Draft;
 
 export type StoredSettings = Record<string, string>;
 /** What has changed; null for what is as it was at first. */

@@ -10,6 +10,7 @@ import {
   MAX_CHAT_FOLDERS,
   type PermissionAnswer,
 } from '../../shared/chats.ts';
+import type { StoredName } from '../../shared/settings.ts';
 import { answered } from '../failure.ts';
 import { readText, removeText, writeText } from '../state/storage.ts';
 import { AGENT_KEY, type ChatRecord } from './chat-records.ts';
@@ -141,7 +142,7 @@ export class Chat {
 
   // What is being written
 
-  get #draftKey(): string {
+  get #draftKey(): StoredName {
     return `tarvik.chats.draft.${this.id}`;
   }
 

@@ -21,7 +21,7 @@ export class Daemons {
 
   start(): void {
     tarvik.daemons.onState((state) => (this.buildJvms = state));
-    this.setStopDaemonsOnQuit(this.buildJvms.stopOnQuit);
+    tarvik.daemons.setStopOnQuit(this.buildJvms.stopOnQuit);
     void this.#take(tarvik.daemons.state);
   }
 

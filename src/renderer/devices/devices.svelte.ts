@@ -1,6 +1,7 @@
 /** Where the project can run: toolchains, devices with their screens, and build variants. */
 import { isRunSession } from '../../shared/consoles.ts';
 import type { DeviceInfo, EmulatorProfile, VariantInfo } from '../../shared/devices.ts';
+import type { StoredName } from '../../shared/settings.ts';
 import type { Toolchain } from '../../shared/workspace.ts';
 import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
@@ -131,7 +132,8 @@ export class Devices {
    */
   enterDevices(root: string, sameRepository: boolean): void {
     this.leaveDevices();
-    const choice = (key: string, before: string | null) => readChoices(key)[root] ?? (sameRepository ? before : null);
+    const choice = (key: StoredName, before: string | null) =>
+      readChoices(key)[root] ?? (sameRepository ? before : null);
     this.selectedDeviceId = choice(DEVICE_CHOICE, this.selectedDeviceId);
     this.selectedVariantId = choice(VARIANT_CHOICE, this.selectedVariantId);
     void tarvik.selectDevice(this.selectedDeviceId);
@@ -167,7 +169,7 @@ export class Devices {
   }
 
   /** Keeps a choice for the open folder; null forgets it. */
-  remember(key: string, choice: string | null): void {
+  remember(key: StoredName, choice: string | null): void {
     if (this.folder.workspace) writeChoice(key, this.folder.workspace.rootPath, choice);
   }
 

@@ -1,17 +1,18 @@
 /** What was chosen in each folder, kept between launches by the folder's root. */
+import type { StoredName } from '../../shared/settings.ts';
 import { isRecord, readJson, writeText } from '../state/storage.ts';
 
 export const DEVICE_CHOICE = 'tarvik.device';
 export const VARIANT_CHOICE = 'tarvik.variant';
 
-export function readChoices(key: string): Record<string, string> {
+export function readChoices(key: StoredName): Record<string, string> {
   const stored = readJson(key);
   const entries = isRecord(stored) ? Object.entries(stored) : [];
   return Object.fromEntries(entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string'));
 }
 
 /** Null forgets the folder's choice. */
-export function writeChoice(key: string, root: string, choice: string | null): void {
+export function writeChoice(key: StoredName, root: string, choice: string | null): void {
   const { [root]: _, ...others } = readChoices(key);
   writeText(key, JSON.stringify(choice === null ? others : { ...others, [root]: choice }));
 }

@@ -14,24 +14,24 @@ const MOST = 500_000;
 /** By path, what this page kept last: another one may have saved that by now, and does not want it back. */
 const kept = new Map<string, string>();
 
-export const isKept = (path: string): boolean => readText(KEY + path) !== null;
+export const isKept = (path: string): boolean => readText(`${KEY}${path}`) !== null;
 
 export function keepText({ path, content, baseline, standing }: DocumentTab): void {
   if (kept.get(path) === content) return;
   kept.set(path, content);
   // Half a text would be worse than none.
-  if (content.length + baseline.length > MOST) removeText(KEY + path);
-  else writeText(KEY + path, JSON.stringify({ content, baseline, undone: standing === 'undone' }));
+  if (content.length + baseline.length > MOST) removeText(`${KEY}${path}`);
+  else writeText(`${KEY}${path}`, JSON.stringify({ content, baseline, undone: standing === 'undone' }));
 }
 
 export function forgetText(path: string): void {
   kept.delete(path);
-  removeText(KEY + path);
+  removeText(`${KEY}${path}`);
 }
 
 /** Puts what was kept into a file that was just read, beside what others wrote there since. */
 export async function takeUpText(tab: DocumentTab): Promise<void> {
-  const before = readJson(KEY + tab.path);
+  const before = readJson(`${KEY}${tab.path}`);
   if (!isRecord(before) || typeof before.content !== 'string' || typeof before.baseline !== 'string') return;
   const { content, baseline, undone } = before as { content: string; baseline: string; undone?: unknown };
   if (!tab.stamp) {

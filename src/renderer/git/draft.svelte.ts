@@ -1,11 +1,12 @@
 /** The commit that is being prepared in one checkout. What is written of its message outlives the page. */
 import type { CommitFile } from '../../shared/git.ts';
+import type { StoredName } from '../../shared/settings.ts';
 import { isRecord, readJson, removeText, writeText } from '../state/storage.ts';
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 export class Draft {
-  readonly #key: string;
+  readonly #key: StoredName;
   #message = $state('');
   #amended = $state.raw<Promise<string | null> | null>(null);
   /** The message that came with "amend": untouched, it says nothing of another commit. */

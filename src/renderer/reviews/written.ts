@@ -1,6 +1,8 @@
 /** What somebody has written for a review and not sent: kept between launches. */
+import type { StoredName } from '../../shared/settings.ts';
 import { isRecord, readJson, removeText, writeText } from '../state/storage.ts';
 import type { Place } from './patch.ts';
+import { REVIEW_PREFIX } from './review-id.ts';
 
 /** A comment on a line that goes out with the review. */
 export type PendingComment = Place & { id: string; body: string };
@@ -22,7 +24,7 @@ export const isBlank = (text: string | undefined): boolean => (text ?? '').trim(
 export const isNothing = ({ texts, pending }: Pick<Written, 'texts' | 'pending'>): boolean =>
   pending.length === 0 && Object.values(texts).every(isBlank);
 
-const storedAt = (id: string) => `tarvik.${id}`;
+const storedAt = (id: string): StoredName => `tarvik.review:${id.slice(REVIEW_PREFIX.length)}`;
 
 export function readWritten(id: string): Written {
   const stored = readJson(storedAt(id));

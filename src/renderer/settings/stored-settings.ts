@@ -1,4 +1,5 @@
 /** The window's small preferences: their keys and how each is read back. Setters live in the store. */
+import type { StoredName } from '../../shared/settings.ts';
 import type { ThemeMode } from '../../shared/theme.ts';
 import { readChoice, readText } from '../state/storage.ts';
 
@@ -17,7 +18,7 @@ export const readStoredThemeMode = (): ThemeMode => readChoice(THEME_KEY, ['dark
 export const readStoredSkin = (): Skin => readChoice(SKIN_KEY, ['panels', 'terminal']);
 export const readStoredAutoSave = (): boolean => readText(AUTO_SAVE_KEY) !== 'off';
 
-export function readStoredColor(key: string, fallback: string): string {
+export function readStoredColor(key: StoredName, fallback: string): string {
   const stored = readText(key);
   return stored && /^#[0-9a-f]{6}$/i.test(stored) ? stored : fallback;
 }

@@ -2,9 +2,11 @@
  * What the page remembers between launches. Storage may be full, refused or hold nonsense: reading then answers
  * null, and writing changes nothing on screen.
  */
+import type { StoredName } from '../../shared/settings.ts';
+
 export { isRecord } from '../../shared/is-record.ts';
 
-export function readText(key: string): string | null {
+export function readText(key: StoredName): string | null {
   try {
     return localStorage.getItem(key);
   } catch {
@@ -13,7 +15,7 @@ export function readText(key: string): string | null {
 }
 
 /** Answers whether the text is stored now. */
-export function writeText(key: string, text: string): boolean {
+export function writeText(key: StoredName, text: string): boolean {
   try {
     localStorage.setItem(key, text);
     return true;
@@ -22,7 +24,7 @@ export function writeText(key: string, text: string): boolean {
   }
 }
 
-export function removeText(key: string): void {
+export function removeText(key: StoredName): void {
   try {
     localStorage.removeItem(key);
   } catch {
@@ -31,7 +33,7 @@ export function removeText(key: string): void {
 }
 
 /** The stored value, or null when there is none or its text is not JSON. */
-export function readJson(key: string): unknown {
+export function readJson(key: StoredName): unknown {
   try {
     return JSON.parse(readText(key) ?? 'null');
   } catch {
@@ -39,16 +41,16 @@ export function readJson(key: string): unknown {
   }
 }
 
-export function readFlag(key: string): boolean {
+export function readFlag(key: StoredName): boolean {
   return readText(key) === 'on';
 }
 
-export function writeFlag(key: string, on: boolean): void {
+export function writeFlag(key: StoredName, on: boolean): void {
   writeText(key, on ? 'on' : 'off');
 }
 
 /** One of a few words; anything else reads as the first. */
-export function readChoice<Choice extends string>(key: string, choices: readonly [Choice, ...Choice[]]): Choice {
+export function readChoice<Choice extends string>(key: StoredName, choices: readonly [Choice, ...Choice[]]): Choice {
   const stored = readText(key);
   return choices.find((choice) => choice === stored) ?? choices[0];
 }
