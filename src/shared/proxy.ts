@@ -69,6 +69,7 @@ export type ProxyStatus = {
   recording: boolean;
   targets: ProxyTarget[];
   error?: string;
+  awaits?: string; // what the person has to do before it can go on
   said?: string; // what has changed without anybody's doing, for whoever looks elsewhere
 };
 

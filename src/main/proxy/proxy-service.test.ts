@@ -3,7 +3,7 @@ import * as http from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, onTestFinished, vi } from 'vitest';
 import { scratchFolder, scratchRepository } from '../../core/git/scratch-repository.ts';
 import { fromHar } from '../../hosts/proxy/har.ts';
 import { ProxyEngine } from '../../hosts/proxy/proxy-engine.ts';
@@ -255,6 +255,26 @@ test('a root outlives the run where the keyring keeps its key, and is not given 
   expect([(await today.authority()).cert, readFileSync(today.path, 'utf8')]).toEqual(['cert 2', 'cert 2']);
   isLocked = false;
   expect(await next().authority()).toEqual(first);
+});
+
+test('a keyring that waits for the person is waited for, and the window says so', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const place = mkdtempSync(join(tmpdir(), 'tarvik-root-'));
+  writeFileSync(join(place, 'tarvik-proxy.crt'), 'cert');
+  let unlock = (_key: string) => {};
+  const get = () => new Promise<string>((resolve) => (unlock = resolve));
+  const keyring = { get, exists: async () => true, set: async () => {}, delete: async () => {} };
+  const certificate = new RootCertificate(place, keyring, () => Promise.reject(new Error('It has one.')));
+  const told: boolean[] = [];
+  certificate.waits = (isWaiting) => told.push(isWaiting);
+  const authority = certificate.authority();
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(told).toEqual([true]);
+  unlock(Buffer.from('key').toString('base64url'));
+  expect(await authority).toEqual({ cert: 'cert', key: 'key' });
+  expect(told).toEqual([true, false]);
 });
 
 test("an earlier version's folder is taken over", async () => {

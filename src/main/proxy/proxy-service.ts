@@ -76,15 +76,18 @@ export class ProxyService {
   #telling: Promise<void> | null = null;
   #isOver = false;
 
-  constructor(private host: ProxyHost) {}
+  constructor(private host: ProxyHost) {
+    host.certificate.waits = (isWaiting) =>
+      void this.publish(isWaiting ? { awaits: 'Unlock your keyring: the certificate’s key is in it.' } : {});
+  }
 
   getStatus(): ProxyStatus {
     return this.#status;
   }
 
-  /** An error is said once, and so is what has changed: the next news is without it. */
+  /** An error is said once, and so is what has changed or is waited for: the next news is without it. */
   publish(news: Partial<ProxyStatus>): ProxyStatus {
-    const { error: _, said: __, ...status } = this.#status;
+    const { error: _, said: __, awaits: ___, ...status } = this.#status;
     const { targets, trouble } = this.host.routes;
     this.#status = { ...status, targets, ...(trouble !== null && { error: trouble }), ...news };
     this.host.publish(this.#status);

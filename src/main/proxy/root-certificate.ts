@@ -8,6 +8,8 @@ import { join } from 'node:path';
 import type { Keyring } from '../../desktop/keyring.ts';
 
 const SERVICE = 'Tarvik Proxy';
+/** A keyring that takes longer (ms) waits for the person to open it. */
+const USUAL_MS = 2_000;
 
 export type Authority = { cert: string; key: string };
 
@@ -19,6 +21,8 @@ export class RootCertificate {
   #authority: Promise<Authority> | null = null;
   #path: string;
   #isKept = false;
+  /** Told when the keyring waits for the person, and when that is over. */
+  waits = (_isWaiting: boolean): void => {};
 
   /** @param keyring null: this run keeps its root to itself */
   constructor(
@@ -49,13 +53,14 @@ export class RootCertificate {
   async #open(): Promise<Authority> {
     const cert = await readFile(this.#path, 'utf8').catch(() => null);
     try {
-      const key = cert && this.keyring && (await this.keyring.get(SERVICE, accountOf(cert)));
+      const key = cert && this.keyring && (await this.#opened(this.keyring.get(SERVICE, accountOf(cert))));
       if (cert && key) {
         this.#isKept = true;
         return { cert, key: Buffer.from(key, 'base64url').toString() };
       }
       const made = await this.create();
-      await this.keyring?.set(SERVICE, accountOf(made.cert), Buffer.from(made.key).toString('base64url'));
+      const secret = Buffer.from(made.key).toString('base64url');
+      if (this.keyring) await this.#opened(this.keyring.set(SERVICE, accountOf(made.cert), secret));
       const written = await this.#write(made);
       this.#isKept = this.keyring !== null;
       return written;
@@ -63,6 +68,17 @@ export class RootCertificate {
       // Its key is out of reach for now: another certificate in its place could never be trusted again.
       if (cert) this.#path = join(this.folder, 'tarvik-proxy-today.crt');
       return this.#write(await this.create());
+    }
+  }
+
+  async #opened<Answer>(answer: Promise<Answer>): Promise<Answer> {
+    let isWaiting = false;
+    const timer = setTimeout(() => this.waits((isWaiting = true)), USUAL_MS);
+    try {
+      return await answer;
+    } finally {
+      clearTimeout(timer);
+      if (isWaiting) this.waits(false);
     }
   }
 
