@@ -22,6 +22,10 @@ function state(terminal: Terminal) {
       const cell = terminal.buffer.active.getLine(0)!.getCell(column) as any;
       return [cell.getUnderlineStyle(), cell.getUnderlineStyle() && cell.getUnderlineColor()];
     }),
+    links: Array.from({ length: terminal.cols }, (_, column) => {
+      const cell = terminal.buffer.active.getLine(0)!.getCell(column) as any;
+      return cell.hasExtendedAttrs() && core._oscLinkService.getLinkData(cell.extended.urlId)?.uri;
+    }),
     mouse: [core.coreMouseService.activeProtocol, core.coreMouseService.activeEncoding],
   };
 }
@@ -52,6 +56,11 @@ test.each<[string, string, string?]>([
     'curly and coloured underlines',
     'a \x1b[1;32;4:3;58:2::255:80:0mred\x1b[24m \x1b[4;58:5:9mnine\x1b[0;44;4mplain\x1b[4:2mtwo\x1b[4mone\x1b[m end',
   ],
+  [
+    'links in several styles',
+    'see \x1b]8;;https://a.example/?b;c\x07the \x1b[1;4mbold\x1b[m page\x1b]8;id=x;file:///d\x07next\x1b]8;;\x07 and on',
+  ],
+  ['a link that is cut in two', 'see \x1b]8;;https://a.example\x07the', ' page\x1b]8;;\x07 and on'],
   ['emoji of two cells', '👨‍👩‍👧|❤️|👍🏽|'],
   ['a colour that is cut in two', 'plain \x1b[3', '1mred'],
   ['a title that is cut in two', 'plain \x1b]0;my ti', 'tle\x07text'],
@@ -77,6 +86,18 @@ test.each<[string, string, string?]>([
   await write(original, after);
   await write(rebuilt, after);
   expect(state(rebuilt)).toEqual(state(original));
+});
+
+test('a snapshot says once where a link leads, however long it is', async () => {
+  const mirror = new Mirror(10, 24, quiet);
+  mirror.write('\x1b]8;;https://a.example\x07one link over two rows\x1b]8;;\x07 and \x1b]8;;b:\x07b\x1b]8;;\x07.');
+  const { data } = await mirror.picture();
+  expect(data.match(/\x1b\]8;[^\x07]*/g)).toEqual([
+    '\x1b]8;id=kept-1;https://a.example',
+    '\x1b]8;;',
+    '\x1b]8;id=kept-2;b:',
+    '\x1b]8;;',
+  ]);
 });
 
 test('a mirror answers queries until a snapshot and again after a release, each at its point of the stream', async () => {

@@ -4,7 +4,7 @@ import { useModernWidths } from '../../shared/character-widths.ts';
 import { FlowControl } from '../../shared/flow-control.ts';
 import { noScreen, type TerminalColors, type TerminalScreen, type TerminalSnapshot } from '../../shared/terminals.ts';
 import { COLOR_COMMANDS, colorAnswers } from './color-queries.ts';
-import { keepUnderlines, unserialised } from './terminal-internals.ts';
+import { markCells, unserialised, withLinks } from './terminal-internals.ts';
 
 const SCROLLBACK = 5_000;
 const HIGH_WATER = 256 * 1024;
@@ -69,7 +69,7 @@ export class Mirror implements ScreenMirror {
       logLevel: 'off',
     });
     this.#terminal.loadAddon(this.#serialiser as never);
-    keepUnderlines(this.#terminal);
+    markCells(this.#terminal);
     for (const command of COLOR_COMMANDS) {
       this.#terminal.parser.registerOscHandler(command, (asked) => {
         const answer = this.answering && this.#colors ? colorAnswers(command, asked, this.#colors) : '';
@@ -104,7 +104,7 @@ export class Mirror implements ScreenMirror {
       if (this.#disposed) return { cols, rows, data: '' };
       this.answering = false;
       if (buffer.normal.length > 2 * rows) first(this.#visible());
-      return { cols, rows, data: AFRESH + this.#serialiser.serialize() + unserialised(this.#terminal, this.#tail) };
+      return { cols, rows, data: this.#serialise({}, this.#tail) };
     });
   }
 
@@ -115,7 +115,12 @@ export class Mirror implements ScreenMirror {
   #visible(): TerminalSnapshot {
     const { cols, rows } = this.#terminal;
     if (this.#disposed) return { cols, rows, data: '' };
-    return { cols, rows, data: AFRESH + this.#serialiser.serialize({ scrollback: 0 }) + unserialised(this.#terminal) };
+    return { cols, rows, data: this.#serialise({ scrollback: 0 }) };
+  }
+
+  #serialise(options: { scrollback?: number }, tail?: string): string {
+    const text = withLinks(this.#terminal, this.#serialiser.serialize(options));
+    return AFRESH + text + unserialised(this.#terminal, tail);
   }
 
   screen(): Promise<TerminalScreen> {

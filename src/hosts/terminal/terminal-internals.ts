@@ -12,12 +12,20 @@ type Internals = {
       decPrivateModes: { cursorStyle?: 'block' | 'underline' | 'bar'; cursorBlink?: boolean; origin: boolean };
     };
     coreMouseService: { activeEncoding: string };
-    _inputHandler: { _parser: { currentState: number } };
+    _inputHandler: {
+      _parser: { currentState: number };
+      _curAttrData: Style;
+    };
+    _oscLinkService: { getLinkData(id: number): { id?: string; uri: string } | undefined };
   };
 };
 
+type Style = Pick<Underlined, 'extended' | 'hasExtendedAttrs' | 'getUnderlineStyle'>;
+
 type Underlined = IBufferCell & {
+  /** Of a cell without any it is what the cell before had. */
   extended: { urlId: number };
+  hasExtendedAttrs(): number;
   getUnderlineStyle(): number;
   getUnderlineColor(): number;
   isUnderlineColorDefault(): boolean;
@@ -25,23 +33,56 @@ type Underlined = IBufferCell & {
 };
 
 /**
- * The serialiser knows one kind of underline, and reads every character from cells that the buffer gives it. These
- * put shape and colour before their character, and behind it the plain underline that the serialiser goes on from.
+ * The serialiser knows one kind of underline and no links, and reads every character from cells that the buffer gives
+ * it. These put shape and colour before their character, and behind it the plain underline that the serialiser goes on
+ * from. A link's characters stand between marks, which `withLinks` reads.
  */
-export function keepUnderlines({ buffer }: Terminal): void {
+export function markCells({ buffer }: Terminal): void {
   for (const side of [buffer.normal, buffer.alternate]) {
     const plain = side.getNullCell.bind(side);
     side.getNullCell = () => {
       const cell = plain() as Underlined;
       const characters = cell.getChars.bind(cell);
+      const isUnderline = cell.isUnderline.bind(cell);
+      const linkOf = () => linkIn(cell);
+      // Every link counts as underlined, and would be for good.
+      cell.isUnderline = () => (linkOf() ? Number(cell.getUnderlineStyle() > 0) : isUnderline());
       cell.getChars = () => {
         const text = characters();
-        const underline = text && cell.isUnderline() && !cell.extended.urlId ? specialUnderline(cell) : '';
+        const urlId = linkOf();
+        if (text && urlId) return `\x1b]8;${urlId}\x07${text}\x1b]8;\x07`;
+        const underline = text && cell.isUnderline() ? specialUnderline(cell) : '';
         return underline ? `\x1b[${underline}m${text}\x1b[${plainStyle(cell)}m` : text;
       };
       return cell;
     };
   }
+}
+
+const linkIn = (style: Style): number => (style.hasExtendedAttrs() ? style.extended.urlId : 0);
+
+/** The end of a link with what follows in another style, or a mark by itself. */
+const LINK_MARKS = /\x1b\]8;\x07((?:\x1b\[[\d;:]*m)*)\x1b\]8;(\d+)\x07|\x1b\]8;(\d*)\x07/g;
+
+/** Turns the marks of single characters into links, each with its address once in a row. */
+export function withLinks(terminal: Terminal, serialised: string): string {
+  const { _oscLinkService, _inputHandler } = (terminal as unknown as Internals)._core;
+  const begin = (mark: string | number) => {
+    const link = _oscLinkService.getLinkData(Number(mark));
+    // By its name it is one link over several rows.
+    return `\x1b]8;${link ? `id=${link.id ?? `kept-${mark}`};${link.uri}` : ';'}\x07`;
+  };
+  let open = '';
+  const text = serialised.replace(LINK_MARKS, (_, style = '', next, alone) => {
+    const goesOn = next !== undefined && next === open;
+    open = next ?? alone;
+    if (goesOn) return style;
+    return style + (open ? begin(open) : '\x1b]8;;\x07');
+  });
+  // The program is still printing one, which the serialiser took for an underline.
+  const style = _inputHandler._curAttrData;
+  const last = linkIn(style);
+  return last ? `${text}${style.getUnderlineStyle() ? '' : '\x1b[24m'}${begin(last)}` : text;
 }
 
 function specialUnderline(cell: Underlined): string {
