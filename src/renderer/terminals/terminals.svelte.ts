@@ -98,6 +98,8 @@ export class Terminals {
   /** By tab: the shells not started again yet. */
   pendingShells = $state.raw<ReadonlyMap<string, StoredShell>>(new Map());
   starting = $state<StartingShell | null>(null);
+  /** No shell can be started at all: those of the last launch keep their tabs until one can. */
+  noneStarts = $state(false);
   /** Why the last shell did not start, while there is no other to show. */
   terminalError = $state<string | null>(null);
 
@@ -522,14 +524,29 @@ export class Terminals {
     const fronts = [...focused, ...groups].flatMap(({ activeId }) => activeId ?? []);
     const all = groups.flatMap(({ items }) => items.map(({ id }) => id));
     const owed = [...new Set([...fronts, ...all])].filter((id) => this.pendingShells.has(id));
+    const failed: string[] = [];
     for (const id of owed) {
       const shell = this.pendingShell(id);
-      if (shell && !this.sections.quitting) await this.#restoreShell(root, id, shell);
+      if (shell && !this.sections.quitting && !(await this.#restoreShell(root, id, shell))) failed.push(id);
+    }
+    this.noneStarts = failed.length > 0 && failed.length === owed.length && !(await this.#canStart(root));
+    if (this.noneStarts) return void this.#restoredRoots.delete(root);
+    for (const id of failed) {
+      const section = this.sections.byRoot.get(root);
+      if (section) this.sections.amend(root, { tree: removeItemEverywhere(section.tree, id) });
+      this.forgetPending(id);
     }
     this.sections.persistLayout();
   }
 
-  async #restoreShell(root: string, tab: string, shell: StoredShell): Promise<void> {
+  async #canStart(root: string): Promise<boolean> {
+    const created = await answered(() => tarvik.terminal.create(root));
+    if (created.ok) tarvik.terminal.kill(created.session.id);
+    return created.ok;
+  }
+
+  /** False: it did not start, and its tab still waits. */
+  async #restoreShell(root: string, tab: string, shell: StoredShell): Promise<boolean> {
     const start = (folder: string) => answered(() => tarvik.terminal.create(folder, shell.title));
     let created = await start(shell.folder ?? shell.cwd);
     // It stood in one that has gone since.
@@ -547,9 +564,10 @@ export class Terminals {
       tarvik.terminal.kill(created.session.id);
     } else {
       this.#tellFailure(created.error);
-      if (section) this.sections.amend(root, { tree: removeItemEverywhere(section.tree, tab) });
+      return false;
     }
     this.forgetPending(tab);
+    return true;
   }
 
   // What runs in the shells

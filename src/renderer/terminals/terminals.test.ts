@@ -50,6 +50,23 @@ test('the shells of the last launch start again once, those in front first', asy
   expect([app.terminals.pendingShells.size, app.terminals.terminalError, tabs().length]).toEqual([0, null, 2]);
 });
 
+test('a start at which no shell can be started forgets none', async () => {
+  leaveShells();
+  const { app, create, started, tabs } = withShells();
+  create.mockImplementation(async () => ({ ok: false, error: 'No terminal is left.' }));
+  await app.terminals.restoreShells(ROOT);
+  app.sections.persistLayout();
+  expect([tabs().flat().length, app.terminals.noneStarts]).toEqual([5, true]);
+  expect(Object.keys(JSON.parse(localStorage.getItem(SHELLS_KEY)!))).toHaveLength(5);
+
+  create.mockImplementation(async (cwd) => {
+    started.push(cwd);
+    return { ok: true, session: { id: `term-${started.length}`, cwd, title: '' } };
+  });
+  await app.terminals.restoreShells(ROOT);
+  expect([started.length, app.terminals.pendingShells.size, app.terminals.noneStarts]).toEqual([5, 0, false]);
+});
+
 test('what is typed while a shell of the last launch is on its way reaches that shell', async () => {
   leaveShells();
   const { app, started, written } = withShells();
