@@ -1,4 +1,5 @@
 import { SvelteSet } from 'svelte/reactivity';
+import type { StoredName } from '../../shared/settings.ts';
 import { isRecord, readJson, writeText } from '../state/storage.ts';
 import { type LineNote, noteOf, sameFile, sortNotes } from './line-notes.ts';
 
@@ -143,7 +144,7 @@ export class ReviewNotes {
   }
 }
 
-function readNotes(key: string): LineNote[] {
+function readNotes(key: StoredName): LineNote[] {
   const stored = readJson(key);
   const notes = Array.isArray(stored) ? stored.map(noteOf).filter((note) => note !== null) : [];
   return notes.slice(-MAX_NOTES);
