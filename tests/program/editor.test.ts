@@ -418,3 +418,38 @@ test('a page that is closed while one types has sent every letter', async () => 
   await asked;
   await expect.poll(() => read('a.txt') + read('b.txt')).toBe('typed a\ntyped b\n');
 });
+
+test('code wears the colours of the house, and a word is a keyword only where it is one', async () => {
+  const KEYWORD = 'rgb(226, 144, 113)';
+  const CALLED = 'rgb(127, 176, 216)';
+  const TEXT = 'rgb(197, 200, 206)';
+  const NUMBER = 'rgb(216, 164, 106)';
+  const STRING = 'rgb(143, 197, 138)';
+  const cases: [name: string, text: string, colours: Record<string, string[]>][] = [
+    [
+      'a.kt',
+      'package harbor.data\ndata class Job(val open: Int)\nfun send() { if (open) jobs.get(0xFF) }\n',
+      { [KEYWORD]: ['package', 'data', 'class', 'val', 'fun', 'if'], [CALLED]: ['send', 'get'], [NUMBER]: ['0xFF'] },
+    ],
+    [
+      'a.ts',
+      'const type = get(map.delete(from));\nif (type) import("a");\n',
+      { [KEYWORD]: ['const', 'if', 'import'], [CALLED]: ['get', 'delete'], [STRING]: ['"a"'] },
+    ],
+    ['a.json', '{"a": "b", "c": null}\n', { [CALLED]: ['"a"', '"c"'], [STRING]: ['"b"'], [KEYWORD]: ['null'] }],
+    ['a.sql', "select id from jobs where id = 'a'\n", { [KEYWORD]: ['select', 'from', 'where'], [STRING]: ["'a'"] }],
+  ];
+  const { page } = await editing(Object.fromEntries(cases.map(([name, text]) => [name, text])));
+  for (const [name, , colours] of cases) {
+    await front(page, name);
+    const words = () =>
+      page.locator('.slot:not(.hidden) .view-line span span').evaluateAll((spans) => {
+        const found: Record<string, string[]> = {};
+        for (const span of spans) (found[getComputedStyle(span).color] ??= []).push(span.textContent!.trim());
+        return found;
+      });
+    await expect.poll(words).toMatchObject(colours);
+    const { [TEXT]: _, 'rgb(183, 187, 194)': __, ...others } = await words();
+    expect(Object.keys(others).sort()).toEqual(Object.keys(colours).sort());
+  }
+});

@@ -96,3 +96,9 @@ declare module 'monaco-editor/editor/common/languages.js' {
     onDidChange: IEvent<{ changedLanguages: string[] }>;
   };
 }
+
+/** How the editor reads a language. */
+declare module 'monaco-editor/languages/definitions/*' {
+  import type { languages } from 'monaco-editor';
+  export const language: languages.IMonarchLanguage;
+}

@@ -11,6 +11,7 @@ import { StandaloneServices } from 'monaco-editor/editor/standalone/browser/stan
 import TypeScriptWorker from 'monaco-editor/language/typescript/ts.worker.js?worker';
 import './code.css';
 import { allowJsonComments } from './json-comments.ts';
+import { colourNames } from './names-in-code.ts';
 import { modelResolver, opener } from './other-files.ts';
 import { editorTheme, themeName } from './theme.ts';
 
@@ -53,6 +54,8 @@ for (const language of [typescript.typescriptDefaults, typescript.javascriptDefa
   language.setModeConfiguration({});
   language.setDiagnosticsOptions({ noSemanticValidation: true, noSyntaxValidation: true });
 }
+
+colourNames(monaco.languages);
 
 for (const language of ['typescript', 'javascript']) {
   // Without them a line after an empty one begins at the edge, whatever it stands in.

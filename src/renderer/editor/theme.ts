@@ -17,12 +17,15 @@ const STRING: Pair = ['#8fc58a', '#326d3c'];
 const KEYWORD: Pair = ['#e29071', '#9e4728'];
 const SIGN: Pair = ['#b7bbc2', '#5c616a'];
 const CONSTANT: Pair = ['#c89ad8', '#7e4b9c'];
+const NUMBER: Pair = ['#d8a46a', '#8c5418'];
+const FUNCTION: Pair = ['#7fb0d8', '#2e639b'];
+const TAG: Pair = ['#d8b36a', '#805a16'];
 
 // They reach 4.5:1 also on the changed words of a diff and on a conflict.
 const TOKENS: Record<string, Pair> = {
   comment: ['#989ea7', '#5c6067'],
   string: STRING,
-  number: ['#d8a46a', '#8c5418'],
+  number: NUMBER,
   constant: CONSTANT,
   'constant.language': KEYWORD,
   keyword: KEYWORD,
@@ -30,15 +33,48 @@ const TOKENS: Record<string, Pair> = {
   delimiter: SIGN,
   type: TEXT,
   'type.identifier': TEXT,
-  function: ['#7fb0d8', '#2e639b'],
+  function: FUNCTION,
   variable: TEXT,
   'variable.parameter': TEXT,
   'variable.predefined': CONSTANT,
-  tag: ['#d8b36a', '#805a16'],
+  tag: TAG,
   'attribute.name': ['#aeb4bc', '#5c616a'],
   'attribute.value': STRING,
   annotation: ['#b8aa6e', '#6e6129'],
   invalid: ['#ed8888', '#ab3a3a'],
+  // What the editor's own themes colour by longer names: those would win over the ones above.
+  'number.hex': NUMBER,
+  regexp: STRING,
+  'string.sql': STRING,
+  'string.html': STRING,
+  'string.yaml': STRING,
+  'string.value.json': STRING,
+  key: FUNCTION,
+  'string.key.json': FUNCTION,
+  'keyword.json': KEYWORD,
+  'keyword.flow': KEYWORD,
+  'keyword.flow.scss': KEYWORD,
+  'predefined.sql': FUNCTION,
+  'operator.sql': SIGN,
+  'operator.scss': SIGN,
+  'operator.swift': SIGN,
+  'delimiter.html': SIGN,
+  'delimiter.xml': SIGN,
+  'attribute.value.html': STRING,
+  'attribute.value.xml': STRING,
+  'attribute.value.number': NUMBER,
+  'attribute.value.unit': NUMBER,
+  'attribute.value.number.css': NUMBER,
+  'attribute.value.unit.css': NUMBER,
+  'attribute.value.hex.css': NUMBER,
+  'tag.id.pug': TAG,
+  'tag.class.pug': TAG,
+  metatag: TAG,
+  'metatag.html': TAG,
+  'metatag.xml': TAG,
+  'metatag.content.html': STRING,
+  'meta.tag': TAG,
+  'meta.scss': TAG,
 };
 
 // A changed line is painted over its selection: the colours of a diff let it through.
