@@ -4,6 +4,33 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startProgram } from './harness.ts';
 
+test('what the tour speaks of is in the window, however many worktrees there are', async () => {
+  const { page } = await startProgram({
+    newcomer: true,
+    prepare: ({ home, profile }) => {
+      const folder = join(home, 'shop');
+      const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, stdio: 'pipe' });
+      mkdirSync(folder);
+      git('init', '--quiet');
+      git('-c', 'user.name=A', '-c', 'user.email=a@b.c', 'commit', '--quiet', '--allow-empty', '--message', 'Begin');
+      for (let number = 1; number <= 20; number++) git('worktree', 'add', '--quiet', join(home, `trees/tree-${number}`));
+      writeFileSync(join(profile, 'recent-folders.json'), JSON.stringify([folder]));
+    },
+  });
+  await page.locator('.project-row').first().click();
+  const card = page.locator('.tour [role="dialog"]');
+  const { height } = page.viewportSize()!;
+  for (const title of ['Projects', 'Worktrees', 'New worktree']) {
+    await card.getByText(title, { exact: true }).waitFor();
+    const lit = async () => {
+      const spot = (await page.locator('.tour .spot').boundingBox())!;
+      return spot.height > 20 && spot.y > 0 && spot.y + spot.height < height;
+    };
+    await expect.poll(lit).toBe(true);
+    await page.keyboard.press('ArrowRight');
+  }
+});
+
 test('somebody new is shown the window once, and nothing that they type answers it', async () => {
   const { page } = await startProgram({
     newcomer: true,

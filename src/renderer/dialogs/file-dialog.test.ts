@@ -31,7 +31,51 @@ test.each(['before', 'after'])('a path typed %s the first folder is listed is th
   if (when === 'after') type('/work/shop');
   document.querySelector<HTMLButtonElement>('.answers button:last-child')!.click();
   hear({ listing: listing('/work/shop') });
-  expect(said).toEqual([{ list: ASK.folder }, { list: '/work/shop' }, { answer: ['/work/shop'] }]);
+  expect(said).toEqual([
+    { list: ASK.folder },
+    { list: '/work/' },
+    { list: '/work/shop' },
+    { answer: ['/work/shop'] },
+  ]);
+  await unmount(dialogs);
+});
+
+test('while a path is typed its folder is listed, and no list changes the field or what opens', async () => {
+  const said: FromDialogs[] = [];
+  const line = { post: (message: FromDialogs) => said.push(message), receive: null } as unknown as Line;
+  const dialogs = mount(Dialogs, { target: document.body, props: { line } });
+  flushSync();
+  const hear = (message: ToDialogs) => {
+    line.receive!(message);
+    flushSync();
+  };
+  const rows = () => [...document.querySelectorAll('[role=option]')].map((row) => row.textContent!.trim());
+  const open = () => document.querySelector<HTMLButtonElement>('.answers button:last-child')!.click();
+  hear({ question: { box: 'file', dark: true, ask: ASK } });
+  hear({ listing: listing(ASK.folder) });
+  const field = document.querySelector<HTMLInputElement>('[aria-label=Folder]')!;
+  const type = (text: string) => {
+    field.value = text;
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+    flushSync();
+  };
+  const entries = ['shop', 'store'].map((name) => ({ name, folder: true }));
+  type('/work/');
+  hear({ listing: { ...listing('/work'), asked: '/work/', entries } });
+  expect([field.value, rows()]).toEqual(['/work/', ['shop', 'store']]);
+  type('/work/st');
+  // There is no such folder yet: what is listed is not opened in its place.
+  open();
+  hear({ listing: { ...listing('/work/st'), error: 'This folder does not exist.' } });
+  expect(field.value).toBe('/work/st');
+  expect(said.filter((message) => 'answer' in message)).toEqual([]);
+  type('/work/');
+  hear({ listing: { ...listing('/work'), asked: '/work/', entries } });
+  // What is clicked counts from then on.
+  document.querySelectorAll<HTMLElement>('[role=option]')[1]!.click();
+  flushSync();
+  open();
+  expect(said.at(-1)).toEqual({ answer: ['/work/store'] });
   await unmount(dialogs);
 });
 

@@ -19,6 +19,19 @@ export function unionRect(rects: readonly Rect[]): Rect | null {
   return { left, top, width: right - left, height: bottom - top };
 }
 
+/** What of an element is in sight: the lists around it may be scrolled. */
+export function shownPart(element: Element): Rect {
+  const { left, width, ...rect } = element.getBoundingClientRect().toJSON() as DOMRect;
+  let { top, bottom } = rect;
+  for (let around = element.parentElement; around; around = around.parentElement) {
+    if (getComputedStyle(around).overflowY === 'visible') continue;
+    const frame = around.getBoundingClientRect();
+    top = Math.max(top, frame.top);
+    bottom = Math.min(bottom, frame.bottom);
+  }
+  return { left, top, width, height: Math.max(0, bottom - top) };
+}
+
 export const inflate = ({ left, top, width, height }: Rect, by: number): Rect => ({
   left: left - by,
   top: top - by,
