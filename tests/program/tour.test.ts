@@ -13,7 +13,8 @@ test('what the tour speaks of is in the window, however many worktrees there are
       mkdirSync(folder);
       git('init', '--quiet');
       git('-c', 'user.name=A', '-c', 'user.email=a@b.c', 'commit', '--quiet', '--allow-empty', '--message', 'Begin');
-      for (let number = 1; number <= 20; number++) git('worktree', 'add', '--quiet', join(home, `trees/tree-${number}`));
+      for (let number = 1; number <= 20; number++)
+        git('worktree', 'add', '--quiet', join(home, `trees/tree-${number}`));
       writeFileSync(join(profile, 'recent-folders.json'), JSON.stringify([folder]));
     },
   });

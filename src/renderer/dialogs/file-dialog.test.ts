@@ -31,12 +31,7 @@ test.each(['before', 'after'])('a path typed %s the first folder is listed is th
   if (when === 'after') type('/work/shop');
   document.querySelector<HTMLButtonElement>('.answers button:last-child')!.click();
   hear({ listing: listing('/work/shop') });
-  expect(said).toEqual([
-    { list: ASK.folder },
-    { list: '/work/' },
-    { list: '/work/shop' },
-    { answer: ['/work/shop'] },
-  ]);
+  expect(said).toEqual([{ list: ASK.folder }, { list: '/work/' }, { list: '/work/shop' }, { answer: ['/work/shop'] }]);
   await unmount(dialogs);
 });
 
