@@ -45,7 +45,10 @@ test('somebody new is shown the window once, and nothing that they type answers 
   });
   await page.locator('.project-row').first().click();
   const shell = page.locator('.xterm-rows').first();
+  // Somebody is at work from the start, also where the first shell takes long to come.
+  const isAtWork = setInterval(() => void page.keyboard.press('Shift').catch(() => {}), 300);
   await page.locator('[data-session]').click();
+  clearInterval(isAtWork);
   const card = page.locator('.tour [role="dialog"]');
   const words = 'echo somebody is still typing and types on';
   await page.keyboard.type(words, { delay: 90 });
