@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { changedLines, offsetAfter, sparingCarets } from './changed-lines.ts';
 
 /** The text after the edits, which all speak of places in the text before them. */
@@ -25,6 +25,22 @@ test.each([
 ])('%j becomes %j in %i edits', (before, after, count) => {
   const edits = changedLines(before.split('\n'), after.split('\n'));
   expect([apply(before, edits), edits.length]).toEqual([after, count]);
+});
+
+test('no line is left out, however long a comparison takes or how much there is to compare', () => {
+  const lines = (name: string) => Array.from({ length: 4_000 }, (_, at) => (at % 50 ? `${name} ${at}` : `both ${at}`));
+  // A busy machine: a second goes by between any two looks at the clock.
+  let clock = 0;
+  const now = vi.spyOn(performance, 'now').mockImplementation(() => (clock += 1_000));
+  onTestFinished(() => now.mockRestore());
+  for (const [before, after] of [
+    [
+      ['}x', 'cx'],
+      ['b', '}', 'c', 'b', 'cx', '}', '}'],
+    ],
+    [lines('old').slice(1), lines('new').slice(1)],
+  ] as const)
+    expect(apply(before.join('\n'), changedLines([...before], [...after])) === after.join('\n')).toBe(true);
 });
 
 test.each([
