@@ -68,6 +68,7 @@ export class Written {
       const isBack = change.oldText !== '' && back.length === old.length && this.#bringsSigns(change.oldText);
       const isGone = now.length > 0 && now.every((word) => this.#took.with(word).length > 0);
       if ((isBack || isGone) && isInPlaceAgain(step, change, changes, between)) return true;
+      if (changes.some((other) => bringsSameLines(change, other, between))) return true;
       return isGone && isLastCopy(change, changes, between);
     });
   }
@@ -131,6 +132,29 @@ function isInPlaceAgain(step: Change[], change: Change, changes: Change[], text:
     const isThere = (part: string) => lines(head + part + tail).includes(lines(block));
     return isThere(other.newText) && !isThere(other.oldText);
   });
+}
+
+/**
+ * Whether the lines that a step took came in where they had stood. Of several blank lines, or of blocks that end alike,
+ * nothing tells which one went and which came: all places with nothing else between them are one.
+ */
+function bringsSameLines({ newPosition: at, oldText, newText }: Change, other: Change, text: Text): boolean {
+  const [from, to] = at < other.oldPosition ? [at, other.oldPosition] : [Math.min(at, oldEnd(other)), at];
+  if (to - from > NEAR) return false;
+  const lines = newLines(text, at, newText, oldText);
+  const isOther = (line: string) => wordsOf(line).length > 0 && !lines.includes(line);
+  if (lines.length === 0 || text.read(from, to).split('\n').map(withoutSpace).some(isOther)) return false;
+  const brought = newLines(text, other.oldPosition, other.oldText, other.newText);
+  const isWithin = (some: string[], others: string[]) => some.length > 0 && some.every((line) => others.includes(line));
+  return isWithin(lines, brought) || isWithin(brought, lines);
+}
+
+/** The lines that there are more of when something in a text gives way to something else. */
+function newLines(text: Text, at: number, old: string, now: string): string[] {
+  const [head, tail] = [lineBefore(text, at), lineBehind(text, at + old.length)];
+  const [before, after] = [old, now].map((part) => (head + part + tail).split('\n').map(withoutSpace));
+  for (const line of before!) if (after!.includes(line)) after!.splice(after!.indexOf(line), 1);
+  return after!;
 }
 
 /** A formatter may have indented what stands around. */

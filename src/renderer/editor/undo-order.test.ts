@@ -105,6 +105,31 @@ test('what brought back or moved the words of a step is undone before it, and wh
   expect([block.undo(), block.undo()]).toEqual(['{\n  a\n}\nb\n', blocks]);
 });
 
+test('a short line that came back is undone before the step that took it, wherever a comparison puts it', () => {
+  const text = 'a b\n}\n\n\n\nc d\n  return null;\n  return null;\ne f\n';
+  const whole: [from: number, to: number][] = [
+    [6, 7],
+    [8, 9],
+    [4, 7],
+    [13, 28],
+    [12, 27],
+  ];
+  for (const [from, to] of whole) {
+    const written = new Written(text).type([from, to, '']);
+    const without = written.text;
+    written.becomes(text);
+    expect([written.undo(), written.undo()], `from ${from} to ${to}`).toEqual([without, text]);
+  }
+  // Another step had taken the lines beside it, and only a part of this one came back.
+  const beside = new Written('a b\n}\n\n\nc d\n').type([3, 5, '']).type([3, 4, '']).becomes('a b\n}\n\n\nc d\n');
+  expect(beside.undo()).toBe('a b\n\nc d\n');
+  const part = new Written('a b\n}\nc d\ne f\n').type([4, 10, '']).becomes('a b\n}\ne f\n');
+  expect([part.undo(), part.undo()]).toEqual(['a b\ne f\n', 'a b\n}\nc d\ne f\n']);
+  // What others wrote elsewhere stays.
+  const elsewhere = new Written(text).type([6, 7, '']).becomes(`${text.slice(0, 6)}${text.slice(7)}{\n}\n\n`);
+  expect(elsewhere.undo()).toBe(`${text}{\n}\n\n`);
+});
+
 test('what came and went leaves no step', () => {
   const text = new Written('a b\nc d\n').type([3, 3, '\ne f']);
   text.becomes('a b\nc d\n').becomes('a b\ne f\nc d\n').becomes('g h\n').becomes('').becomes('a b\ne f\nc d\n');
