@@ -36,7 +36,7 @@ export function joinChanges(base: string, mine: string, theirs: string, mineWin 
     const { start, end, ours, others } = nextMeeting(left, right);
     const [here, there] = [linesAfter(old.lines, ours, start, end), linesAfter(old.lines, others, start, end)];
     let lines = ours.length === 0 || equal(here, there) ? there : others.length === 0 ? here : null;
-    if (start === end) lines ??= [...here, ...there];
+    if (start === end) lines ??= bothAdded(here, there);
     const before = old.lines.slice(start, end);
     if (end === old.lines.length && !old.ended) lines ??= bothWentOn(before, here, there);
     // Who still types in a line is ahead of the formatter, which comes back after the next save.
@@ -58,7 +58,7 @@ export function joinChanges(base: string, mine: string, theirs: string, mineWin 
 /** The same new line in both is one line, wherever a formatter has sorted it to: it stands where theirs does. */
 function withoutBrought(mine: LineChange[], theirs: LineChange[], base: string): LineChange[] {
   const adds = ({ start, end }: LineChange) => start === end;
-  if (!mine.some(adds)) return mine;
+  if (mine.every(({ lines }) => lines.length === 0)) return mine;
   const brought = new Set(theirs.flatMap(({ lines }) => lines).map(keyOf));
   const isBrought = (line: string) => {
     const words = wordsOf(line);
@@ -67,14 +67,33 @@ function withoutBrought(mine: LineChange[], theirs: LineChange[], base: string):
     return brought.has(keyOf(line)) && (words.length === 0 || words.some((word) => !base.includes(word)));
   };
   const isOne = ({ lines }: LineChange) => lines.some((line) => wordsOf(line).length > 1) && lines.every(isBrought);
-  return mine.filter((change) => !(adds(change) && isOne(change)));
+  const isMet = ({ start, end }: LineChange) => theirs.some((other) => other.start < end && other.end > start);
+  return mine.flatMap((change) => {
+    if (!isOne(change) || (!adds(change) && isMet(change))) return [change];
+    // What it took the place of goes all the same.
+    return adds(change) ? [] : [{ ...change, lines: [] }];
+  });
+}
+
+/** What one of them put there with more around it stands there once: an undo and git may bring back the same line. */
+function bothAdded(mine: string[], theirs: string[]): string[] {
+  const holds = (all: string[], some: string[]) => {
+    const keys = some.map(keyOf);
+    const isHere = (at: number) => keys.every((key, line) => keyOf(all[at + line]!) === key);
+    const places = Math.max(0, all.length - some.length + 1);
+    return some.some((line) => wordsOf(line).length > 1) && Array.from({ length: places }, (_, at) => at).some(isHere);
+  };
+  return holds(mine, theirs) ? mine : holds(theirs, mine) ? theirs : [...mine, ...theirs];
 }
 
 /** The lines that a formatter sorted while somebody still types in them: they stay where that is. */
 function movedLines(old: string[], mine: LineChange[], theirs: LineChange[]): Set<string> {
   const brought = new Set(theirs.flatMap(({ lines }) => lines).map(keyOf));
   const gone = new Set(theirs.flatMap(({ start, end }) => old.slice(start, end)).map(keyOf));
-  const typedIn = mine.flatMap(({ start, end, lines }) => (lines.length > 0 ? old.slice(start, end) : [])).map(keyOf);
+  const isMet = ({ start, end }: LineChange) => mine.some((own) => own.start < end && own.end > start);
+  // Also the lines beside those, where both changed the same ones: they would stand here and there.
+  const concerned = [...mine.filter(({ lines }) => lines.length > 0), ...theirs.filter(isMet)];
+  const typedIn = concerned.flatMap(({ start, end }) => old.slice(start, end)).map(keyOf);
   return new Set(typedIn.filter((key) => key.includes(' ') && brought.has(key) && gone.has(key)));
 }
 
