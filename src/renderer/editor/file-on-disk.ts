@@ -4,7 +4,7 @@ import { Turns } from '../../shared/turns.ts';
 import { answered, failureText } from '../failure.ts';
 import type { DocumentTab } from './documents.ts';
 import { joinChanges } from './joined-changes.ts';
-import { isUnseen } from './unseen.ts';
+import { areSameWords, isUnseen } from './unseen.ts';
 
 /** A program that reads many files, changes them and writes them back is done with each within this time (ms). */
 const READ_TO_WRITE = 15_000;
@@ -178,9 +178,12 @@ export class FileOnDisk {
     // In a conflict it stays open what they had read, however long that takes.
     const past = this.#past.filter(({ until }) => modifiedMs <= until || this.tab.standing === 'conflict');
     let beginning = this.tab.baseline;
-    // Exactly an old text is what somebody went back to. An empty one is a file that is being written.
-    if (theirs === beginning || past.some(({ before }) => before === theirs)) return beginning;
-    if (theirs !== '' && this.#known.has(hash)) return beginning;
+    if (theirs === beginning) return beginning;
+    const isOld = past.some(({ before }) => before === theirs) || (theirs !== '' && this.#known.has(hash));
+    // Exactly an old text is what somebody went back to. An empty one is a file that is being written, and one that a
+    // formatter may have made of what stood there right before our last words is not to take them away.
+    if (isOld && (past.find(({ before }) => areSameWords(before, theirs))?.before ?? theirs) === theirs)
+      return beginning;
     for (const { before, after } of past) {
       if (!isUnseen(before, after, theirs)) break;
       beginning = joinChanges(after, beginning, before, true)!;

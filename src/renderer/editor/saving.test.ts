@@ -257,6 +257,17 @@ test('what a formatter makes of a text right after its save takes its place, whi
   expect([a!.text(), disk.files.get('/a')!.text]).toEqual([both, both]);
 });
 
+test('a formatter that read an empty line makes the text before it, and takes no word that was typed since', async () => {
+  const [a] = await open('/a');
+  for (const letters of ['\n', 'one = 1']) {
+    a!.type(letters);
+    await later(1_100);
+  }
+  writeOutside('/a', 'text');
+  await later(2_000);
+  expect([a!.text(), disk.files.get('/a')!.text]).toEqual(['text\none = 1', 'text\none = 1']);
+});
+
 test('whenever a formatter reads and writes, each typed word stays, once', async () => {
   let seed = 1;
   const below = (end: number) => (seed = (seed * 48_271) % 2_147_483_647) % end;

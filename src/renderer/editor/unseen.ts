@@ -70,7 +70,8 @@ function placesOf(words: string[], text: string): number {
 
 const sorted = (words: string[]): string => words.toSorted().join(' ');
 
-function areSameWords(one: string, other: string): boolean {
+/** Whether a formatter may have made one text of the other. */
+export function areSameWords(one: string, other: string): boolean {
   const isAsLong = one.replace(LAYOUT, '').length === other.replace(LAYOUT, '').length;
   return isAsLong && sorted(wordsOf([one])) === sorted(wordsOf([other]));
 }
