@@ -48,7 +48,9 @@ test('an emulator is seen, touched and turned, and whoever has its place next he
   expect(lost).toBe(1);
   startEmulator();
   const first = await started();
-  await stream.connect(Promise.resolve(new EmulatorClient(first)));
+  const connected = stream.connect(Promise.resolve(new EmulatorClient(first)));
+  stream.receive({ kind: 'text', text: 'at once' });
+  await connected;
   await expect.poll(() => heard.length, { timeout: 30_000 }).toBe(1);
   const frame = heard[0]!;
   expect(frame).toMatchObject({ width: 499, height: 1110 });
@@ -77,6 +79,7 @@ test('an emulator is seen, touched and turned, and whoever has its place next he
     [[1079, 0, 1, 0]],
   ]);
   expect(said('key')).toEqual([
+    { eventType: 2, key: '', text: 'at once' },
     { eventType: 2, key: 'GoBack', text: '' },
     { eventType: 2, key: '', text: 'é' },
   ]);

@@ -78,6 +78,7 @@ export class EmulatorStream {
     if (this.#stopped) return client.close();
     this.#client = client;
     this.#open();
+    void this.#drain();
   }
 
   receive(input: StreamInput): void {
@@ -183,7 +184,6 @@ export class EmulatorStream {
 
   /** @param replaceable one that still waits when the next comes is never sent */
   #input(method: string, request: Buffer, replaceable = false): void {
-    if (!this.#client) return;
     if (replaceable && this.#inputs.at(-1)?.replaceable) this.#inputs.pop();
     this.#inputs.push({ method, request, replaceable });
     void this.#drain();
@@ -191,7 +191,8 @@ export class EmulatorStream {
 
   /** One after the other: calls side by side may arrive in any order, and a finger lifted first has touched nothing. */
   async #drain(): Promise<void> {
-    if (this.#sending) return;
+    // What is typed while the emulator is still being reached goes there first.
+    if (this.#sending || !this.#client) return;
     this.#sending = true;
     for (let next = this.#inputs.shift(); next; next = this.#inputs.shift()) {
       await this.#client?.call(next.method, next.request, INPUT_LIMIT).catch(() => {});

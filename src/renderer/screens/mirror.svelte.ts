@@ -59,6 +59,8 @@ export class Mirror {
   #generation = 0;
   #timers: Partial<Record<Timer, ReturnType<typeof setTimeout>>> = {};
   #unsubscribe: (() => void) | null = null;
+  /** Typed while the device was still being reached. */
+  #ahead: ((id: string) => void)[] = [];
   #frames = 0;
   #tornAt = -Infinity;
 
@@ -99,10 +101,18 @@ export class Mirror {
       if (event.kind === 'waiting' && event.lost) this.#comeBack(deviceId);
       this.#hear(event);
     });
+    for (const type of this.#ahead.splice(0)) type(started.mirrorId);
+  }
+
+  /** Whoever has just asked for a screen types at once: it is for that device, which hears it when it is reached. */
+  whenReached(type: (id: string) => void): void {
+    if (this.id !== null) type(this.id);
+    else if (this.status === 'starting') this.#ahead.push(type);
   }
 
   stop(): void {
     this.#generation++;
+    this.#ahead = [];
     for (const timer of Object.values(this.#timers)) clearTimeout(timer);
     this.#unsubscribe?.();
     this.#unsubscribe = null;
@@ -163,6 +173,7 @@ export class Mirror {
   #end(error: string | null): void {
     this.status = 'stopped';
     this.error = error;
+    this.#ahead = [];
     clearTimeout(this.#timers.picture);
     this.#closeDecoder();
   }

@@ -131,14 +131,15 @@ export class ScreenInput {
 
   /** Keys with a modifier stay the window's own. */
   key(event: KeyboardEvent): void {
-    const { id, viewOnly } = this.mirror;
+    const { id, status, viewOnly } = this.mirror;
     // The browser would take back what was written last, in whichever field, and go there.
     if ((event.ctrlKey || event.metaKey) && /^[zy]$/i.test(event.key)) return event.preventDefault();
-    if (id === null || viewOnly || event.isComposing || event.metaKey || event.ctrlKey || event.altKey) return;
+    if ((id === null && status !== 'starting') || viewOnly) return;
+    if (event.isComposing || event.metaKey || event.ctrlKey || event.altKey) return;
     // The way out for whoever has no pointer.
     if (event.key === 'Tab' && event.shiftKey) return;
     const named = Object.hasOwn(KEYS, event.key) ? KEYS[event.key] : undefined;
-    if (named) tarvik.deviceMirror.key(id, named);
+    if (named) this.mirror.whenReached((id) => this.mirror.viewOnly || tarvik.deviceMirror.key(id, named));
     else if ([...event.key].length === 1) this.type(event.key);
     else return;
     event.preventDefault();
@@ -146,8 +147,12 @@ export class ScreenInput {
   }
 
   type(text: string): void {
-    const { id, viewOnly, isOverAdb } = this.mirror;
-    if (id === null || viewOnly) return;
+    this.mirror.whenReached((id) => this.#type(id, text));
+  }
+
+  #type(id: string, text: string): void {
+    const { viewOnly, isOverAdb } = this.mirror;
+    if (viewOnly) return;
     if (text.length > LONGEST_TEXT) return this.refuse('This is too long to be typed on a device.');
     for (const [at, pieces] of linesToType(text).entries()) {
       if (at > 0) tarvik.deviceMirror.key(id, 'enter');
