@@ -6,7 +6,7 @@ import { writtenCloseQuestion } from '../frame/close-questions.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import type { OperationHistory } from '../state/operation-history.svelte.ts';
-import { readSession, writeSession } from '../state/storage.ts';
+import { keepTyping, keptTyping } from '../state/kept-typing.svelte.ts';
 import { bodyLanguage, headerValue, prettyBody } from './bodies.ts';
 import type { ProxyDevices } from './devices/proxy-devices.svelte.ts';
 import type { ProxyStore } from './proxy.svelte.ts';
@@ -32,8 +32,6 @@ export class Composer {
   #heldBefore = new Set<number>();
   /** Was held while somebody wrote, and comes up when they have done. */
   #late: number | null = null;
-  /** Whoever closes the window has been asked. */
-  #mayEnd = false;
 
   readonly paused: readonly Flow[] = $derived.by(() => this.proxy.flows.filter((flow) => this.#waits(flow)));
   readonly held = $derived.by((): RequestDraft | null => {
@@ -59,18 +57,18 @@ export class Composer {
   }
 
   start(): void {
-    for (const packed of (readSession(KEY) ?? []) as PackedRequest[]) {
-      const draft = RequestDraft.unpacked(packed);
+    const { value, isRestart } = keptTyping(KEY);
+    for (const packed of (value ?? []) as PackedRequest[]) {
+      // What the engine had of it has gone, and its number may be that of another request.
+      if (isRestart && packed.text.binary) continue;
+      const standing = packed.standing === 'own' ? 'own' : 'left';
+      const draft = RequestDraft.unpacked(isRestart ? { ...packed, flowId: null, standing } : packed);
       // Whether it is held still is known with the list.
       if (draft.standing === 'held') this.#held.set(`${draft.flowId}:${draft.side}`, draft);
       else this.#own = [...this.#own, draft];
     }
-    addEventListener('pagehide', () =>
-      writeSession(
-        KEY,
-        this.#written.map((draft) => draft.packed()),
-      ),
-    );
+    const typed = () => [this.unsent, this.shown?.isTyped, { ...this.shown?.text }];
+    keepTyping(KEY, typed, () => (this.rules.isGivenUp ? [] : this.#written.map((draft) => draft.packed())));
   }
 
   get #written(): RequestDraft[] {
@@ -79,14 +77,14 @@ export class Composer {
 
   /** Something that somebody wrote would go with the window. */
   get hasUnsent(): boolean {
-    return !this.#mayEnd && this.#written.length + this.rules.unsavedCount > 0;
+    return !this.rules.isGivenUp && this.#written.length + this.rules.unsavedCount > 0;
   }
 
   /** Asks before the window takes it along: false until then. */
   prepareToClose(): boolean {
     if (!this.hasUnsent) return true;
     const close = () => {
-      this.#mayEnd = true;
+      this.rules.isGivenUp = true;
       tarvik.window.close();
     };
     const question = writtenCloseQuestion(this.#written.length, this.rules.unsavedCount);

@@ -5,7 +5,7 @@ import type { Notice } from '../../frame/notice.svelte.ts';
 import type { Folder, Move } from '../../state/folder.svelte.ts';
 import { Listeners } from '../../state/listeners.ts';
 import type { OperationHistory } from '../../state/operation-history.svelte.ts';
-import { readSession, writeSession } from '../../state/storage.ts';
+import { keepTyping, keptTyping } from '../../state/kept-typing.svelte.ts';
 import { NO_SETTINGS, ProjectRules } from './project-rules.svelte.ts';
 import type { PackedRule } from './rule-draft.svelte.ts';
 import { mockFrom, newRule } from './rule-model.ts';
@@ -20,12 +20,14 @@ export class Rules {
   /** Those that lie over the window: an agent may lead it elsewhere while somebody writes there. */
   inSheet = $state.raw<ProjectRules | null>(null);
   readonly closed = new Listeners();
+  /** Whoever closes the window has been asked, and wants nothing of what they typed there. */
+  isGivenUp = false;
   /** What scripts wrote. */
   logs = $state.raw<readonly ProxyLogEntry[]>([]);
   /** A project's worktrees share its rules. */
   readonly #projects = new Map<string, ProjectRules>();
   /** By project: what was typed before the page began anew. */
-  readonly #before = new Map(Object.entries((readSession(KEY) ?? {}) as Record<string, PackedRule[]>));
+  readonly #before = new Map(Object.entries((keptTyping(KEY).value ?? {}) as Record<string, PackedRule[]>));
 
   constructor(
     private notice: Notice,
@@ -38,7 +40,8 @@ export class Rules {
 
   start(): void {
     tarvik.proxy.onSettings((project, settings) => this.#projects.get(project)?.take(settings));
-    addEventListener('pagehide', () => writeSession(KEY, Object.fromEntries(this.#packed())));
+    const typed = () => [this.inSheet?.draft?.touched, this.inSheet?.draft?.packed()];
+    keepTyping(KEY, typed, () => (this.isGivenUp ? {} : Object.fromEntries(this.#packed())));
     tarvik.proxy.onLog((entry) => (this.logs = [...this.logs, entry].slice(-MOST_LOGS)));
   }
 
