@@ -132,8 +132,11 @@ test('whoever writes goes on while requests are held, and all that is typed is s
   expect(await url.inputValue()).toBe(`${base}/other`);
   await page.keyboard.press('ControlOrMeta+Enter');
   await editor.getByText('Held before the device got it').waitFor();
+  // Whoever has made the window wider, and read on since, is heard at the first click.
+  await page.setViewportSize({ width: 1400, height: 820 });
+  await page.waitForTimeout(1_500);
   // Left alone, the long number goes on as it came.
-  await editor.getByRole('button', { name: 'Continue' }).press('Enter');
+  await editor.getByRole('button', { name: 'Continue' }).click();
   expect(await answer(id)).toBe('200 {"id": 12345678901234567890, "saw": "POST {\\"a\\":1}"}');
   expect((await detail(id)).summary.url).toBe(`${base}/other`);
 

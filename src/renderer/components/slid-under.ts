@@ -74,5 +74,11 @@ function whenMoved(element: HTMLElement, moved: () => void): { isElsewhere(): bo
     followInPlace();
   };
   followInPlace();
-  return { isElsewhere, again, end: () => observer.disconnect() };
+  // The hole is cut into the window: it grows with it, and the element may move inside.
+  addEventListener('resize', again);
+  const end = () => {
+    removeEventListener('resize', again);
+    observer.disconnect();
+  };
+  return { isElsewhere, again, end };
 }
