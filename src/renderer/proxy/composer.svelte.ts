@@ -6,7 +6,7 @@ import { writtenCloseQuestion } from '../frame/close-questions.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import type { OperationHistory } from '../state/operation-history.svelte.ts';
-import { keepTyping, keptTyping } from '../state/kept-typing.svelte.ts';
+import { readSession, writeSession } from '../state/storage.ts';
 import { bodyLanguage, headerValue, prettyBody } from './bodies.ts';
 import type { ProxyDevices } from './devices/proxy-devices.svelte.ts';
 import type { ProxyStore } from './proxy.svelte.ts';
@@ -57,18 +57,19 @@ export class Composer {
   }
 
   start(): void {
-    const { value, isRestart } = keptTyping(KEY);
-    for (const packed of (value ?? []) as PackedRequest[]) {
-      // What the engine had of it has gone, and its number may be that of another request.
-      if (isRestart && packed.text.binary) continue;
-      const standing = packed.standing === 'own' ? 'own' : 'left';
-      const draft = RequestDraft.unpacked(isRestart ? { ...packed, flowId: null, standing } : packed);
+    for (const packed of (readSession(KEY) ?? []) as PackedRequest[]) {
+      const draft = RequestDraft.unpacked(packed);
       // Whether it is held still is known with the list.
       if (draft.standing === 'held') this.#held.set(`${draft.flowId}:${draft.side}`, draft);
       else this.#own = [...this.#own, draft];
     }
-    const typed = () => [this.unsent, this.shown?.isTyped, { ...this.shown?.text }];
-    keepTyping(KEY, typed, () => (this.rules.isGivenUp ? [] : this.#written.map((draft) => draft.packed())));
+    // Not for the next start: an app's requests hold passwords and tokens, which nobody asked to have written down.
+    addEventListener('pagehide', () =>
+      writeSession(
+        KEY,
+        this.#written.map((draft) => draft.packed()),
+      ),
+    );
   }
 
   get #written(): RequestDraft[] {

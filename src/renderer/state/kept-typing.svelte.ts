@@ -30,8 +30,4 @@ export function keepTyping(key: StoredName, typed: () => unknown, packed: () => 
   addEventListener('pagehide', keep);
 }
 
-/** `isRestart`: the program has begun anew, too, and its requests count from one again. */
-export function keptTyping(key: StoredName): { value: unknown; isRestart: boolean } {
-  const value = readSession(key);
-  return value === null ? { value: readJson(key), isRestart: true } : { value, isRestart: false };
-}
+export const keptTyping = (key: StoredName): unknown => readSession(key) ?? readJson(key);

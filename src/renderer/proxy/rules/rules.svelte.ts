@@ -27,7 +27,7 @@ export class Rules {
   /** A project's worktrees share its rules. */
   readonly #projects = new Map<string, ProjectRules>();
   /** By project: what was typed before the page began anew. */
-  readonly #before = new Map(Object.entries((keptTyping(KEY).value ?? {}) as Record<string, PackedRule[]>));
+  readonly #before = new Map(Object.entries((keptTyping(KEY) ?? {}) as Record<string, PackedRule[]>));
 
   constructor(
     private notice: Notice,

@@ -11,7 +11,6 @@ function open() {
   let tell: (project: string, settings: ProxySettings) => void;
   const proxy = {
     project: async () => root,
-    detail: async () => null,
     settings: async () => kept.get(root) ?? { decryptAll: true, hosts: [], rules: [] },
     async saveSettings(settings: ProxySettings): Promise<Outcome> {
       if (disk.full) return { ok: false, error: 'The disk is full.' };
@@ -120,18 +119,12 @@ test('a window that closes asks for what was written, and a page that begins ane
   here.edit(here.rules[0]!.id);
   expect(here.draft!.rule.name).toBe('half a na');
 
-  // Tarvik is killed a moment after the last letter: its next start counts requests from one again.
-  await next.app.composer.open(7);
-  next.app.composer.written!.text.body = 'more';
-  const stored = () => localStorage.getItem('tarvik.proxy.requests') ?? '';
-  await vi.waitFor(() => expect(stored()).toContain('more'));
+  // Tarvik is killed a moment after the last letter.
+  const stored = () => localStorage.getItem('tarvik.proxy.rules') ?? '';
+  await vi.waitFor(() => expect(stored()).toContain('half a na'));
+  expect(JSON.stringify({ ...localStorage })).not.toContain('half a bo');
   sessionStorage.clear();
   const last = start();
-  last.app.composer.start();
-  expect(last.app.composer.unsent.map(({ flowId, text }) => [flowId, text.body])).toEqual([
-    [null, 'half a bo'],
-    [null, 'more'],
-  ]);
   await last.moveTo('/shop');
   expect(last.app.rules.here.unsaved.map(({ rule }) => rule.name)).toEqual(['half a na']);
 });
