@@ -1,3 +1,4 @@
+import { mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { core, type NativeCore } from '../../core/core.ts';
@@ -58,8 +59,11 @@ test('an emulator starts inside the window, aims the Android tasks and ends with
   expect(await devices.taskEnv({ providerId: 'android' })).toEqual({ ANDROID_SERIAL: 'emulator-5554' });
   expect(await devices.taskEnv({ providerId: 'node' })).toEqual({});
   vi.stubEnv('ANDROID_HOME', '');
-  // Known since before: a project without local.properties is told too.
-  expect(await devices.taskEnv({ providerId: 'android' })).toMatchObject({ ANDROID_HOME: tools.env['ANDROID_HOME'] });
+  // Where its installer has put it: a project without local.properties is told too.
+  const installed = join(tools.folder, 'Android/Sdk');
+  mkdirSync(join(tools.folder, 'Android'));
+  symlinkSync(join(tools.folder, 'sdk'), installed);
+  expect(await devices.taskEnv({ providerId: 'android' })).toMatchObject({ ANDROID_HOME: installed });
   await devices.stopInsideEmulators();
   expect(tools.calls()).toContain('adb -s emulator-5554 emu kill');
   expect((await devices.getDevices())[0]).toMatchObject({ state: 'offline', startable: true });
