@@ -22,13 +22,13 @@ function fingerprint(rooms) {
   return hash.digest('hex');
 }
 
-async function build(name, { rooms, build }) {
+async function build(name, { rooms, folder, build }) {
   const stamp = join('out', `.${name}`);
   const now = fingerprint(rooms);
-  if (!values.force && existsSync(stamp) && readFileSync(stamp, 'utf8') === now) return;
+  if (!values.force && existsSync(folder) && existsSync(stamp) && readFileSync(stamp, 'utf8') === now) return;
   rmSync(stamp, { force: true });
   console.log(`Building the ${name}…`);
-  await build();
+  await build(folder);
   writeFileSync(stamp, now);
 }
 

@@ -46,12 +46,14 @@ export function node(outDir, format, entries) {
 export const targets = {
   core: {
     rooms: ['shared', 'core'],
-    build: () => node('resources/native', 'cjs', { index: 'src/core/core.ts' }),
+    folder: 'resources/native',
+    build: (folder) => node(folder, 'cjs', { index: 'src/core/core.ts' }),
   },
   main: {
     rooms: ['shared', 'desktop', 'main', 'hosts', 'selftest'],
-    build: () =>
-      node('out/main', 'es', {
+    folder: 'out/main',
+    build: (folder) =>
+      node(folder, 'es', {
         main: 'src/main/main.ts',
         'terminal-host': 'src/hosts/terminal/terminal-host.ts',
         'screen-mirror': 'src/hosts/terminal/screen-mirror.ts',
@@ -66,15 +68,17 @@ export const targets = {
   // One file without others beside it: agents start it again and again, and wait for it.
   relay: {
     rooms: ['shared', 'hosts'],
-    build: () => node('out/relay', 'cjs', { 'tarvik-mcp': 'src/hosts/relay/tarvik-mcp.ts' }),
+    folder: 'out/relay',
+    build: (folder) => node(folder, 'cjs', { 'tarvik-mcp': 'src/hosts/relay/tarvik-mcp.ts' }),
   },
   bridge: {
     rooms: ['shared', 'bridge'],
-    build: () =>
+    folder: 'out/bridge',
+    build: (folder) =>
       build({
         ...quiet,
         build: {
-          outDir: 'out/bridge',
+          outDir: folder,
           emptyOutDir: true,
           sourcemap: true,
           lib: { entry: 'src/bridge/bridge.ts', formats: ['iife'], name: 'tarvikBridge', fileName: () => 'bridge.js' },
@@ -83,7 +87,8 @@ export const targets = {
   },
   page: {
     rooms: ['shared', 'bridge', 'renderer'],
-    build: async () => {
+    folder: 'out/renderer',
+    build: async (folder) => {
       const [{ svelte }, { startFonts }] = await Promise.all([
         import('@sveltejs/vite-plugin-svelte'),
         import('./start-fonts.js'),
@@ -94,7 +99,7 @@ export const targets = {
         plugins: [svelte({ configFile: false }), startFonts()],
         worker: { format: 'es' },
         build: {
-          outDir: resolve('out/renderer'),
+          outDir: resolve(folder),
           emptyOutDir: true,
           target: 'chrome120',
           sourcemap: false,
