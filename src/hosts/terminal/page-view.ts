@@ -7,6 +7,8 @@ import type { ScreenMirror } from './mirror.ts';
  */
 const AHEAD = 256 * 1024;
 const CAUGHT_UP = 64 * 1024;
+/** A page that has just begun parses several times as slowly: until it has caught up now and then it gets less. */
+const FIRST_AHEAD = CAUGHT_UP;
 const PICTURE_MS = 50;
 /** What a page may still have to parse when it gets the next picture. */
 const READY = 32 * 1024;
@@ -31,6 +33,7 @@ export class PageView {
   #sentSnapshots = 0;
   #reading = false;
   #printed = 0;
+  #ahead = FIRST_AHEAD;
 
   constructor(
     private id: string,
@@ -50,12 +53,13 @@ export class PageView {
     this.#sent = 0;
     this.#sentSnapshots = 0;
     this.#reading = false;
+    this.#ahead = FIRST_AHEAD;
   }
 
   /** What becomes of new output; ask before the mirror gets it. Where nobody sees it, it is only counted. */
   take(text: string): 'send' | 'held' | 'count' {
     this.#printed += text.length;
-    const behind = this.#sent + text.length > AHEAD;
+    const behind = this.#sent + text.length > this.#ahead;
     if (behind && this.#state === 'live' && !this.#reading) this.#showPictures();
     if (this.#state === 'away' || this.#state === 'pictures') return 'count';
     this.#sent += text.length;
@@ -71,7 +75,9 @@ export class PageView {
     this.#sentSnapshots -= ofSnapshots;
     this.#sent = Math.max(0, this.#sent - characters + ofSnapshots);
     this.#reading = reading;
-    if (this.#sent <= CAUGHT_UP) this.brake(false);
+    if (this.#sent > CAUGHT_UP) return;
+    this.#ahead = Math.min(AHEAD, this.#ahead + characters);
+    this.brake(false);
   }
 
   /** Settles when the page has been sent the last screen. */
