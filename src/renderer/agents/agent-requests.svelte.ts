@@ -159,7 +159,6 @@ export class AgentRequests {
       }
     }
     const name = agentById(agent)?.name ?? agent;
-    this.newWorktrees.lastError = null;
     const request = { branch, create: true, ...(startPoint && { startPoint }), ...(label && { label }) };
     const launch = { ...(model && { model }), ...(effort && { effort }) };
     const worktree = await this.newWorktrees.create(request, { agent, launch });

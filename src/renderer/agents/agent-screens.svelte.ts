@@ -20,7 +20,7 @@ export class AgentScreens {
   /** By shell; one that shows its main agent has none. */
   views = $state.raw<ReadonlyMap<string, AgentView>>(new Map());
   /** The desktop shows an icon that tells of agents, whatever the window shows. */
-  told = false;
+  #isTold = false;
 
   #watch: ReturnType<typeof setInterval> | null = null;
   #reading: Promise<void> | null = null;
@@ -49,6 +49,10 @@ export class AgentScreens {
     return speaks('question') ?? speaks('working') ?? here[0] ?? null;
   }
 
+  setTold(isTold: boolean): void {
+    this.#isTold = isTold;
+  }
+
   #begin(): void {
     if (this.#watch !== null) return;
     void this.read();
@@ -66,7 +70,7 @@ export class AgentScreens {
       this.#watch = null;
       this.#publishViews(new Map());
     } else if (
-      (this.told && Date.now() - this.#readAt >= STATUS_READ_MS) ||
+      (this.#isTold && Date.now() - this.#readAt >= STATUS_READ_MS) ||
       (document.visibilityState === 'visible' && !outOfSight('agentScreens'))
     ) {
       void this.#readOnce((shell) => this.#hasNews(shell));

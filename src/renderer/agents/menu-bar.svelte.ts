@@ -25,8 +25,9 @@ export class MenuBar {
     const root = document.documentElement;
     let stop: (() => void) | null = null;
     const look = () => {
-      this.screens.told = root.hasAttribute('data-status-item');
-      if (this.screens.told) stop ??= $effect.root(() => this.#follow());
+      const isShown = root.hasAttribute('data-status-item');
+      this.screens.setTold(isShown);
+      if (isShown) stop ??= $effect.root(() => this.#follow());
       else {
         stop?.();
         stop = null;

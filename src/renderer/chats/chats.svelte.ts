@@ -136,7 +136,7 @@ export class Chats {
     const folders = await tarvik.chats.list().catch(() => null);
     const found = folders ? this.#match(folders) : [];
     // Last: the answer is followed by what goes on in these chats.
-    this.terminals.chatsRoot = await tarvik.chats.root();
+    this.terminals.setChatsRoot(await tarvik.chats.root());
     void this.shells.restore(this.all);
     void this.#recognise(found);
     if (!folders) this.#loading = null;
@@ -211,7 +211,7 @@ export class Chats {
   }
 
   open(chat: Chat): void {
-    this.panes.activeChatId = chat.id;
+    this.panes.showChat(chat.id);
     writeText(LAST_KEY, chat.id);
     this.documents.revealEditor();
     this.keyboard.give(CHAT_PLACE);

@@ -207,7 +207,7 @@ test('what git refuses after the window has gone on names its project, and offer
     goTo('/p/one');
     void app.branches.delete('x');
     await settled();
-    if (place === 'on the way') app.folder.target = { root: '/b', name: 'b', row: '/b' };
+    if (place === 'on the way') app.folder.setOut({ root: '/b', name: 'b', row: '/b' });
     else goTo(place!);
     answer(refusal);
     await vi.advanceTimersByTimeAsync(2_000);

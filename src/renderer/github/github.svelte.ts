@@ -218,8 +218,7 @@ export class GitHub {
   }
 
   openSettings(): void {
-    this.settings.settingsPage = 'github';
-    this.settings.settingsOpen = true;
+    this.settings.open('github');
   }
 
   /** Brings a pull request's branch here, as it is on GitHub now. */

@@ -94,7 +94,7 @@ const globalHandlers: Record<GlobalActionId, Run> = {
   'run.run': () => app.runs.runPrimaryTask(),
   'run.stop': () => app.runs.stopRunningTask(),
   'run.build': () => app.runs.runBuildTask(),
-  'view.settings': () => (app.settings.settingsOpen = true),
+  'view.settings': () => app.settings.open(),
   'help.keymap': () => (app.settings.keymapHelpOpen = true),
 };
 

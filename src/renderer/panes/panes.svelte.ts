@@ -219,6 +219,11 @@ export class Panes {
     });
   }
 
+  /** In front of the panes, which stay as they are. */
+  showChat(id: string): void {
+    this.activeChatId = id;
+  }
+
   leaveChat(): void {
     this.activeChatId = null;
   }

@@ -132,7 +132,7 @@ export class Composer {
 
   #closeSheets(): void {
     this.rules.close();
-    this.proxy.detailOpen = false;
+    this.proxy.closeDetail();
     this.devices.closeSetup();
   }
 

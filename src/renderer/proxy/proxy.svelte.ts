@@ -178,6 +178,11 @@ export class ProxyStore {
 
   // What is looked at
 
+  /** Another sheet comes up, or the reader is done with it. */
+  closeDetail(): void {
+    this.detailOpen = false;
+  }
+
   select(id: number | null): void {
     this.looked.tell();
     this.cameUp = false;

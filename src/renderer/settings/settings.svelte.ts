@@ -19,6 +19,12 @@ export class Settings {
     return this.themeMode;
   }
 
+  /** On the page that was last looked at, or on one that is meant. */
+  open(page = this.settingsPage): void {
+    this.settingsPage = page;
+    this.settingsOpen = true;
+  }
+
   start(): void {
     settings.SYSTEM_DARK?.addEventListener('change', (event) => (this.systemDark = event.matches));
   }

@@ -58,6 +58,15 @@ export class Folder {
   /** The folder that the window is on its way to; its panes may be on screen already. */
   target = $state.raw<Target | null>(null);
 
+  setOut(target: Target): void {
+    this.target = target;
+  }
+
+  /** Wherever it led to. A newer move has a target of its own. */
+  endMove(target: Target): void {
+    if (this.target === target) this.target = null;
+  }
+
   /** Whether these requests are about what the developer has before them. */
   isHere(requests: typeof tarvik): boolean {
     return requests === this.here && this.target === null;

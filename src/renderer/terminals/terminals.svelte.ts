@@ -630,6 +630,10 @@ export class Terminals {
     if (changed) this.sections.persistLayout();
   }
 
+  setChatsRoot(root: string): void {
+    this.chatsRoot = root;
+  }
+
   isChatTerminal(id: string): boolean {
     const { chatsRoot } = this;
     return chatsRoot !== '' && inside(this.shell(id)?.cwd ?? '', chatsRoot);

@@ -111,12 +111,9 @@ export class Moves {
 
   /** The window is worked in again: asks once for what the slowed polls have passed over. */
   catchUp(): void {
-    this.worktrees.focusedAt = Date.now();
     this.git.refreshSoon();
     if (this.terminals.shells.length > 0) void this.terminals.look();
-    if (!this.docks.isOpen('worktrees')) return;
-    void this.worktrees.refreshWorktrees();
-    void this.worktrees.refreshOtherProjects();
+    this.worktrees.catchUp();
   }
 
   // Ways to move
@@ -163,7 +160,7 @@ export class Moves {
     const sameRepository =
       this.worktrees.liveRepository !== null && this.worktrees.rows.some(({ path }) => path === row?.path);
     const target = { root, name: row ? worktreeTitle(row) : folderName(root), row: row?.path ?? root };
-    this.folder.target = target;
+    this.folder.setOut(target);
     try {
       const goBack = this.#showAhead(root);
       const opened = await tarvik.openFolder(root).catch(() => null);
@@ -176,8 +173,7 @@ export class Moves {
       }
       if (sameRepository) await this.worktrees.refreshWorktrees();
     } finally {
-      // A newer move has a target of its own.
-      if (this.folder.target === target) this.folder.target = null;
+      this.folder.endMove(target);
     }
   }
 
@@ -334,12 +330,8 @@ export class Moves {
     const isRepository = this.git.here.status?.isRepository ?? this.folder.workspace?.repository !== undefined;
     // Somebody may make a repository of a plain folder.
     this.worktrees.follow();
-    if (isRepository) {
-      void this.worktrees.refreshWorktrees();
-    } else {
-      this.worktrees.rows = [];
-      if (this.worktrees.activeProject === root) void this.worktrees.scanFolder(root);
-    }
+    if (isRepository) void this.worktrees.refreshWorktrees();
+    else this.worktrees.showPlainFolder(root);
     if (this.docks.isOpen('worktrees') || !this.worktrees.hasReadAll) void this.worktrees.refreshOtherProjects();
   }
 

@@ -203,7 +203,8 @@ export class NewWorktrees {
         ? { project, branch: request.branch, agent, launch, task, draft }
         : null;
     if (owed) this.#firstTasks.owe(owed);
-    worktrees.busy = true;
+    this.lastError = null;
+    worktrees.setBusy(true);
     this.pending = pending;
     try {
       const made = await answered(() => here.create(request));
@@ -235,7 +236,7 @@ export class NewWorktrees {
       }
       if (!comes) this.notice.flash(`Opened a worktree for ${name}${setsUp ? ', setting it up' : ''}`);
       else this.notice.flash(`Continued in ${name}`);
-      worktrees.busy = false;
+      worktrees.setBusy(false);
       await moves.goTo(worktree.path, worktree);
       await moves.restored;
       if (moves.standsIn(worktree.path)) {
@@ -245,7 +246,7 @@ export class NewWorktrees {
       if (shell !== null && owed) void this.#giveTask(worktree, shell, owed);
       return worktree;
     } finally {
-      worktrees.busy = false;
+      worktrees.setBusy(false);
       if (this.pending?.key === pending.key) this.pending = null;
     }
   }

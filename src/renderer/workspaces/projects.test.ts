@@ -240,7 +240,7 @@ describe('several projects', () => {
       (path) => ({ id: path, path, kind: 'file', dirty: path === typed }) as never,
     );
     // Whoever writes in a chat goes on with that.
-    app.panes.activeChatId = 'chat';
+    app.panes.showChat('chat');
     await app.moves.openFolder(gone);
     await expect.poll(() => tabs(app, '/code/a')).toEqual([typed]);
     expect(app.panes.activeChatId).toBe('chat');

@@ -166,12 +166,12 @@ export class Removals {
 
   async #whileRemoving(rows: WorktreeRow[], job: () => Promise<void>): Promise<void> {
     const paths = rows.map(({ path }) => path);
-    this.worktrees.busy = true;
+    this.worktrees.setBusy(true);
     this.removing = new Set([...this.removing, ...paths]);
     try {
       await job();
     } finally {
-      this.worktrees.busy = false;
+      this.worktrees.setBusy(false);
       this.removing = new Set([...this.removing].filter((path) => !paths.includes(path)));
     }
   }

@@ -101,10 +101,8 @@ export class Worktrees {
   settingsOpen = $state(false);
   /** By row. */
   pulls = $state.raw<ReadonlyMap<string, RowPull>>(new Map());
-  /** A worktree is being made or removed. */
+  /** A worktree is being made or removed: nobody begins with another meanwhile. */
   busy = $state(false);
-  /** When the window was last come back to. */
-  focusedAt = 0;
   /** A project was opened that was not in the list. */
   readonly added = new Listeners();
   /** The folder on screen is in no checkout that git knows: it may have gone. */
@@ -114,6 +112,8 @@ export class Worktrees {
   #seen = readSeen(readJson(SEEN_KEY));
   /** The folders that were told of as gone. A record of them stays until somebody prunes it. */
   readonly #gone = new Set<string>();
+  /** When the window was last come back to. */
+  #focusedAt = 0;
   #readingOthers = false;
   #scanSoon: ReturnType<typeof setTimeout> | undefined;
   #pullsAsked = new Map<string, PullsKey & { at: number }>();
@@ -217,7 +217,19 @@ export class Worktrees {
     }
   }
 
+  setBusy(busy: boolean): void {
+    this.busy = busy;
+  }
+
   // The rows of the projects
+
+  /** The window is worked in again: whoever sees the list sees it as it is now. */
+  catchUp(): void {
+    this.#focusedAt = Date.now();
+    if (!this.docks.isOpen('worktrees')) return;
+    void this.refreshWorktrees();
+    void this.refreshOtherProjects();
+  }
 
   /** Reads the checkouts of the repository on screen. It runs every few seconds: what fails is tried again. */
   async refreshWorktrees(): Promise<void> {
@@ -316,7 +328,7 @@ export class Worktrees {
     if (project === undefined) return;
     const key = pullsKey(rows);
     const now = Date.now();
-    if (!pullsDue(this.#pullsAsked.get(project), key, now, this.focusedAt)) return;
+    if (!pullsDue(this.#pullsAsked.get(project), key, now, this.#focusedAt)) return;
     this.#pullsAsked.set(project, { ...key, at: now });
     const branches = key.branches === '' ? [] : key.branches.split('\n');
     const answer = await tarvik.github.branchPulls(project, branches).catch(() => null);
@@ -450,6 +462,12 @@ export class Worktrees {
   expandActiveProject(): void {
     const path = this.activeProject;
     if (path !== null) this.setOpenProjects(setCollapsed(this.openProjects, path, false));
+  }
+
+  /** The folder on screen is no repository, and has no checkouts; repositories may lie in it. */
+  showPlainFolder(root: string): void {
+    this.rows = [];
+    if (this.activeProject === root) void this.scanFolder(root);
   }
 
   /** Looks for repositories directly inside a plain folder; they are only offered. */

@@ -129,7 +129,7 @@ export class ProxyDevices {
   /** Without a device: the first that needs a hand. */
   openSetup(id?: string): void {
     this.docks.show('proxy');
-    this.proxy.detailOpen = false;
+    this.proxy.closeDetail();
     this.setupFor = id ?? this.unready[0]?.target.deviceId ?? this.proxy.status.targets[0]?.deviceId ?? null;
     // The developer may just have written what was missing.
     void this.#readAppTrust();
