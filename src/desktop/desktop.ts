@@ -24,7 +24,7 @@ import * as system from './system.ts';
 import { BrowserWindow } from './window.ts';
 
 /** What the window layer must know of the program it serves. */
-export interface Program {
+interface Program {
   name: string;
   version: string;
   /** The built pages; "index.html" among them is the main window's. */
@@ -39,7 +39,7 @@ export interface Program {
   unseen: boolean;
 }
 
-export interface QuitRequest {
+interface QuitRequest {
   /** Keeps the program running; whoever holds a quit asks again when it is ready. */
   hold(): void;
 }

@@ -19,7 +19,7 @@ const TYPES: Record<string, string> = {
   '.wasm': 'application/wasm',
 };
 
-export interface PageFolder {
+interface PageFolder {
   /** The built pages. */
   folder: string;
   /** A classic script that runs before every page's own. */

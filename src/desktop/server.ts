@@ -4,7 +4,7 @@ import type { AddressInfo, Socket } from 'node:net';
 import { userAtOtherEnd } from './other-end.ts';
 
 export type Answer = (request: IncomingMessage, response: ServerResponse, url: URL) => void | Promise<void>;
-export type Upgrade = (request: IncomingMessage, socket: Socket, head: Buffer, url: URL) => void;
+type Upgrade = (request: IncomingMessage, socket: Socket, head: Buffer, url: URL) => void;
 
 const KEY_PARAMETER = 'key';
 /** Both loopback addresses: browsers try the second one first, and whoever held it would be shown the key. */
@@ -14,7 +14,7 @@ const PORTS_TRIED = 50;
 const ADMITTED = 'admitted';
 
 /** For a host whose page a window opens on before it has the secret: what stands on a command line everybody knows. */
-export interface Doorstep {
+interface Doorstep {
   /** Whether a path may be seen by anybody on this machine. */
   isOpen(path: string): boolean;
   /** Settles once the window has the secret. */

@@ -23,12 +23,12 @@ import FileTree from './tree/FileTree.svelte';
 import WorkspacesView from './workspaces/WorkspacesView.svelte';
 
 /** The body of a tab: `id` names a document of `app.tabs`, or a shell. */
-export type TabBody = Component<{ id: string; groupId: string }>;
+type TabBody = Component<{ id: string; groupId: string }>;
 /**
  * The one editor of a pane. It stays, with its place and its undo, while another kind of tab is in front, and then
  * has no document.
  */
-export type FileBody = Component<{ id: string | null; groupId: string }>;
+type FileBody = Component<{ id: string | null; groupId: string }>;
 
 export const tabViews: { file?: FileBody } & Partial<Record<Exclude<DocumentKind, 'file'> | 'terminal', TabBody>> = {
   file: FileEditor,

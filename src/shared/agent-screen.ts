@@ -19,7 +19,7 @@ export type AgentQuestion = {
   /** More of what is asked stands above the body, on the terminal alone. */
   isCut?: true;
 };
-export type AgentChoice = { index: number; number?: number; label: string; detail: string[] };
+type AgentChoice = { index: number; number?: number; label: string; detail: string[] };
 
 const POINTER = /^(\s*)[❯›]\s+(\S.*)$/u;
 const NUMBERED = /^(\d{1,2})[.)]\s+(.*)$/u;
@@ -63,11 +63,11 @@ export function sameQuestion(one: AgentQuestion, other: AgentQuestion): boolean 
 
 /** A row without the sides of the box it stands in; every character keeps its column. */
 export const unbox = (row: string) => row.replace(/^(\s*)[│┃]/u, '$1 ').replace(/[│┃]\s*$/u, '');
-export const indentOf = (row: string) => row.length - row.trimStart().length;
+const indentOf = (row: string) => row.length - row.trimStart().length;
 export const blank = (row: string | undefined): row is undefined | '' => !row?.trim();
 
 /** Looks upward from the row above `end`; the walk ends at the newest message. */
-export function findActivity(lines: readonly string[], end: number): AgentScreen {
+function findActivity(lines: readonly string[], end: number): AgentScreen {
   const found: AgentScreen = {};
   let interruptible = '';
   for (let at = end - 1; at >= 0; at--) {

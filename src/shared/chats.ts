@@ -3,7 +3,7 @@ import type { Outcome } from './outcome.ts';
 /** The agent that carries a chat. */
 export type ChatEngine = 'claude' | 'codex';
 
-export const CHAT_MODES = ['default', 'acceptEdits', 'plan', 'auto'] as const;
+const CHAT_MODES = ['default', 'acceptEdits', 'plan', 'auto'] as const;
 export const CHAT_EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max', 'ultra'] as const;
 export type ChatMode = (typeof CHAT_MODES)[number];
 export type ChatEffort = (typeof CHAT_EFFORTS)[number];
@@ -57,7 +57,7 @@ export type McpServerInfo = {
 };
 /** `at` is when the servers were read; 0 while nobody could tell. */
 export type ChatCatalog = { models: ChatModel[]; servers: McpServerInfo[]; at: number };
-export const MCP_ACTIONS = ['enable', 'disable', 'reconnect', 'signIn'] as const;
+const MCP_ACTIONS = ['enable', 'disable', 'reconnect', 'signIn'] as const;
 export type McpAction = (typeof MCP_ACTIONS)[number];
 export const isMcpAction = (value: unknown): value is McpAction => MCP_ACTIONS.some((action) => action === value);
 export type McpOutcome = Outcome<{ servers?: McpServerInfo[]; signingIn?: boolean }>;

@@ -1,7 +1,7 @@
 import type { DetectedProject } from './workspace.ts';
 
 /** A project found in the open folder, as the page shows it. */
-export type OpenedProject = {
+type OpenedProject = {
   id: string;
   name: string;
   rootPath: string;

@@ -17,8 +17,8 @@ export type GitStatus = {
   ahead: number;
   behind: number;
   staged: GitChange[];
-  unstaged: GitChange[];
-  conflicted: GitChange[]; // unstaged holds untracked files too, file by file
+  unstaged: GitChange[]; // untracked files too, file by file
+  conflicted: GitChange[];
   operation?: GitOperation; // absent when none
   rebasing?: string; // the branch that a rebase in progress will move
   refused?: string; // why git does not read the repository that is there, and what to do about it
@@ -29,8 +29,8 @@ export type GitChange = {
   status: ChangeStatus;
   staged: boolean;
   originalPath?: string; // renames and copies
-  conflictKind?: string;
-}; // conflicts: "both modified"
+  conflictKind?: string; // "both modified"
+};
 /** A version of a file to be read; `whole` when it is no text, and the words only tell it from another one. */
 export type FileVersion = { text: string; whole?: true };
 /** All versions of a file that the index holds, as "mode hash stage": several while it is in conflict. */
@@ -72,9 +72,9 @@ export type LogCommit = {
   author: string;
   relativeDate: string;
   authoredAt: number; // Unix s
-  refs: string[];
-}; // "HEAD -> main", "HEAD", "tag: v1", "origin/main"
-export type CommitSubject = Pick<LogCommit, 'hash' | 'subject'>;
+  refs: string[]; // "HEAD -> main", "HEAD", "tag: v1", "origin/main"
+};
+type CommitSubject = Pick<LogCommit, 'hash' | 'subject'>;
 /** What a rebase replays, oldest first, and how many merges it leaves out. */
 export type Replayed = { steps: CommitSubject[]; merges: number };
 export type CommitDetail = {
@@ -90,11 +90,11 @@ export type CommitDetail = {
 };
 export type CommitFile = { path: string; status: ChangeStatus; additions: number; deletions: number }; // binary: 0, 0
 export type BlameLine = {
-  line: number;
+  line: number; // from 1
   uncommitted: boolean;
-  time: number;
+  time: number; // Unix s, 0 unknown
   author: string;
   summary: string;
   shortHash: string;
-}; // line from 1; Unix s, 0 unknown
+};
 export type StashEntry = { message: string };

@@ -36,7 +36,7 @@ type CheckState = 'success' | 'failure' | 'pending';
 type Mergeable = 'mergeable' | 'conflicting' | 'unknown';
 type ReviewDecision = 'approved' | 'changes_requested' | 'review_required';
 
-export type PullLabel = { name: string; color: string };
+type PullLabel = { name: string; color: string };
 export type PullReviewer = { login: string; avatarUrl: string; state: Verdict | 'requested'; team: boolean };
 export type PullRequest = {
   id: string;

@@ -15,7 +15,7 @@ export type LanguageServerStatus = {
 export type InstallChoice = 'install' | 'copy' | 'cancel';
 
 /** Lines and characters are counted from 0. */
-export type TextPosition = { line: number; character: number };
+type TextPosition = { line: number; character: number };
 export type TextRange = { start: TextPosition; end: TextPosition };
 /** Without a range it is the whole text. */
 export type TextChange = { text: string; range?: TextRange };

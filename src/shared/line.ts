@@ -2,7 +2,7 @@ import { type Frame, pack, Unpacker } from './packing.ts';
 import type { Line } from './wire.ts';
 
 /** What both the browser's sockets and those of Node.js offer. */
-export interface SocketLike {
+interface SocketLike {
   binaryType: string;
   readonly readyState: number;
   send(data: Frame): void;

@@ -1,7 +1,7 @@
 /** Reads in the kernel's lists of connections whose program holds the other end of one within this machine. */
 
 /** As a socket names them; undefined once it is closed. */
-export type Ends = {
+type Ends = {
   readonly remoteAddress?: string | undefined;
   readonly remotePort?: number | undefined;
   readonly localAddress?: string | undefined;
@@ -10,7 +10,7 @@ export type Ends = {
 /** The second one is missing where nobody speaks IPv6, both where the system does not tell. */
 export const LISTS = ['/proc/net/tcp', '/proc/net/tcp6'] as const;
 /** Which of them has the other end, and how that is written there. */
-export type Listed = { file: (typeof LISTS)[number]; ends: string };
+type Listed = { file: (typeof LISTS)[number]; ends: string };
 
 /** An IPv4 address in a socket for both kinds. */
 const MAPPED = [0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 255, 255];

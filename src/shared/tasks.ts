@@ -14,8 +14,8 @@ export type NativeTaskBatch = {
   }[];
   exits: TaskEnd[];
   problems: BuildProblem[];
-  resets: string[];
-}; // task ids whose problems end
+  resets: string[]; // task ids whose problems end
+};
 export type BuildProblem = {
   file: string;
   line: number;

@@ -5,8 +5,8 @@ export type DetectedProject = {
   name: string;
   rootPath: string;
   primary: { providerId: ProviderId; confidence: number; markers: string[] };
-  matches: { providerId: ProviderId }[];
-}; // the primary one among them
+  matches: { providerId: ProviderId }[]; // the primary one among them
+};
 export type BuildVariant = {
   id: string;
   name: string;
@@ -18,14 +18,14 @@ export type BuildVariant = {
   scheme?: string;
   configuration?: string; // Apple
   metadata?: {
-    projectRoot?: string; // our addition, see below
+    projectRoot?: string; // of several projects, the one that it builds
     variantName?: string; // Gradle's name, "paidRelease"
     moduleDirectory?: string; // relative to the project root, "" allowed
     modulePath?: string; // Gradle's path of one module among several, ":feature:home"
     applicationId?: string;
-    container?: string[];
+    container?: string[]; // xcodebuild arguments naming project or workspace
   };
-}; // xcodebuild arguments naming project or workspace
+};
 export type Task = {
   id: string;
   name: string;
@@ -36,8 +36,8 @@ export type Task = {
   command: string;
   args: string[];
   env?: Record<string, string>;
-  problemMatchers?: string[];
-}; // matcher names; none = every matcher
+  problemMatchers?: string[]; // matcher names; none = every matcher
+};
 export type Toolchain = { providerId: ProviderId; name: string; version?: string; rootPath: string };
 export type RunTarget = {
   providerId: 'android' | 'apple';
@@ -50,7 +50,7 @@ export type RunTarget = {
     serial?: string; // adb serial, only while running
     avdName?: string;
     udid?: string;
-    platform?: string;
+    platform?: string; // "iOS"
   };
-}; // "iOS"
+};
 export type EmulatorLaunch = { command: string; args: string[]; cwd: string };

@@ -20,8 +20,8 @@ export type WorktreeSummary = {
   ahead: number;
   behind: number;
   upstream: string | null;
-  operation?: GitOperation;
-}; // shown as "<word> in progress"
+  operation?: GitOperation; // shown as "<word> in progress"
+};
 export type NativeWorktreeCheck = {
   path: string;
   branch?: string;

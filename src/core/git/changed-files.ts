@@ -5,7 +5,7 @@ import { NO_REVISION, type Repository } from './repository.ts';
 
 /** What stands on one side of a change; its hash is all zeros where there is nothing. */
 export type Side = { mode: string; hash: string };
-export type ChangedFile = CommitFile & { sides: [before: Side, after: Side] };
+type ChangedFile = CommitFile & { sides: [before: Side, after: Side] };
 
 /**
  * What a commit changed: the first one against nothing, a merge against its first parent. Renames are followed, and

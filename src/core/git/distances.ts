@@ -2,7 +2,7 @@ import type { Repository } from './repository.ts';
 
 /** A branch's commit and its upstream's, as "<hash>...<hash>". */
 export type Pair = `${string}...${string}`;
-export type Distance = { ahead: number; behind: number };
+type Distance = { ahead: number; behind: number };
 
 /** Old branches that track a busy one can take git seconds; the list of names does not wait for them. */
 const PATIENCE = 500;

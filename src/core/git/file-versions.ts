@@ -24,7 +24,7 @@ async function storedVersion(repository: Repository, name: string): Promise<File
 }
 
 /** What is no text is told apart by its size and hash. */
-export function versionOf(bytes: Buffer): FileVersion {
+function versionOf(bytes: Buffer): FileVersion {
   const encoding = encodingOf(bytes);
   if (encoding) return { text: decode(bytes, encoding) };
   const hash = createHash('sha1').update(bytes).digest('hex').slice(0, 7);

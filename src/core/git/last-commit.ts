@@ -2,7 +2,7 @@ import type { Outcome } from '../../shared/outcome.ts';
 import { NO_REVISION, type Repository } from './repository.ts';
 import { bytesOf, isText } from './texts.ts';
 
-export type CommittedFile = { mode: string; blob: string };
+type CommittedFile = { mode: string; blob: string };
 
 /** Of more names than this, git would compare every one with every file. */
 export const FEW = 100;

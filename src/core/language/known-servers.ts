@@ -1,5 +1,5 @@
 /** The language servers that are looked for, by the name of their program. */
-export type KnownServer = {
+type KnownServer = {
   /** What people call it, and what `TARVIK_LSP_PROGRAM` names. */
   name: string;
   languages: readonly string[];

@@ -20,7 +20,7 @@ export function spawnGuarded<Child extends ChildProcess = ChildProcess>(
   return child as Child;
 }
 
-export interface RunLimits {
+interface RunLimits {
   /** How long it may take (ms). */
   limit: number;
   cwd?: string;

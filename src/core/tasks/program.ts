@@ -10,7 +10,7 @@ import { groupEnd, signalGroup } from './process-group.ts';
 /** How long a program's end waits for a pipe that something it left behind still holds. */
 const LEFTOVER_MS = 500;
 
-export interface Launch {
+interface Launch {
   command: string;
   args: string[];
   cwd: string;
@@ -24,7 +24,7 @@ export interface Launch {
   interrupts?: boolean;
 }
 
-export interface Listener {
+interface Listener {
   output(stream: 'stdout' | 'stderr', chunk: string): void;
   /** Comes once, after the last output. */
   ended(code: number | null, cancelled: boolean): void;

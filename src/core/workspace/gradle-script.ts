@@ -1,5 +1,5 @@
 /** A Gradle build script, Groovy or Kotlin, read as text: blocks with a name, and the words inside them. */
-export interface Block {
+interface Block {
   /** What stands before the opening brace. */
   head: string;
   body: string;

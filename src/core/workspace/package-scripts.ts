@@ -4,7 +4,7 @@ import type { Task } from '../../shared/workspace.ts';
 import { readProjectFile } from './project-files.ts';
 
 /** A script of a package; `folder` is where it runs, "" being the project's own. */
-export interface PackageScript {
+interface PackageScript {
   folder: string;
   name: string;
   group: Task['group'];

@@ -7,7 +7,7 @@ export interface ToolResult {
   error: string;
 }
 
-export interface ToolOptions {
+interface ToolOptions {
   cwd?: string;
   /** Ends it before its limit. */
   signal?: AbortSignal;

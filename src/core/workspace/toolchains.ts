@@ -6,7 +6,7 @@ import type { Toolchain } from '../../shared/workspace.ts';
 import { findProgram, isProgram } from './programs.ts';
 import { runTool } from './tool.ts';
 
-export interface Installation {
+interface Installation {
   rootPath: string;
   tools: Record<string, string>;
 }

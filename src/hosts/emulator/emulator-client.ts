@@ -115,14 +115,14 @@ export class EmulatorClient {
   }
 }
 
-export function frame(body: Uint8Array): Buffer {
+function frame(body: Uint8Array): Buffer {
   const prefix = Buffer.alloc(PREFIX);
   prefix.writeUInt32BE(body.length, 1);
   return Buffer.concat([prefix, body]);
 }
 
 /** Puts messages together again. A large one is copied once, when it is complete. */
-export class MessageReader {
+class MessageReader {
   #held: Buffer[] = [];
   #length = 0;
   /** Of the message that is coming, with its prefix; 0 while that is not known. */

@@ -17,7 +17,7 @@ export interface EmulatorImage {
   pixels: Uint8Array;
 }
 
-export interface Touch {
+interface Touch {
   x: number;
   y: number;
   id: number;
@@ -58,7 +58,7 @@ export function decodeImage(message: Uint8Array): EmulatorImage | null {
   return { width, height, rotation, takenAt: number(6) / 1000, pixels };
 }
 
-export interface EmulatorStatus {
+interface EmulatorStatus {
   booted: boolean;
   /** Of the display, in its own pixels; 0 when it does not say. */
   width: number;

@@ -192,7 +192,7 @@ function forHop({ method, url, headers, body }: Exchange): HeaderPair[] {
   return lines;
 }
 
-export function answerOf(response: IncomingMessage, method: string): Answer {
+function answerOf(response: IncomingMessage, method: string): Answer {
   const status = response.statusCode!;
   const hasBody = method !== 'HEAD' && status !== 204 && status !== 304;
   if (!hasBody) response.resume();

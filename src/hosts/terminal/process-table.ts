@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
 
-export type ProcessRow = { pid: number; parent: number; command: string };
+type ProcessRow = { pid: number; parent: number; command: string };
 
 /** Linux tells the children of a process; elsewhere only the whole table has them. */
 const TELLS_CHILDREN = existsSync(`/proc/${process.pid}/task/${process.pid}/children`);

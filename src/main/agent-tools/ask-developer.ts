@@ -1,7 +1,7 @@
 import type { Desktop } from '../../desktop/desktop.ts';
 import type { MessageBox, Quote } from '../../shared/dialogs.ts';
 
-export type ConfirmQuestion = Pick<MessageBox, 'message' | 'detail' | 'quotes'> & { yes: string; no: string };
+type ConfirmQuestion = Pick<MessageBox, 'message' | 'detail' | 'quotes'> & { yes: string; no: string };
 /** Whether the developer agrees; without a window nobody does. */
 export type Confirm = (question: ConfirmQuestion) => Promise<boolean>;
 

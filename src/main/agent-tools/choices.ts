@@ -5,9 +5,9 @@ type Refused = { error: string; ambiguous?: true };
 
 // Devices
 
-export type ChosenDevice = { device: DeviceInfo; reason: string };
+type ChosenDevice = { device: DeviceInfo; reason: string };
 
-export function describeDevice({ name, kind, state, description, providerLabel, physical, id }: DeviceInfo): string {
+function describeDevice({ name, kind, state, description, providerLabel, physical, id }: DeviceInfo): string {
   const running = { online: 'running', booting: 'starting' }[state as string];
   const resting = physical ? 'not connected' : 'not running';
   const facts = [physical ? `${providerLabel} device` : kind, description, running ?? resting, `id ${id}`];
@@ -91,7 +91,7 @@ export function defaultVariant(
   return own.find(({ id }) => id === selectedId) ?? own.find(({ runnable }) => runnable) ?? own[0];
 }
 
-export function chooseVariant(
+function chooseVariant(
   variants: readonly VariantInfo[],
   asked: string,
   selectedId: string | null,
@@ -134,7 +134,7 @@ export function chooseVariant(
 // Both
 
 type Wanted = { device?: string; variant?: string };
-export type ChosenTarget = ChosenDevice & {
+type ChosenTarget = ChosenDevice & {
   variant?: VariantInfo;
   /** Only where one was asked for. */ variantId?: string;
 };

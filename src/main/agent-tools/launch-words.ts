@@ -15,7 +15,7 @@ const FAMILIES = ['opus', 'sonnet', 'haiku', 'fable', 'mythos', 'opusplan', 'bes
 const SPOKEN_CLAUDE = /^(?:claude[ -]+)?([a-z]+)(?:[ -]*v?(\d+)(?:[ .-](\d+))?)?(\[1m\])?$/;
 const MODEL = /^[a-z][a-z0-9._-]{0,79}(?:\[1m\])?$/;
 
-export type Launch = { model?: string; effort?: string };
+type Launch = { model?: string; effort?: string };
 
 const spoken = (text: string) => text.toLowerCase().replace(/\s+/g, ' ').trim();
 
@@ -59,7 +59,7 @@ function ownerOf(model: string): string | undefined {
 /** "1m context", however it is said, becomes part of the model's name. */
 const withLength = (text: string) => text.replace(/ ?(?:\(1m(?: context)?\)|\[1m\]|1m(?: context)?)$/, '[1m]');
 
-export function modelOf(agent: string, model: string): string | null {
+function modelOf(agent: string, model: string): string | null {
   const text = withLength(spoken(model));
   const [, family, major, minor, length = ''] = SPOKEN_CLAUDE.exec(text) ?? [];
   if (agent === 'claude' && family !== undefined && FAMILIES.includes(family)) {
@@ -71,7 +71,7 @@ export function modelOf(agent: string, model: string): string | null {
   return MODEL.test(id) && id !== 'default' ? id : null;
 }
 
-export function effortOf(effort: string): string | null {
+function effortOf(effort: string): string | null {
   const text = spoken(effort).replace(/ (?:effort|reasoning|thinking)$/, '');
   const level = SPOKEN_EFFORTS[text] ?? text;
   return KNOWN_EFFORTS.includes(level) ? level : null;

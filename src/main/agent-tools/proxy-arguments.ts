@@ -4,11 +4,11 @@ import { isRecord } from '../../shared/is-record.ts';
 import type { Flow, FlowDetail, HeaderPair, ResumeAction, RuleAction } from '../../shared/proxy.ts';
 import type { Args } from './tool.ts';
 
-export type Refused = { error: string };
+type Refused = { error: string };
 export const isRefused = (read: unknown): read is Refused => isRecord(read) && 'error' in read;
 
 /** Null removes the header. */
-export type HeaderEdit = [name: string, value: string | null];
+type HeaderEdit = [name: string, value: string | null];
 
 const ACTION_TYPES = ['mock', 'mapRemote', 'breakpoint', 'block', 'delay', 'throttle', 'headers'];
 export const NO_SCRIPTS =
@@ -36,11 +36,11 @@ export function headersArg(value: unknown): HeaderEdit[] | Refused {
   return headers.some(([name]) => name === '') ? { error: 'A header needs a name.' } : headers;
 }
 
-export const edits = (pairs: readonly HeaderEdit[]) => pairs.map(([name, value]) => ({ name, value }));
-export const kept = (pairs: readonly HeaderEdit[]) => pairs.filter((pair): pair is HeaderPair => pair[1] !== null);
-export const header = (pairs: readonly HeaderEdit[]) => kept(pairs).map(([name, value]) => ({ name, value }));
+const edits = (pairs: readonly HeaderEdit[]) => pairs.map(([name, value]) => ({ name, value }));
+const kept = (pairs: readonly HeaderEdit[]) => pairs.filter((pair): pair is HeaderPair => pair[1] !== null);
+const header = (pairs: readonly HeaderEdit[]) => kept(pairs).map(([name, value]) => ({ name, value }));
 
-export function intArg(args: Args, key: string, fallback: number, min: number, max: number): number | Refused {
+function intArg(args: Args, key: string, fallback: number, min: number, max: number): number | Refused {
   const value = args[key];
   if (value === undefined || value === null) return fallback;
   const fits = typeof value === 'number' && value >= min && value <= max;

@@ -15,7 +15,7 @@ const MOST_MESSAGES = 50;
 
 const KB = 1024;
 
-export function sizeText(bytes: number): string {
+function sizeText(bytes: number): string {
   if (bytes < KB) return `${bytes} B`;
   return bytes < KB * KB ? `${(bytes / KB).toFixed(1)} KB` : `${(bytes / KB / KB).toFixed(1)} MB`;
 }
@@ -46,7 +46,7 @@ export function flowLine(flow: Flow): string {
   return `${id}: ${method} ${word} ${url}${inBrackets(notes, ', ')}`;
 }
 
-export function targetLine({ name, trust, error }: ProxyTarget): string {
+function targetLine({ name, trust, error }: ProxyTarget): string {
   const byHand = "HTTPS needs the proxy's certificate installed by hand: Set up in Proxy says how";
   return `- ${name}${inBrackets([trust === 'manual' && byHand, error ? `error: ${error}` : false], '; ')}`;
 }
@@ -64,7 +64,7 @@ export function statusLines({ running, port, recording, targets, error }: ProxyS
   return [`Proxy is running on port ${port ?? '?'}${paused}.`, ...devices, ...(error ? [`Error: ${error}`] : [])];
 }
 
-export function bodyLines(label: string, { headers, text, base64, size, truncated }: FlowBody, most: number): string[] {
+function bodyLines(label: string, { headers, text, base64, size, truncated }: FlowBody, most: number): string[] {
   const lines = [`${label} headers:`, ...headers.map(([name, value]) => `  ${name}: ${value}`)];
   if (headers.length === 0) lines.push('  (none)');
   const start = truncated ? ', only the start was kept' : '';

@@ -44,7 +44,7 @@ const HEADER = new RegExp(
 const STRING = /"((?:[^"\\]|\\.)*)"/g;
 
 /** The table of our server in Codex's settings. */
-export function codexEntry(toml: string): LaunchSpec | null {
+function codexEntry(toml: string): LaunchSpec | null {
   const lines = toml.split(/\r?\n/);
   const start = lines.findIndex((line) => HEADER.test(line));
   if (start < 0) return null;

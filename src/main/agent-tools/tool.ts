@@ -8,7 +8,7 @@ import type { McpCaller } from './mcp-bridge.ts';
 
 export type Args = Record<string, unknown>;
 /** Carries out what an agent asks, and answers in sentences written for it. */
-export type AgentTool = (args: Args, caller: McpCaller) => Promise<ToolResult>;
+type AgentTool = (args: Args, caller: McpCaller) => Promise<ToolResult>;
 /** The tools of one subject, by the names under which agents know them. */
 export type Tools<Name extends ToolName> = Readonly<Record<Name, AgentTool>>;
 

@@ -155,7 +155,7 @@ const asker = (place: Place | null) => (place?.worktree ? `The agent in ${place.
 const capital = (text: string) => text[0]!.toUpperCase() + text.slice(1);
 
 /** Where the agent works that asks; an unknown folder means what is on screen. */
-export function placeOf(projects: AgentProject[], cwd: string | null): Place | null {
+function placeOf(projects: AgentProject[], cwd: string | null): Place | null {
   if (cwd === null) {
     const project = projects.find(({ current }) => current);
     return project ? { project, worktree: project.worktrees.find(({ open }) => open) } : null;
@@ -172,7 +172,7 @@ const allWorktrees = (projects: AgentProject[]): Found[] =>
   projects.flatMap((project) => project.worktrees.map((worktree) => ({ project, worktree })));
 
 /** The first way of reading a name that finds anything decides; the asker's own project comes first. */
-export function findWorktree(projects: AgentProject[], wanted: string, place: Place | null): Found | { error: string } {
+function findWorktree(projects: AgentProject[], wanted: string, place: Place | null): Found | { error: string } {
   const name = wanted.toLowerCase();
   const called = ({ worktree }: Found) => [worktree.name, worktree.branch ?? ''].map((text) => text.toLowerCase());
   const ways: ((found: Found) => boolean)[] = [
@@ -195,7 +195,7 @@ export function findWorktree(projects: AgentProject[], wanted: string, place: Pl
   return { error: `No worktree open in Tarvik matches "${wanted}". Call list_worktrees to see them.` };
 }
 
-export function worktreeListing(projects: AgentProject[], place: Place | null): string {
+function worktreeListing(projects: AgentProject[], place: Place | null): string {
   if (projects.length === 0) return 'Tarvik has no project open.';
   const ordered = projects.toSorted((a, b) => Number(b === place?.project) - Number(a === place?.project));
   const blocks = ordered.map((project) => {

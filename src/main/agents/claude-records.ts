@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { countIn, type Fields, readFields, sameFolder } from './agent-files.ts';
 import { processStart } from './process-start.ts';
 
-export type ClaudeRecord = {
+type ClaudeRecord = {
   pid: number;
   sessionId: string;
   cwd: string;

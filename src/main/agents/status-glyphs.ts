@@ -24,7 +24,7 @@ const SHAPES: Record<AgentActivity, { shape: Shape; opacity?: number }> = {
   starting: { shape: ring(3.2, 1.3), opacity: 0.45 },
 };
 
-export function statusMask(state: AgentActivity): Uint8Array {
+function statusMask(state: AgentActivity): Uint8Array {
   const { shape, opacity = 1 } = SHAPES[state];
   const unit = SIDE / 16;
   return Uint8Array.from({ length: SIDE * SIDE }, (_, at) => {

@@ -14,7 +14,7 @@ import { inTime } from './in-time.ts';
 const MOST_CHATS = 200;
 const MODELS_LAST = 10 * 60_000;
 
-export interface CodexHost extends ChatHost {
+interface CodexHost extends ChatHost {
   /** Where the server works: it belongs to no folder. */
   home: string;
   /** Of Tarvik, for Codex to know whom it talks to. */

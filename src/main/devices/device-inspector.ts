@@ -12,7 +12,7 @@ const LIMIT_MS = 30_000;
 const MOMENT_MS = 1_000;
 const PNG_SIGNATURE = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]);
 
-export type ViewDump = { format: 'uiautomator' | 'layout'; text: string };
+type ViewDump = { format: 'uiautomator' | 'layout'; text: string };
 type AndroidTarget = Extract<InspectTarget, { kind: 'android' }>;
 type Resolve = (deviceId: string) => Promise<Outcome<{ value: InspectTarget }>>;
 

@@ -30,9 +30,9 @@ interface InsideEmulator {
 }
 
 /** What is written down of one, for a Tarvik that comes after a crash. */
-export type KeptEmulator = Pick<InsideEmulator, 'process' | 'adb'> & { name: string; owner: string };
+type KeptEmulator = Pick<InsideEmulator, 'process' | 'adb'> & { name: string; owner: string };
 
-export interface DevicePrograms {
+interface DevicePrograms {
   /** Shows a simulator's screen; there only where simulators are. */
   simulatorHelper: string;
   xcrun: string;
@@ -327,7 +327,7 @@ export function sdkEnv(installation: { rootPath: string } | null): Record<string
 const markOf = ({ id, description, providerId, metadata }: RunTarget) =>
   metadata?.avdName ?? (providerId === 'apple' ? description : undefined) ?? id.replace(/\._adb.*/, '');
 
-export const deviceId = (target: RunTarget) => `${target.providerId}:${target.id}`;
+const deviceId = (target: RunTarget) => `${target.providerId}:${target.id}`;
 export const simulatorUdid = (target: RunTarget) => target.metadata?.udid ?? target.id;
 
 async function readGpuMode(avdName: string): Promise<string | null> {

@@ -2,7 +2,7 @@ import { lstat, readFile, realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 
 /** A checkout, and the main one of its repository: itself, unless it is a linked worktree. */
-export type Checkout = { checkout: string; repository: string };
+type Checkout = { checkout: string; repository: string };
 
 /** What a folder with a ".git" entry belongs to; null for any other folder. */
 export async function repositoryOf(folder: string): Promise<Checkout | null> {

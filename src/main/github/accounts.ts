@@ -15,7 +15,7 @@ import { numberIn, objectIn, type Reply, textIn } from './reply.ts';
 const SERVICE = 'Tarvik GitHub';
 const NOREPLY = 'users.noreply.github.com';
 
-export type HeldAccount = { account: GitHubAccount; token: string };
+type HeldAccount = { account: GitHubAccount; token: string };
 /** Without a token, its keyring was locked: it comes back with the keyring. */
 type KnownAccount = { account: GitHubAccount; token: string | null };
 /** The account that a repository works as, by the repository's folder. */

@@ -2,7 +2,7 @@ import { runToEnd } from '../../core/tasks/guarded.ts';
 import { WEB_HOST } from './github-api.ts';
 import { objectIn, textIn } from './reply.ts';
 
-export type GhAccount = { login: string; token: string };
+type GhAccount = { login: string; token: string };
 
 const LIMIT_MS = 10_000;
 const KEPT_MS = 5 * 60_000;

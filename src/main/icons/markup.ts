@@ -3,7 +3,7 @@
  * gone through once, and what never ends ends the search.
  */
 
-export interface Tag {
+interface Tag {
   name: string;
   /** What stands between the name and the end of the tag. */
   attributes: string;

@@ -19,7 +19,7 @@ const NOT_APPS = new Set(
   ].flatMap((names) => names.split(' ')),
 );
 
-export type Entry = { name: string; isFolder: boolean };
+type Entry = { name: string; isFolder: boolean };
 
 export class ProjectFiles {
   #realRoot: Promise<string> | undefined;

@@ -78,7 +78,7 @@ export function parseLoginEnvironment(printed: string): Map<string, string> {
 }
 
 /** The shell's PATH leads and nothing of ours is lost; any other value that is set already stays. */
-export function mergeLoginEnvironment(target: Environment, login: Map<string, string>): void {
+function mergeLoginEnvironment(target: Environment, login: Map<string, string>): void {
   for (const [name, value] of login) {
     if (SHELLS_OWN.has(name) || name.startsWith('BASH_FUNC_')) continue;
     if (name === 'PATH') {

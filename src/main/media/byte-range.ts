@@ -1,5 +1,5 @@
 /** Both ends belong to it. */
-export interface ByteRange {
+interface ByteRange {
   start: number;
   end: number;
 }

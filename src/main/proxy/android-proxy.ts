@@ -23,7 +23,7 @@ export type Pointed = AndroidDevice & {
   /** An emulator's serial goes to the next one that starts: this is whose setting it was. */
   avd?: string;
 };
-export type Owner = { id: string; name: string };
+type Owner = { id: string; name: string };
 
 const ourAddress = (port: number) => `127.0.0.1:${port}`;
 export const avdOf = (deviceId: string) => /^android:avd:(.+)$/.exec(deviceId)?.[1];
@@ -34,7 +34,7 @@ export const isSame = (entry: Pointed, { serial }: AndroidDevice, { id }: Pick<O
 };
 
 /** In the words of the person who holds the device. */
-export function inWords(result: ProgramResult, name: string): string {
+function inWords(result: ProgramResult, name: string): string {
   const said = complaint(result, '');
   if (said === '') return `${name} does not answer.`;
   if (/SecurityException|WRITE_SECURE_SETTINGS/.test(said)) {

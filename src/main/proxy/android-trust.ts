@@ -105,7 +105,7 @@ export async function trustAndroid(
   return done.code === 0 && done.stdout.includes('trusted') ? 'system' : 'manual';
 }
 
-export const caInstalledLine = (line: string): boolean => /CertInstaller.*has ca cert\?\s*true/i.test(line);
+const caInstalledLine = (line: string): boolean => /CertInstaller.*has ca cert\?\s*true/i.test(line);
 
 /** The device's log is the only sign that somebody has installed it. Answers how to stop looking. */
 export function watchInstall(

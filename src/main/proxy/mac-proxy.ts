@@ -23,14 +23,14 @@ export function savedServices(found: unknown): SavedService[] | null {
 }
 
 /** Without the notice in its first line, and the services that are switched off. */
-export const parseServices = (text: string): string[] =>
+const parseServices = (text: string): string[] =>
   text
     .split('\n')
     .slice(1)
     .map((line) => line.trim())
     .filter((line) => line !== '' && !line.startsWith('*'));
 
-export function parseProxy(text: string): ProxySetting {
+function parseProxy(text: string): ProxySetting {
   const value = (name: string) => new RegExp(`^${name}:[ \\t]*(.*)$`, 'm').exec(text)?.[1]?.trim() ?? '';
   return { enabled: /^yes$/i.test(value('Enabled')), server: value('Server'), port: parseInt(value('Port')) || 0 };
 }
@@ -40,7 +40,7 @@ const pointCommands = (service: string, port: number): string[][] => [
   ['-setsecurewebproxy', service, '127.0.0.1', String(port)],
 ];
 
-export const restoreCommands = ({ service, web, secure }: SavedService): string[][] =>
+const restoreCommands = ({ service, web, secure }: SavedService): string[][] =>
   (
     [
       ['-setwebproxy', web],
@@ -57,7 +57,7 @@ const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
 export const elevated = (shell: string): string =>
   `do shell script "${shell.replaceAll('\\', '\\\\').replaceAll('"', '\\"')}" with administrator privileges`;
 
-export interface MacPrograms {
+interface MacPrograms {
   networksetup: string;
   osascript: string;
 }

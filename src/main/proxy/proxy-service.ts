@@ -38,7 +38,7 @@ const AFTER_FAILURE_MS = 1_000;
 /** A page that does not answer must not keep the engine waiting for ever. */
 const PATIENCE_MS = 1_000;
 
-export interface ProxyHost {
+interface ProxyHost {
   core: ProxyCore;
   settings: JsonFile<StoredProxySettings>;
   certificate: RootCertificate;

@@ -11,7 +11,7 @@ const SERVICE = 'Tarvik Proxy';
 /** A keyring that takes longer (ms) waits for the person to open it. */
 const USUAL_MS = 2_000;
 
-export type Authority = { cert: string; key: string };
+type Authority = { cert: string; key: string };
 
 export const rootPrint = (cert: string): string => createHash('sha256').update(cert).digest('hex').slice(0, 16);
 

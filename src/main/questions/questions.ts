@@ -54,7 +54,7 @@ export class PageQuestions {
 }
 
 /** Questions that wait for their answer, by number; a number is never used twice. */
-export class Waiting {
+class Waiting {
   #waiting = new Map<unknown, { page: Page; silence: unknown; resolve: (answer: unknown) => void }>();
   #last = 0;
 

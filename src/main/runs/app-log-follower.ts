@@ -15,7 +15,7 @@ export interface LoggedApp {
 }
 
 /** What following needs: a reader of the log runs as a step, and the console says what happens. */
-export interface LogHost {
+interface LogHost {
   /** Settles once the program has ended. */
   stream(
     stepId: string,

@@ -117,7 +117,7 @@ export class MirrorWindows {
 }
 
 /** By this, programs for calls list the window. */
-export const titleOf = (name: string) => `${name}, Tarvik`;
+const titleOf = (name: string) => `${name}, Tarvik`;
 
 /**
  * A window without bars beside the picture: as high as it is, and as wide as follows from that; after somebody has

@@ -12,7 +12,7 @@ const MOST_WORDS = 4_096;
 type Size = [width: number, height: number];
 
 /** Its encoder does not take the display's size, and gets a smaller picture. */
-export interface Shrunk {
+interface Shrunk {
   display: Size;
   picture: Size;
 }

@@ -14,7 +14,7 @@ export interface HelperTimes {
 }
 
 /** One picture or word of the program: its kind, one letter, and the rest. */
-export interface HelperMessage {
+interface HelperMessage {
   type: string;
   body: Buffer;
 }

@@ -16,7 +16,7 @@ import {
 } from './setup-steps.ts';
 import { planText, profileName, setupText } from './setup-text.ts';
 
-export interface SetupHost {
+interface SetupHost {
   native: () => Pick<
     NativeCore,
     'androidSetup' | 'appleSetup' | 'flutterSetup' | 'forgetToolchains' | 'gitWorktreeTaskPrefix'

@@ -112,7 +112,7 @@ function flutterLines({ flutter: { flutter, version } }: SetupReports): string[]
   return [`Flutter app. Flutter${version ? ` ${version}` : ''}: ${flutter}.`];
 }
 
-export const NO_PROJECT =
+const NO_PROJECT =
   'check_setup found no project it knows here. It knows Android (a Gradle settings script), Apple (an Xcode project or workspace, or Package.swift) and Flutter (pubspec.yaml), in this folder or in its android or ios folder.';
 
 export function setupText(reports: SetupReports): string {

@@ -2,7 +2,7 @@ const PRIORITIES = 'VDIWEFA';
 const LINE = /^\d\d-\d\d \d\d:\d\d:\d\d\.\d+\s+\d+\s+\d+\s+([VDIWEFA])\s/;
 
 /** The priority letter of a line of an Android device's log; null for any other line. */
-export function logcatPriority(line: string): string | null {
+function logcatPriority(line: string): string | null {
   return LINE.exec(line)?.[1] ?? null;
 }
 

@@ -14,7 +14,7 @@ export type RunPhase =
   | 'failed'
   | 'stopped';
 
-export interface RunState {
+interface RunState {
   phase: RunPhase;
   session: string | null;
   /** The checkout that is built. */

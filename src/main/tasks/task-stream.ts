@@ -33,7 +33,7 @@ export interface TaskOutcome {
 }
 
 /** The program could not be started at all; the message is one sentence for the developer. */
-export class TaskStartFailure extends Error {}
+class TaskStartFailure extends Error {}
 
 /** The one way by which the main process starts programs for the developer, and hears from them. */
 export class TaskStream {

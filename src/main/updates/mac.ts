@@ -2,7 +2,7 @@
 import { execFile, spawn } from 'node:child_process';
 import { basename, dirname, resolve } from 'node:path';
 
-export type Said = { stdout: string; stderr: string };
+type Said = { stdout: string; stderr: string };
 
 export interface Mac {
   platform: string;

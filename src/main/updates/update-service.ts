@@ -16,7 +16,7 @@ import { compareVersions, parseManifest, type UpdateManifest } from './manifest.
 const FIRST_CHECK_MS = 20_000;
 const CHECK_EVERY_MS = 4 * 60 * 60 * 1_000;
 
-export interface UpdateOptions {
+interface UpdateOptions {
   mac: Mac;
   /** The server's address; null without one. */
   feed: string | null;

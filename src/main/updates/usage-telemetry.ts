@@ -6,7 +6,7 @@ import { dirname } from 'node:path';
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 const HOUR_MS = 3_600_000;
 
-export interface TelemetryOptions {
+interface TelemetryOptions {
   /** Names the program to the service; without one nothing is ever sent. */
   appID: string;
   packaged: boolean;
@@ -69,7 +69,7 @@ export class UsageTelemetry {
 }
 
 /** One that cannot be read is never written over: it may be somebody's. */
-export async function installationID(file: string): Promise<string> {
+async function installationID(file: string): Promise<string> {
   try {
     const id = (await readFile(file, 'utf8')).trim();
     if (UUID.test(id)) return id;

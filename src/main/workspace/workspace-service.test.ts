@@ -97,10 +97,10 @@ test('a sync keeps the chosen variant while it is there, and nothing of a folder
   expect(service.getSelectedVariantId()).toBeNull();
 
   const sync = service.sync();
-  const other = scratchProject({ 'package.json': '{}' });
+  const other = scratchProject({ 'package.json': '{"scripts":{"dev":"x"}}' });
   await service.open(other);
   expect(await sync).toEqual({ ok: false, error: 'The folder changed while it was being synced.' });
-  expect(service.getProjects().map((each) => each.rootPath)).toEqual([other]);
+  expect(new Set((await service.getTasks()).map(({ cwd }) => cwd))).toEqual(new Set([other]));
   native.detectWorkspace = () => Promise.reject(new Error('unreadable'));
   await expect(service.open(root)).rejects.toThrow('unreadable');
   expect(service.rootPath).toBe(other);

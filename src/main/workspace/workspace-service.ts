@@ -49,10 +49,6 @@ export class WorkspaceService {
     return this.#root;
   }
 
-  getProjects(): DetectedProject[] {
-    return this.#detected.projects;
-  }
-
   /** Changes nothing when it fails: the folder open before stays open. */
   async open(folder: string): Promise<Pick<OpenedWorkspace, 'rootPath' | 'name' | 'projects' | 'detectionMs'>> {
     const start = performance.now();

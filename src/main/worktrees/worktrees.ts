@@ -14,7 +14,7 @@ import { WorktreeSettings } from './settings.ts';
 
 const NO_REPOSITORY = 'This folder is not a git repository.';
 
-export interface Surroundings {
+interface Surroundings {
   native: () => NativeCore;
   /** The folder of the profile. */
   profile: string;

@@ -26,7 +26,7 @@ export class AgentModels {
   }
 }
 
-export function parseModels(raw: unknown): ChatModel[] {
+function parseModels(raw: unknown): ChatModel[] {
   return (Array.isArray(raw) ? raw : []).flatMap((model: unknown): ChatModel[] => {
     const { engine, value, label, description, efforts } = isRecord(model) ? model : {};
     if (!isChatEngine(engine) || (value !== null && !isChatModel(value)) || typeof label !== 'string') return [];

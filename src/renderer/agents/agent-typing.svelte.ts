@@ -29,9 +29,9 @@ const TYPED_MS = 150;
 const TAKEN_MS = 600;
 const ENTER_TRIES = 8;
 
-export type AnswerOutcome = { ok: true } | { ok: false; message: string };
+type AnswerOutcome = { ok: true } | { ok: false; message: string };
 /** "waiting": the patience is over, the attempts go on; "gone": the shell closed, or its agent never got ready. */
-export type HandOver = 'sent' | 'waiting' | 'gone';
+type HandOver = 'sent' | 'waiting' | 'gone';
 
 type Message = {
   text: string;

@@ -47,7 +47,7 @@ export function currentModel(
   return own.find((model) => model.value === value) ?? (engine === 'codex' && value === null ? own[0] : undefined);
 }
 
-export interface ModelGroup {
+interface ModelGroup {
   engine: ChatEngine;
   title: string;
   models: readonly ChatModel[];

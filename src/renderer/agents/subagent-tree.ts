@@ -3,7 +3,7 @@ import type { RunningSubagent } from '../../shared/agent-sessions.ts';
 import type { SubagentStep } from './agent-list.ts';
 
 /** A subagent of the agent in a shell. */
-export type ShellSubagent = RunningSubagent & { terminalId: string };
+type ShellSubagent = RunningSubagent & { terminalId: string };
 export type SubagentRow = ShellSubagent & { depth: number };
 
 export const subagentLabel = ({ description, type }: RunningSubagent): string => description || type;

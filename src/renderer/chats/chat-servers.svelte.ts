@@ -7,7 +7,7 @@ import type { Chat } from './chat.svelte.ts';
 const RECENT = 30_000;
 const NO_REASON = 'That did not work.';
 
-export type ServerAct = { error: string | null; signingIn: boolean };
+type ServerAct = { error: string | null; signingIn: boolean };
 
 export class ChatServers {
   /** Null as long as nobody could tell. */

@@ -29,7 +29,7 @@ import {
   withHistory,
 } from './thread.ts';
 
-export type ChatDraft = { text: string; pictures: readonly Picture[] };
+type ChatDraft = { text: string; pictures: readonly Picture[] };
 
 const TITLE_LENGTH = 80;
 /** An agent that was asked to stop so long ago (ms) and goes on is ended when it is asked again. */

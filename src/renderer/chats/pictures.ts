@@ -12,13 +12,13 @@ const SMALLER = [
   { side: 1000, quality: 0.7 },
 ];
 
-export function dataUrlParts(url: string): ChatImage | null {
+function dataUrlParts(url: string): ChatImage | null {
   const [head, mediaType] = SENT_AS_IS.exec(url) ?? [];
   return head ? { mediaType: mediaType as ChatImage['mediaType'], data: url.slice(head.length) } : null;
 }
 
 /** Never larger than it is. */
-export function fitSize(width: number, height: number, longest = LONGEST_SIDE): { width: number; height: number } {
+function fitSize(width: number, height: number, longest = LONGEST_SIDE): { width: number; height: number } {
   const scale = Math.min(1, longest / Math.max(width, height, 1));
   const fit = (side: number) => Math.max(1, Math.round(side * scale));
   return { width: fit(width), height: fit(height) };

@@ -45,7 +45,7 @@ export const textIn = (input: Input, field: string): string => {
 
 export const baseName = (path: string): string => path.split('/').findLast((part) => part !== '') ?? path;
 
-export function firstLine(text: string, most = 80): string {
+function firstLine(text: string, most = 80): string {
   const line = text.split('\n', 1)[0]!.trim();
   return line.length > most ? `${line.slice(0, most - 1)}…` : line;
 }
@@ -92,7 +92,7 @@ function targetOf(name: string, input: Input): { target: string; code: boolean }
   }
 }
 
-export interface StepLine {
+interface StepLine {
   verb: string;
   target: string;
   /** The target is code, or a pattern. */

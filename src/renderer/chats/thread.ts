@@ -4,7 +4,7 @@
  */
 import type { ChatEvent } from '../../shared/chats.ts';
 
-export type TextItem = { kind: 'text'; key: string; text: string; streaming: boolean };
+type TextItem = { kind: 'text'; key: string; text: string; streaming: boolean };
 export type ToolStep = {
   kind: 'tool';
   key: string;
@@ -14,8 +14,8 @@ export type ToolStep = {
   state: 'running' | 'done' | 'failed' | 'stopped';
 };
 /** Of an older picture nothing is known but that there was one: null. */
-export type UserItem = { kind: 'user'; key: string; text: string; images: (string | null)[] };
-export type NoticeItem = { kind: 'notice'; key: string; text: string; tone: 'quiet' | 'danger' };
+type UserItem = { kind: 'user'; key: string; text: string; images: (string | null)[] };
+type NoticeItem = { kind: 'notice'; key: string; text: string; tone: 'quiet' | 'danger' };
 export type ThreadItem = TextItem | ToolStep | UserItem | NoticeItem;
 
 export type PermissionRequest = Omit<Extract<ChatEvent, { kind: 'permission' }>, 'kind'>;
@@ -46,7 +46,7 @@ export const EMPTY_THREAD: ChatThread = {
 };
 
 /** Nothing goes on any more: what was running has stopped. */
-export const settle = (items: readonly ThreadItem[]): ThreadItem[] =>
+const settle = (items: readonly ThreadItem[]): ThreadItem[] =>
   items.map((item) => {
     if (item.kind === 'tool' && item.state === 'running') return { ...item, state: 'stopped' };
     return item.kind === 'text' && item.streaming ? { ...item, streaming: false } : item;

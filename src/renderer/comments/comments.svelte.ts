@@ -17,7 +17,7 @@ import { agentLabels, type LineNote, reviewMessage } from './line-notes.ts';
 import { ReviewNotes } from './review-notes.svelte.ts';
 
 /** Where comments can go: an agent's shell, or an agent still to be started. */
-export type ReviewTarget = {
+type ReviewTarget = {
   key: string;
   shell: string | null;
   agent: string;

@@ -13,7 +13,7 @@ type Side = LineNote['side'];
 type Place = Pick<LineNote, 'start' | 'end' | 'code'>;
 
 /** What a diff view tells of itself. */
-export interface DiffOnScreen {
+interface DiffOnScreen {
   panes: Record<Side, editor.ICodeEditor>;
   root: string;
   path: string;

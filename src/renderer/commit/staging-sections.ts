@@ -4,7 +4,7 @@ import type { GitChange } from '../../shared/git.ts';
 /** A file that is staged and was changed again since. */
 export type ListedChange = GitChange & { partial?: true };
 
-export interface StagingSections {
+interface StagingSections {
   staged: ListedChange[];
   changed: ListedChange[];
   unversioned: ListedChange[];

@@ -1,11 +1,11 @@
 /** Where menus and popups open. All lengths are window pixels. */
 
-export interface Size {
+interface Size {
   width: number;
   height: number;
 }
 
-export interface Place {
+interface Place {
   left: number;
   top: number;
 }

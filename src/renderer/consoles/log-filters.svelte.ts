@@ -42,7 +42,7 @@ export function suggestFilters(history: string[], typed: string, test: (filter: 
   return suggested;
 }
 
-export class LogFiltersStore {
+class LogFiltersStore {
   history = $state.raw(readFilters(readJson(KEY)));
 
   remember(filter: string, linesShown: number): void {

@@ -47,7 +47,7 @@ test('the followed app stands out in its log, also under the name without its ki
     `\x1b[32min ${mark('dev.harbor.app')}\x1b[32m: devxharbor.app\n`,
   );
   log.feed('▸ Log for org.debug\n');
-  expect(log.highlights).toEqual(['org.debug']);
+  expect(log.feed('org.debug of org\n')).toBe(`${mark('org.debug')} of org\n`);
 });
 
 test('a line without end is shown whole, kept in part, and costs no more the longer it is', () => {

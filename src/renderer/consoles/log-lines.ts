@@ -36,10 +36,6 @@ export class LogLines {
     return this.#filter;
   }
 
-  get highlights(): readonly string[] {
-    return this.#names;
-  }
-
   get counts(): { total: number; visible: number } {
     return { total: this.#lines.length, visible: this.#visible };
   }

@@ -3,7 +3,7 @@ import { monaco } from '../editor/monaco.ts';
 import { arrowLine, type LineChange, type Side } from './take-change.ts';
 
 /** What each arrow beside a change does, in words; a diff without one has no such arrow. */
-export interface ArrowLabels {
+interface ArrowLabels {
   /** Carries the left side's lines to the right. */
   takeLeft?: string;
   /** Carries the right side's lines to the left. */

@@ -62,7 +62,7 @@ export function markFile(file: string): void {
 }
 
 /** From the place named to the end of the word there, or of the line. The file may have changed since the build. */
-export function extent(model: Model, line: number, column: number) {
+function extent(model: Model, line: number, column: number) {
   const lineNumber = Math.min(Math.max(line, 1), model.getLineCount());
   const startColumn = Math.max(column, 1);
   const word = model.getWordAtPosition({ lineNumber, column: startColumn });

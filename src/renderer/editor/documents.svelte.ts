@@ -16,7 +16,7 @@ import { takeUpText } from './kept-texts.ts';
 const RECENT_FILES = 30;
 
 /** Where the documents of one kind come from, and how they differ from a file. */
-export type DocumentSource = {
+type DocumentSource = {
   /** How their ids begin. */
   prefix: string;
   /** Null when there is nothing to show any more: its tab goes. */

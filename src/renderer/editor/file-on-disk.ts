@@ -20,7 +20,7 @@ const RESTS = 5;
 const MAX_TRIES = 20;
 
 /** The text as it is edited. */
-export interface EditedText {
+interface EditedText {
   /** Brings the document's `content` up to date with what is typed. */
   flush(): void;
   /** Puts another text there, in one step that can be undone. */

@@ -4,7 +4,7 @@ import { DEVICE_WIDTH_DEFAULT, DEVICE_WIDTH_MIN, PANEL_HEIGHT_MIN, SIDEBAR_WIDTH
 const EDITOR_MIN_WIDTH = 320;
 const EDITOR_MIN_HEIGHT = 140;
 
-export type FrameSizes = {
+type FrameSizes = {
   leftWidth: number;
   rightWidth: number;
   /** Null: as wide as usual, for each device. */
@@ -13,7 +13,7 @@ export type FrameSizes = {
   panelHeight: number | null;
 };
 /** A size as it is drawn, and the most that its seam may make of it. */
-export type Fitted = { size: number; max: number };
+type Fitted = { size: number; max: number };
 
 /**
  * Cuts the chosen sizes down to the room there is. The choices themselves stay: a wider window gives them back.

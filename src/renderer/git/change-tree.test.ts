@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { buildChangeTree, foldersHolding, sortChanges, type TreeEntry } from './change-tree.ts';
+import { buildChangeTree, sortChanges, type TreeEntry } from './change-tree.ts';
 
 const draw = (entries: TreeEntry<string>[]): unknown[] =>
   entries.map((entry) =>
@@ -16,9 +16,7 @@ test.each([
   ],
 ])('the tree of %j', (paths, tree) => expect(draw(buildChangeTree(paths, (path) => path))).toEqual(tree));
 
-test('the flat order, and the folders above files', () => {
+test('the flat order', () => {
   const sorted = sortChanges(['b/a', 'a/b/c', 'z', 'a/c'].map((path) => ({ path })));
   expect(sorted.map(({ path }) => path)).toEqual(['z', 'a/c', 'a/b/c', 'b/a']);
-  expect(foldersHolding(['/r/a/b/f', '/r/a/g', '/r/top', '/rest/x'], '/r/')).toEqual(new Set(['/r/a/b', '/r/a']));
-  expect(foldersHolding(['C:\\r\\a\\f'], 'C:\\r')).toEqual(new Set(['C:\\r\\a']));
 });

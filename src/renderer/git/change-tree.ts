@@ -57,19 +57,3 @@ function filesOf<T>(place: Folder<T>): T[] {
 export function sortChanges<T extends { path: string }>(changes: readonly T[]): T[] {
   return [...changes].sort((a, b) => folderOf(a.path).localeCompare(folderOf(b.path)) || a.path.localeCompare(b.path));
 }
-
-/** Every folder below `root` that holds one of these files; all paths are absolute. */
-export function foldersHolding(files: readonly string[], root: string): Set<string> {
-  const separator = root.includes('\\') ? '\\' : '/';
-  const top = root.endsWith(separator) ? root.slice(0, -1) : root;
-  const folders = new Set<string>();
-  for (const file of files) {
-    if (!file.startsWith(top + separator)) continue;
-    let path = file.slice(0, file.lastIndexOf(separator));
-    while (path.length > top.length && !folders.has(path)) {
-      folders.add(path);
-      path = path.slice(0, path.lastIndexOf(separator));
-    }
-  }
-  return folders;
-}

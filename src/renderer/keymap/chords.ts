@@ -9,12 +9,12 @@ import type { ActionDefinition } from './actions.ts';
 const MODIFIERS = ['ctrl', 'alt', 'shift', 'meta'] as const;
 type Modifier = (typeof MODIFIERS)[number];
 
-export type ParsedChord = Record<Modifier, boolean> & { key: string };
+type ParsedChord = Record<Modifier, boolean> & { key: string };
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey'>;
 /** By action: the chords that replace its own. An empty list leaves the action without any. */
 export type KeymapOverrides = Readonly<Record<string, readonly string[]>>;
 /** A chord that several actions hold. */
-export type ChordClash = { chord: string; actionIds: string[] };
+type ChordClash = { chord: string; actionIds: string[] };
 
 type Chorded = Pick<ActionDefinition, 'id' | 'mac' | 'win'>;
 

@@ -19,7 +19,7 @@ import {
 } from './actions.ts';
 
 type Run = (() => unknown) | null;
-export type RunnableAction = ActionDefinition & { run: Run };
+type RunnableAction = ActionDefinition & { run: Run };
 
 const visit = (view: ToolView): Run => (toolViews[view] ? () => app.docks.visit(view) : null);
 

@@ -3,7 +3,7 @@ import type { ActionDefinition } from './actions.ts';
 import { chordLabel } from './chords.ts';
 import { ALL_ACTIONS, type KeymapState } from './keymap.svelte.ts';
 
-export type ActionGroup = { category: string; actions: ActionDefinition[] };
+type ActionGroup = { category: string; actions: ActionDefinition[] };
 
 /** The actions whose title, category or keys contain the text, by category. */
 export function listActions(keymap: KeymapState, filter: string): ActionGroup[] {

@@ -1,7 +1,7 @@
 /** Where the lanes of the history run: each row is drawn as a strip of its own, and the strips meet at their edges. */
 import type { LogCommit } from '../../shared/git.ts';
 
-export type GraphLine = {
+type GraphLine = {
   /** "through" passes the row, "in" ends at its dot, "out" leaves the dot towards a parent. */
   kind: 'through' | 'in' | 'out';
   from: number;

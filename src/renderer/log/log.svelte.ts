@@ -15,7 +15,7 @@ const LOG_ALL_KEY = 'tarvik.log.all';
 const LOG_LIMIT = 200;
 const LOG_ALL_LIMIT = 500;
 
-export type Comparison = {
+type Comparison = {
   current: string;
   other: string;
   /** What `other` has and `current` lacks. */

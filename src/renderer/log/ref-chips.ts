@@ -1,6 +1,6 @@
 import type { LogCommit } from '../../shared/git.ts';
 
-export type RefChip = { label: string; kind: 'head' | 'tag' | 'branch' | 'remote' };
+type RefChip = { label: string; kind: 'head' | 'tag' | 'branch' | 'remote' };
 
 const HEAD = /^HEAD(?: -> |$)/;
 

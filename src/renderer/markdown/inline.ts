@@ -19,13 +19,13 @@ const AFTER_URL = '.,;:!?\'")]';
 export const escapeHtml = (text: string): string => text.replace(/[&<>"']/g, (sign) => ESCAPES[sign]!);
 
 /** Whether it leads out of the program, to where the system takes it. */
-export function safeUrl(url: string): string | null {
+function safeUrl(url: string): string | null {
   const trimmed = url.trim();
   return /^(?:https?:\/\/|mailto:)/i.test(trimmed) ? trimmed : null;
 }
 
 /** Without `href`, so that the window itself never goes there. */
-export function link(url: string, html: string): string {
+function link(url: string, html: string): string {
   const safe = safeUrl(url);
   if (safe === null) return html;
   const address = escapeHtml(safe);
@@ -160,7 +160,7 @@ class Pairs {
 }
 
 /** "[text](target)", from its first bracket. */
-export function parseLink(
+function parseLink(
   text: string,
   open: number,
   pairs = new Pairs(text),
@@ -178,7 +178,7 @@ export function parseLink(
 }
 
 /** Strong, emphasised and struck words, in text that is escaped already. */
-export function emphasis(text: string): string {
+function emphasis(text: string): string {
   let html = mark(text, '**', 'strong');
   html = mark(html, '__', 'strong', true);
   html = mark(html, '~~', 'del');

@@ -84,7 +84,7 @@ function linesOf(source: string): string[] {
 }
 
 /** `tight`: paragraphs stand bare, as in a list without blank lines. */
-export function renderBlocks(lines: string[], tight = false, depth = 0): string {
+function renderBlocks(lines: string[], tight = false, depth = 0): string {
   return readBlocks(lines, depth, tight)
     .map((block) => block.html())
     .join(tight ? '' : '\n');
@@ -128,10 +128,10 @@ function readBlock(lines: string[], at: number, depth: number, tight: boolean): 
 
 const isBlank = (line: string): boolean => !/\S/.test(line);
 
-export const indentOf = (line: string): number => line.search(/[^ ]|$/);
+const indentOf = (line: string): number => line.search(/[^ ]|$/);
 
 /** Such a line ends the paragraph before it. */
-export function startsBlock(line: string, next: string | undefined): boolean {
+function startsBlock(line: string, next: string | undefined): boolean {
   if (BLOCK_SIGN.test(line)) {
     const isOne = FENCE.test(line) || isHeading(line) || isBreak(line) || QUOTE.test(line) || MARKER.test(line);
     if (isOne) return true;
@@ -204,7 +204,7 @@ interface Item {
 
 const isOrdered = (marker: RegExpExecArray): boolean => /\d/.test(marker[2]!);
 
-export function renderList(lines: string[], start: number, depth = 0): Block {
+function renderList(lines: string[], start: number, depth = 0): Block {
   const first = MARKER.exec(lines[start]!)!;
   const base = first[1]!.length;
   const siblingAt = (at: number): RegExpExecArray | null => {
@@ -262,7 +262,7 @@ function isDelimiterRow(line: string): boolean {
 }
 
 /** A bar that belongs to a cell's text has a backslash before it. */
-export function cells(line: string): string[] {
+function cells(line: string): string[] {
   const row = line
     .trim()
     .replace(/^\|/, '')

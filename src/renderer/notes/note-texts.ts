@@ -2,7 +2,7 @@
  * What stands in the editors of notes. The code editor comes with the first text that is shown; the store reaches what
  * is typed there through this list, and never the editor itself.
  */
-export interface NoteText {
+interface NoteText {
   read(): string;
   /** Puts another text in its place, in one step that can be undone. */
   replace(text: string): void;

@@ -4,7 +4,7 @@
  */
 import type { LayoutNode, PaneGroup, PaneSplit } from './layout-tree.ts';
 
-export const GUTTER = 5;
+const GUTTER = 5;
 
 /** A length along one side of the area: a share of it, and some pixels. */
 type Length = { share: number; px: number };

@@ -64,7 +64,7 @@ export function readStoredLayout(keepShell: KeepShell): StoredLayout {
   };
 }
 
-export function parseSections(value: unknown, keepShell: KeepShell = () => false): ByRoot {
+function parseSections(value: unknown, keepShell: KeepShell = () => false): ByRoot {
   const sections = new Map<string, StoredSection>();
   if (!isRecord(value)) return sections;
   for (const [root, entry] of Object.entries(value)) {

@@ -120,7 +120,7 @@ export const requestCookies = (headers: readonly HeaderPair[]): HeaderPair[] =>
     .flatMap(partsOf)
     .map((cookie) => splitOnce(cookie, '='));
 
-export type ResponseCookie = { name: string; value: string; attributes: string };
+type ResponseCookie = { name: string; value: string; attributes: string };
 
 export const responseCookies = (headers: readonly HeaderPair[]): ResponseCookie[] =>
   valuesOf(headers, 'set-cookie').map((header) => {
@@ -166,7 +166,7 @@ const REASONS: Record<number, string> = {
 export const reasonPhrase = (status: number): string => REASONS[status] ?? '';
 
 /** Some write "HTTP_1_1". */
-export const httpVersion = (version: string): string =>
+const httpVersion = (version: string): string =>
   /^HTTP_/i.test(version) ? `HTTP/${version.slice(5).replace('_', '.')}` : version;
 
 function rawBody({ text, base64, size }: FlowBody): string {

@@ -12,7 +12,7 @@ export type ComposeDraft = {
 
 export type Side = 'request' | 'response';
 /** An app waits for it, or did; else it is a request of one's own. */
-export type Standing = 'held' | 'left' | 'own';
+type Standing = 'held' | 'left' | 'own';
 
 export const emptyDraft = (): ComposeDraft => ({
   method: 'GET',

@@ -83,8 +83,7 @@ export function follow<P extends Place>(place: P, lines: string[]): P {
   return { ...place, isGone: true };
 }
 
-export const threadAnchor = ({ side, line }: PullThread): string | null =>
-  line === null ? null : anchorKey({ side, line });
+const threadAnchor = ({ side, line }: PullThread): string | null => (line === null ? null : anchorKey({ side, line }));
 
 export function threadsByRow(threads: readonly PullThread[], path: string): Map<string, PullThread[]> {
   const found = new Map<string, PullThread[]>();

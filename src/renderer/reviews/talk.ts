@@ -1,7 +1,7 @@
 /** What was said about a pull request, in the order in which it was said. */
 import type { PullComment, PullDetail, PullReview, PullThread } from '../../shared/github.ts';
 
-export type ConversationEntry =
+type ConversationEntry =
   | { kind: 'comment'; at: number; comment: PullComment }
   | { kind: 'review'; at: number; review: PullReview }
   | { kind: 'thread'; at: number; thread: PullThread };

@@ -17,7 +17,7 @@ export type Written = {
   pending: readonly PendingComment[];
 };
 
-export const NOTHING: Written = { head: null, texts: {}, boxes: [], pending: [] };
+const NOTHING: Written = { head: null, texts: {}, boxes: [], pending: [] };
 
 export const isBlank = (text: string | undefined): boolean => (text ?? '').trim() === '';
 

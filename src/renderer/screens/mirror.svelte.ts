@@ -22,9 +22,9 @@ const TORN_MS = 30_000;
 const MOST_WAITING = 60;
 
 type Timer = 'settle' | 'picture' | 'slow' | 'comeBack';
-export type Transport = 'video' | 'images' | 'raw';
+type Transport = 'video' | 'images' | 'raw';
 
-export interface Surfaces {
+interface Surfaces {
   /** For video and stills. */
   picture: HTMLCanvasElement;
   /** For uncompressed pictures. */

@@ -9,7 +9,7 @@ const SPS = 7;
 const HIGH_PROFILES = [100, 110, 122, 244, 44, 83, 86, 118, 128, 138, 139, 134, 135];
 const EXTENDED_SAR = 255;
 
-export interface ParsedSps {
+interface ParsedSps {
   profile: number;
   level: number;
   maxNumRefFrames: number;

@@ -1,5 +1,5 @@
 /** What somebody pastes who wants to go to a file: its name, or whatever a program printed about a place in it. */
-export type PastedPlace = { path: string; line?: number; column?: number };
+type PastedPlace = { path: string; line?: number; column?: number };
 
 /** "x.ts:10:24", "x.ts(14,3)", "x.ts#L12" and "x.ts#L12-L20"; what stands behind them is of no use. */
 const WITH_PLACE = /^(.+?)(?::(\d+)(?::(\d+))?|\((\d+)(?:[,:](\d+))?\)|#L(\d+)(?:C(\d+))?(?:-\S+)?)(?!\d)/;

@@ -5,7 +5,7 @@ import type { Piece } from '../editor/coloured-code.ts';
 export type FoundFile = TextSearchResult['results'][number];
 export type Match = FoundFile['matches'][number];
 
-export function took(ms: number): string {
+function took(ms: number): string {
   if (ms < 1) return '<1ms';
   return ms < 100 ? `${ms.toFixed(1)}ms` : `${Math.round(ms)}ms`;
 }

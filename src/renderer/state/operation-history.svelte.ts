@@ -19,7 +19,7 @@ export type Operation = {
   /** The tab in which it was done, where that has an undo of its own. */
   tab?: string;
 };
-export type OperationEntry = Operation & {
+type OperationEntry = Operation & {
   id: number;
   at: number;
   folder: string | null;

@@ -6,7 +6,7 @@ const MOST_FOLDERS = 50;
 const LONGEST = 1_000;
 
 /** By the folder's root: the device and the variant. */
-export type Following = ReadonlyMap<string, string>;
+type Following = ReadonlyMap<string, string>;
 
 const readFollowing = () => parseFollowing(readText(KEY));
 

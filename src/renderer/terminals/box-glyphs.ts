@@ -5,7 +5,7 @@
 import { SIGNS } from './sign-glyphs.ts';
 import { TERMINAL_FONT_SIZE, TERMINAL_LINE_HEIGHT } from './text.ts';
 
-export type Point = readonly [x: number, y: number];
+type Point = readonly [x: number, y: number];
 /** Straight edges only; y points upward from the baseline. */
 export type Contour = Point[];
 /** The row's edges, pushed out by the overlap, and its centre line. */
@@ -258,7 +258,7 @@ function diagonals(code: number, row: RowGeometry): Contour[] {
 }
 
 /** A light stroke between two points, with square ends. */
-export function slash(from: Point, to: Point): Contour {
+function slash(from: Point, to: Point): Contour {
   const [dx, dy] = [to[0] - from[0], to[1] - from[1]];
   const scale = LIGHT / 2 / Math.hypot(dx, dy);
   const [nx, ny] = [-dy * scale, dx * scale];

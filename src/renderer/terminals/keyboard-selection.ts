@@ -1,7 +1,7 @@
 import type { Terminal } from '@xterm/xterm';
 
 /** A place between cells; the row counts from the oldest line kept. A row's end is the next row's start. */
-export type Place = { row: number; column: number };
+type Place = { row: number; column: number };
 /** Where a selection key takes the moving end. */
 export type Move =
   | 'cellLeft'
@@ -16,7 +16,7 @@ export type Move =
   | 'bufferEnd';
 
 /** What a move reads of the terminal. */
-export type Grid = { columns: number; lastRow: number; text(row: number): string };
+type Grid = { columns: number; lastRow: number; text(row: number): string };
 
 const WORD_SEPARATORS = ' \t()[]{}\'"`,;:|<>';
 const separates = (character: string | undefined) => character === undefined || WORD_SEPARATORS.includes(character);

@@ -5,7 +5,7 @@ import { inForeignBrowser } from '../foreign-browser.ts';
 import { keymap } from '../keymap/keymap.svelte.ts';
 import { KeyboardSelection, type Move } from './keyboard-selection.ts';
 
-export type KeyHooks = {
+type KeyHooks = {
   copy(text: string): void;
   paste(): void;
   /** Straight to the program. */

@@ -18,7 +18,7 @@ const CACHE_MS = 10_000;
 
 const CACHE_SIZE = 500;
 
-export type FileCard = {
+type FileCard = {
   x: number;
   y: number;
   end: { x: number; y: number };

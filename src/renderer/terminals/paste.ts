@@ -10,7 +10,7 @@ type PastePlan =
   | { kind: 'none' };
 
 /** Tells a coding agent to look at the clipboard. */
-export const AGENT_IMAGE_KEY = '\x16';
+const AGENT_IMAGE_KEY = '\x16';
 
 export function planPaste({ files, text, image }: PasteContents, agent: boolean): PastePlan {
   if (files.length) return { kind: 'paths', text: files.map(escapePath).join(' ') };
@@ -19,7 +19,7 @@ export function planPaste({ files, text, image }: PasteContents, agent: boolean)
   return { kind: 'none' };
 }
 
-export const escapePath = (path: string) => path.replace(/[^\w./@%+=:,-]/gu, '\\$&');
+const escapePath = (path: string) => path.replace(/[^\w./@%+=:,-]/gu, '\\$&');
 
 /** The path with room between it and the characters on both sides of the cursor. */
 export function spacePath(text: string, before: string, after: string): string {

@@ -54,7 +54,7 @@ function seenThrough<T extends object>(object: T, changed: { [Key in keyof T]?: 
   });
 }
 
-export interface Searchable {
+interface Searchable {
   terminal: Terminal;
   search: SearchAddon;
 }

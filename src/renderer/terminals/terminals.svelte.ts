@@ -49,7 +49,7 @@ const SLOW_START_MS = 15_000;
 /** Shells that end together, as they do when the program quits, are taken out of what is stored in one step. */
 const EXIT_SAVE_MS = 1_500;
 
-export type NewTerminal = {
+type NewTerminal = {
   cwd?: string;
   title?: string;
   /** The section it goes to; the one on screen when absent. */

@@ -4,10 +4,10 @@ import type { ISearchDecorationOptions } from '@xterm/addon-search';
 import type { ITheme, Terminal } from '@xterm/xterm';
 import type { TerminalColors } from '../../shared/terminals.ts';
 
-export type TerminalTheme = 'dark' | 'light';
+type TerminalTheme = 'dark' | 'light';
 
 /** The names of the colours 0 to 15. */
-export const ANSI_ORDER = [
+const ANSI_ORDER = [
   ...['black', 'red', 'green', 'yellow', 'blue', 'magenta', 'cyan', 'white'],
   ...[
     'brightBlack',
@@ -31,7 +31,7 @@ const palette = (background: string, foreground: string, selectionBackground: st
   ...Object.fromEntries(ansi.split(' ').map((color, at) => [ANSI_ORDER[at]!, color])),
 });
 
-export const TERMINAL_PALETTES: Record<TerminalTheme, Palette> = {
+const TERMINAL_PALETTES: Record<TerminalTheme, Palette> = {
   dark: palette(
     '#18191c',
     '#c5c8ce',
@@ -90,7 +90,7 @@ export function onTerminalTheme(listener: () => void): () => void {
 }
 
 export const terminalTheme = (): TerminalTheme => current;
-export const terminalPalette = (): Palette => TERMINAL_PALETTES[current];
+const terminalPalette = (): Palette => TERMINAL_PALETTES[current];
 /** What programs hear that ask for colours. */
 export function terminalColors(): TerminalColors {
   const { foreground, background, cursor, ...colors } = terminalPalette();

@@ -9,7 +9,7 @@ const EDGE = 2;
 const MAX_LENGTH = 2_048;
 const ADDRESS = /(?:https?|HTTPS?):\/\/[^\s"'!*(){}|\\^<>`]*[^\s"':,.!?{}|\\^~[\]`()<>]/g;
 
-export type FoundLink = { text: string; range: IBufferRange };
+type FoundLink = { text: string; range: IBufferRange };
 
 export function openWebLinks(terminal: Terminal): IDisposable {
   return terminal.registerLinkProvider({

@@ -14,7 +14,7 @@ export type BranchCandidate = {
   /** The remote branch that the local one follows. */
   startPoint?: string;
 };
-export type Choice = { value: string; label: string; hint?: string };
+type Choice = { value: string; label: string; hint?: string };
 
 /** git reads thousands of branches at once: one collator for all comparisons is many times faster than none. */
 const { compare } = new Intl.Collator();

@@ -13,7 +13,7 @@ export type Displaced = {
 /** By git's record of each worktree, the folder in which it was last seen. */
 type Places = Readonly<Record<string, string>>;
 /** Of each repository. */
-export type SeenWorktrees = Readonly<Record<string, Places>>;
+type SeenWorktrees = Readonly<Record<string, Places>>;
 
 export const SEEN_KEY = 'tarvik.worktrees.seen';
 

@@ -25,7 +25,7 @@ import type { OpenProject, Worktrees } from './worktrees.svelte.ts';
 const TASK_PATIENCE = 25_000;
 
 /** A worktree that git is making. */
-export type PendingWorktree = {
+type PendingWorktree = {
   key: string;
   branch: string;
   name: string;
@@ -55,7 +55,7 @@ export type WorktreeDraft = {
 };
 
 /** Who is to work in a new worktree: an agent, which may be empty for nobody, or the one of a chat. */
-export type FirstWork = { agent: string; launch?: LaunchChoice; task?: string; chat?: Chat | null };
+type FirstWork = { agent: string; launch?: LaunchChoice; task?: string; chat?: Chat | null };
 
 const EMPTY: WorktreeDraft = {
   mode: 'new',

@@ -1,7 +1,7 @@
 import type { AgentScreen } from '../../shared/agent-screen.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 
-export type StatusTone = 'danger' | 'busy' | 'warn' | 'ready' | 'quiet';
+type StatusTone = 'danger' | 'busy' | 'warn' | 'ready' | 'quiet';
 /** The one thing that a row says about itself. */
 export type WorktreeStatus = {
   id: string;

@@ -6,7 +6,7 @@ import type { SelfTest } from '../selftest.ts';
 import { workflow } from '../workflow.ts';
 import { worktreeLooks } from './worktree-looks.ts';
 
-export const TIDY = ['smoke-tidy-a', 'smoke-tidy-b', 'smoke-tidy-c'] as const;
+const TIDY = ['smoke-tidy-a', 'smoke-tidy-b', 'smoke-tidy-c'] as const;
 const [A, B, C] = TIDY;
 const STAGE = 'worktrees: order, marks, and merged ones removed together';
 

@@ -9,7 +9,7 @@ export const MCP_SERVER_NAME = 'tarvik';
 /** The newest first: it is offered to whoever asks for one that is not here. */
 const PROTOCOL_VERSIONS = ['2025-06-18', '2025-03-26', '2024-11-05'];
 
-export const PARSE_ERROR = -32700;
+const PARSE_ERROR = -32700;
 const INVALID_REQUEST = -32600;
 const METHOD_NOT_FOUND = -32601;
 const INVALID_PARAMS = -32602;
@@ -17,12 +17,12 @@ export const INTERNAL_ERROR = -32603;
 
 type Values = Record<string, unknown>;
 export type Id = string | number;
-export type Message = { id?: unknown; method?: unknown; params?: unknown; result?: unknown; error?: unknown };
+type Message = { id?: unknown; method?: unknown; params?: unknown; result?: unknown; error?: unknown };
 export type Answer = { jsonrpc: '2.0'; id: Id | null } & (
   { result: unknown } | { error: { code: number; message: string } }
 );
 
-export type ToolContent = { type: 'text'; text: string } | { type: 'image'; data: string; mimeType: 'image/png' };
+type ToolContent = { type: 'text'; text: string } | { type: 'image'; data: string; mimeType: 'image/png' };
 /** A tool that failed says so in words, for the agent to act on; it is no failure of the protocol. */
 export type ToolResult = { content: ToolContent[]; isError?: true };
 

@@ -3,7 +3,7 @@ import { DEFAULT_LOG_LINES, MAX_LOG_LINES, MAX_WAIT_SECONDS, RUN_WAIT_SECONDS } 
 
 type Schema = Record<string, unknown>;
 
-export interface Tool<Name extends string = string> {
+interface Tool<Name extends string = string> {
   name: Name;
   title: string;
   description: string;

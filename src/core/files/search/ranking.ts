@@ -2,7 +2,7 @@
  * How well a path answers what was typed, as a person who knows the file would type it: its name or the start of it, the
  * first letters of its words ("SprApp", "cde"), some folders on the way. Capitals that are typed are meant.
  */
-export type Query = { words: Word[]; wantsTests: boolean };
+type Query = { words: Word[]; wantsTests: boolean };
 type Word = { text: string; lower: string; isPath: boolean };
 
 /** What one letter is worth. */

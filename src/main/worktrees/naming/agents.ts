@@ -6,7 +6,7 @@ import { isRecord } from '../../../shared/is-record.ts';
 import { NAMING_SCHEMA } from './prompt.ts';
 
 /** Runs the agent's program with these arguments; the question is already on its way. Answers what it printed. */
-export type Run = (args: string[]) => Promise<string>;
+type Run = (args: string[]) => Promise<string>;
 
 /** An agent that could not answer; the message is one sentence for the developer. */
 export class NoAnswer extends Error {}

@@ -8,7 +8,7 @@ import { runAgent, STOPPED } from './run-agent.ts';
 const LIMIT = 30_000;
 const ATTEMPTS = 2;
 
-export interface NamingPlace {
+interface NamingPlace {
   /** Where the project's agent works: the repository's own checkout. */
   repository: string;
   /** The agent that the project's worktrees start with; empty for none. */

@@ -2,7 +2,7 @@ import { branchInTheWay, branchProblem } from '../../../shared/branch-names.ts';
 import { isRecord } from '../../../shared/is-record.ts';
 import type { NameRequest } from '../../../shared/worktrees.ts';
 
-export const LONGEST_BRANCH = 60;
+const LONGEST_BRANCH = 60;
 const LONGEST_TITLE = 60;
 const LONGEST_DESCRIPTION = 4000;
 const LONGEST_NAME = 200;

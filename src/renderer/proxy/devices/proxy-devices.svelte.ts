@@ -15,7 +15,7 @@ const CHOSEN_KEY = 'tarvik.proxy.devices';
 /** What it was called before. */
 const FORMER_CHOSEN_KEY = 'tarvik.glimmet.devices';
 
-export type Setup = { target: ProxyTarget; evidence: Evidence; steps: SetupStep[] };
+type Setup = { target: ProxyTarget; evidence: Evidence; steps: SetupStep[] };
 
 export class ProxyDevices {
   /** In the order in which they came: none slides under a pointer that is on its way to another. */

@@ -7,7 +7,7 @@ import { bodyLanguage, headerValue, prettyBody } from '../bodies.ts';
 export type RuleType = RuleAction['type'];
 type Throttle = Extract<RuleAction, { type: 'throttle' }>;
 /** A header without a value is removed, where headers are changed. */
-export type HeaderLine = { name: string; value: string | null };
+type HeaderLine = { name: string; value: string | null };
 
 export const METHODS = ['GET', 'POST', 'PUT', 'PATCH', 'DELETE', 'HEAD', 'OPTIONS'];
 export const OWN_SERVER = 'http://localhost:3000';
