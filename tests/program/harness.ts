@@ -7,6 +7,9 @@ import { onTestFinished } from 'vitest';
 import { packSeen, TOUR_STEPS } from '../../src/renderer/tour/tour-steps.ts';
 
 const TOUR_SEEN = packSeen(TOUR_STEPS.map(({ id }) => id));
+/** What a page says that loads or asks for something when its program has ended. */
+const NOBODY_ANSWERS =
+  /Failed to load resource|Unable to preload CSS|dynamically imported module|The connection has ended/;
 const MAIN = resolve(import.meta.dirname, '../../out/main/main.js');
 
 export interface ProgramOptions {
@@ -86,12 +89,23 @@ export class TestProgram {
     });
     this.context ??= await this.#browser.newContext({ viewport: { width: 1280, height: 820 } });
     this.context.setDefaultTimeout(60_000);
-    // It would lie over whatever a test looks at.
-    if (!this.options.newcomer) await this.context.addInitScript(`localStorage['tarvik.tour.seen'] = '${TOUR_SEEN}'`);
+    // It would lie over whatever a test looks at. The browser's own pages, as the one for errors, store nothing.
+    const seen = `if (location.protocol === 'http:') localStorage['tarvik.tour.seen'] = '${TOUR_SEEN}'`;
+    if (!this.options.newcomer) await this.context.addInitScript(seen);
     const page = await this.context.newPage();
-    // Refused by the page's policy, or thrown where nobody catches it: a view that looks right may hide either.
-    page.on('pageerror', (error) => console.error(`The page threw ${error.stack ?? error}`));
-    page.on('console', (message) => message.type() === 'error' && console.error(`The page says: ${message.text()}`));
+    const { process } = this;
+    /**
+     * Refused by the page's policy, or thrown where nobody catches it: a view that looks right may hide either. But a page
+     * that outlives its program, as tests of crashes want it, cannot load the editors that it fetches when it is idle.
+     */
+    const report = (text: string, place = page.url()) => {
+      const hasEnded = process.killed || process.exitCode !== null || process.signalCode !== null;
+      if (!hasEnded || !NOBODY_ANSWERS.test(text)) console.error(`${text}\n    at ${place}`);
+    };
+    page.on('pageerror', (error) => report(`The page threw ${error.stack || error}`));
+    page.on('console', (message) => {
+      if (message.type() === 'error') report(`The page says: ${message.text()}`, message.location().url);
+    });
     await page.goto(address);
     return page;
   }

@@ -35,10 +35,11 @@ async function pointOf(element: Locator, x = 0.5, y = 0.5): Promise<[number, num
   return [box.x + box.width * x, box.y + box.height * y];
 }
 
-async function drag(page: Page, from: [number, number], to: [number, number]): Promise<void> {
-  await page.mouse.move(...from);
+/** Takes hold of an element once it stands still: tabs may slide on in the frame after the one that wrapped them. */
+async function drag(page: Page, element: Locator, to: () => Promise<[number, number]>): Promise<void> {
+  await element.hover();
   await page.mouse.down();
-  await page.mouse.move(...to, { steps: 8 });
+  await page.mouse.move(...(await to()), { steps: 8 });
 }
 
 test('tabs and seams go where the mouse takes them, and stay there', async () => {
@@ -65,7 +66,7 @@ test('tabs and seams go where the mouse takes them, and stay there', async () =>
   await expect.poll(rows).toEqual([1, 1, 1]);
 
   const body = page.locator('[data-pane-body]').first();
-  await drag(page, await pointOf(tab(page, 'Local 3')), await pointOf(body, 0.95));
+  await drag(page, tab(page, 'Local 3'), () => pointOf(body, 0.95));
   const middle = (await pointOf(body))[0];
   const preview = page.locator('.drop-preview');
   await expect.poll(async () => Math.abs((await pointOf(preview, 0))[0] - middle)).toBeLessThan(5);
@@ -73,27 +74,29 @@ test('tabs and seams go where the mouse takes them, and stay there', async () =>
   await page.mouse.up();
   await eventually(page, [['Local 1', 'Local 2', 'Local 3']]);
 
-  await drag(page, await pointOf(tab(page, 'Local 3')), await pointOf(body, 0.95));
+  await drag(page, tab(page, 'Local 3'), () => pointOf(body, 0.95));
   await page.mouse.up();
   await eventually(page, [['Local 1', 'Local 2'], ['Local 3']]);
 
-  await drag(page, await pointOf(tab(page, 'Local 1')), await pointOf(tab(page, 'Local 3'), 0.1));
+  await drag(page, tab(page, 'Local 1'), () => pointOf(tab(page, 'Local 3'), 0.1));
   await page.mouse.up();
   await eventually(page, [['Local 2'], ['Local 1', 'Local 3']]);
 
   const seam = page.locator('.editor-slot .splitter');
   const width = async () => (await page.locator('.pane').first().boundingBox())!.width;
   const before = await width();
-  const [x, y] = await pointOf(seam);
-  await drag(page, [x, y], [x + 90, y]);
+  await drag(page, seam, async () => {
+    const [x, y] = await pointOf(seam);
+    return [x + 90, y];
+  });
   await page.mouse.up();
-  expect(await width()).toBeCloseTo(before + 90, 0);
+  await expect.poll(width).toBeCloseTo(before + 90, 0);
 
   await page.reload();
   await eventually(page, [['Local 2'], ['Local 1', 'Local 3']]);
-  expect(await width()).toBeCloseTo(before + 90, 0);
+  await expect.poll(width).toBeCloseTo(before + 90, 0);
   await seam.dblclick();
-  expect(await width()).toBeCloseTo(before, 0);
+  await expect.poll(width).toBeCloseTo(before, 0);
 });
 
 test('the name of what one types into is in sight, however many tabs there are', async () => {
