@@ -12,11 +12,23 @@ test.each([
   [' --> src/main.rs:2:18', 'src/main.rs', 2, 18],
   ['packages/ui typecheck: hmr/a.ts:1:7 - error TS2322: No.', 'packages/ui/hmr/a.ts', 1, 7],
   ['[@acme/web] src/a.ts(3,5): error TS2322: No.', 'web/src/a.ts', 3, 5],
+  ['src/größe.ts:3:1 No.', 'src/größe.ts', 3, 1],
   ['  File "tides/main.py", line 4, in main', 'tides/main.py', 4, undefined],
 ])('the place in %j', (text, path, line, column) => {
   const places = findPlaces(text);
   expect(places).toMatchObject([{ path, line, ...(column && { column }) }]);
   expect(text.startsWith(places[0]!.text, places[0]!.index)).toBe(true);
+});
+
+test.each([
+  ['    at Server.<anonymous> (/home/me/my shop/server/index.js:11:30)', '/home/me/my shop/server/index.js:11:30'],
+  ['/home/jürgen/Mein Büro/größe.ts(3,5): error TS2322: No.', '/home/jürgen/Mein Büro/größe.ts(3,5)'],
+  ['/bin/tsc -p /home/me/my shop/a.ts:3', '/home/me/my shop/a.ts:3'],
+])('a folder with a blank in its name: %j', (text, whole) => {
+  const [place, shorter] = findPlaces(text);
+  expect(place).toMatchObject({ text: whole, path: whole.replace(/[:(].*/, ''), index: text.indexOf(whole) });
+  // The words before a path need not belong to it.
+  expect(whole.endsWith(shorter!.text)).toBe(true);
 });
 
 test('a linter names the file over its findings', () => {

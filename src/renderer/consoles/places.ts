@@ -1,16 +1,16 @@
 import { lineOwner } from '../../shared/line-owner.ts';
 import { hyperlinkPath } from '../terminals/hyperlinks.ts';
-import { type FileMention, namesFile } from '../terminals/mentions.ts';
+import { type FileMention, namesFile, withBlanks } from '../terminals/mentions.ts';
 
 /** A folder's name may stand in brackets, as the routes of some web frameworks do. */
-const PATH = String.raw`(?<![\w/])((?:[\w.@+/$%-]|\[[\w.-]+\])+)`;
+const PATH = String.raw`(?<![\p{L}\p{M}\w/])((?:[\p{L}\p{M}\w.@+/$%-]|\[[\w.-]+\])+)`;
 
 /** Each with the path, the line and perhaps the column. */
 const PLACES = [
   /(file:\/\/\/.+?):(\d+)(?::(\d+))?/g,
-  new RegExp(String.raw`${PATH}:(\d+)(?::(\d+))?`, 'g'),
+  new RegExp(String.raw`${PATH}:(\d+)(?::(\d+))?`, 'gu'),
   // Maven, older Kotlin, TypeScript.
-  new RegExp(String.raw`${PATH}(?:: ?[[(]|\()(\d+), ?(\d+)[\])]`, 'g'),
+  new RegExp(String.raw`${PATH}(?:: ?[[(]|\()(\d+), ?(\d+)[\])]`, 'gu'),
   // Python.
   /"([^"]+)", line (\d+)/g,
 ];
@@ -67,12 +67,13 @@ function placesIn(text: string, above: Iterable<string>): FileMention[] {
       // Compilers print the path as it is: a "%" in it need not be an escape.
       const path = isAddress ? (hyperlinkPath(named!) ?? named!.slice('file://'.length)) : named!;
       const folders = FRAME.exec(text.slice(0, index))?.[1]?.replaceAll('.', '/');
-      places.push({
+      const place = {
         ...{ text: whole, path: (folders ?? '') + path, index, line: Number(line) },
         ...(column && { column: Number(column) }),
         // Kotlin's files need not lie where their package says.
         ...(folders !== undefined && { otherwise: path }),
-      });
+      };
+      places.push(...(folders === undefined ? withBlanks(text, place) : [place]));
       // A part of it would pass for another place.
       rest = rest.slice(0, index) + ' '.repeat(whole.length) + rest.slice(index + whole.length);
     }

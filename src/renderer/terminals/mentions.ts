@@ -16,8 +16,12 @@ export type FileMention = {
 };
 export type MentionTarget = { path: string; relative: string };
 
-const WORD = /([\w.@+~/-]+)(?::(\d+)(?::(\d+))?)?/g;
-const NAMED = /^[\w@+-][\w@+.-]*\.[a-z][a-z\d]{0,9}$/i;
+const WORD = /([\p{L}\p{M}\w.@+~/-]+)(?::(\d+)(?::(\d+))?)?/gu;
+const NAMED = /^[\p{L}\p{M}\w@+-][\p{L}\p{M}\w@+.-]*\.[a-z][a-z\d]{0,9}$/iu;
+/** What may stand before an absolute path. */
+const OPENS = /[\s("'`=[]/;
+/** Nor do systems take longer ones. */
+const LONGEST_PATH = 4096;
 const WITHOUT_EXTENSION = new Set(
   (
     'Makefile Dockerfile Gemfile Podfile Rakefile Procfile Brewfile Vagrantfile Jenkinsfile Cartfile Fastfile ' +
@@ -31,6 +35,18 @@ export function namesFile(path: string): boolean {
   return !path.startsWith('~') && !path.includes('//') && (WITHOUT_EXTENSION.has(name) || NAMED.test(name));
 }
 
+/** The folders before a path may have blanks in their names: then it began further left. Both may be meant. */
+export function withBlanks(text: string, mention: FileMention): FileMention[] {
+  if (mention.path.startsWith('/')) return [mention];
+  const before = text.slice(Math.max(0, mention.index - LONGEST_PATH), mention.index);
+  let start = before.lastIndexOf('/');
+  while (start > 0 && !OPENS.test(before[start - 1]!)) start = before.lastIndexOf('/', start - 1);
+  const skipped = before.slice(start);
+  if (start === -1 || /[:"]/.test(skipped)) return [mention];
+  const index = mention.index - skipped.length;
+  return [{ ...mention, text: skipped + mention.text, path: skipped + mention.path, index }, mention];
+}
+
 export function findMentions(text: string): FileMention[] {
   return [...text.matchAll(WORD)].flatMap(({ index, 1: word, 2: line, 3: column }) => {
     // What follows a colon is part of an address or of a longer word.
@@ -38,7 +54,7 @@ export function findMentions(text: string): FileMention[] {
     const path = line ? word! : word!.replace(/\.+$/, '');
     if (!namesFile(path)) return [];
     const place = { ...(line && { line: Number(line) }), ...(column && { column: Number(column) }) };
-    return [{ text: [path, line, column].filter(Boolean).join(':'), path, index, ...place }];
+    return withBlanks(text, { text: [path, line, column].filter(Boolean).join(':'), path, index, ...place });
   });
 }
 
