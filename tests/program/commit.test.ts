@@ -376,6 +376,33 @@ test('a conflict is settled region by region, and what an agent writes meanwhile
   expect(project.git('ls-tree', '--name-only', 'HEAD')).toBe('a.txt\ntheirs.txt\n');
 });
 
+test('words typed after "Push…" push nothing, and none of them is lost', async () => {
+  const project = new Project({ 'a.txt': 'one\n' });
+  project.write({ 'a.txt': 'two\n' });
+  const remote = mkdtempSync(join(tmpdir(), 'tarvik-remote-'));
+  project.git('init', '--quiet', '--bare', remote);
+  project.git('remote', 'add', 'origin', remote);
+  const { page } = await startProgram({ folder: project.root });
+  await showCommit(page);
+  const message = page.getByPlaceholder('Commit message');
+  const push = page.locator('.outgoing').getByRole('button', { name: 'Push' });
+  const hasKeyboard = () => push.evaluate((button) => button === document.activeElement);
+
+  await message.focus();
+  await page.keyboard.press('Control+Shift+K');
+  await page.keyboard.type('typed at once, ', { delay: 30 });
+  await page.locator('.tab').first().click();
+  await page.keyboard.press('Control+Shift+K');
+  await expect.poll(hasKeyboard).toBe(true);
+  await page.keyboard.type('and a bit later');
+  expect(await message.inputValue()).toBe('typed at once, and a bit later');
+  expect(await page.locator('.remote').count()).toBe(0);
+  expect(project.git('ls-remote', 'origin')).toBe('');
+
+  await push.press('Enter');
+  await expect.poll(() => project.git('ls-remote', 'origin')).toContain('refs/heads/main');
+});
+
 test('a comment stays at its lines, and comes back half written with its tab, after a reload and at the next start', async () => {
   const project = new Project({ 'a.txt': 'one\ntwo\nthree\n' });
   project.write({ 'a.txt': 'one\nTWO\nthree\n' });

@@ -34,6 +34,7 @@ export class Commit {
   commitFocus = $state(0);
   /** Somebody wants to see what a push would send. */
   pushReviewPending = $state(false);
+  pushReviewAsked = 0;
 
   constructor(
     private notice: Notice,
@@ -71,6 +72,7 @@ export class Commit {
 
   /** Shows what a push would send; nothing is sent until its button is pressed. */
   async reviewPush(): Promise<void> {
+    this.pushReviewAsked = performance.now();
     this.docks.show('commit');
     const checkout = this.git.here;
     // What was known may be from before the last commit, or nothing yet.
