@@ -25,6 +25,12 @@ const RETRY_DELAY = 5_000;
 /** The sign of a title, behind which one begins to write. */
 export const NEW_NOTE = '# ';
 
+/** A note that is on its way, and what is typed for it until its editor is there. */
+interface ComingNote {
+  typed: string;
+  note?: Note;
+}
+
 /** A note that was opened: how it was when it was read or written last, and what is on its way. */
 class OpenNote {
   readonly id: string;
@@ -57,8 +63,7 @@ export class Notes implements OtherTexts {
   all = $state.raw<NoteSummary[]>([]);
   /** Why they could not be listed. */
   error = $state<string | null>(null);
-  /** A note that is on its way, and what is typed for it meanwhile. */
-  coming = $state<{ typed: string } | null>(null);
+  coming = $state<ComingNote | null>(null);
   readonly #listings = new Readings(() => tarvik.notes.list());
   readonly #open = new Map<string, OpenNote>();
 
@@ -121,7 +126,11 @@ export class Notes implements OtherTexts {
 
   async create(): Promise<void> {
     const asked = performance.now();
-    this.coming ??= { typed: '' };
+    // The one that was asked for is on its way, perhaps behind the question for the keyring's password.
+    if (this.coming && !this.coming.note) return;
+    void this.#keepTyped();
+    this.coming = { typed: '' };
+    const { coming } = this;
     let note: Note;
     try {
       note = await tarvik.notes.create(NEW_NOTE);
@@ -130,24 +139,39 @@ export class Notes implements OtherTexts {
       this.notice.refuse(failureText(error));
       return;
     }
+    coming.note = note;
     this.#list(note);
     const item = { kind: 'file' as const, id: PREFIX + note.id };
-    // A keyring may have asked for its password first.
-    if (this.panes.placeAside(asked, null, item)) this.coming = null;
+    if (this.panes.placeAside(asked, null, item)) await this.#keepTyped();
     else {
       this.documents.revealEditor();
       this.panes.showItem(null, item);
     }
     await this.documents.ensureTab(item.id);
-    if (this.#tabOf(note.id)?.error !== undefined) this.coming = null;
+    if (this.coming === coming && this.#tabOf(note.id)?.error !== undefined) await this.#keepTyped();
   }
 
   /** The editor of a new note is there: what was typed since somebody asked for it, and from now on its keyboard. */
-  takeTyped(): string {
-    const { typed = '' } = this.coming ?? {};
-    if (this.coming) this.keyboard.givePane();
+  takeTyped(id: string): string {
+    if (this.coming?.note?.id !== id) return '';
+    const { typed } = this.coming;
+    this.keyboard.givePane();
     this.coming = null;
     return typed;
+  }
+
+  /** Nobody waits for its editor any more: what was typed for it goes into the note itself. */
+  async #keepTyped(): Promise<void> {
+    if (!this.coming?.note) return;
+    const { typed, note } = this.coming;
+    this.coming = null;
+    if (typed === '') return;
+    try {
+      await tarvik.notes.save(note.id, NEW_NOTE + typed, note.updated);
+    } catch (error) {
+      this.notice.refuse(failureText(error));
+    }
+    await this.refresh();
   }
 
   async open(id: string): Promise<void> {
@@ -328,14 +352,16 @@ export class Notes implements OtherTexts {
   // Before the window goes
 
   get areWaiting(): boolean {
-    return [...this.#open.values()].some((note) => note.isWaiting);
+    return Boolean(this.coming?.note && this.coming.typed) || [...this.#open.values()].some((note) => note.isWaiting);
   }
 
   async settle(): Promise<void> {
+    await this.#keepTyped();
     await Promise.all([...this.#open.values()].map((note) => note.isWaiting && this.save(note.id)));
   }
 
   saveAtOnce(): void {
+    void this.#keepTyped();
     for (const note of this.#open.values()) {
       if (note.isWaiting) void tarvik.notes.save(note.id, note.text, note.updated).catch(() => {});
     }

@@ -136,6 +136,25 @@ test('a tab that is closed while one types is written, or comes back', async () 
   expect(note.tab()).toMatchObject({ content: 'three', dirty: true });
 });
 
+test('what is typed before the editor is there goes into the note that it was typed for', async () => {
+  const begin = async (words: string) => {
+    void app.notes.create();
+    // Pressed twice.
+    void app.notes.create();
+    await vi.runAllTimersAsync();
+    app.notes.coming!.typed = words;
+  };
+  await begin('Tides');
+  await begin('Lamps');
+  await vi.runAllTimersAsync();
+  expect(kept.notes.map(({ body }) => body).sort()).toEqual(['# ', '# Tides']);
+  expect(app.notes.areWaiting).toBe(true);
+  void app.notes.settle();
+  await vi.runAllTimersAsync();
+  expect(kept.notes.map(({ body }) => body).sort()).toEqual(['# Lamps', '# Tides']);
+  expect(app.documents.tabs.map(({ content }) => content).sort()).toEqual(['# Lamps', '# Tides']);
+});
+
 test('what another window wrote joins what is typed here', async () => {
   kept.write('a', 'one\ntwo\nthree');
   const note = await open('a');
