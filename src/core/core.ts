@@ -21,7 +21,8 @@ import { worktrees, worktreesOf } from './worktrees/worktrees.ts';
 export interface GitCheckout extends GitOperations, WorktreeOperations {}
 
 /** All that the core does, as one flat list of operations. */
-export interface NativeCore extends FilesCore, LanguageCore, WorktreesCore, TasksCore, RunCore, WorkspaceCore, SetupCore {
+export interface NativeCore
+  extends FilesCore, LanguageCore, WorktreesCore, TasksCore, RunCore, WorkspaceCore, SetupCore {
   /** Without a folder, an object that finds nothing. */
   gitOpen(folder: string | null): Promise<GitCheckout>;
   /** Who says which programs may run that only a repository's own settings name; until then none may. */

@@ -1,4 +1,5 @@
 import { stringArg, toolText } from '../../shared/mcp/protocol.ts';
+import { counted } from '../../shared/words.ts';
 import type { RunService } from '../runs/run-service.ts';
 import type { ConsoleLogs } from '../tasks/console-logs.ts';
 import type { RunMonitor } from '../tasks/run-monitor.ts';
@@ -54,7 +55,7 @@ export function logTools(host: LogToolsHost): Tools<'read_log'> {
       text.push('');
       if (last === 0) text.push('Ledgra is empty.');
       else if (matched === 0) text.push(`No lines${which}.`);
-      else if (lines.length === matched) text.push(`${matched} ${matched === 1 ? 'line' : 'lines'}${which}:`);
+      else if (lines.length === matched) text.push(`${counted(matched, 'line')}${which}:`);
       else text.push(`The last ${lines.length} of ${matched} lines${which}:`);
       text.push(...lines.map((line) => `${line.number}: ${line.text}`));
       if (last > 0) {

@@ -9,18 +9,11 @@ import type {
   ProxyTarget,
   RuleAction,
 } from '../../shared/proxy.ts';
+import { counted, readableSize } from '../../shared/words.ts';
 
 /** The newest messages of a WebSocket; it may have thousands. */
 const MOST_MESSAGES = 50;
 
-const KB = 1024;
-
-function sizeText(bytes: number): string {
-  if (bytes < KB) return `${bytes} B`;
-  return bytes < KB * KB ? `${(bytes / KB).toFixed(1)} KB` : `${(bytes / KB / KB).toFixed(1)} MB`;
-}
-
-const counted = (count: number, thing: string) => `${count} ${thing}${count === 1 ? '' : 's'}`;
 const inBrackets = (notes: (string | false | null)[], separator: string) => {
   const said = notes.filter(Boolean);
   return said.length > 0 ? ` (${said.join(separator)})` : '';
@@ -30,7 +23,7 @@ export function flowLine(flow: Flow): string {
   const { id, method, url, state, status, durationMs, responseSize, messages, error } = flow;
   const notes = [
     durationMs !== null && `${Math.round(durationMs)} ms`,
-    responseSize > 0 && sizeText(responseSize),
+    responseSize > 0 && readableSize(responseSize),
     flow.client && flow.client.name,
     flow.graphql !== null && `GraphQL ${flow.graphql}`,
     flow.mocked ? 'answered by a rule' : flow.rules.length > 0 && 'changed by a rule',
@@ -69,13 +62,14 @@ function bodyLines(label: string, { headers, text, base64, size, truncated }: Fl
   if (headers.length === 0) lines.push('  (none)');
   const start = truncated ? ', only the start was kept' : '';
   if (size === 0 && !text && !base64) return [...lines, `${label} body: empty.`];
-  if (text === null) return [...lines, `${label} body: ${sizeText(size)}, not text${start}.`];
+  if (text === null) return [...lines, `${label} body: ${readableSize(size)}, not text${start}.`];
   const cut = text.length > most ? `, first ${most} characters` : '';
-  return [...lines, `${label} body, ${sizeText(size)}${start}${cut}:`, text.slice(0, most)];
+  return [...lines, `${label} body, ${readableSize(size)}${start}${cut}:`, text.slice(0, most)];
 }
 
 function messageLine({ outgoing, kind, text, size }: FlowMessage, most: number): string {
-  const said = text === null ? `${kind}, ${sizeText(size)}` : text.length > most ? `${text.slice(0, most)}...` : text;
+  const said =
+    text === null ? `${kind}, ${readableSize(size)}` : text.length > most ? `${text.slice(0, most)}...` : text;
   return `- ${outgoing ? 'sent' : 'received'}: ${said}`;
 }
 
@@ -107,7 +101,7 @@ export function detailText({ summary, version, request, response, messages }: Fl
 export function actionText(action: RuleAction): string {
   switch (action.type) {
     case 'mock':
-      return `answers ${action.status} with ${action.body ? sizeText(Buffer.byteLength(action.body)) : 'no body'}`;
+      return `answers ${action.status} with ${action.body ? readableSize(Buffer.byteLength(action.body)) : 'no body'}`;
     case 'mapRemote':
       return `sends to ${action.url}`;
     case 'breakpoint':

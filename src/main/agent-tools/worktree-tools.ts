@@ -8,6 +8,7 @@ import { agentById } from '../../shared/agents.ts';
 import { branchProblem } from '../../shared/branch-names.ts';
 import { stringArg, toolText } from '../../shared/mcp/protocol.ts';
 import { inside } from '../../shared/paths.ts';
+import { counted } from '../../shared/words.ts';
 import type { PageQuestions } from '../questions/questions.ts';
 import { type Confirm, excerpt, reasonQuote } from './ask-developer.ts';
 import { readLaunch } from './launch-words.ts';
@@ -27,7 +28,6 @@ const NO_REASON = 'Pass reason: one sentence the developer reads before agreeing
 const GUIDE =
   "To move the developer to another worktree, or hand the agent there a message, call open_worktree. To carry a separate piece of work on in a new worktree, on a model and effort of the developer's choice, call new_worktree. Both ask the developer first.";
 
-const count = (number: number, what: string) => `${number} ${what}${number === 1 ? '' : 's'}`;
 const nameOfAgent = (id: string | undefined) => (id === undefined ? undefined : agentById(id)?.name) ?? 'an agent';
 
 export function worktreeTools({
@@ -137,7 +137,7 @@ export function worktreeTools({
       });
       if (!moved.ok) return refuse(moved.error ?? 'Tarvik could not make the worktree.');
       const left = here?.changed
-        ? ` The ${count(here.changed, 'uncommitted change')} here stayed here: the new worktree has only what is committed.`
+        ? ` The ${counted(here.changed, 'uncommitted change')} here stayed here: the new worktree has only what is committed.`
         : '';
       return toolText((moved.note ?? `Made ${branch} and moved Tarvik there.`) + left);
     },
@@ -214,9 +214,9 @@ function worktreeLines(worktree: AgentWorktree, isCallers: boolean): string[] {
     branch !== null && branch !== name && `branch ${branch}`,
     open && 'on screen in Tarvik',
     isCallers && 'this agent works here',
-    Boolean(changed) && count(changed!, 'changed file'),
-    ahead > 0 && `${count(ahead, 'commit')} ahead`,
-    behind > 0 && `${count(behind, 'commit')} behind`,
+    Boolean(changed) && counted(changed!, 'changed file'),
+    ahead > 0 && `${counted(ahead, 'commit')} ahead`,
+    behind > 0 && `${counted(behind, 'commit')} behind`,
   ];
   const told = agents.length > 0 ? agents.map((state) => `  ${agentWords(state)}.`) : ['  No agent.'];
   return [`- ${name}: ${notes.filter(Boolean).join(', ')}.`, `  ${path}`, ...told];

@@ -1,4 +1,5 @@
 /** What a chat is doing, in a word or two. */
+import { counted } from '../../shared/words.ts';
 import type { Tone } from '../components/tones.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
 import type { ChatThread } from './thread.ts';
@@ -34,6 +35,6 @@ export function chatsSummary(statuses: readonly ChatStatus[]): ChatStatus {
   if (asking > 0) return { id: 'asking', label: asking === 1 ? 'asks you' : `${asking} ask you`, tone: 'warn' };
   if (working > 0) return { id: 'working', label: working === 1 ? 'working' : `${working} working`, tone: 'accent' };
   const { length } = statuses;
-  const label = length === 0 ? 'no chats' : length === 1 ? '1 chat' : `${length} chats`;
+  const label = length === 0 ? 'no chats' : counted(length, 'chat');
   return { id: 'idle', label, tone: 'quiet' };
 }

@@ -1,5 +1,6 @@
 /** The servers of a chat in words. */
 import type { McpServerInfo, McpToolInfo } from '../../shared/chats.ts';
+import { counted } from '../../shared/words.ts';
 import type { Tone } from '../components/tones.ts';
 
 type Status = McpServerInfo['status'];
@@ -44,7 +45,7 @@ export const scopeOf = ({ scope }: Pick<McpServerInfo, 'scope'>): string | null 
 
 /** What stands under its title. */
 export function hintOf({ status, scope, tools }: Omit<McpServerInfo, 'name' | 'error'>): string {
-  const count = tools.length === 0 ? 'No tools' : tools.length === 1 ? '1 tool' : `${tools.length} tools`;
+  const count = tools.length === 0 ? 'No tools' : counted(tools.length, 'tool');
   return [scopeOf({ scope }), status === 'connected' ? count : STATES[status]].filter(Boolean).join(' · ');
 }
 

@@ -1,4 +1,5 @@
 /** The steps of an agent in words: what it does, or did, and to what. */
+import { counted } from '../../shared/words.ts';
 import type { IconName } from '../components/icons.ts';
 import type { EditLine } from '../components/quotes.ts';
 import type { ToolStep } from './thread.ts';
@@ -122,7 +123,7 @@ export function summaryOf(steps: readonly Pick<ToolStep, 'name' | 'state'>[]): s
     return noun === 'search' && count === 1 ? did : `${did} ${count} ${count === 1 ? one : many}`;
   });
   for (const [state, count] of Object.entries(undone)) {
-    if (count > 0) phrases.push(`${count} ${count === 1 ? 'step' : 'steps'} ${state}`);
+    if (count > 0) phrases.push(`${counted(count, 'step')} ${state}`);
   }
   return phrases.map((phrase, index) => (index === 0 ? upper(phrase) : lower(phrase))).join(', ');
 }

@@ -1,5 +1,6 @@
 /** What builds left behind on this machine, and what may be done about it. */
 import type { DaemonState } from '../../shared/runs.ts';
+import { counted } from '../../shared/words.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import { readText, writeText } from '../state/storage.ts';
 
@@ -46,7 +47,7 @@ export class Daemons {
   async stopOwnBuildJvms(): Promise<void> {
     const freed = this.ownMemory;
     const stopped = await tarvik.daemons.stopOwn();
-    const count = `${stopped} ${stopped === 1 ? 'process' : 'processes'}`;
+    const count = counted(stopped, 'process', 'processes');
     this.notice.flash(stopped > 0 ? `Stopped ${count}, ${Math.round(freed / MB)} MB` : 'Nothing to stop');
   }
 

@@ -3,6 +3,7 @@ import { isRunSession } from '../../shared/consoles.ts';
 import type { DeviceInfo, EmulatorProfile, VariantInfo } from '../../shared/devices.ts';
 import type { StoredName } from '../../shared/settings.ts';
 import type { Toolchain } from '../../shared/workspace.ts';
+import { counted } from '../../shared/words.ts';
 import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
@@ -387,7 +388,7 @@ export class Devices {
       if (asked !== this.folder.workspaceSeq) return false;
       // Until here Run would have started on what was read before.
       this.gradleStale = this.#savedWhileSyncing;
-      const count = synced.variants === 1 ? '1 variant' : `${synced.variants} variants`;
+      const count = counted(synced.variants, 'variant');
       if (synced.dependencies.length > 0) {
         this.tasks.showRunConsole();
         this.tasks.noteStart(...synced.dependencies.filter((id) => !this.tasks.endedWhileSyncing.has(id)));

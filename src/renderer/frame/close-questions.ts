@@ -1,5 +1,6 @@
 /** What the window asks before it closes tabs or a project in which coding agents work. */
 import { agentById } from '../../shared/agents.ts';
+import { counted } from '../../shared/words.ts';
 
 export type Question = { message: string; detail: string; confirm: string };
 
@@ -89,8 +90,8 @@ export function unsavedCloseQuestion(names: string[]): Question {
 
 /** Requests that nobody has sent, and rules that nobody has saved. */
 export function writtenCloseQuestion(requests: number, rules: number): Question {
-  const counted = (count: number, what: string) => (count === 0 ? [] : `${count} ${what}${count === 1 ? '' : 's'}`);
-  const written = [counted(requests, 'request'), counted(rules, 'proxy rule')].flat().join(' and ');
+  const some = (count: number, what: string) => (count === 0 ? [] : counted(count, what));
+  const written = [some(requests, 'request'), some(rules, 'proxy rule')].flat().join(' and ');
   return {
     message: 'Close the window?',
     detail: `You wrote ${written} and neither sent nor saved ${requests + rules === 1 ? 'it' : 'them'}. What you typed will be lost.`,

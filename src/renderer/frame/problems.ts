@@ -1,7 +1,6 @@
 import type { BuildProblem } from '../../shared/tasks.ts';
+import { counted } from '../../shared/words.ts';
 import { hasWords } from '../search/has-words.ts';
-
-const counted = (count: number, word: string) => (count === 1 ? `1 ${word}` : `${count} ${word}s`);
 
 /** What the last build complained about, in a few words; null when it was neither an error nor a warning. */
 export function problemCount(problems: readonly BuildProblem[]) {

@@ -4,6 +4,7 @@
  */
 import type { GitStatus, ResetMode } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import { counted } from '../../shared/words.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
@@ -268,7 +269,7 @@ export class Sequencer {
     const checkout = this.git.here;
     const { git } = checkout;
     const todo = steps.map(({ action, hash, subject }) => `${action} ${hash} ${subject}\n`).join('');
-    return this.#run('Rebase', `${steps.length} ${steps.length === 1 ? 'commit' : 'commits'}`, async () => {
+    return this.#run('Rebase', counted(steps.length, 'commit'), async () => {
       const isSame = (await git.revParse('HEAD')) === head && checkout.head === onto;
       return isSame ? git.rebaseInteractive(base, todo) : refuse('The branch has moved since the plan was made.');
     });

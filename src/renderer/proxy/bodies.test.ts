@@ -11,7 +11,7 @@ import {
   requestCookies,
   responseCookies,
 } from './bodies.ts';
-import { detailWidth, formatDuration, formatSize } from './figures.ts';
+import { detailWidth, formatDuration } from './figures.ts';
 
 const bodyOf = (text: string | null, headers: HeaderPair[] = [], base64: string | null = null): FlowBody => ({
   ...{ headers, text, base64, truncated: false },
@@ -86,7 +86,6 @@ test('bytes are shown sixteen a line, and how many are left out', () => {
 });
 
 test('figures are as long as they need to be', () => {
-  expect([1023, 10_239, 10_240, 12_897_485].map(formatSize)).toEqual(['1023 B', '10.0 KB', '10 KB', '12.3 MB']);
   expect([null, 999.6, 1_000, 10_000].map(formatDuration)).toEqual(['', '1000 ms', '1.00 s', '10.0 s']);
   expect([detailWidth(639, 500), detailWidth(1_000, 900), detailWidth(1_000, 100)]).toEqual([288, 640, 280]);
 });

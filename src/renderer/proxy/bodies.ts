@@ -1,6 +1,6 @@
 /** What is read out of headers, addresses and bodies. */
 import type { FlowBody, FlowDetail, HeaderPair } from '../../shared/proxy.ts';
-import { formatSize } from './figures.ts';
+import { readableSize } from '../../shared/words.ts';
 
 const same = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 const valuesOf = (headers: readonly HeaderPair[], name: string) =>
@@ -171,7 +171,7 @@ const httpVersion = (version: string): string =>
 
 function rawBody({ text, base64, size }: FlowBody): string {
   if (text !== null) return text;
-  return base64 === null || size === 0 ? '' : `<${formatSize(size)} of binary>`;
+  return base64 === null || size === 0 ? '' : `<${readableSize(size)} of binary>`;
 }
 
 const raw = (first: string, headers: readonly HeaderPair[], body: FlowBody): string =>
@@ -203,7 +203,7 @@ export function hexDump(base64: string, limit = 64 * 1024): string {
     const text = piece.replace(/[^ -~]/g, '.');
     lines.push(`${at.toString(16).padStart(8, '0')}  ${bytes.padEnd(47)}  ${text}`);
   }
-  if (size > limit) lines.push(`… ${formatSize(size - limit)} more`);
+  if (size > limit) lines.push(`… ${readableSize(size - limit)} more`);
   return lines.join('\n');
 }
 

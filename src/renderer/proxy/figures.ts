@@ -1,14 +1,5 @@
 /** How the traffic's numbers read, and how its two halves share their width. */
 
-const KB = 1024;
-const MB = KB * KB;
-
-export function formatSize(bytes: number): string {
-  if (bytes < KB) return `${bytes} B`;
-  if (bytes < MB) return `${(bytes / KB).toFixed(bytes < 10 * KB ? 1 : 0)} KB`;
-  return `${(bytes / MB).toFixed(1)} MB`;
-}
-
 export function formatDuration(ms: number | null): string {
   if (ms === null) return '';
   if (ms < 1000) return `${Math.round(ms)} ms`;

@@ -2,6 +2,7 @@
 import { tick } from 'svelte';
 import type { Flow, FlowDetail, ProxyStatus } from '../../shared/proxy.ts';
 import { Readings } from '../../shared/turns.ts';
+import { counted } from '../../shared/words.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
@@ -344,7 +345,7 @@ export class ProxyStore {
   async exportHar(ids: readonly number[]): Promise<void> {
     const saved = await tarvik.proxy.exportHar(ids);
     if (!saved) return;
-    if (saved.ok) this.notice.flash(`Saved ${saved.count} ${saved.count === 1 ? 'request' : 'requests'}`);
+    if (saved.ok) this.notice.flash(`Saved ${counted(saved.count, 'request')}`);
     else this.notice.refuse(saved.error || 'The file could not be saved');
   }
 

@@ -28,9 +28,6 @@ export const VERDICTS: Record<PullReview['state'], string> = {
   pending: 'has a review in progress',
 };
 
-/** "1 comment", "2 comments". */
-export const counted = (count: number, word: string): string => `${count} ${word}${count === 1 ? '' : 's'}`;
-
 /** The folder of a path with its last slash, cut from its start, at a slash, until the whole path has room. */
 export function shortFolder(path: string, room: number): string {
   const folder = folderOf(path);

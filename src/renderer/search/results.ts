@@ -1,5 +1,6 @@
 /** What the lists of found text say: the popup and the tool window share it. */
 import type { TextSearchResult } from '../../shared/files.ts';
+import { counted } from '../../shared/words.ts';
 import type { Piece } from '../editor/coloured-code.ts';
 
 export type FoundFile = TextSearchResult['results'][number];
@@ -17,7 +18,7 @@ export function findSummary(query: string, result: TextSearchResult | null, sear
   if (result.error) return result.error;
   const { matchCount, fileCount, elapsedMs, truncated } = result;
   if (matchCount === 0) return 'No results';
-  const files = `${fileCount} ${fileCount === 1 ? 'file' : 'files'}`;
+  const files = counted(fileCount, 'file');
   return `${matchCount} · ${files} · ${took(elapsedMs)}${truncated ? ' · limited' : ''}`;
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { readableSize } from './readable-size.ts';
+import { readableSize } from './words.ts';
 
 test.each([
   [0, '0 B'],
