@@ -164,7 +164,7 @@ const planned = await shownAfter(log.page, '#rebase', '.sheet.rebase .step');
 report(`the plan: ${await log.page.locator('.sheet.rebase h2').textContent()}`, planned, 'ms');
 await log.end();
 
-const source = ts.transpileModule(readFileSync('src/renderer/log/graph-layout.ts', 'utf8'), {
+const source = ts.transpileModule(readFileSync('src/renderer/git-log/graph-layout.ts', 'utf8'), {
   compilerOptions: { module: ts.ModuleKind.ESNext, target: ts.ScriptTarget.ES2022 },
 });
 const { layoutGraph } = await import(`data:text/javascript,${encodeURIComponent(source.outputText)}`);

@@ -4,12 +4,12 @@
 import type { Component } from 'svelte';
 import CommitView from './commit/CommitView.svelte';
 import ChangeBody from './diffs/ChangeBody.svelte';
-import LogView from './consoles/LogView.svelte';
+import LogView from './ledgra/LogView.svelte';
 import type { DocumentKind } from './editor/documents.ts';
 import FileEditor from './editor/FileEditor.svelte';
 import FindPanel from './search/FindPanel.svelte';
 import HistoryView from './history/HistoryView.svelte';
-import GitLog from './log/GitLog.svelte';
+import GitLog from './git-log/GitLog.svelte';
 import MediaPreview from './media/MediaPreview.svelte';
 import NoteBody from './notes/NoteBody.svelte';
 import NotesView from './notes/NotesView.svelte';
@@ -20,7 +20,7 @@ import ReviewView from './reviews/ReviewView.svelte';
 import TasksView from './tasks/TasksView.svelte';
 import TerminalView from './terminals/TerminalView.svelte';
 import FileTree from './tree/FileTree.svelte';
-import WorkspacesView from './workspaces/WorkspacesView.svelte';
+import WorkspacesView from './worktrees/WorkspacesView.svelte';
 
 /** The body of a tab: `id` names a document of `app.tabs`, or a shell. */
 type TabBody = Component<{ id: string; groupId: string }>;

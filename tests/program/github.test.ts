@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { startProgram } from './harness.ts';
-import { OwnGitHub, person } from './own-github.ts';
+import { OwnGitHub, person } from './fake-github.ts';
 import { OwnKeyring } from './own-keyring.ts';
 
 const ADA = { id: 7, login: 'Ada', emails: [{ email: 'Ada@Harbor.test', verified: true }], scopes: 'repo, read:org' };

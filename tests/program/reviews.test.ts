@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startProgram } from './harness.ts';
-import { comment, OwnGitHub, thread } from './own-github.ts';
+import { comment, OwnGitHub, thread } from './fake-github.ts';
 
 const REPO = { owner: 'harbor-dev', name: 'harbor' };
 const PATH = 'app/Berths.kt';

@@ -8,7 +8,7 @@ import { chatAgentHandlers } from '../channels/chats.ts';
 import { ChatAgents } from './chat-agents.ts';
 import { CodexAgents } from './codex-agents.ts';
 import { checkImages } from './message-parts.ts';
-import { foldersIn, Listener, playAgent } from './testing.ts';
+import { foldersIn, Listener, playAgent } from './fake-agents.ts';
 
 const { root, home, program, folders, heard } = playAgent('claude');
 const page = new Listener();

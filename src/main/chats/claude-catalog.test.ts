@@ -7,7 +7,7 @@ import { JsonFile } from '../profile/json-file.ts';
 import { ChatAgents } from './chat-agents.ts';
 import { ClaudeCatalog } from './claude-catalog.ts';
 import { chatsIn, ClaudeServers } from './claude-servers.ts';
-import { playAgent } from './testing.ts';
+import { playAgent } from './fake-agents.ts';
 
 const { root, home, program, folders, heard } = playAgent('claude');
 const agents = new ChatAgents({ program: async () => program, folders, emit() {} });

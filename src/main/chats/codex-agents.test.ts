@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterAll, expect, onTestFinished, test } from 'vitest';
 import type { ChatImage, ChatSendOptions } from '../../shared/chats.ts';
 import { CodexAgents } from './codex-agents.ts';
-import { foldersIn, Listener, playAgent } from './testing.ts';
+import { foldersIn, Listener, playAgent } from './fake-agents.ts';
 
 const { root, home, program, heard } = playAgent('codex');
 const OPTIONS: ChatSendOptions = { session: '', model: null, effort: null, mode: 'default', folders: [] };

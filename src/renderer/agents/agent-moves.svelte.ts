@@ -15,10 +15,10 @@ import {
   noteMove,
   sight,
   withoutMove,
-} from '../workspaces/agent-moves.ts';
-import type { Displaced } from '../workspaces/displaced.ts';
-import { folderName, worktreeTitle } from '../workspaces/project-list.ts';
-import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
+} from '../worktrees/agent-moves.ts';
+import type { Displaced } from '../worktrees/displaced.ts';
+import { folderName, worktreeTitle } from '../worktrees/project-list.ts';
+import type { Worktrees } from '../worktrees/worktrees.svelte.ts';
 import type { Agents } from './agents.svelte.ts';
 import type { Conversations } from './conversations.svelte.ts';
 

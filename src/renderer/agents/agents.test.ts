@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { allGroups } from '../panes/layout-tree.ts';
 import { newApp } from '../state/testing.ts';
-import { WORKTREE_ORDER_KEY } from '../workspaces/row-order.ts';
+import { WORKTREE_ORDER_KEY } from '../worktrees/row-order.ts';
 
 test('side by side the worktrees stand as the panel lists them', async () => {
   localStorage.setItem(WORKTREE_ORDER_KEY, JSON.stringify({ '/shop': ['/shop', '/tide', '/login'] }));

@@ -12,7 +12,7 @@ import { firstOutput } from '../terminals/first-output.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
 import { goesOn, isSessionId, type StoredShell } from '../terminals/stored-shells.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
-import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
+import type { Worktrees } from '../worktrees/worktrees.svelte.ts';
 import type { Agents } from './agents.svelte.ts';
 import {
   codexResumeLine,

@@ -13,9 +13,9 @@ import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
-import { folderName, worktreeTitle } from '../workspaces/project-list.ts';
-import { rowsOf } from '../workspaces/row-order.ts';
-import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
+import { folderName, worktreeTitle } from '../worktrees/project-list.ts';
+import { rowsOf } from '../worktrees/row-order.ts';
+import type { Worktrees } from '../worktrees/worktrees.svelte.ts';
 import type { Chat } from './chat.svelte.ts';
 import type { Chats } from './chats.svelte.ts';
 

@@ -8,8 +8,8 @@ import type { Notice } from '../frame/notice.svelte.ts';
 import { unsentIn } from '../terminals/sessions.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
-import { worktreeTitle } from '../workspaces/project-list.ts';
-import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
+import { worktreeTitle } from '../worktrees/project-list.ts';
+import type { Worktrees } from '../worktrees/worktrees.svelte.ts';
 import type { Carrying } from './carrying.ts';
 import type { Chats } from './chats.svelte.ts';
 

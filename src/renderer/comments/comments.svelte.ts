@@ -12,7 +12,7 @@ import type { Notice } from '../frame/notice.svelte.ts';
 import type { Git } from '../git/git.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
-import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
+import type { Worktrees } from '../worktrees/worktrees.svelte.ts';
 import { agentLabels, type LineNote, reviewMessage } from './line-notes.ts';
 import { ReviewNotes } from './review-notes.svelte.ts';
 

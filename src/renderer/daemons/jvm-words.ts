@@ -1,5 +1,5 @@
 import type { BuildJvm } from '../../shared/runs.ts';
-import { folderName } from '../workspaces/project-list.ts';
+import { folderName } from '../worktrees/project-list.ts';
 
 const TITLES: Record<string, string> = {
   'gradle-daemon': 'Gradle daemon',

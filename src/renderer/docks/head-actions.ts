@@ -2,7 +2,7 @@
 import type { ContextMenuItem } from '../components/ContextMenu.svelte';
 import type { IconName } from '../components/icons.ts';
 import type { Tone } from '../components/tones.ts';
-import { logActions } from '../consoles/log-view.svelte.ts';
+import { logActions } from '../ledgra/log-view.svelte.ts';
 import { proxyActions } from '../proxy/proxy-actions.ts';
 import { app } from '../state/app.ts';
 import type { ToolView } from './tool-windows.ts';
@@ -63,11 +63,11 @@ const actions: Partial<Record<ToolView, () => HeadAction[]>> = {
   git: () => [
     {
       icon: 'graph',
-      label: app.log.logAll ? 'Show the current branch only' : 'Show all branches',
-      pressed: app.log.logAll,
-      run: () => app.log.setLogAll(!app.log.logAll),
+      label: app.gitLog.logAll ? 'Show the current branch only' : 'Show all branches',
+      pressed: app.gitLog.logAll,
+      run: () => app.gitLog.setLogAll(!app.gitLog.logAll),
     },
-    { icon: 'refresh', label: 'Refresh log', run: () => app.log.refreshLog() },
+    { icon: 'refresh', label: 'Refresh log', run: () => app.gitLog.refreshLog() },
   ],
 };
 

@@ -16,7 +16,7 @@ import { AUTO_SAVE_KEY, readStoredAutoSave } from '../settings/stored-settings.t
 import type { Concerned, Folder } from '../state/folder.svelte.ts';
 import { writeFlag } from '../state/storage.ts';
 import { inside } from '../../shared/paths.ts';
-import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
+import type { Worktrees } from '../worktrees/worktrees.svelte.ts';
 import type { Documents } from './documents.svelte.ts';
 import type { DocumentTab } from './documents.ts';
 import { FileOnDisk, isUnsaved, standingText } from './file-on-disk.ts';

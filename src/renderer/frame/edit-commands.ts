@@ -1,5 +1,5 @@
 import type { EditCommand } from '../../shared/channels/app.ts';
-import { editFocusedConsole } from '../consoles/consoles.ts';
+import { editFocusedConsole } from '../ledgra/consoles.ts';
 import { editFocusedTerminal } from '../terminals/sessions.ts';
 
 /** The views with a selection of their own, asked in this order: the first that answers true took the command. */

@@ -20,7 +20,7 @@ import {
   followConsole,
   narrateConsole,
   writeConsole,
-} from '../consoles/consoles.ts';
+} from '../ledgra/consoles.ts';
 import { addProblems, allProblems, resetProblems } from '../editor/build-markers.ts';
 import type { Saving } from '../editor/saving.svelte.ts';
 import { answered } from '../failure.ts';

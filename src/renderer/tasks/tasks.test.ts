@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { DeviceInfo, VariantInfo } from '../../shared/devices.ts';
 import type { TaskBatch, TaskRow } from '../../shared/runs.ts';
 import { newApp } from '../state/testing.ts';
-import { consoleLineCounts, disposeAllConsoles, filterConsole } from '../consoles/consoles.ts';
+import { consoleLineCounts, disposeAllConsoles, filterConsole } from '../ledgra/consoles.ts';
 
 beforeEach(() => {
   localStorage.clear();

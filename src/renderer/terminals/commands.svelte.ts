@@ -2,7 +2,7 @@
 import { isShell } from '../../shared/terminals.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import { readText, writeText } from '../state/storage.ts';
-import type { Worktrees } from '../workspaces/worktrees.svelte.ts';
+import type { Worktrees } from '../worktrees/worktrees.svelte.ts';
 import { inside } from '../../shared/paths.ts';
 import {
   type CommandBook,

@@ -1,5 +1,5 @@
 /** The files that coding agents mention in their shells and builds in the log, and the card that offers them. */
-import { linkConsoles } from '../consoles/consoles.ts';
+import { linkConsoles } from '../ledgra/consoles.ts';
 import type { Documents } from '../editor/documents.svelte.ts';
 import { nameOf } from '../files/paths.ts';
 import type { Folder } from '../state/folder.svelte.ts';

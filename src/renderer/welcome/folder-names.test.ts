@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { folderName } from '../workspaces/project-list.ts';
+import { folderName } from '../worktrees/project-list.ts';
 import { initials, shortPath } from './folder-names.ts';
 
 test.each([

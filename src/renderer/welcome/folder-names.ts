@@ -1,5 +1,5 @@
 /** What the welcome screen writes for a project folder. */
-import { folderName } from '../workspaces/project-list.ts';
+import { folderName } from '../worktrees/project-list.ts';
 
 /** Two letters for a folder's tile: of its first two words, else of its only one. */
 export function initials(folder: string): string {

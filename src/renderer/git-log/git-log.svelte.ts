@@ -26,7 +26,7 @@ type Comparison = {
 /** What the log shows, and how far down one was. */
 type Place = { ref: string | null; all: boolean; other: string | null; commit: string | null; top: number };
 
-export class Log {
+export class GitLog {
   /** Newest first, each before its parents; null until the first answer. */
   commits = $state.raw<LogCommit[] | null>(null);
   selectedCommit = $state<string | null>(null);
