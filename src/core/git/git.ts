@@ -23,7 +23,7 @@ import { overlooked } from './overlooked.ts';
 import { pull } from './pull.ts';
 import { canForce, push } from './push.ts';
 import { rebase, rebaseInteractive, rebaseOnto, rebaseSteps } from './rebase.ts';
-import { refusals } from './distrusting-apps.ts';
+import { refusals } from './refusals.ts';
 import { commitVariables, missingPrograms, needPrograms } from './repository-programs.ts';
 import { type Repository, whyRefused } from './repository.ts';
 import { reset } from './reset.ts';

@@ -1,7 +1,7 @@
 import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
 import type { OpenFolder } from '../git/open-folder.ts';
-import { refusals } from '../git/distrusting-apps.ts';
+import { refusals } from '../git/refusals.ts';
 import type { Repository } from '../git/repository.ts';
 import { GitError } from '../git/run-git.ts';
 import { checkWorktree } from './check.ts';
