@@ -82,11 +82,13 @@ test('a phone gets its own proxy back, also after a crash, and after its cable w
   expect([file('proxy-A1'), file('ports-A1')]).toEqual(['127.0.0.1:9090', 'UsbFfs tcp:9090 tcp:4001']);
 
   // Tarvik is killed; the next one begins on another port.
-  const next = open();
+  const turns = new Turns();
+  const next = open({ turns });
   await next.putAllBack();
   expect([file('proxy-A1'), file('proxy/state.json')]).toEqual(['company:8080', null]);
 
-  await next.point(['A1'], 9091);
+  // A look at what is owed may have begun just before.
+  await turns.next(() => next.point(['A1'], 9091));
   tools.disconnect('A1');
   await next.putAllBack();
   expect(file('proxy-A1')).toBe('127.0.0.1:9091');
