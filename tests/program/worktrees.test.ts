@@ -111,6 +111,19 @@ test('whoever goes to another worktree types in its shell from then on', async (
   expect(await page.locator('.xterm-rows').allTextContents()).not.toContainEqual(expect.stringContaining('not-for'));
 });
 
+test('worktrees whose long names differ at their ends look different, and are called by their whole names', async () => {
+  const alike = 'feature/decode-each-parameter-once-and-name-the-route-';
+  const { page, card } = await openProject(`${alike}1`, `${alike}2`);
+  const look = async (end: string) =>
+    (
+      await card(alike + end)
+        .locator('.name')
+        .screenshot({ animations: 'disabled' })
+    ).toString('base64');
+  expect((await look('1')) === (await look('2'))).toBe(false);
+  await page.getByRole('button', { name: `${alike}1`, exact: true }).waitFor();
+});
+
 test('rows are dragged with a real pointer, and Escape puts them back', async () => {
   const { page, card, names } = await openProject('a', 'b', 'c');
   const drag = async (from: string, to: string, before: () => Promise<unknown> = async () => {}) => {

@@ -1,0 +1,9 @@
+/** Letters up to which a name has room nearly everywhere, and those that stay at its end. */
+const SHORT = 20;
+const END = 8;
+
+/** What stays of a name that loses its middle; empty where it has room as it is. */
+export function keptEnd(name: string): string {
+  const letters = [...name];
+  return letters.length > SHORT ? letters.slice(-END).join('') : '';
+}
