@@ -80,6 +80,8 @@ test('a record that a killed agent left does not speak for the process that has 
   put(home, `sessions/${process.pid}.json`, record);
   // Its folder may have been moved since it wrote that down.
   expect(await claudeSessionOf(process.pid, home)).toEqual({ id: SESSION, cwd: process.cwd(), startedAt: 1 });
+  put(home, `sessions/${process.pid}.json`, { ...record, cwd: home });
+  expect(await claudeSessionOf(process.pid, home)).toMatchObject({ cwd: home });
   expect(await claudeSessions('/a', home)).toMatchObject([{ live: true }]);
 });
 

@@ -1,4 +1,5 @@
 /** Claude Code's conversations: those of a folder, to be resumed, and the one that a process is in. */
+import { existsSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -22,8 +23,9 @@ export async function claudeSessionOf(pid: number, home = agentHomes().claude): 
   const record = await claudeRecord(home, pid);
   if (!record) return null;
   const { sessionId: id, startedAt } = record;
-  // Its record goes on naming the folder in which it began when somebody moves that.
-  return { id, cwd: folderOf(pid) ?? record.cwd, ...(startedAt && { startedAt }) };
+  // An agent may go on in another folder than its process. Of one that somebody has moved only the system knows.
+  const cwd = existsSync(record.cwd) ? record.cwd : (folderOf(pid) ?? record.cwd);
+  return { id, cwd, ...(startedAt && { startedAt }) };
 }
 
 /** The conversations of both agents that a program is in, or about to be, wherever that runs. */
