@@ -47,6 +47,8 @@ test('Run leads to the app’s log; Stop and a reload work in every phase, and t
     await expect.poll(log).toContain('[stopped]');
     rmSync(join(folder, 'slow'), { force: true });
     await run.click();
+    // Until then it is the last run's.
+    await expect.poll(log).not.toContain('[stopped]');
   }
   await expect.poll(log).toContain('said by 100');
   await stop.click();

@@ -43,10 +43,10 @@ test('somebody new is shown the window once, and nothing that they type answers 
       writeFileSync(join(profile, 'recent-folders.json'), JSON.stringify(projects));
     },
   });
-  await page.locator('.project-row').first().click();
   const shell = page.locator('.xterm-rows').first();
   // Somebody is at work from the start, also where the first shell takes long to come.
-  const isAtWork = setInterval(() => void page.keyboard.press('Shift').catch(() => {}), 300);
+  const isAtWork = setInterval(() => void page.keyboard.press('Control').catch(() => {}), 300);
+  await page.locator('.project-row').first().click();
   await page.locator('[data-session]').click();
   clearInterval(isAtWork);
   const card = page.locator('.tour [role="dialog"]');

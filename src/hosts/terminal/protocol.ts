@@ -15,4 +15,6 @@ export type HostToMain =
   | { kind: 'activity'; seq: number; result: TerminalActivity[] }
   | { kind: 'working'; seq: number; result: boolean }
   | { kind: 'ended'; seq: number }
-  | { kind: 'exit'; id: string; code: number };
+  | { kind: 'exit'; id: string; code: number }
+  /** Of a shell: also of one that nobody asks for any more and that has not ended yet. */
+  | { kind: 'process'; pid: number; runs: boolean };

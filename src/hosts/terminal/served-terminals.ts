@@ -4,6 +4,7 @@ import type { Line } from '../../shared/wire.ts';
 import { Mirror, type MirrorCallbacks, type ScreenMirror } from './mirror.ts';
 import { PageView } from './page-view.ts';
 import type { HostToMain, MainToHost } from './protocol.ts';
+import { type Launch, type PseudoTerminal, startPseudoTerminal } from './pseudo-terminal.ts';
 import { FIRST_SIZE, TerminalService, type Output } from './terminal-service.ts';
 
 /** How long the page may wait to hear how much the shells printed that it does not show. */
@@ -45,7 +46,18 @@ export class ServedTerminals {
       (id, code) => void this.#exited(id, code),
       // An id is never used twice while the main process runs.
       life > 1 ? `term-${life}.` : 'term-',
+      (launch) => this.#start(launch),
     );
+  }
+
+  #start(launch: Launch): PseudoTerminal {
+    const exit = (code: number) => {
+      this.tellMain({ kind: 'process', pid: shell.pid, runs: false });
+      launch.exit(code);
+    };
+    const shell = startPseudoTerminal({ ...launch, exit });
+    this.tellMain({ kind: 'process', pid: shell.pid, runs: true });
+    return shell;
   }
 
   async receive(message: MainToHost): Promise<void> {

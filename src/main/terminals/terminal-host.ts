@@ -1,3 +1,4 @@
+import { guard } from '../../core/tasks/guard.ts';
 import type { Page } from '../../desktop/channels.ts';
 import { Host } from '../../desktop/host.ts';
 import type { HostToMain, MainToHost } from '../../hosts/terminal/protocol.ts';
@@ -22,6 +23,9 @@ export class TerminalHost {
   #waiting = new Map<number, (answer: Answer) => void>();
   #shells = new Map<string, TerminalSession>();
   #page: Page | null = null;
+  /** Of the shells that run. */
+  #processes = new Set<number>();
+  #isOver = false;
 
   constructor(
     private script: string,
@@ -89,6 +93,7 @@ export class TerminalHost {
   }
 
   disposeAll(): void {
+    this.#isOver = true;
     this.#shells.clear();
     this.#tell({ kind: 'dispose' });
   }
@@ -122,6 +127,13 @@ export class TerminalHost {
   }
 
   #receive(message: HostToMain): void {
+    if (message.kind === 'process') {
+      const { pid, runs } = message;
+      if (runs) this.#processes.add(pid);
+      else this.#processes.delete(pid);
+      // Some shells ignore that their terminal has gone.
+      return runs ? guard.watch(pid) : guard.release(pid);
+    }
     if (message.kind === 'exit') {
       this.#shells.delete(message.id);
       return;
@@ -138,6 +150,9 @@ export class TerminalHost {
   #lose(host: Host): void {
     if (this.#host !== host) return;
     this.#host = null;
+    // Nobody tells of their end any more, and their numbers will be given to others: not so where Tarvik ends as well.
+    if (!this.#isOver) for (const pid of this.#processes) guard.release(pid);
+    this.#processes.clear();
     const lost = [...this.#shells.keys()];
     this.#shells.clear();
     if (lost.length) this.lost(lost);
