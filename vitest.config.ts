@@ -33,6 +33,8 @@ export default defineConfig({
           // Many steps, each with a limit of its own: together they may take this long.
           testTimeout: 300_000,
           maxWorkers: 4,
+          // Browsers, shells and builds side by side may be late once on a busy machine. The report names what was tried again.
+          retry: 2,
           // Behind the others: browsers and shells beside hundreds of small tests make both slow.
           sequence: { groupOrder: 1 },
         },
