@@ -1,15 +1,21 @@
-/** Ends a test run with one line that counts what passed and what failed. */
+/** Ends a test run by naming what passed only when it was tried again, and with one line that counts what passed and failed. */
 export default class ClosingLine {
   onTestRunEnd(modules, errors) {
     let passed = 0;
     let failed = errors.length;
+    const late = [];
     for (const module of modules) {
       const tests = [...module.children.allTests()];
+      late.push(...tests.filter((test) => test.diagnostic()?.retryCount > 0 && test.result().state === 'passed'));
       passed += tests.filter((test) => test.result().state === 'passed').length;
       failed += tests.filter((test) => test.result().state === 'failed').length;
       if (module.state() === 'failed' && !tests.some((test) => test.result().state === 'failed')) failed += 1;
     }
     // The other reporter writes its summary at the same event: ours comes last.
-    process.once('exit', () => process.stdout.write(`${passed} passed, ${failed} failed\n`));
+    process.once('exit', () => {
+      for (const { fullName, module } of late)
+        console.log(`Passed only when tried again: ${module.relativeModuleId}, ${fullName}`);
+      process.stdout.write(`${passed} passed, ${failed} failed\n`);
+    });
   }
 }
