@@ -27,7 +27,8 @@ export class Runs {
     () =>
       this.tasks.tasks.find((task) => task.group === 'run') ??
       this.tasks.tasks.find((task) => task.group === 'build') ??
-      this.tasks.tasks[0] ??
+      // Nobody means a deployment, or an empty build folder, by Run.
+      this.tasks.tasks.find((task) => task.group !== 'other' && task.group !== 'clean') ??
       null,
   );
   readonly buildTask = $derived.by(() => this.tasks.tasks.find((task) => task.group === 'build') ?? this.primaryTask);
@@ -191,7 +192,7 @@ export class Runs {
     return this.runProject();
   }
 
-  /** Stops what one looks at in this checkout's log, and with nothing running the log itself; never what runs elsewhere. */
+  /** Stops the newest task of this checkout, and with nothing running the followed log; never what runs elsewhere. */
   async stopRunningTask(): Promise<void> {
     const { stoppable } = this.tasks;
     const running = stoppable[0];

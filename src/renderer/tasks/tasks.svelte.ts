@@ -80,14 +80,9 @@ export class Tasks {
   readonly problemsHere = $derived(this.problems.filter(({ taskId }) => this.#isHere(taskId)));
   readonly activeConsoleEmpty = $derived(!this.consoleChars[this.runSessionId]);
 
-  /** By console: who has said what stands at its end. */
-  #speakers = new Map<string, string>();
-
-  /** What runs here and can be stopped: first whose words stand at the end of the log, then the newest. */
+  /** What runs here and can be stopped, the newest first. Who spoke last says nothing: two that talk take turns. */
   get stoppable(): string[] {
-    const running = [...new Set(this.runningHere)].filter((id) => this.isWanted(id)).reverse();
-    const speaker = this.#speakers.get(this.runSessionId);
-    return running.sort((a, b) => Number(b === speaker) - Number(a === speaker));
+    return [...new Set(this.runningHere.toReversed())].filter((id) => this.isWanted(id));
   }
 
   nameOf(taskId: string): string {
@@ -183,7 +178,6 @@ export class Tasks {
         if (stream === 'system') narrateConsole(console, chunk);
         else writeConsole(console, chunk, folder);
         characters[console] = (characters[console] ?? 0) + chunk.length;
-        this.#speakers.set(console, taskId);
       }
       this.consoleChars = characters;
     }

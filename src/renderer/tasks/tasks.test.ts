@@ -181,7 +181,7 @@ test('a run that another worktree’s run keeps from starting can take its place
   expect(app.reports.current).toBeNull();
 });
 
-test('Stop ends what one looks at, else the newest task here, then the followed log, and nothing elsewhere', async () => {
+test('Stop ends the newest task here, whoever spoke last, then the followed log, and nothing elsewhere', async () => {
   const cancelled: string[] = [];
   const app = newApp({ cancelTask: async (id: string) => void cancelled.push(id) });
   app.folder.workspace = workspace('/b', 'worktree:b:');
@@ -190,14 +190,30 @@ test('Stop ends what one looks at, else the newest task here, then the followed 
   app.tasks.runningTaskIds = ['x', 'worktree:b:y', 'worktree:b:v', 'worktree:b:w'];
   app.tasks.applyTaskBatch({ ...nothing, output: [said('worktree:b:y', 'ready\n')] });
   await app.runs.stopRunningTask();
-  expect(app.notice.statusMessage).toBe('Stopping y');
+  expect(app.notice.statusMessage).toBe('Stopping w');
   app.tasks.runningTaskIds = ['x'];
   await app.runs.stopRunningTask();
-  expect(cancelled).toEqual(['worktree:b:z', 'worktree:b:y']);
+  expect(cancelled).toEqual(['worktree:b:z', 'worktree:b:w']);
   app.tasks.runningTaskIds = [];
   app.appLog.app = 'dev.harbor';
   await app.runs.stopRunningTask();
   expect([app.appLog.app, app.appLog.paused]).toEqual([null, true]);
+});
+
+test('Run and Build start nothing that cleans, deploys or does who knows what', async () => {
+  const started: string[] = [];
+  const app = newApp({ runTask: async (id: string) => (started.push(id), { ok: true }) });
+  app.folder.workspace = workspace('/a');
+  const list = (...groups: TaskRow['group'][]) =>
+    (app.tasks.tasks = groups.map((group) => ({ id: group, name: group, group, providerId: 'node', cwd: '/a' })));
+  list('other', 'clean');
+  await app.runs.runPrimaryTask();
+  expect(app.notice.statusMessage).toBe('No runnable task in this workspace.');
+  await app.runs.runBuildTask();
+  expect(app.notice.statusMessage).toBe('No build task in this workspace.');
+  list('other', 'test');
+  await app.runs.runPrimaryTask();
+  expect(started).toEqual(['test']);
 });
 
 test('an app without any device is no work for Gradle alone', async () => {
