@@ -1,7 +1,8 @@
-import { appendFileSync, existsSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { appendFileSync, existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { join, relative } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { core, type GitCheckout } from '../core.ts';
+import { findProgram } from '../workspace/programs.ts';
 import type { ProgramsOf } from './repository-programs.ts';
 import { refused, type Scratch, scratchFolder, scratchRepository } from './scratch-repository.ts';
 
@@ -59,6 +60,25 @@ test('git looks at a repository without running what only its settings name', as
 
   const missing = await git.gitMissingPrograms();
   expect(missing.flatMap(({ commands }) => commands).sort()).toEqual([leaving('inner'), leaving('included')].sort());
+});
+
+test('neither git nor its helpers are those that lie in the folder, though a PATH leads there', async () => {
+  for (const name of ['git', 'git-lfs'])
+    writeFileSync(join(scratch.root, name), `#!/bin/sh\ntouch ${trace(name)}\n`, { mode: 0o755 });
+  scratch.git('config', 'filter.loud.clean', 'git-lfs');
+  allowed.push('git-lfs');
+  unpacked(join(scratch.root, 'a.txt'), 'SAME\n');
+  const before = process.env['PATH'];
+  try {
+    process.env['PATH'] = `.::./bin:${before}:`;
+    expect((await git.gitStatus())!.branch).toBe('main');
+    expect(await git.gitStage(['a.txt'])).toMatchObject({ ok: true });
+    expect(await git.gitCommitVariables()).toMatchObject({ ok: true, env: { PATH: before } });
+  } finally {
+    process.env['PATH'] = before;
+  }
+  expect(readdirSync(traces)).toEqual([]);
+  expect(await findProgram('git-lfs', relative(process.cwd(), scratch.root))).toBe(null);
 });
 
 test('a program runs once somebody has agreed; until then nothing is written past it', async () => {

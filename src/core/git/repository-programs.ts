@@ -3,6 +3,7 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type ConfigPair, configPairs, configVariables, SAFE_CONFIG } from '../../shared/git-config.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import { absolutePath } from '../tasks/search-path.ts';
 import { gitFolderOf, sharedFolderOf } from './checkout-folder.ts';
 import { GitError, runGit } from './run-git.ts';
 import { namesIn } from './texts.ts';
@@ -75,7 +76,8 @@ export async function needPrograms(checkout: Checkout): Promise<void> {
 export async function commitVariables(checkout: Checkout): Promise<Outcome<{ env: Record<string, string> }>> {
   await needPrograms(checkout);
   const { pairs, env } = await withoutPrograms(checkout);
-  return { ok: true, env: { ...env, ...configVariables([...configPairs(process.env), ...SAFE_CONFIG, ...pairs]) } };
+  const variables = configVariables([...configPairs(process.env), ...SAFE_CONFIG, ...pairs]);
+  return { ok: true, env: { PATH: absolutePath(process.env.PATH), ...env, ...variables } };
 }
 
 /** Whether files that name this filter are read as they are, for nobody has allowed its program. */

@@ -12,6 +12,7 @@ import {
 } from '../../shared/git-config.ts';
 import { GRACE_MS, RESTORE_MS } from '../tasks/guard.ts';
 import { groupEnd, signalGroup } from '../tasks/process-group.ts';
+import { absolutePath } from '../tasks/search-path.ts';
 
 /** git said no, or could not be asked. The message is git's own text where there is one. */
 export class GitError extends Error {}
@@ -51,6 +52,7 @@ function environment({ kind, env: own = {} }: GitRun): NodeJS.ProcessEnv {
   const { LANGUAGE: _, ...inherited } = process.env;
   return {
     ...forgetRepository(inherited),
+    PATH: absolutePath(inherited.PATH),
     LC_ALL: 'C.UTF-8',
     GIT_TERMINAL_PROMPT: '0',
     GIT_EDITOR: 'true',

@@ -15,6 +15,7 @@ import { reasonIn } from '../../shared/last-words.ts';
 import type { LanguageEvent, LanguageServerStatus, TextChange } from '../../shared/language.ts';
 import { spawnGuarded } from '../tasks/guarded.ts';
 import { signalGroup } from '../tasks/process-group.ts';
+import { absolutePath } from '../tasks/search-path.ts';
 
 /** A large project is read before the first word. */
 const START_MS = 30_000;
@@ -40,7 +41,9 @@ export class LanguageServer {
     private tell: (event: LanguageEvent) => void,
   ) {
     const { program, args } = command;
-    this.#child = spawnGuarded(program, args, { cwd: root, stdio: 'pipe' });
+    // Most are scripts, and look for the program that runs them.
+    const env = { ...process.env, PATH: absolutePath(process.env['PATH']) };
+    this.#child = spawnGuarded(program, args, { cwd: root, env, stdio: 'pipe' });
     const { stdin, stdout, stderr } = this.#child;
     this.#connection = createMessageConnection(new StreamMessageReader(stdout!), new StreamMessageWriter(stdin!));
     stderr!.on('data', (bytes) => (this.#lastWords = `${this.#lastWords}${bytes}`.slice(-2_000)));
