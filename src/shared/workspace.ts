@@ -48,6 +48,7 @@ export type RunTarget = {
   description?: string; // Apple: begins "iOS ", "iPadOS ", "watchOS ", "tvOS ", "visionOS "
   metadata?: {
     serial?: string; // adb serial, only while running
+    refusal?: string; // why adb has no access to a phone
     avdName?: string;
     udid?: string;
     platform?: string; // "iOS"

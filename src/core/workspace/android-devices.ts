@@ -13,6 +13,8 @@ interface Row {
   serial: string;
   state: string;
   model: string | undefined;
+  /** What adb says of the rights that it lacks, the rules of udev for instance. */
+  refusal: string | undefined;
   /** Of one device until it ends: the next emulator has the same serial, and another connection. */
   connection: string;
 }
@@ -47,7 +49,7 @@ export class AndroidDevices {
    * where it was, and what was heard there before, may be another's by now.
    */
   async now(adb: string | undefined, target: RunTarget): Promise<RunTarget> {
-    const { serial: _, ...lasting } = target.metadata ?? {};
+    const { serial: _, refusal: __, ...lasting } = target.metadata ?? {};
     const away = (state: RunTarget['state']) => ({ ...target, state, metadata: lasting });
     const rows = adb ? await connections(adb) : [];
     if (!adb || !rows) return away(adb ? 'unknown' : 'offline');
@@ -96,7 +98,7 @@ export class AndroidDevices {
   }
 
   async #target(adb: string, row: Row, avdName?: string): Promise<RunTarget> {
-    const { serial, state, model } = row;
+    const { serial, state, model, refusal } = row;
     const connected = state === 'device';
     const booted = connected && (await this.#hasStarted(adb, row));
     if (isEmulator(row)) {
@@ -117,7 +119,8 @@ export class AndroidDevices {
       state: !connected ? 'offline' : booted ? 'online' : 'booting',
       name: model ? readable(model) : serial,
       ...(state === 'unauthorized' && { description: 'Allow debugging on the phone' }),
-      metadata: connected ? { serial } : {},
+      ...(refusal && { description: refusal }),
+      metadata: { ...(connected && { serial }), ...(refusal && { refusal }) },
     };
   }
 
@@ -140,6 +143,7 @@ async function connections(adb: string): Promise<Row[] | null> {
     serial: serial!,
     state: state!,
     model: /\bmodel:(\S+)/.exec(facts!)?.[1],
+    refusal: state === 'no permissions' ? `No permissions${/^ \((.+?)\)/.exec(facts!)?.[0] ?? ''}` : undefined,
     connection: `${serial} ${/\btransport_id:(\d+)/.exec(facts!)?.[1]}`,
   }));
 }

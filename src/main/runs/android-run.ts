@@ -78,7 +78,7 @@ async function readyDevice(run: Run, adb: string): Promise<string> {
   if (kind === 'device' && state !== 'online') {
     throw new RunFailure(
       state === 'offline'
-        ? `${name} is not available. Unlock it, and accept the USB debugging prompt if it appears.`
+        ? `${name} is not available. ${metadata?.refusal ?? 'Unlock it, and accept the USB debugging prompt if it appears'}.`
         : `${name} is not ready to install onto.`,
     );
   }

@@ -140,6 +140,11 @@ test.each<[string, { mode?: 'build'; variant?: string; phone?: object; before?: 
     { phone: { state: 'unauthorized' } },
     ['Pixel 9 is not available. Unlock it, and accept the USB debugging prompt if it appears.', '[failed]'],
   ],
+  [
+    'a phone whose port is not ours',
+    { phone: { state: 'no-permissions' } },
+    ['Pixel 9 is not available. No permissions (user in plugdev group; are your udev rules wrong?).', '[failed]'],
+  ],
   ['a phone that starts', { phone: { booted: false } }, ['Pixel 9 is not ready to install onto.', '[failed]']],
   [
     'a library',

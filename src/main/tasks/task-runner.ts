@@ -49,6 +49,7 @@ export class TaskRunner {
       if (ended) void this.stream.wait(task.id).then(ended);
       return { ok: true };
     }
+    await this.stream.told(task.id);
     return start.busy ? busy : { ok: false, error: start.error ?? 'Could not start task.' };
   }
 

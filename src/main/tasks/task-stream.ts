@@ -141,6 +141,15 @@ export class TaskStream {
     return this.#names.get(taskId) ?? sessionName(taskId);
   }
 
+  /** Settles once the page has been told all that was said there until now: what it adds itself stands below that. */
+  async told(taskId: string): Promise<void> {
+    const mark = `${taskId}#told`;
+    this.#consoles.set(mark, worktreeLogOf(taskId));
+    const told = this.wait(mark);
+    this.end(mark, { code: 0, cancelled: false });
+    await told;
+  }
+
   cancel(taskId: string): void {
     const start = this.#starts.get(taskId);
     if (start) start.dropped = true;

@@ -138,6 +138,8 @@ test('a listed task runs from its folder, once at a time, and its log ends with 
     ok: false,
     error: expect.stringMatching(/nothing does not exist\.$/),
   });
+  // The page adds why below that line.
+  expect(batches.flatMap(({ output }) => output).map(({ chunk }) => chunk)).toContain('./nothing build\n');
   expect(await logs.waitForLine('tarvik:run', { count: 1, filter: 'in app' }, 60_000)).toBe(true);
   runner.cancel(task.id);
   await stream.wait(task.id);

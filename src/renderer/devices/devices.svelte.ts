@@ -154,14 +154,10 @@ export class Devices {
   /** Settles when it is known where and what the open project can run. */
   known: Promise<unknown> = Promise.resolve();
 
-  /** Reads toolchains, devices and variants, and then the tasks, which depend on the variant. */
+  /** Reads toolchains, devices and variants. */
   async refreshProject(): Promise<void> {
     // What one of them cannot read, the others still can.
-    this.known = Promise.allSettled([
-      this.refreshToolchains(),
-      this.refreshDevices(),
-      this.refreshVariants().finally(() => this.tasks.refreshTasks()),
-    ]);
+    this.known = Promise.allSettled([this.refreshToolchains(), this.refreshDevices(), this.refreshVariants()]);
     await this.known;
   }
 
@@ -334,7 +330,10 @@ export class Devices {
 
   // Variants and the build files they come from
 
-  /** @param again also where nothing is known to have changed: somebody has built elsewhere */
+  /**
+   * And then the tasks, which build what the variant is called.
+   * @param again also where nothing is known to have changed: somebody has built elsewhere
+   */
   async refreshVariants(again = false): Promise<void> {
     const asked = this.folder.workspaceSeq;
     this.variantsLoading = true;
@@ -346,6 +345,7 @@ export class Devices {
       if (this.selectedVariantId !== null && !isThere) this.selectVariant(null);
     } finally {
       this.variantsLoading = false;
+      await this.tasks.refreshTasks();
     }
   }
 
@@ -384,7 +384,7 @@ export class Devices {
         this.notice.refuse(synced.error);
         return false;
       }
-      await Promise.all([this.refreshVariants(), this.tasks.refreshTasks(), this.refreshToolchains()]);
+      await Promise.all([this.refreshVariants(), this.refreshToolchains()]);
       if (asked !== this.folder.workspaceSeq) return false;
       // Until here Run would have started on what was read before.
       this.gradleStale = this.#savedWhileSyncing;

@@ -248,6 +248,24 @@ test('an app without any device is no work for Gradle alone', async () => {
   expect(started).toEqual(['run']);
 });
 
+test('a build that tells the flavours renames the tasks, and offers to go on with one of them', async () => {
+  const app = newApp({
+    getVariants: async () => ['demoDebug', 'prodDebug'].map(variant),
+    getTasks: async () => [{ ...install, description: `:app:install ${app.devices.variants.length}` }],
+  });
+  const variant = (name: string) =>
+    ({ id: name, name, providerId: 'android', module: ':app', buildType: 'debug', runnable: true }) as VariantInfo;
+  const install = { id: 'install', name: 'install', group: 'run', providerId: 'android', cwd: '/a' };
+  app.folder.workspace = workspace('/a');
+  app.devices.variants = [variant('debug')];
+  app.tasks.tasks = [install as TaskRow];
+  app.tasks.finishTask({ taskId: 'install', code: 1, cancelled: false });
+  await expect
+    .poll(() => app.reports.current?.offered.map(({ label }) => label))
+    .toEqual(['install demoDebug', 'install prodDebug']);
+  expect(app.tasks.tasks[0]!.description).toBe(':app:install 2');
+});
+
 test('each folder has its own device and variant, and a sensible one before any was chosen', async () => {
   const app = newApp({ getDevices: async () => [watch, emulator, phone] });
   app.folder.workspace = workspace('/a');

@@ -5,6 +5,8 @@ if [ "$1" = devices ]; then
   for file in "$state"/devices/*; do
     [ -e "$file" ] || continue
     read -r connected booted model avd connection < "$file"
+    [ "$connected" = no-permissions ] &&
+      connected='no permissions (user in plugdev group; are your udev rules wrong?); see [http://developer.android.com/tools/device.html]'
     printf '%-22s %s product:x model:%s device:x transport_id:%s\n' "$(basename "$file")" "$connected" "$model" "$connection"
   done
   printf '\n'
