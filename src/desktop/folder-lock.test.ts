@@ -2,7 +2,7 @@ import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { claimFolder } from './folder-lock.ts';
 import { identify } from './lock.ts';
 
@@ -41,4 +41,15 @@ test('a folder is held only by a living program, never by what one left behind',
   expect(claims()).toBe(`${folder}-2`);
   first.release();
   expect(claims()).toBe(folder);
+});
+
+test('a Mac that has travelled knows its programs again', () => {
+  vi.stubGlobal('process', Object.create(process, { platform: { value: 'darwin' } }));
+  onTestFinished(() => void vi.unstubAllGlobals().unstubAllEnvs());
+  const names = ['Asia/Tokyo', 'America/Lima'].map((zone) => {
+    vi.stubEnv('TZ', zone);
+    return identify(process.pid);
+  });
+  expect(names[0]).toMatch(/\d+ \w+/);
+  expect(names[1]).toBe(names[0]);
 });

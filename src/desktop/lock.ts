@@ -67,7 +67,13 @@ function removeStale(lock: string, stale: string | null): void {
 export function identify(pid: number): string | null {
   try {
     if (process.platform !== 'linux') {
-      const started = execFileSync('ps', ['-o', 'lstart=', '-p', String(pid)], { encoding: 'utf8', stdio: 'pipe' });
+      // It tells the time of whoever asks: after a journey the same start would have another name.
+      const env = { ...process.env, TZ: 'UTC', LC_ALL: 'C' };
+      const started = execFileSync('ps', ['-o', 'lstart=', '-p', String(pid)], {
+        encoding: 'utf8',
+        stdio: 'pipe',
+        env,
+      });
       return `${pid} ${started.trim()}`;
     }
     const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
