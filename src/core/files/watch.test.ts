@@ -1,9 +1,33 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  type FSWatcher,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { FolderWatch } from './watch.ts';
+
+/** What the system was asked to watch: it may refuse that later. */
+const asked = vi.hoisted(() => [] as FSWatcher[]);
+vi.mock('node:fs', async (original) => {
+  const real = await original<typeof import('node:fs')>();
+  const watch = (...args: Parameters<typeof real.watch>) => {
+    asked.push(real.watch(...args));
+    return asked.at(-1)!;
+  };
+  return { ...real, watch };
+});
+const WAYS = [
+  ['each folder by itself', false],
+  ['a tree at once, as on a Mac', true],
+] as const;
 
 let base: string;
 let root: string;
@@ -41,9 +65,9 @@ async function reportedSoon(path: string): Promise<void> {
   await expect.poll(seen).toBe(true);
 }
 
-test('files in folders that were just made, moved in or renamed', async () => {
+test.each(WAYS)('files in folders that were just made, moved in or renamed, %s', async (_way, byTree) => {
   mkdirSync(join(root, 'old/deep'), { recursive: true });
-  watch = await FolderWatch.start(root, () => {});
+  watch = await FolderWatch.start(root, () => {}, 1, byTree);
 
   mkdirSync(join(root, 'a/b/c'), { recursive: true });
   write('a/b/c/first.txt');
@@ -63,7 +87,7 @@ test('files in folders that were just made, moved in or renamed', async () => {
   expect(await reported('new/deep/file.txt')).not.toContain(join(root, 'old/deep/file.txt'));
 });
 
-test("git's own state, also of a linked worktree, and nothing of what git ignores", async () => {
+test.each(WAYS)("git's own state, also of a linked worktree, and nothing that it ignores, %s", async (_way, byTree) => {
   write('.gitignore', 'build/\ndist/\n');
   write('a.txt');
   git(root, 'init', '-q', '-b', 'main');
@@ -74,7 +98,7 @@ test("git's own state, also of a linked worktree, and nothing of what git ignore
   for (const folder of [root, join(base, 'linked')]) {
     root = folder;
     for (const folder of ['build/deep', 'dist/deep']) mkdirSync(join(root, folder), { recursive: true });
-    watch = await FolderWatch.start(root, () => {});
+    watch = await FolderWatch.start(root, () => {}, 1, byTree);
     write('build/deep/out.txt');
     git(root, 'commit', '-q', '--allow-empty', '-m', 'second');
     git(root, 'branch', `feature/of-${folder.length}`);
@@ -124,15 +148,27 @@ test('more changes than can be listed, and more than the system keeps', async ()
   await reportedSoon('out/file.txt');
 });
 
-test('a commit in a submodule, wherever git keeps its files', async () => {
+test.each(WAYS)('a commit in a submodule, wherever git keeps its files, %s', async (_way, byTree) => {
   git(root, 'init', '-q', '-b', 'main');
   git(base, 'init', '-q', 'library');
   git(join(base, 'library'), 'commit', '-q', '--allow-empty', '-m', 'first');
   git(root, '-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', join(base, 'library'), 'sub');
   git(base, 'clone', '-q', 'library', join(root, 'cloned'));
-  watch = await FolderWatch.start(root, () => {});
+  watch = await FolderWatch.start(root, () => {}, 1, byTree);
   for (const name of ['sub', 'cloned']) {
     git(join(root, name), 'commit', '-q', '--allow-empty', '-m', 'second');
     await reported(name);
   }
+});
+
+test('a Mac has one watch for a checkout, and what it refused is watched again', async () => {
+  for (let at = 0; at < 100; at++) mkdirSync(join(root, `folder ${at}`));
+  git(root, 'init', '-q');
+  asked.length = 0;
+  watch = await FolderWatch.start(root, () => {}, 1, true);
+  expect(asked).toHaveLength(1);
+  asked[0]!.emit('error', Object.assign(new Error('too many open files'), { code: 'EMFILE' }));
+  write('folder 99/unseen.txt');
+  await expect.poll(() => watch!.next(500)).toMatchObject({ bulk: true });
+  await reportedSoon('folder 99/seen.txt');
 });

@@ -1,4 +1,4 @@
-import { existsSync, type FSWatcher, readFileSync, watch } from 'node:fs';
+import { existsSync, type FSWatcher, readFileSync, realpathSync, watch } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -20,6 +20,10 @@ let watched = 0;
 /** The main process has other things to do between two bundles of folders. */
 const BUNDLE = 100;
 
+/** After an error everything is watched anew, at first after so long (ms) and at last after so long. */
+const PAUSE = 1_000;
+const LONGEST_PAUSE = 60_000;
+
 /** Folders of git's own that say nothing about a checkout's state, or that hold the state of other checkouts. */
 const GIT_STORES = new Set(['objects', 'logs', 'hooks', 'lfs', 'modules', 'rr-cache', 'worktrees']);
 
@@ -32,9 +36,16 @@ type Branch = { folder: string; checkout: string };
  * Each folder is watched by itself, and before it is listed: so nothing is missed in folders that are made and
  * filled in one go, as `git checkout` and agents do. What git ignores is left out, or every build would keep the
  * whole program busy; an ignored folder that somebody looks into all the same is added by `follow`.
+ *
+ * On a Mac all watches of a program share one stream, and from the 4,097th on the system refuses it to all of them. There
+ * one watch serves a whole tree; the folders are noted instead, and say which of its events count.
  */
 export class FolderWatch {
-  #watchers = new Map<string, FSWatcher>();
+  /** Each folder whose changes count, with its own watch if it has one. */
+  #watchers = new Map<string, FSWatcher | null>();
+  /** Those that serve all below a folder. */
+  #trees = new Map<string, FSWatcher>();
+  #pause = PAUSE;
   #followed = new Set<string>();
   #git: { own: string; shared: string } | null = null;
   /** Checkouts inside this one, by the folder where git keeps their HEAD: a commit there changes them for us. */
@@ -58,14 +69,20 @@ export class FolderWatch {
     readonly root: string,
     private renamed: (paths: string[]) => void,
     private room: number,
+    private byTree: boolean,
   ) {}
 
   /**
    * Fails when the folder itself cannot be watched. `renamed` is told what may have come or gone.
    * @param share of the room that this watch may fill: whoever is looked at less leaves some to the others
    */
-  static async start(root: string, renamed: (paths: string[]) => void, share = 1): Promise<FolderWatch> {
-    const started = new FolderWatch(root, renamed, ROOM * share);
+  static async start(
+    root: string,
+    renamed: (paths: string[]) => void,
+    share = 1,
+    byTree = process.platform === 'darwin',
+  ): Promise<FolderWatch> {
+    const started = new FolderWatch(root, renamed, byTree ? Infinity : ROOM * share, byTree);
     started.#watch(root);
     await new Promise<void>((resolve, reject) => {
       started.#started = resolve;
@@ -99,18 +116,48 @@ export class FolderWatch {
 
   stop(): void {
     this.#stopped = true;
-    this.#forget(() => true);
+    this.#forgetAll();
     this.#queue.release();
   }
 
   #watch(folder: string): void {
     if (this.#stopped || this.#watchers.has(folder)) return;
+    // What a link leads to lies elsewhere.
+    if (this.byTree && !(this.#followed.has(folder) && realpathSync(folder) !== folder)) {
+      this.#watchTree(folder);
+      this.#watchers.set(folder, null);
+      return;
+    }
     const watcher = watch(folder, { persistent: false }, (kind, name) =>
       this.#notice(name === null ? folder : join(folder, name), kind === 'rename'),
     );
     watcher.on('error', () => watcher.close());
     this.#watchers.set(folder, watcher);
     watched += 1;
+  }
+
+  #watchTree(folder: string): void {
+    if ([...this.#trees.keys()].some((tree) => inside(folder, tree))) return;
+    const watcher = watch(folder, { persistent: false, recursive: true }, (kind, name) => {
+      this.#pause = PAUSE;
+      const path = name === null ? folder : join(folder, name);
+      if (path === folder || this.#watchers.has(dirname(path))) this.#notice(path, kind === 'rename');
+    });
+    watcher.on('error', () => void this.#watchAgain());
+    this.#trees.set(folder, watcher);
+  }
+
+  /** Whatever happened meanwhile went by unseen. */
+  async #watchAgain(): Promise<void> {
+    // The system refuses all at once.
+    if (this.#trees.size === 0) return;
+    this.#forgetAll();
+    const pause = this.#pause;
+    this.#pause = Math.min(2 * pause, LONGEST_PAUSE);
+    await delay(pause, undefined, { ref: false });
+    this.#lost = true;
+    this.#changed.add(this.root);
+    this.#settling ??= this.#settle();
   }
 
   /** A folder that has gone meanwhile, or that we may not read, goes unwatched. */
@@ -127,13 +174,22 @@ export class FolderWatch {
   #forget(isGone: (folder: string) => boolean): void {
     for (const [folder, watcher] of this.#watchers) {
       if (!isGone(folder)) continue;
-      watcher.close();
       this.#watchers.delete(folder);
+      if (!watcher) continue;
+      watcher.close();
       watched -= 1;
     }
   }
 
+  #forgetAll(): void {
+    this.#forget(() => true);
+    for (const tree of this.#trees.values()) tree.close();
+    this.#trees.clear();
+  }
+
   async #watchAll(): Promise<void> {
+    // Git's folder mostly lies in it, and needs no tree of its own then.
+    this.#tryToWatch(this.root);
     await this.#watchGit();
     await this.#grow([{ folder: this.root, checkout: this.root }]);
     for (const folder of this.#followed) this.#tryToWatch(folder);
@@ -145,7 +201,7 @@ export class FolderWatch {
     if (!repository) return void (this.#git = null);
     const { gitFolder: own, sharedFolder: shared } = repository;
     this.#git = { own, shared };
-    await this.#grow([...new Set([own, shared])].map((folder) => ({ folder, checkout: folder })));
+    await this.#grow([...new Set([shared, own])].map((folder) => ({ folder, checkout: folder })));
   }
 
   /** Watches folders with all below them, level by level. What they hold is added to `found`. */
@@ -253,7 +309,7 @@ export class FolderWatch {
 
   async #take(changed: Set<string>, renamed: Set<string>, lost: boolean): Promise<void> {
     if (lost) {
-      this.#forget(() => true);
+      this.#forgetAll();
       await this.#watchAll();
     } else if (renamed.size > 0) {
       await this.#adapt(renamed, changed);
