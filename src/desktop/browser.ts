@@ -1,13 +1,14 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { accessSync, constants, readFileSync, readlinkSync, rmSync } from 'node:fs';
+import { readFileSync, readlinkSync, rmSync } from 'node:fs';
 import { homedir, hostname } from 'node:os';
-import { basename, delimiter, join } from 'node:path';
+import { basename, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { ThemeMode } from '../shared/theme.ts';
 import { Devtools } from './devtools.ts';
 import { claimFolder } from './folder-lock.ts';
 import { CannotStart } from './cannot-start.ts';
+import { findProgram } from './find-program.ts';
 
 interface BrowserOptions {
   /** The program's. */
@@ -37,13 +38,13 @@ export class Browser {
   readonly ended: Promise<boolean>;
   /** Whether its window filled the screen when it was last closed; the browser forgets that of one without tabs. */
   readonly wasMaximized: boolean;
+  readonly program: string;
   #child: ChildProcess;
-  #program: string;
   /** What starts another window of this browser, and no other browser. */
   #same: string[];
 
   constructor(options: BrowserOptions) {
-    const program = (this.#program = findBrowser());
+    const program = (this.program = findBrowser());
     const { folder, release } = claimFolder(placeFor(program, options.folder));
     forgetOldName(folder);
     const { place, maximized } = lastPlace(folder, options.address);
@@ -113,10 +114,7 @@ export class Browser {
       const events = ['Target.targetCreated', 'Target.targetInfoChanged'];
       const listening = events.map((event) => this.devtools.on(event, hear));
     });
-    spawn(this.#program, [`--app=${address}`, ...this.#same], { stdio: 'ignore', detached: true }).on(
-      'error',
-      () => {},
-    );
+    spawn(this.program, [`--app=${address}`, ...this.#same], { stdio: 'ignore', detached: true }).on('error', () => {});
     const targetId = await there;
     const { windowId } = await this.devtools.send('Browser.getWindowForTarget', { targetId });
     await this.devtools.send('Browser.setWindowBounds', { windowId, bounds: { width, height } });
@@ -144,18 +142,8 @@ export class Browser {
 }
 
 function findBrowser(): string {
-  const candidates =
-    process.platform === 'darwin'
-      ? MAC_BROWSERS
-      : PROGRAMS.flatMap((name) => (process.env.PATH ?? '').split(delimiter).map((folder) => join(folder, name)));
-  for (const path of candidates) {
-    try {
-      accessSync(path, constants.X_OK);
-      return path;
-    } catch {
-      continue;
-    }
-  }
+  const program = findProgram(...(process.platform === 'darwin' ? MAC_BROWSERS : PROGRAMS));
+  if (program) return program;
   throw new CannotStart('Chromium or Google Chrome is needed to open a window, and none was found.');
 }
 

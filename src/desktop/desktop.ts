@@ -7,10 +7,12 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { isatty } from 'node:tty';
 import type { ThemeMode } from '../shared/theme.ts';
 import { Browser } from './browser.ts';
+import { CannotStart } from './cannot-start.ts';
 import type { Channels, Page } from './channels.ts';
 import { type Clipboard, PageClipboard, XClipboard } from './clipboard.ts';
 import { Dialogs } from './dialogs.ts';
 import { findDisplay } from './display.ts';
+import { findProgram } from './find-program.ts';
 import { Ground } from './ground.ts';
 import { Host } from './host.ts';
 import { type Menu, type MenuShortcut, shortcutsOf } from './menu.ts';
@@ -63,6 +65,8 @@ const SAME_SIGNAL = 500;
 const INSISTS = 60_000;
 /** A browser that is lost twice within this time (ms) would be so for ever. */
 const CRASH_PAUSE = 10_000;
+/** How long (ms) a browser may take to end whose window was closed while it opened. */
+const ENDING = 1_000;
 /** How long a page tries to come back (see bridge/wire.ts). */
 const RETURN_LIMIT = 12_000;
 /** What a link may open outside the program. */
@@ -127,8 +131,8 @@ export class Desktop extends EventEmitter<Events> {
     this.#drawsWindows = display.usable || program.unseen;
     this.#headless = !display.usable;
     if (display.silent && !program.unseen) console.error(`The display ${display.silent} cannot be reached.`);
-    this.#root = { 'data-platform': process.platform, 'data-window': this.#drawsWindows ? 'own' : 'foreign' };
-    this.#server = new Server(program.name, this.#drawsWindows);
+    this.#root = { 'data-platform': process.platform };
+    this.#server = new Server(program.name);
     this.#sockets = new Sockets(this.#server, {
       opened: (page) => {
         if (this.#root['data-frame']) void page.ask('frame', this.#root['data-frame']);
@@ -154,7 +158,7 @@ export class Desktop extends EventEmitter<Events> {
       () => this.dark,
       once(this, 'opened'),
     );
-    const hasX = process.platform === 'linux' && process.env.DISPLAY && !display.silent;
+    const hasX = process.platform === 'linux' && process.env.DISPLAY && !display.silent && findProgram('xclip');
     this.clipboard = hasX ? new XClipboard() : new PageClipboard(() => this.#sockets.main);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
       process.on(signal, () => {
@@ -243,7 +247,9 @@ export class Desktop extends EventEmitter<Events> {
     const file = join(this.folders.profile, 'port');
     const remembered = portIn(file);
     // Below the ports that systems give to any connection: there it is still free at the next start.
-    await this.#server.listen(this.#drawsWindows ? 0 : (remembered ?? randomInt(20_000, 32_768)));
+    const port = this.#drawsWindows ? 0 : (remembered ?? randomInt(20_000, 32_768));
+    await this.#server.listen(port, { mapped: this.#drawsWindows });
+    this.#root['data-window'] = this.#drawsWindows ? 'own' : 'foreign';
     if (!this.#drawsWindows && !remembered) writeFileSync(file, String(this.#server.port));
     const { pages: folder, script } = this.#program;
     const [ui, media, dialogs] = ['ui', 'media', 'dialogs'].map((host) => this.#server.origin(host));
@@ -277,11 +283,28 @@ export class Desktop extends EventEmitter<Events> {
     this.#launched.catch(() => {});
   }
 
-  /** Opens the main window; without a display it prints the address at which any browser can. */
+  /** Opens the main window; where that cannot be, it prints the address at which any browser can. */
   async open(): Promise<void> {
     this.#open();
-    if (this.#drawsWindows) await this.#openWindow();
-    else this.#invite('Open');
+    if (this.#drawsWindows) {
+      try {
+        return await this.#openWindow();
+      } catch (error) {
+        // A test wants this very window.
+        if (this.#program.unseen || this.#ending) throw error;
+        console.error(error instanceof CannotStart ? error.message : error);
+        await this.#leaveToOthers();
+      }
+    }
+    this.#invite('Open');
+  }
+
+  /** From now on all is as without a display, also the port and what is made of it. */
+  async #leaveToOthers(): Promise<void> {
+    this.#drawsWindows = false;
+    this.#browser = null;
+    this.#server.close();
+    await this.start();
   }
 
   /** Each address lets one browser in: whoever finds an old one, in a history or over a shoulder, is too late. */
@@ -305,6 +328,19 @@ export class Desktop extends EventEmitter<Events> {
     const window = new BrowserWindow(browser, {
       leave: async (closes) => (await this.#sockets.main?.leave(closes)) ?? true,
     });
+    try {
+      await window.open();
+      this.window = window;
+      await Promise.all([window.setGround(this.#ground.colour), window.allowClipboard(this.#server.origin('ui'))]);
+    } catch (cause) {
+      const ended = browser.ended.then(() => false);
+      // Whoever closes it before it is all there wants none.
+      if (!(await Promise.race([window.closed, ended, sleep(ENDING, false)]))) {
+        this.window = null;
+        await browser.close();
+        throw new CannotStart(`${browser.program} did not open a window.`, { cause });
+      }
+    }
     void window.closed.then((intended) => {
       this.window = null;
       if (this.#ending) return;
@@ -312,9 +348,6 @@ export class Desktop extends EventEmitter<Events> {
       if (intended || this.#program.unseen) this.emit('closed');
       else this.#reopen();
     });
-    await window.open();
-    this.window = window;
-    await Promise.all([window.setGround(this.#ground.colour), window.allowClipboard(this.#server.origin('ui'))]);
     return window;
   }
 
@@ -324,7 +357,8 @@ export class Desktop extends EventEmitter<Events> {
     const window = await launched;
     await window.takeInput();
     if (!this.#program.unseen) window.revive();
-    if (!(await window.hasFrame())) {
+    // One that is lost by now comes back by itself.
+    if (!(await window.hasFrame().catch(() => true))) {
       this.#root['data-frame'] = 'none';
       await this.#sockets.main?.ask('frame', 'none');
     }

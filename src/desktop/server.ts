@@ -36,17 +36,14 @@ export class Server {
   #listening: HttpServer[] = [];
   #port = 0;
 
+  /** Whether the browser is told to lead the domain here whatever the port, so that addresses have none. */
+  #mapped = false;
+
   /** The program's own part of "localhost". */
   readonly domain: string;
 
-  /**
-   * @param name the program's
-   * @param mapped whether the browser is told to lead the domain here whatever the port, so that addresses have none
-   */
-  constructor(
-    private name: string,
-    readonly mapped: boolean,
-  ) {
+  /** @param name the program's */
+  constructor(private name: string) {
     this.domain = `${name.toLowerCase()}.localhost`;
   }
 
@@ -55,7 +52,8 @@ export class Server {
   }
 
   /** Listens on the wanted port, or on any free one when somebody else has it. */
-  async listen(wanted: number): Promise<void> {
+  async listen(wanted: number, { mapped }: { mapped: boolean }): Promise<void> {
+    this.#mapped = mapped;
     for (let port = wanted, tries = 1; !(await this.#hold(port)); port = 0, tries++) {
       if (tries === PORTS_TRIED) throw new Error('No port of this machine is free.');
     }
@@ -97,7 +95,7 @@ export class Server {
 
   /** "http://ui.tarvik.localhost", with the port unless the browser is led here without one. */
   origin(host: string): string {
-    return `http://${host}.${this.domain}${this.mapped ? '' : `:${this.#port}`}`;
+    return `http://${host}.${this.domain}${this.#mapped ? '' : `:${this.#port}`}`;
   }
 
   /** An address that lets one browser in; `used` hears when it has. */
@@ -172,7 +170,7 @@ export class Server {
   /** The address asked for, when it is one of ours: a foreign name that leads here is no way in. */
   #url(request: IncomingMessage): URL | null {
     const host = request.headers.host?.toLowerCase() ?? '';
-    const suffix = `.${this.domain}${this.mapped ? '' : `:${this.#port}`}`;
+    const suffix = `.${this.domain}${this.#mapped ? '' : `:${this.#port}`}`;
     if (!/^[a-z]+$/.test(host.slice(0, -suffix.length)) || !host.endsWith(suffix)) return null;
     const address = `http://${host}${request.url}`;
     return URL.canParse(address) && new URL(address).host === host ? new URL(address) : null;

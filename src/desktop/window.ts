@@ -75,12 +75,12 @@ export class BrowserWindow {
   async open(): Promise<void> {
     const { browser } = this;
     const { devtools } = browser;
-    const target = new Promise<string>((resolve, reject) => {
+    const target = new Promise<string>((resolve) => {
       devtools.on(
         'Target.targetCreated',
         ({ targetInfo }) => targetInfo.type === 'page' && resolve(targetInfo.targetId),
       );
-      void browser.ended.then(() => reject(new Error('The browser ended before it opened a window.')));
+      void browser.ended.then(() => resolve(''));
     });
     await devtools.send('Target.setDiscoverTargets', { discover: true });
     this.#target = await target;

@@ -1,9 +1,9 @@
-import { mkdtempSync } from 'node:fs';
+import { chmodSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { TarvikBridge } from '../../src/shared/channels.ts';
-import { startProgram } from './harness.ts';
+import { findChromium, startProgram } from './harness.ts';
 
 declare const tarvik: TarvikBridge;
 
@@ -47,4 +47,20 @@ test('another browser has the same settings and shows the folder that is open', 
   // Whoever has been shown the window is not shown it again in the next.
   expect(await second.evaluate(() => localStorage['tarvik.tour.seen'])).toContain('worktrees');
   await expect.poll(() => second.locator('body').innerText()).toContain('second-');
+});
+
+test('a browser that loses its pipe, as one from a store does, leaves the window to any other', async () => {
+  const programs = mkdtempSync(join(tmpdir(), 'store-'));
+  writeFileSync(join(programs, 'chromium'), `#!/bin/sh\nexec ${findChromium()} "$@" 3<&- 4>&-\n`);
+  chmodSync(join(programs, 'chromium'), 0o755);
+  const env = { PATH: `${programs}:${process.env.PATH}`, WAYLAND_DISPLAY: 'wayland-none' };
+  const program = await startProgram({ folder: mkdtempSync(join(tmpdir(), 'left-')), env });
+  const { page, output, profile } = program;
+  expect(output).toMatch(/^\S+chromium did not open a window\.\nOpen http:/);
+  const { origin, port } = new URL(page.url());
+  expect(port).toBe(readFileSync(join(profile, 'port'), 'utf8'));
+  await expect.poll(() => page.locator('.xterm-rows').innerText()).toMatch(/[#$]/);
+  expect(await page.evaluate(() => document.documentElement.dataset.window)).toBe('foreign');
+  const stranger = await (await program.context.browser()!.newContext()).newPage();
+  expect((await stranger.goto(`${origin}/index.html`))!.status()).toBe(403);
 });

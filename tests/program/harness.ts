@@ -143,7 +143,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<TestPr
   return program.launch();
 }
 
-function findChromium(): string {
+export function findChromium(): string {
   const names = ['/usr/bin/chromium', '/usr/bin/chromium-browser', '/usr/bin/google-chrome'];
   return names.find((name) => existsSync(name)) ?? chromium.executablePath();
 }
