@@ -13,6 +13,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { obey, stopped } from './orders.js';
 
 const MODELS = [
@@ -29,7 +30,7 @@ const MODELS = [
 
 /** @param args how it was started: with its settings, of which it knows how long (s) it keeps what nobody listens to */
 export async function serve(files, args) {
-  const { mute = [], keeps } = files.faults;
+  const { mute = [], takes = {}, keeps } = files.faults;
   const delay = keeps ? undefined : /thread_unload_delay_secs=(\d+)/.exec(args)?.[1];
   const threads = new Map();
   const questions = new Map();
@@ -237,6 +238,7 @@ export async function serve(files, args) {
     files.hear({ sent: message });
     const { id, method, params } = message;
     if (isDeaf || mute.includes(method)) continue;
+    await sleep(takes[method] ?? 0);
     if (method === undefined) questions.get(id)?.(message);
     else if (id !== undefined) {
       try {

@@ -1,8 +1,8 @@
 /**
  * Plays Codex for tests, on the same screen and by the same words as ./claude.js; its home is CODEX_HOME or ~/.codex.
  * For chats it is a server: see app-server.js. Of what "play.json" can tell it does wrong, it knows `mute`, the
- * methods to which its server never answers, as in `["initialize"]`, and `keeps: true`: its server is an older one, and
- * keeps every conversation until it ends.
+ * methods to which its server never answers, as in `["initialize"]`, `takes`, how long (ms) it is busy with one, as in
+ * `{ "thread/resume": 500 }`, and `keeps: true`: its server is an older one, and keeps every conversation until it ends.
  */
 import { serve } from './app-server.js';
 import { CodexFiles } from './codex-files.js';

@@ -220,7 +220,7 @@ test('when Codex ends, whoever it worked for hears of it, and the next message g
 });
 
 test('a conversation that leaves its chat is free at once, and no other chat loses by it', async () => {
-  const play = (keeps: boolean) => writeFileSync(join(home, 'play.json'), JSON.stringify({ keeps }));
+  const play = (faults: object) => writeFileSync(join(home, 'play.json'), JSON.stringify(faults));
   const goOn = async (session: string) => begin().openChat().send('say Elsewhere', { session });
   const { agents, openChat } = begin();
   const [chat, other] = [openChat(), openChat()];
@@ -233,7 +233,7 @@ test('a conversation that leaves its chat is free at once, and no other chat los
   expect(await other.until('done')).toEqual([{ kind: 'done', error: null, stopped: true }]);
 
   // An older Codex keeps it until it ends.
-  play(true);
+  play({ keeps: true });
   const older = begin();
   const [kept, busy] = [older.openChat(), older.openChat()];
   const keptSession = await talk(kept, 'say Here');
@@ -244,7 +244,7 @@ test('a conversation that leaves its chat is free at once, and no other chat los
   await busy.until('done');
   expect(await older.agents.stop(kept.id)).toEqual({ ok: true });
   expect(await goOn(keptSession)).toEqual({ ok: true, session: keptSession });
-  play(false);
+  play({});
 
   // The server of Codex's shells keeps one for a while, too.
   const back = openChat();
@@ -262,6 +262,27 @@ test('a conversation that leaves its chat is free at once, and no other chat los
   await expect.poll(() => asked('thread/resume', left)).toHaveLength(2);
   rmSync(lock);
   expect(await inTime).toEqual({ ok: true, session: left });
+  await agents.stop(back.id);
+
+  // What comes after a "Stop" is let go of, and nobody takes that for the end of what is asked next.
+  play({ takes: { 'thread/resume': 300 } });
+  const slow = begin();
+  const hasty = slow.openChat();
+  const stopOne = async () => {
+    const count = asked('thread/resume', left).length;
+    const sent = hasty.send('say Never', { session: left });
+    await expect.poll(() => asked('thread/resume', left)).toHaveLength(count + 1);
+    slow.agents.interrupt(hasty.id);
+    expect(await sent).toEqual({ ok: false, error: 'Codex was stopped before it answered.' });
+  };
+  await stopOne();
+  expect(await hasty.send('say Heard', { session: left })).toEqual({ ok: true, session: left });
+  await hasty.until('text');
+  expect(hasty.said()).toEqual(['Heard']);
+  await slow.agents.stop(hasty.id);
+  await stopOne();
+  expect(await goOn(left)).toEqual({ ok: true, session: left });
+  play({});
 });
 
 test('what cannot be sent says why', async () => {

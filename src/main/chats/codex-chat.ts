@@ -60,9 +60,17 @@ class Turn {
   readonly ended = new Promise<void>((resolve) => (this.end = resolve));
 }
 
+/** A conversation that was asked for before somebody pressed "Stop", and may still come. */
+interface Unwanted {
+  server: CodexServer;
+  /** Nobody is in it on our behalf. */
+  gone: Promise<unknown>;
+}
+
 /** One chat with Codex: a conversation on the server that all of them share. */
 export class CodexChat implements DrivenChat, ThreadOwner {
   #thread: Thread | null = null;
+  #unwanted: Unwanted | null = null;
   #turn: Turn | null = null;
   /** What Codex waits to hear, by the name that the page has for it. */
   #questions = new Map<string, Question>();
@@ -121,6 +129,8 @@ export class CodexChat implements DrivenChat, ThreadOwner {
     };
     // It has just ended, and is not quite gone.
     if (this.#thread?.server.takesRequests === false) await this.#thread.server.ended;
+    // Its end would be taken for that of the same one, asked for anew: nobody would hear the answer.
+    if (this.#unwanted) await this.#unlessLeft(this.#unwanted.gone, null);
     const thread = this.#thread ?? (await this.#open(folder.path, options, how));
     if (typeof thread === 'string') return { ok: false, error: thread };
     const folders = [folder.path, ...(await checkFolders(options.folders))];
@@ -170,25 +180,42 @@ export class CodexChat implements DrivenChat, ThreadOwner {
   async #begin(cwd: string, { session, mode }: ChatSendOptions, how: object): Promise<Thread | string> {
     if (isSessionId(session) && !(await this.#unlessLeft(isFree(session), true))) return IN_TERMINAL;
     const server = await this.#unlessLeft(this.host.server(), null);
-    if (!server) return NO_SERVER;
+    if (!server) return this.#isStopped() ? LEFT.error! : NO_SERVER;
     const place = { cwd, ...how, sandbox: mode === 'plan' ? 'read-only' : 'workspace-write' };
-    const ask = () =>
-      this.#unlessLeft(
-        isSessionId(session)
-          ? server.request('thread/resume', { threadId: session, excludeTurns: true, ...place })
-          : server.request('thread/start', place),
-        LEFT,
-      );
+    const ask = async () => {
+      if (this.#isStopped()) return LEFT;
+      const asked = isSessionId(session)
+        ? server.request('thread/resume', { threadId: session, excludeTurns: true, ...place })
+        : server.request('thread/start', place);
+      const reply = await this.#unlessLeft(asked, LEFT);
+      if (reply === LEFT) this.#refuse(server, asked);
+      return reply;
+    };
     let reply = await ask();
     if (isKept(reply)) this.#feed.tell({ kind: 'delay', reason: KEPT });
     for (const until = Date.now() + KEPT_MS; isKept(reply) && Date.now() < until; reply = await ask())
       await this.#unlessLeft(sleep(ASK_MS), undefined);
     if (isKept(reply)) return IN_TERMINAL;
     const { result, error } = reply;
-    const id = textIn(fieldsOf(result['thread'])?.['id']);
+    const id = threadIn(result);
     if (!id) return error || 'Codex would not start the conversation.';
     this.#feed.tell({ kind: 'session', session: id, model: textIn(result['model']), mode });
     return { id, server };
+  }
+
+  #refuse(server: CodexServer, asked: Promise<Reply>): void {
+    const gone = asked.then(async ({ result }) => {
+      const id = threadIn(result);
+      if (id && (await server.letsGo())) await server.release(id);
+      // An older Codex keeps it until it ends: that is seen to when somebody wants it.
+      else if (id) {
+        server.own(id, this);
+        this.#thread = { id, server };
+      }
+      if (this.#unwanted === unwanted) this.#unwanted = null;
+    });
+    const unwanted = { server, gone };
+    this.#unwanted = unwanted;
   }
 
   #unlessLeft<T>(answer: Promise<T>, otherwise: T): Promise<T> {
@@ -239,18 +266,20 @@ export class CodexChat implements DrivenChat, ThreadOwner {
 
   /** @param anyway also when that ends the work of others */
   async #leave(anyway: boolean): Promise<Ended> {
-    const [thread, turn] = [this.#thread, this.#turn];
-    if (!thread) return { ok: true };
     const late = (ms = PATIENCE) => sleep(ms, false, { ref: false });
+    if (this.#unwanted) await Promise.race([this.#unwanted.gone, late()]);
+    const [thread, turn] = [this.#thread, this.#turn];
+    const server = this.#unwanted?.server ?? thread?.server;
+    if (!server) return { ok: true };
     // Who insists has waited before.
     if (turn) await Promise.race([turn.ended, late(anyway ? 1_000 : PATIENCE)]);
-    if (!this.#turn && (await Promise.race([thread.server.letsGo(), late()])))
-      await Promise.race([thread.server.release(thread.id), late()]);
+    if (thread && !this.#unwanted && !this.#turn && (await Promise.race([server.letsGo(), late()])))
+      await Promise.race([server.release(thread.id), late()]);
     else {
       // Only with the end of the server, which carries all chats, nobody is in the conversation any more.
       const atWork = anyway ? undefined : this.host.other(this.id);
       if (atWork) return { ok: false, error: 'Codex is at work in another chat. Try again when it stops.', atWork };
-      await thread.server.stop();
+      await server.stop();
     }
     this.lose();
     return { ok: true };
@@ -336,6 +365,8 @@ export class CodexChat implements DrivenChat, ThreadOwner {
     turn.end();
   }
 }
+
+const threadIn = (told: Fields): string | null => textIn(fieldsOf(told['thread'])?.['id']);
 
 interface Asked extends Pick<ChatEvent & { kind: 'permission' }, 'tool' | 'input'> {
   places?: WrittenPlace[];

@@ -116,6 +116,7 @@ export class CodexServer {
 
   #ended(): void {
     for (const end of this.#waiting.values()) end(refused('Codex stopped.'));
+    for (const leave of this.#leaving.values()) leave();
     const owners = [...this.#owners.values()];
     this.#owners.clear();
     for (const owner of owners) owner.lose();
