@@ -57,12 +57,18 @@ test('a chat goes on where it was after a reload in the middle of an answer, and
   await until(async () => expect(await replies(page).allInnerTexts()).toContain('Wrote long.txt.'));
   expect(readFileSync(join(folderIn(program), 'long.txt'), 'utf8')).toHaveLength(30_000);
 
+  await say(page, '/clear');
+  await say(page, 'say Of something else');
+  await until(async () => expect(await replies(page).last().innerText()).toBe('Of something else'));
+
   await field(page).fill('Half a thou');
   await page.close();
   await program.quit();
   const next = await program.open(await program.start());
   await openChats(next);
-  await until(async () => expect(await replies(next).allInnerTexts()).toEqual(['One half of it', 'Wrote long.txt.']));
+  await until(async () =>
+    expect(await replies(next).allInnerTexts()).toEqual(['One half of it', 'Wrote long.txt.', 'Of something else']),
+  );
   expect(await field(next).inputValue()).toBe('Half a thou');
   await say(next, 'And now?');
   await until(async () => expect(await replies(next).last().innerText()).toBe('Stand-in reply to And now?'));

@@ -6,6 +6,7 @@
  *     plan First this, then that shows a plan to be agreed to
  *     skill review               wants to use a skill
  *     strange                    writes what nobody knows, asks what no chat answers, and says the answer
+ *     /clear                     goes on in another conversation
  *
  * It can also be asked about its models and its servers, which played-servers.js has.
  */
@@ -142,11 +143,13 @@ export async function chat(args, files) {
 
   async function take(content) {
     turn = new AbortController();
-    files.keep({ type: 'user', message: { role: 'user', content } });
-    send({ type: 'system', subtype: 'init', model, permissionMode: mode, cwd: process.cwd(), tools: [] });
     const text = content.flatMap((block) => (block.type === 'text' ? block.text : [])).join('\n');
+    const isCleared = text === '/clear';
+    if (isCleared) files.clear();
+    else files.keep({ type: 'user', message: { role: 'user', content } });
+    send({ type: 'system', subtype: 'init', model, permissionMode: mode, cwd: process.cwd(), tools: [] });
     try {
-      await obey(text, agent, turn.signal);
+      if (!isCleared) await obey(text, agent, turn.signal);
       send({ type: 'result', subtype: 'success', is_error: false, result: '' });
     } catch (error) {
       if (turn.signal.aborted) send({ type: 'result', subtype: 'error_during_execution', is_error: true, errors: [] });

@@ -83,6 +83,13 @@ export class ClaudeFiles {
     process.exit();
   }
 
+  /** Goes on in another conversation, which begins with that order. */
+  clear() {
+    this.session = randomUUID();
+    this.#writeRecord();
+    this.keep({ type: 'user', message: { role: 'user', content: '<command-name>/clear</command-name>' } });
+  }
+
   #writeRecord() {
     const { cwd, session: sessionId, startedAt } = this;
     writeFileSync(this.#record, JSON.stringify({ pid: process.pid, sessionId, cwd, startedAt, updatedAt: Date.now() }));

@@ -83,6 +83,27 @@ test('who is to ask first asks, whatever the settings of the person say, and tel
   rmSync(join(home, 'settings.json'));
 });
 
+test('after "/clear" the chat is in the next conversation, and the one before is free', async () => {
+  const chat = openChat();
+  await chat.send('say Before');
+  await chat.until('done');
+  await chat.send('/clear');
+  await chat.until('done', 2);
+  const next = chat.all('session').at(-1)!.session;
+  expect(next).not.toBe(chat.session);
+  const others = foldersIn(root);
+  await expect.poll(() => others.enter(randomUUID(), chat.session)).toBe(true);
+  expect(await others.enter(randomUUID(), next)).toBe(false);
+  // A page that opens only now has not heard of it.
+  chat.forget();
+  agents.tellAgain();
+  expect(await chat.until('session')).toMatchObject([{ session: next }]);
+  await chat.send('silent');
+  const asked = async (session: string) =>
+    (await agents.history(chat.id, session)).flatMap((event) => (event.kind === 'user' ? event.text : []));
+  expect([await asked(chat.session), await asked(next)]).toEqual([['say Before'], ['silent']]);
+});
+
 test('pictures in a conversation do not take the place of what was said before them', async () => {
   const chat = openChat();
   const picture = { type: 'image', source: { type: 'base64', media_type: 'image/png', data: 'A'.repeat(5_000_000) } };

@@ -36,7 +36,7 @@ export class ChatAgents extends DrivenChats<ClaudeChat> {
   /** The conversation so far; of a very long one the end. */
   async history(chatId: string, session: unknown): Promise<ChatEvent[]> {
     const events = isSessionId(session) ? await readTranscript(session) : [];
-    return this.chat(chatId)?.complete(events) ?? events;
+    return this.chat(chatId)?.complete(session, events) ?? events;
   }
 }
 

@@ -59,14 +59,16 @@ export class ChatFolders {
    */
   async enter(id: string, session = ''): Promise<boolean> {
     const locks = await this.#lockFolder();
-    const isIn = [id, session.toLowerCase()].filter(isChatId).every((name) => this.#hold(locks, name, id));
-    if (!isIn) this.leave(id);
+    const names = [id, session.toLowerCase()].filter(isChatId);
+    const isIn = names.every((name) => this.#hold(locks, name, id));
+    // It is in one conversation at a time.
+    this.leave(id, isIn ? names : []);
     return isIn;
   }
 
-  leave(holder: string): void {
+  leave(holder: string, except: readonly string[] = []): void {
     for (const [name, { holders, unlock }] of this.#locks) {
-      if (!holders.delete(holder) || holders.size > 0) continue;
+      if (except.includes(name) || !holders.delete(holder) || holders.size > 0) continue;
       this.#locks.delete(name);
       unlock();
     }

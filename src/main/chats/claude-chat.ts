@@ -39,6 +39,8 @@ interface Agent {
 /** One chat with Claude Code. Its agent starts with the first message and stays for the next ones. */
 export class ClaudeChat implements DrivenChat {
   #agent: Agent | null = null;
+  /** The conversation that it is in. */
+  #session = '';
   /** Started only to be asked something. */
   #helpers = new Set<ClaudeProcess>();
   #feed: ChatFeed;
@@ -188,13 +190,16 @@ export class ClaudeChat implements DrivenChat {
     return helper;
   }
 
+  /** The page may have missed that its agent went on to another conversation, with nothing under way by now. */
   tellAgain(): void {
-    this.#feed.tellAgain();
+    const told = this.#agent?.told;
+    if (told && this.#feed.turn.events.length === 0) this.#feed.tell(told);
+    else this.#feed.tellAgain();
   }
 
-  /** What a transcript tells, and what its agent has not written down yet. */
-  complete(transcript: ChatEvent[]): ChatEvent[] {
-    return this.#feed.turn.complete(transcript);
+  /** What the transcript of a conversation tells, and what its agent has not written down yet. */
+  complete(session: unknown, transcript: ChatEvent[]): ChatEvent[] {
+    return session === this.#session ? this.#feed.turn.complete(transcript) : transcript;
   }
 
   /** @returns why it did not start, otherwise */
@@ -209,6 +214,7 @@ export class ClaudeChat implements DrivenChat {
     if (!isSessionId(session)) return 'That is not a session.';
     // Somebody may have gone on with it in a terminal.
     if (!(await isFree(session))) return IN_TERMINAL;
+    this.#session = session;
     const isBegun = (await findTranscript(session)) !== null;
     const args = [
       ...IN_PIECES,
@@ -255,10 +261,18 @@ export class ClaudeChat implements DrivenChat {
     }
     for (const event of events) {
       if (event.kind === 'done') questions.clear();
-      if (event.kind === 'session') agent.told = event;
+      if (event.kind === 'session') this.#follow(agent, event);
       this.#feed.tell(event);
     }
     this.#rest();
+  }
+
+  /** With "/clear" it begins another conversation, of which the next words are part. */
+  #follow(agent: Agent, told: ChatEvent & { kind: 'session' }): void {
+    agent.told = told;
+    if (told.session === this.#session) return;
+    this.#session = told.session;
+    void this.host.folders.enter(this.id, told.session);
   }
 
   #rest(): void {

@@ -13,6 +13,8 @@ export interface ChatRecord {
   agent: string;
   created: number;
   session: string | null;
+  /** The conversations that it had before that one, the oldest first. */
+  earlier: readonly string[];
   /** The agent has worked in it. */
   worked: boolean;
   pinned: boolean;
@@ -35,6 +37,7 @@ export const newRecord = (id: string, created: number, agent = 'claude'): ChatRe
   agent,
   created,
   session: null,
+  earlier: [],
   worked: false,
   pinned: false,
   used: created,
@@ -57,6 +60,7 @@ export function parseChats(raw: unknown): ChatRecord[] {
       agent: agentById(String(chat['agent']))?.id ?? 'claude',
       created,
       session: isSessionId(chat['session']) ? chat['session'] : null,
+      earlier: Array.isArray(chat['earlier']) ? chat['earlier'].filter(isSessionId) : [],
       worked: chat['worked'] === true,
       pinned: chat['pinned'] === true,
       used: Math.max(created, timeOf(chat['used'])),

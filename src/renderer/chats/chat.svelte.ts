@@ -43,6 +43,8 @@ export class Chat {
   /** What its agent, or its first message, calls it. */
   title = $state<string | null>(null);
   session: string | null;
+  /** Conversations that its agent was in before: what was said there stands above. */
+  earlier: readonly string[];
   worked: boolean;
   pinned = $state(false);
   used = $state(0);
@@ -81,6 +83,7 @@ export class Chat {
     this.name = record.name;
     this.title = record.title;
     this.session = record.session;
+    this.earlier = record.earlier;
     this.worked = record.worked;
     this.pinned = record.pinned;
     this.used = record.used;
@@ -91,11 +94,11 @@ export class Chat {
   }
 
   /** Another window has changed it. */
-  follow({ agent, name, title, session, pinned, used, carried, model }: ChatRecord): void {
+  follow({ agent, name, title, session, earlier, pinned, used, carried, model }: ChatRecord): void {
     this.agent = agent;
     this.name = name;
     this.title = title;
-    this.session ??= session;
+    if (this.session === null || earlier.includes(this.session)) Object.assign(this, { session, earlier });
     this.pinned = pinned;
     this.used = Math.max(used, this.used);
     this.carried = carried;
@@ -103,7 +106,7 @@ export class Chat {
   }
 
   /** Somebody began it elsewhere, unless it was begun here meanwhile. */
-  takeUp(as: Pick<ChatRecord, 'agent' | 'session' | 'title'> & { used?: number }): void {
+  takeUp(as: Pick<ChatRecord, 'agent' | 'session' | 'title'> & Partial<ChatRecord>): void {
     if (this.isBegun) return;
     Object.assign(this, as);
     this.worked = true;
@@ -111,8 +114,8 @@ export class Chat {
   }
 
   get record(): ChatRecord {
-    const { id, name, title, agent, created, session, worked, pinned, used, carried, model } = this;
-    return { id, name, title, agent, created, session, worked, pinned, used, carried, model };
+    const { id, name, title, agent, created, session, earlier, worked, pinned, used, carried, model } = this;
+    return { id, name, title, agent, created, session, earlier, worked, pinned, used, carried, model };
   }
 
   /** Its agent streams what it says. Any other has a screen of its own, which is shown as it is. */
@@ -167,7 +170,7 @@ export class Chat {
     this.thread = applyEvents(before, events);
     this.#toldAt = Date.now();
     for (const event of events) {
-      if (event.kind === 'session') this.#follow(event);
+      if (event.kind === 'session') this.#follow(event, before.live);
       // Until it says anything, it has written nothing down.
       if (event.kind === 'exit' && event.error !== null) this.#giveBack();
       else if (event.kind !== 'title' && event.kind !== 'delay') this.#untaken = null;
@@ -176,7 +179,11 @@ export class Chat {
   }
 
   /** Its agent says how it goes about it. Claude Code may change that by itself; Codex is told with each message. */
-  #follow({ mode, model }: ChatEvent & { kind: 'session' }): void {
+  #follow({ session, mode, model }: ChatEvent & { kind: 'session' }, wasLive: boolean): void {
+    const isNew = this.session !== null && session !== this.session;
+    this.#goesOnAs(session);
+    // It began while no page was there to hear what was said in it.
+    if (isNew && !wasLive && this.#history) void this.reload();
     if (this.engine === 'codex') this.model = model;
     else if (isChatMode(mode) && mode !== this.choices.mode) this.#choose({ mode });
   }
@@ -231,7 +238,9 @@ export class Chat {
     this.#toldAt = Date.now();
     try {
       if (this.session === null) await this.#findSession();
-      const events = await tarvik.chatAgent.history(this.id, this.session ?? '', this.engine);
+      const sessions = [...this.earlier, this.session ?? ''];
+      const read = sessions.map((session) => tarvik.chatAgent.history(this.id, session, this.engine));
+      const events = (await Promise.all(read)).flat();
       // What stands there is better than nothing.
       const items = this.thread.items.slice(events.length > 0 ? known : 0);
       this.thread = withHistory({ ...this.thread, items }, events);
@@ -254,6 +263,7 @@ export class Chat {
 
   #goesOnAs(session: string): void {
     if (session === this.session) return;
+    if (this.session !== null) this.earlier = [...this.earlier, this.session];
     this.session = session;
     this.keep();
   }

@@ -159,8 +159,10 @@ export class Chats {
     const unbegun = this.all.filter(({ isDrawn, isBegun }) => isDrawn && !isBegun);
     const claude = await Promise.all(unbegun.map((chat) => this.#sessionsOf(chat)));
     unbegun.forEach((chat, at) => {
-      const [newest] = claude[at]!;
-      if (newest) chat.takeUp({ agent: 'claude', session: newest.id, title: newest.title, used: newest.updated });
+      const [newest, ...others] = claude[at]!;
+      if (!newest) return;
+      const { id: session, title, updated: used } = newest;
+      chat.takeUp({ agent: 'claude', session, earlier: others.map(({ id }) => id).reverse(), title, used });
     });
     const asked = found.filter(({ isBegun }) => !isBegun).map(({ id }) => ({ id, session: '' }));
     const codex = asked.length > 0 ? await tarvik.chatAgent.codexThreads(asked).catch(() => []) : [];

@@ -118,6 +118,25 @@ test('a chat shows how its agent says that it goes about it', async () => {
   expect([chat.choices, chat.record]).toMatchObject([{ mode: 'plan', model: null }, { model: 'gpt-5-mini' }]);
 });
 
+test('a chat keeps what was said before "/clear", also for other windows', async () => {
+  const said: Record<string, string> = { [id(2)]: 'Before', [id(3)]: 'After' };
+  const history = async (_: string, session: string) => [{ kind: 'user', text: said[session], images: 0 }];
+  const { chat } = await withChat({ history });
+  const { chat: elsewhere } = await withChat({ history });
+  const texts = ({ thread }: typeof chat) => thread.items.map((item) => 'text' in item && item.text);
+  await Promise.all([chat.load(), elsewhere.load()]);
+  chat.hear([{ kind: 'session', session: id(3), model: null, mode: null }]);
+  expect(chat.record).toMatchObject({ session: id(3), earlier: [id(2)] });
+  // This page has only just opened, and missed what was said since.
+  await vi.waitFor(() => expect(texts(chat)).toEqual(['Before', 'After']));
+
+  elsewhere.follow(chat.record);
+  await elsewhere.reload();
+  expect(texts(elsewhere)).toEqual(['Before', 'After']);
+  chat.follow({ ...chat.record, session: id(2), earlier: [] });
+  expect(chat.session).toBe(id(3));
+});
+
 test('a second "Stop" ends a turn of which nobody tells the end', async () => {
   const asked: unknown[] = [];
   const { chat } = await withChat({
@@ -180,11 +199,17 @@ test('a window that knows only the folders of chats finds what was said in them'
     },
     agents: {
       claudeSessions: async (folder: string) =>
-        folder === `/chats/${id(1)}` ? [{ id: id(9), title: 'With Claude', updated: 5 }] : [],
+        folder === `/chats/${id(1)}`
+          ? [
+              { id: id(9), title: 'With Claude', updated: 5 },
+              { id: id(7), title: 'Before that', updated: 4 },
+            ]
+          : [],
     },
   });
   await app.chats.load();
   await vi.waitFor(() => expect(app.chats.all[1]!.agent).toBe('codex'));
+  expect(app.chats.all[0]!.earlier).toEqual([id(7)]);
   expect(app.chats.all.map(({ label, session, isUnused }) => [label, session, isUnused])).toEqual([
     ['With Claude', id(9), false],
     ['With Codex', id(8), false],
