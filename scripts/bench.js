@@ -1,9 +1,11 @@
 /** Builds what is stale and runs the benchmarks: those named, or every file of bench/. */
 import { spawnSync } from 'node:child_process';
 import { existsSync, readdirSync } from 'node:fs';
+import { standAlone } from './own-ground.js';
 
 const run = (...args) => spawnSync(process.execPath, args, { stdio: 'inherit' }).status ?? 1;
 
+standAlone(process.env);
 const all = readdirSync('bench').filter((file) => file.endsWith('.bench.js'));
 const names = process.argv.slice(2);
 const chosen = names.length > 0 ? names.map((name) => `${name}.bench.js`) : all;

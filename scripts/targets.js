@@ -1,6 +1,6 @@
 /** What is built, from which rooms, and where it lies at run time. */
-import { existsSync, readdirSync } from 'node:fs';
-import { resolve } from 'node:path';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { basename, join, resolve } from 'node:path';
 
 /** Loaded only when something is stale: a start that builds nothing should not wait for the builder. */
 const build = async (config) => (await import('vite')).build(config);
@@ -43,14 +43,24 @@ export function node(outDir, format, entries) {
   });
 }
 
+/** A room with all that it may import, as its compiler knows them. */
+function withReferences(room, found = new Set()) {
+  if (found.has(room)) return found;
+  found.add(room);
+  const { references = [] } = JSON.parse(readFileSync(join('src', room, 'tsconfig.json'), 'utf8'));
+  for (const { path } of references) withReferences(basename(path), found);
+  return found;
+}
+
+/** `rooms`: whatever changes there makes the target stale. */
 export const targets = {
   core: {
-    rooms: ['shared', 'core'],
+    rooms: withReferences('core'),
     folder: 'resources/native',
     build: (folder) => node(folder, 'cjs', { index: 'src/core/core.ts' }),
   },
   main: {
-    rooms: ['shared', 'desktop', 'main', 'hosts', 'selftest'],
+    rooms: withReferences('main'),
     folder: 'out/main',
     build: (folder) =>
       node(folder, 'es', {
@@ -67,12 +77,12 @@ export const targets = {
   },
   // One file without others beside it: agents start it again and again, and wait for it.
   relay: {
-    rooms: ['shared', 'hosts'],
+    rooms: withReferences('hosts'),
     folder: 'out/relay',
     build: (folder) => node(folder, 'cjs', { 'tarvik-mcp': 'src/hosts/relay/tarvik-mcp.ts' }),
   },
   bridge: {
-    rooms: ['shared', 'bridge'],
+    rooms: withReferences('bridge'),
     folder: 'out/bridge',
     build: (folder) =>
       build({
@@ -85,6 +95,7 @@ export const targets = {
         },
       }),
   },
+  // Its compiler builds nothing, so it has no references.
   page: {
     rooms: ['shared', 'bridge', 'renderer'],
     folder: 'out/renderer',

@@ -3,16 +3,16 @@ import { spawnSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { standAlone } from '../scripts/own-ground.js';
 
 /** What git sees that is not committed; nothing where the sources came without git. */
 const changed = () => new Set(spawnSync('git', ['status', '--porcelain'], { encoding: 'utf8' }).stdout?.split('\n'));
 
 export default function prepare(): () => void {
+  standAlone(process.env);
   const folder = mkdtempSync(join(tmpdir(), 'tarvik-tests-'));
   // The browsers' and the tools' temporary files land there too.
   process.env['TMPDIR'] = folder;
-  // These lead out of a test's own home: to the person's trash, for one.
-  for (const kind of ['DATA', 'CONFIG', 'STATE', 'CACHE']) delete process.env[`XDG_${kind}_HOME`];
   const before = changed();
   return () => {
     rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });

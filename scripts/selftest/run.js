@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { delimiter, join, resolve } from 'node:path';
+import { standAlone } from '../own-ground.js';
 import { props } from './props.js';
 
 /** Of the run; a prop fills those that it needs. */
@@ -18,6 +19,8 @@ const MAIN = resolve(import.meta.dirname, '../../out/main/main.js');
  */
 export async function runSelfTest(options = {}) {
   const { focus = '', window = false, folder = true, phone = true, env = {}, started, write } = options;
+  // The props make repositories too.
+  standAlone(process.env);
   const root = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-selftest-')));
   const places = Object.fromEntries(PLACES.map((name) => [name, join(root, name)]));
   try {

@@ -1,6 +1,8 @@
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { scratchFolder, scratchRepository } from '../../src/core/git/scratch-repository.ts';
+import { machineWithoutTools } from '../../src/core/workspace/scratch-programs.ts';
 import { startProgram } from './harness.ts';
 
 test('where neither an SDK nor an agent is installed, that is said, and nothing is started that is not there', async () => {
@@ -9,9 +11,12 @@ test('where neither an SDK nor an agent is installed, that is said, and nothing 
     'settings.gradle': "include ':app'\n",
     'app/build.gradle': "plugins { id 'com.android.application' }\nandroid { namespace 'dev.harbor' }\n",
   });
+  const PATH = machineWithoutTools();
   const { page } = await startProgram({
     folder: project.root,
-    env: { PATH: '/usr/bin:/bin', ANDROID_HOME: '', ANDROID_SDK_ROOT: '' },
+    env: { PATH, ANDROID_HOME: '', ANDROID_SDK_ROOT: '' },
+    // The login shell is asked too, and the system's profile names the folders that hold everything.
+    prepare: ({ home }) => writeFileSync(join(home, '.profile'), `PATH='${PATH}'\n`),
   });
   await page.getByRole('button', { name: 'Run debug' }).click();
   await page.getByRole('region', { name: 'Devices' }).getByText('The Android SDK is not installed').waitFor();

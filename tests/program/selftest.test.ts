@@ -2,9 +2,10 @@ import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { runSelfTest } from '../../scripts/selftest/run.js';
 import { isRunning } from '../../src/core/tasks/is-running.ts';
+import { FakeTools } from '../../src/core/workspace/fake-tools.ts';
 import { scratchRepository } from '../../src/core/git/scratch-repository.ts';
 import { descendantsOf, type Process } from './processes.ts';
 
@@ -19,6 +20,22 @@ test('without a folder to work on only the page itself is tested', async () => {
   );
   expect(JSON.parse(report!)).toMatchObject({ mounted: true, uiFont: 'Inter' });
   expect(code).toBe(0);
+});
+
+test('a run that a git hook starts leaves the repository of the hook alone', async () => {
+  const project = scratchRepository(join(mkdtempSync(join(tmpdir(), 'tarvik-hook-')), 'project'));
+  project.commit('First', { 'app.js': 'one\n' });
+  project.write('app.js', 'two\n');
+  project.git('add', '--all');
+  const state = () => project.git('log', '--all', '--stat') + project.git('status') + project.git('config', '--list');
+  const before = state();
+  for (const [name, value] of Object.entries({ GIT_DIR: '.git', GIT_INDEX_FILE: '.git/index' })) {
+    vi.stubEnv(name, join(project.root, value));
+  }
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const code = await runSelfTest({ focus: 'none', write: () => {} });
+  vi.unstubAllEnvs();
+  expect([state(), code]).toEqual([before, 0]);
 });
 
 test('a page whose process is killed ends the test, and nothing is left running', async () => {
@@ -51,7 +68,8 @@ test('the program passes its own test', { retry: 2, timeout: 900_000 }, async ()
 
 test('without a phone there is nothing to choose, and that is no fault', async () => {
   let printed = '';
-  const env = { ANDROID_HOME: '/nowhere', ANDROID_SDK_ROOT: '' };
+  // A developer's own adb may well know one.
+  const env = { ANDROID_HOME: new FakeTools().env['ANDROID_HOME']! };
   const code = await runSelfTest({ focus: 'devices', phone: false, env, write: (text) => (printed += text) });
   expect(printed).toMatch(/^SMOKE: device picker$/m);
   expect(printed).toContain('"present": false');

@@ -16,6 +16,7 @@ import {
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { machineWithoutTools } from './scratch-programs.ts';
 
 /** Beside this file: what is too long for a line here, and what the self-test brings along too. */
 const FILES = join(import.meta.dirname, 'fake-tools');
@@ -114,7 +115,7 @@ export class FakeTools {
   readonly folder = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-tools-')));
   /** What a program must have in its environment to meet these tools. */
   readonly env: Record<string, string> = {
-    PATH: [join(this.folder, 'bin'), '/usr/bin', '/bin'].join(delimiter),
+    PATH: [join(this.folder, 'bin'), machineWithoutTools()].join(delimiter),
     ANDROID_HOME: join(this.folder, 'sdk'),
     ANDROID_AVD_HOME: join(this.folder, 'avd'),
     // Emulators register themselves there.
