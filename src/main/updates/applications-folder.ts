@@ -11,7 +11,7 @@ type Host = {
   mac: Mac;
   /** It comes up by itself, without anybody having pressed "Update". */
   unasked?: boolean;
-  desktop: Pick<Desktop, 'trash' | 'quit'> & { dialogs: Pick<Desktop['dialogs'], 'message'> };
+  desktop: Pick<Desktop, 'trash' | 'quit' | 'quitting'> & { dialogs: Pick<Desktop['dialogs'], 'message'> };
   applications?: string;
   open?: (bundle: string) => void;
 };
@@ -50,8 +50,10 @@ export async function offerApplicationsFolder(host: Host): Promise<boolean> {
       return false;
     }
   }
-  open(installed);
   await desktop.quit();
+  // The person may have something to save first, and stay: then the other must not open whenever this one ends.
+  if (!desktop.quitting) return false;
+  open(installed);
   return true;
 }
 

@@ -209,6 +209,7 @@ test.each([
     dialogs: { message: async (box: { message: string }) => (asked.push(box.message), 0) },
     trash: async (path: string) => renameSync(path, join(root, 'trash')),
     quit: async () => {},
+    quitting: true,
   };
   const host = {
     mac: onImage,
@@ -220,6 +221,11 @@ test.each([
   expect([asked, opened]).toEqual([[message], [join(applications, 'Tarvik.app')]]);
   expect(readFileSync(join(applications, 'Tarvik.app/Contents/Info.plist'), 'utf8')).toContain('1.0.0');
   expect(existsSync(join(root, 'trash'))).toBe(moves && installed !== null);
+
+  // Something could not be saved, and the program stays.
+  desktop.quitting = false;
+  expect(await offerApplicationsFolder(host)).toBe(false);
+  expect(opened).toHaveLength(1);
 });
 
 test('one signal a day, and none from whoever does not want it', async () => {
