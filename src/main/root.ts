@@ -168,9 +168,11 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
   });
 
   const workspaceTasks = new WorkspaceTasks(workspace, devices, tasks.runner, () => folder.taskPrefix());
+  const shownConsole = () => folder.taskPrefix() + RUN_SESSION_ID;
   const runService = new RunService({
     native,
     stream: tasks.stream,
+    shownConsole,
     clear: (console) => tasks.clear(console),
     lookAgain: (target) => devices.lookAgain(target),
     bootTarget: (target) => devices.bootTarget(target),
@@ -242,7 +244,7 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
     logs: tasks.logs,
     confirm,
     proxy,
-    logConsole: () => folder.taskPrefix() + RUN_SESSION_ID,
+    logConsole: shownConsole,
     openProxy() {
       if (desktop.page) push(agents.onProxyRequest);
       return desktop.page !== null;

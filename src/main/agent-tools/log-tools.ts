@@ -70,7 +70,7 @@ const runsIn = ({ monitor }: LogToolsHost, console: string) => monitor.isBusy &&
 
 /** Where no app's log is followed but one could be, opens the panel for that; answers the device's name. */
 async function openLedgraFor(host: LogToolsHost, console: string): Promise<string | null> {
-  if (host.runService.followedApp?.session === console || runsIn(host, console)) return null;
+  if (host.runService.followedApp(console) !== null || runsIn(host, console)) return null;
   const chosen = (await host.devices.getDevices()).find(({ id }) => id === host.devices.getSelectedDeviceId());
   const isThere = chosen?.providerId === 'android' && chosen.state === 'online';
   return isThere && host.openLedgra() ? chosen.name : null;
@@ -78,8 +78,8 @@ async function openLedgraFor(host: LogToolsHost, console: string): Promise<strin
 
 /** Whose log the panel follows now. */
 function appLogNote(host: LogToolsHost, console: string, opened: string | null): string {
-  const followed = host.runService.followedApp;
-  if (followed?.session === console) return `Ledgra is following the log of ${followed.app}.`;
+  const followed = host.runService.followedApp(console);
+  if (followed !== null) return `Ledgra is following the log of ${followed}.`;
   if (runsIn(host, console)) return "A run is in progress. Ledgra follows the app's log once it has launched it.";
   if (opened !== null) {
     return `Opened Ledgra in Tarvik, which follows the app's log on ${opened} from now on. Pass wait_seconds to wait for its lines.`;

@@ -27,10 +27,10 @@ export function runHandlers(root: Root): Handlers<typeof runs> {
       const planned = await plan(this.folder, mode === 'build' ? 'build' : 'run');
       return 'plan' in planned ? runService.start(planned.plan) : { ok: false, error: planned.error };
     },
-    attachAppLog(afterRestart: unknown) {
-      return runService.attach(plan(this.folder, 'run'), isOn(afterRestart));
+    attachAppLog() {
+      return runService.attach(plan(this.folder, 'run'));
     },
-    detachAppLog: () => runService.detach(),
+    detachAppLog: (dropped: unknown) => runService.detach(isOn(dropped)),
     runTask(taskId) {
       return folders.isOpen(this.folder) ? workspaceTasks.run(taskId) : NOT_OPEN;
     },

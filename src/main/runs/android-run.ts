@@ -31,10 +31,11 @@ export async function runAndroid(run: Run): Promise<void> {
   const output = await outputOf(native, plan, built, abis);
   if (!output) throw new RunFailure(`${task} finished, but Tarvik could not find the APK it produced.`);
 
-  // A build takes its time: where it was, another emulator may be.
-  const { metadata } = await run.environment.lookAgain(run.target);
-  if (metadata?.serial !== serial) throw new RunFailure(`${run.target.name} went away before the app was started.`);
   const { applicationId } = output;
+  const app = loggedApp(run.target, { adb, serial }, applicationId, project.rootPath);
+  // A build takes its time: where it was, another emulator may be.
+  const [{ metadata }] = await Promise.all([run.environment.lookAgain(run.target), run.installed(app)]);
+  if (metadata?.serial !== serial) throw new RunFailure(`${run.target.name} went away before the app was started.`);
   run.report({ phase: 'launching', app: applicationId });
   run.step(`Launching ${applicationId}`);
   const launched = await native.androidLaunchApp(adb, serial, applicationId);
@@ -42,7 +43,7 @@ export async function runAndroid(run: Run): Promise<void> {
   run.log(`${launched.component || applicationId} started on ${serial}.\n`);
   run.report({ phase: 'running', app: applicationId });
   const firstPid = await native.androidAppPid(adb, serial, applicationId);
-  await run.followLog(loggedApp(run.target, { adb, serial }, applicationId, project.rootPath), firstPid);
+  await run.followLog(app, firstPid);
 }
 
 export function loggedApp(

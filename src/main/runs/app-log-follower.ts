@@ -42,10 +42,12 @@ interface ReadLog {
 export interface FollowOptions {
   /** The app was just started; its process, if it still has one. */
   launched?: { pid: string | null };
-  /** A process that was followed already, or null for none: the log begins with the app's next one, in silence. */
-  passOver?: string | null;
   /** Whoever followed the app before: what it read is not shown again, and what came since is. */
   after?: AppLogFollower;
+  /** Others have spoken there since: the log says anew whose it is. */
+  afresh?: boolean;
+  /** Whose app it is, where another checkout has put its own on the device: true of what started after `since`. */
+  others?: { words: string; since: string };
   /** Hears whether the app runs, whenever that changes. */
   onRuns?(runs: boolean): void;
   pollMs?: number;
@@ -71,12 +73,20 @@ export class AppLogFollower {
   #step: string | null = null;
   #steps = 0;
   #wake: (() => void) | null = null;
+  /** The process whose log was shown last. */
   #shown: string | null = null;
+  /** The same while nobody else has spoken since. */
+  #headed: string | null = null;
   #read: ReadLog | null = null;
   /** When the newest start was that has been seen to. */
   #since = '';
+  #sinceKnown: Promise<unknown> = Promise.resolve();
   #runs: boolean | null = null;
-  /** Its device went away while it was read. */
+  /** It has said that it waits for the app. */
+  #waiting = false;
+  /** Somebody has stopped the run: the process that it left says nothing more here, and the next one does. */
+  #silent = false;
+  /** Its device went away while it was read, or whoever read it. */
   #lostSight = false;
 
   /** @param console names the steps; `before` is whoever read a log there until now */
@@ -94,9 +104,9 @@ export class AppLogFollower {
     return this.#stopped;
   }
 
-  /** The process whose log was shown last, or is passed over. */
-  get process(): string | null {
-    return this.#shown ?? this.options.passOver ?? null;
+  /** Whoever goes on from here begins with the app's next process. */
+  silence(): void {
+    this.#silent = this.#waiting = true;
   }
 
   stop(): void {
@@ -109,21 +119,21 @@ export class AppLogFollower {
   async #follow(): Promise<void> {
     const { app, host, options } = this;
     const { launched, after } = options;
-    this.#read = after ? after.#read : null;
     // Whoever launched it has told so.
     this.#runs = launched ? true : null;
-    // The newest start is the launch itself, whether or not the app has survived it.
-    const before = host.startsOf(app).then((starts) => (this.#since = starts.at(launched ? -2 : -1)?.at ?? ''));
-    let known = options.passOver ?? null;
+    if (after) await this.#takeOver(after);
+    else {
+      // The newest start is the launch itself, whether or not the app has survived it.
+      this.#sinceKnown = host.startsOf(app).then((starts) => (this.#since = starts.at(launched ? -2 : -1)?.at ?? ''));
+    }
     let pid = launched?.pid ?? null;
-    let waiting = options.passOver !== undefined;
     let connected = true;
     for (let first = true; !this.#stopped; first = false) {
       if (pid === null) {
         const now = await this.#state();
         if (this.#stopped) return;
-        // One that begins in silence has nobody waiting for this device yet.
-        if (now.connected !== connected && (this.#shown !== null || options.passOver === undefined)) {
+        // In silence nobody waits for this device yet.
+        if (now.connected !== connected && !this.#silent) {
           host.say(
             now.connected ? `${app.device} is back.\n` : `\n${app.device} is gone. Waiting for it to come back.\n`,
           );
@@ -135,33 +145,33 @@ export class AppLogFollower {
           continue;
         }
       }
-      if (known !== null && pid === known) {
+      if (this.#silent && pid !== null && pid === this.#shown) {
         pid = null;
         await this.#sleep();
         continue;
       }
-      known = null;
       let began = launched !== undefined;
       // Whoever looks at an app that runs need not wait for its past.
-      if (!first || pid === null) {
-        await before;
+      if (!first || pid === null || after) {
+        await this.#sinceKnown;
         began = await this.#catchUp(pid);
       }
       if (this.#stopped) return;
+      this.#silent = false;
       this.#tellRuns(pid !== null);
       if (pid === null) {
-        if (!waiting) {
+        if (!this.#waiting) {
           host.say(
             this.#shown === null
               ? `Waiting for ${app.applicationId} to start.\n`
               : `\n${app.applicationId} stopped. Waiting for it to start again.\n`,
           );
         }
-        waiting = true;
+        this.#waiting = true;
         await this.#sleep();
         continue;
       }
-      waiting = false;
+      this.#waiting = false;
       this.#announce(pid);
       const start = performance.now();
       const { next, code } = await this.#watch(pid, began);
@@ -180,6 +190,19 @@ export class AppLogFollower {
     }
   }
 
+  /** To a log, one that stops reading it is what an unplugged device is. */
+  async #takeOver(after: AppLogFollower): Promise<void> {
+    await after.#sinceKnown;
+    this.#shown = after.#shown;
+    this.#read = after.#read;
+    this.#since = after.#since;
+    this.#silent = after.#silent;
+    this.#lostSight = true;
+    const isAfresh = this.options.afresh && !this.#silent;
+    this.#headed = isAfresh ? null : after.#headed;
+    this.#waiting = !isAfresh && after.#waiting;
+  }
+
   /** @param reads its log comes in, so its device is where it was */
   async #state(reads = false): Promise<AndroidAppState> {
     const serial = reads ? this.app.serial : await this.host.find(this.app);
@@ -188,9 +211,14 @@ export class AppLogFollower {
     return this.host.stateOf(this.app);
   }
 
-  #announce(pid: string): void {
-    if (pid !== this.#shown) this.host.say(`\n${PROCESS_BEGINS}${this.app.applicationId}, process ${pid}\n`);
-    this.#shown = pid;
+  /** @param at when it started; what runs now is whose app was put there last */
+  #announce(pid: string, at?: string): void {
+    const { others } = this.options;
+    if (pid !== this.#headed) {
+      const whose = others && (at === undefined || at > others.since) ? `\n${others.words}` : '';
+      this.host.say(`${whose}\n${PROCESS_BEGINS}${this.app.applicationId}, process ${pid}\n`);
+    }
+    this.#shown = this.#headed = pid;
   }
 
   #tellRuns(runs: boolean): void {
@@ -201,14 +229,15 @@ export class AppLogFollower {
 
   /** Fetches what processes have left that are gone by now; answers whether the one that runs began meanwhile. */
   async #catchUp(pid: string | null): Promise<boolean> {
-    const begun = (await this.host.startsOf(this.app)).filter(({ at }) => at > this.#since);
+    const starts = await this.host.startsOf(this.app);
+    const begun = starts.filter(({ at }) => at > this.#since);
     this.#since = begun.at(-1)?.at ?? this.#since;
-    const cutOff = this.#lostSight && this.#shown !== null ? [this.#shown] : [];
+    const cutOff = this.#lostSight && !this.#silent && this.#shown !== null ? [this.#shown] : [];
     this.#lostSight = false;
     const unseen = begun.map((start) => start.pid).filter((one) => one !== this.#shown);
     for (const gone of [...cutOff, ...unseen]) {
       if (gone === pid || this.#stopped) continue;
-      this.#announce(gone);
+      this.#announce(gone, starts.findLast((start) => start.pid === gone)?.at ?? '');
       await this.#readLog(gone, [], ['-d']);
     }
     return begun.some((start) => start.pid === pid);
@@ -241,7 +270,8 @@ export class AppLogFollower {
     const from = this.#read?.pid === pid ? this.#read.next : first;
     const { code, output } = await this.#run([...options, '--pid', pid, ...from]);
     const last = output?.match(TIME)?.at(-1);
-    this.#read = { pid, next: last === undefined ? from : ['-T', last] };
+    // One that had no newest line has said nothing yet: whatever it says is what comes next.
+    this.#read = { pid, next: last !== undefined ? ['-T', last] : from === FROM_NOW ? [] : from };
     return code;
   }
 

@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { core } from '../../core/core.ts';
@@ -27,6 +27,8 @@ let service: RunService;
 let root: string;
 let phases: string[];
 let cleared: string[];
+/** The checkout in the window. */
+let shown: string;
 /** The console's last line before a test. */
 let beginning: number;
 
@@ -37,6 +39,7 @@ beforeEach(async () => {
   core.forgetToolchains();
   phases = [];
   cleared = [];
+  shown = RUN_SESSION_ID;
   beginning = lines();
   devices = new Devices(() => core, {
     simulatorHelper: join(tools.folder, 'helper'),
@@ -46,6 +49,7 @@ beforeEach(async () => {
   service = new RunService({
     native: () => core,
     stream: tasks.stream,
+    shownConsole: () => shown,
     clear: (console) => cleared.push(console),
     lookAgain: (target) => devices.lookAgain(target),
     bootTarget: (target) => devices.bootTarget(target),
@@ -101,7 +105,7 @@ test('an emulator is started, gets the app, and its log is followed through rest
   expect(await service.start(await planned())).toEqual({ ok: true });
   expect(service.isRunning).toBe(true);
   await says('said by 100');
-  expect(service.followedApp).toEqual({ app: 'dev.harbor.debug', session: RUN_SESSION_ID });
+  expect(service.followedApp(RUN_SESSION_ID)).toBe('dev.harbor.debug');
   tools.write('process', '200');
   await says('said by 200');
   rmSync(join(tools.folder, 'process'));
@@ -216,7 +220,7 @@ test('flavours that only a plugin knows become a choice, kept until a build file
   workspace.setSelectedVariant('.:app:prodDebug');
   await service.start(await planned());
   await says('said by 100');
-  expect(service.followedApp?.app).toBe('dev.harbor.prodDebug');
+  expect(service.followedApp(RUN_SESSION_ID)).toBe('dev.harbor.prodDebug');
   service.cancel();
   await says('[stopped]');
   const source = { paths: [join(root, 'logic/src/Flavours.kt')], bulk: false, count: 1 };
@@ -316,10 +320,10 @@ test('the log of an app that runs anyway is followed, and never by two readers o
   const late = service.attach(plan());
   service.detach();
   expect(await late).toEqual({ ok: false, reason: 'The log is no longer wanted.' });
-  expect(service.followedApp).toBeNull();
+  expect(service.followedApp(RUN_SESSION_ID)).toBeNull();
 
   const before = lines();
-  expect(await service.attach(plan(), true)).toMatchObject({ ok: true });
+  expect(await service.attach(plan())).toMatchObject({ ok: true });
   tools.write('process', '8');
   await says('said by 8', before);
   expect(said().slice(-2)).toEqual(['▸ Log for dev.harbor, process 8', expect.stringContaining('said by 8')]);
@@ -367,19 +371,77 @@ test('an app that dies at its start says why, and a later one is read from its f
 
   // A build ends no app: its log goes on. What a stopped run left is passed over.
   service.cancel();
-  await service.attach(plan(), true);
+  await service.attach(plan());
   await service.start(await planned('build'));
   await says('[done]');
   const silent = lines();
-  await service.attach(plan(), true);
+  await service.attach(plan());
   tools.write('process', '300');
   await says('said by 300', silent);
   await service.start(await planned('build'));
   await says('[done]', silent);
   const built = lines();
-  await service.attach(plan(), true);
+  await service.attach(plan());
   await says('said by 300', built);
   expect(said().filter((text) => text.includes('said by 200'))).toHaveLength(1);
+});
+
+test('each worktree’s log is whole, whichever the window was in, and says whose app it shows', async () => {
+  await open();
+  tools.connect('R5');
+  devices.setSelectedDevice('android:R5');
+  const feature = 'worktree:fix:tarvik:run';
+  const heardThere = () => tasks.logs.tail(feature, { count: 99 }).lines.map((line) => line.text);
+  const line = (text: string) => `01-02 03:04:06.000  1  1 E App: ${text}`;
+  const starts = (pid: number, at: string) =>
+    appendFileSync(join(tools.folder, 'starts'), `${at}  1  1 I am_proc_start: [0,${pid},1,dev.harbor.debug,a,{b}]\n`);
+  await service.start(await planned());
+  await says('said by 100');
+
+  // The run here goes on, and is in nobody else's way.
+  shown = feature;
+  expect(await service.attach(plan('run', feature))).toEqual({ ok: true, app: 'dev.harbor.debug' });
+  await expect.poll(heardThere).toContainEqual(expect.stringContaining('said by 100'));
+  expect(heardThere().slice(0, 3)).toEqual([
+    '',
+    'This is the app of the main checkout, which ran it last.',
+    '▸ Log for dev.harbor.debug, process 100',
+  ]);
+  expect([service.followedApp(feature), service.isRunning]).toEqual(['dev.harbor.debug', true]);
+
+  // It makes room. Meanwhile the app crashes, is opened twice, and then the other one takes its place.
+  service.cancel(RUN_SESSION_ID);
+  await says('[stopped]');
+  const left = lines();
+  tools.write('log-100', `${line('why')}\n`);
+  starts(150, '12-30 00:00:00.000');
+  tools.write('log-150', `${line('again')}\n`);
+  await service.start(await planned('run', feature));
+  await expect.poll(() => service.followedApp(feature)).toBe('dev.harbor.debug');
+  service.cancel(feature);
+  await expect.poll(() => service.isRunning).toBe(false);
+  starts(200, '12-31 00:00:00.000');
+  tools.write('process', '200');
+  shown = RUN_SESSION_ID;
+  await service.attach(plan());
+  await says('said by 200', left);
+  expect(said().slice(-7)).toEqual([
+    '[stopped]',
+    line('why'),
+    '▸ Log for dev.harbor.debug, process 150',
+    line('again'),
+    'This is the app of the fix worktree, which ran it last.',
+    '▸ Log for dev.harbor.debug, process 200',
+    expect.stringContaining('said by 200'),
+  ]);
+
+  // Whoever had enough of it does not get what it said since.
+  service.detach(true);
+  const dropped = lines();
+  tools.write('log-200', `${line('unwanted')}\n`);
+  await service.attach(plan());
+  await says('said by 200', dropped);
+  expect(said().filter((text) => text.includes('unwanted'))).toEqual([]);
 });
 
 test('a phone that is unplugged is missed, and its log goes on with it', async () => {
@@ -407,7 +469,7 @@ test('a phone that is unplugged is missed, and its log goes on with it', async (
   const stopped = lines();
   tools.connect('R5');
   tools.write('process', '200');
-  expect(await service.attach(plan(), true)).toMatchObject({ ok: true });
+  expect(await service.attach(plan())).toMatchObject({ ok: true });
   await says('said by 200', stopped);
 });
 

@@ -15,11 +15,20 @@ const PIPELINES = {
 const refuse = (reason: string): AppLogStart => ({ ok: false, reason });
 const FOLLOWS_RUN = refuse('A run is following the log.');
 
-interface Attached {
+/** The app whose log was followed last in a console: whoever comes back to it goes on where that was left. */
+interface Followed {
   app: LoggedApp;
-  session: string;
   follower: AppLogFollower;
+  /** A run or a build has spoken there since. */
+  afresh?: boolean;
+  /** Somebody did not want to see it any more: it begins from then on when they do. */
+  dropped?: boolean;
 }
+
+const isSameApp = (one: LoggedApp, other: LoggedApp) =>
+  one.applicationId === other.applicationId && placeOf(one) === placeOf(other);
+/** An emulator is known by its name: its serial goes to the next one that starts. */
+const placeOf = ({ avdName, serial }: LoggedApp) => avdName ?? serial;
 
 /**
  * Builds, installs and starts the app, one run at a time whoever asked for it, and follows its log; without a run it
@@ -27,17 +36,17 @@ interface Attached {
  */
 export class RunService {
   #run: Run | null = null;
-  /** The process that a stopped run left: its log is wanted again from the app's next start on. */
-  #silenced: { app: LoggedApp; pid: string | null } | null = null;
   #steps = 0;
   /** Settles when the newest run has ended. */
   #runEnd: Promise<void> = Promise.resolve();
-  #attached: Attached | null = null;
+  /** The console in which a log is followed without a run. */
+  #attached: string | null = null;
   /** Counts the wishes about the followed log: only the newest is carried out. */
   #wishes = 0;
-  /** The newest follower's end: two readers of one console never run at once. */
-  #lastLog: Promise<void> = Promise.resolve();
-  #lastFollowed: { app: LoggedApp; follower: AppLogFollower } | null = null;
+  /** By console. */
+  #logs = new Map<string, Followed>();
+  /** By device and app: whose run has put it there last, and when the newest start of the one before was. */
+  #owners = new Map<string, { run: RunRequest; since: string }>();
 
   constructor(private environment: RunEnvironment) {}
 
@@ -45,12 +54,10 @@ export class RunService {
     return this.#run !== null;
   }
 
-  /** The app whose log is followed now, and in which console. */
-  get followedApp(): { app: string; session: string } | null {
-    if (this.#run)
-      return this.#run.followedApp ? { app: this.#run.followedApp, session: this.#run.plan.session } : null;
-    if (!this.#attached || this.#attached.follower.isStopped) return null;
-    return { app: this.#attached.app.applicationId, session: this.#attached.session };
+  /** The app whose log is followed now in this console. */
+  followedApp(session: string): string | null {
+    const log = this.#logs.get(session);
+    return log && !log.follower.isStopped ? log.app.applicationId : null;
   }
 
   /**
@@ -63,9 +70,12 @@ export class RunService {
     if (!(await stream.afterStop(plan.session, before))) return { ok: false, error: 'The run was stopped.' };
     if (this.#run) return { ok: false, error: refusal(this.#run.plan, plan) };
     this.detach();
+    const log = this.#logs.get(plan.session);
+    if (log) log.afresh = true;
     const run = new Run(plan, this.environment, {
       stepNumber: () => (this.#steps += 1),
-      follow: (app, session, options) => this.#follow(app, session, options),
+      installed: (app) => this.#noteOwner(app, plan),
+      follow: (app, options) => this.#follow(app, plan.session, options),
     });
     this.#run = run;
     // What others say there may be what one is looking for.
@@ -89,20 +99,23 @@ export class RunService {
   cancel(session = this.#run?.plan.session): void {
     if (session === undefined) return;
     this.environment.stream.cancel(session);
-    if (session === this.#run?.plan.session) this.#run.cancel();
+    if (session !== this.#run?.plan.session) return;
+    // Whoever stops it from elsewhere makes room for another run, and has not had enough of this app.
+    this.#run.cancel(session === this.environment.shownConsole());
   }
 
   /**
-   * Follows the chosen app without running it. `afterRun`: a run or build has just ended. What it kept from being heard
-   * is shown then, and what a stopped run left goes on in silence until its next start.
+   * Follows the chosen app without running it. What it said while nobody listened, during a build or with another
+   * checkout on screen, is shown then; what a stopped run left goes on in silence until its next start.
    */
-  async attach(planning: Promise<Planned>, afterRun = false): Promise<AppLogStart> {
+  async attach(planning: Promise<Planned>): Promise<AppLogStart> {
     const wish = (this.#wishes += 1);
     const planned = await planning;
     if ('error' in planned) return refuse(planned.error);
-    if (this.#run) return FOLLOWS_RUN;
     const { plan } = planned;
     const { variant, installation, project, session } = plan;
+    const isRunning = () => this.#run?.plan.session === session;
+    if (isRunning()) return FOLLOWS_RUN;
     const { adb } = installation.tools;
     const target = plan.target && (await this.environment.lookAgain(plan.target));
     const serial = target?.metadata?.serial;
@@ -113,27 +126,32 @@ export class RunService {
     const native = this.environment.native();
     const applicationId = await applicationIdOf(native, plan, variant, { adb, serial });
     const app = applicationId && loggedApp(target, { adb, serial }, applicationId, project.rootPath);
-    if (this.#run) return FOLLOWS_RUN;
+    if (isRunning()) return FOLLOWS_RUN;
     if (wish !== this.#wishes) return refuse('The log is no longer wanted.');
     if (!app) return refuse('The app’s id is not known yet. Run it once.');
 
-    const before = this.#attached;
-    const goesOn = before && !before.follower.isStopped && before.session === session;
-    if (!goesOn || !isDeepStrictEqual(before.app, app)) {
+    const last = this.#logs.get(session);
+    if (!last || last.follower.isStopped || !isDeepStrictEqual(last.app, app)) {
       this.detach();
-      const last = afterRun && isDeepStrictEqual(this.#lastFollowed?.app, app) ? this.#lastFollowed : null;
-      // Once its next start was heard, the app is followed like any other.
-      if (last?.follower.process !== this.#silenced?.pid) this.#silenced = null;
-      const passOver = last ? this.#silenced?.pid : undefined;
-      this.#attached = { app, session, follower: this.#follow(app, session, { after: last?.follower, passOver }) };
+      const after = last && !last.dropped && isSameApp(last.app, app) ? last.follower : undefined;
+      const owner = this.#owners.get(ownedAs(app));
+      const place = owner && checkoutOf(owner.run, plan);
+      const others = place && { words: `This is the app of the ${place}, which ran it last.`, since: owner.since };
+      this.#follow(app, session, { after, afresh: last?.afresh, ...(others && { others }) });
+      this.#attached = session;
     }
     return { ok: true, app: app.applicationId };
   }
 
-  /** Ends what `attach` began, also before it has begun; the log of a run goes on. */
-  detach(): void {
+  /**
+   * Ends what `attach` began, also before it has begun; the log of a run goes on.
+   * @param dropped not because one looks at something else: what comes until it is wanted again is not
+   */
+  detach(dropped = false): void {
     this.#wishes += 1;
-    this.#attached?.follower.stop();
+    const log = this.#attached === null ? undefined : this.#logs.get(this.#attached);
+    log?.follower.stop();
+    if (log && dropped) log.dropped = true;
     this.#attached = null;
   }
 
@@ -141,7 +159,14 @@ export class RunService {
   async stop(): Promise<void> {
     this.cancel();
     this.detach();
-    await Promise.all([this.#runEnd, this.#lastLog]);
+    await Promise.all([this.#runEnd, ...[...this.#logs.values()].map(({ follower }) => follower.done)]);
+  }
+
+  /** The same id may be built in several checkouts, and a device has but one of them. */
+  async #noteOwner(app: LoggedApp, run: RunRequest): Promise<void> {
+    const { adb, serial, applicationId } = app;
+    const starts = await this.environment.native().androidAppStarts(adb, serial, applicationId);
+    this.#owners.set(ownedAs(app), { run, since: starts.at(-1)?.at ?? '' });
   }
 
   #follow(app: LoggedApp, session: string, options: FollowOptions): AppLogFollower {
@@ -156,16 +181,16 @@ export class RunService {
       stateOf: ({ adb, serial, applicationId }: LoggedApp) => native().androidAppState(adb, serial, applicationId),
       startsOf: ({ adb, serial, applicationId }: LoggedApp) => native().androidAppStarts(adb, serial, applicationId),
     };
-    const follower = new AppLogFollower(app, host, session, options, this.#lastLog);
-    this.#lastLog = follower.done.catch(() => {});
-    this.#lastFollowed = { app, follower };
+    // Two readers of one console never run at once.
+    const before = this.#logs.get(session)?.follower.done.catch(() => {});
+    const follower = new AppLogFollower(app, host, session, options, before);
+    this.#logs.set(session, { app, follower });
     return follower;
   }
 
   #finish(run: Run, code: number, error?: string): void {
     const { cancelled } = run;
     this.#run = null;
-    if (cancelled && run.appLog) this.#silenced = { app: run.appLog.app, pid: run.appLog.follower.process };
     if (cancelled) run.report({ phase: 'stopped' });
     else run.report(code === 0 ? { phase: 'succeeded' } : { phase: 'failed', error });
     this.environment.stream.end(run.plan.session, { code, cancelled });
@@ -186,11 +211,18 @@ async function execute(run: Run): Promise<void> {
   await pipeline[mode](run);
 }
 
+const ownedAs = (app: LoggedApp) => `${placeOf(app)} ${app.applicationId}`;
+
+/** What to call the checkout of a run for whoever is in another one; null where it is the same. */
+function checkoutOf(run: RunRequest, asked: RunRequest): string | null {
+  if (run.session === asked.session) return null;
+  const worktree = sessionWorktree(run.session);
+  if (worktree !== null) return `${worktree} worktree`;
+  return run.home.path === asked.home.path ? 'main checkout' : `${run.home.name} project`;
+}
+
 /** Says where the run that is in the way can be found, unless that is here. */
 function refusal(running: RunRequest, asked: RunRequest): string {
-  const worktree = sessionWorktree(running.session);
-  const isHere = running.session === asked.session;
-  const otherProject = running.home.path === asked.home.path ? null : `${running.home.name} project`;
-  const place = isHere ? null : worktree === null ? (otherProject ?? 'main checkout') : `${worktree} worktree`;
+  const place = checkoutOf(running, asked);
   return place ? `A run is already in progress in the ${place}. Stop it there first.` : 'A run is already in progress.';
 }

@@ -22,6 +22,8 @@ export type Planned = { plan: RunRequest } | { error: string };
 export interface RunEnvironment {
   native: () => NativeCore;
   stream: TaskStream;
+  /** The one of the checkout in the window. */
+  shownConsole(): string;
   /** Empties a console, for what the run will say there. */
   clear(console: string): void;
   /** The device as it is now, no longer as the last listing had it. */
@@ -37,13 +39,15 @@ export interface RunEnvironment {
 
 interface Helpers {
   stepNumber(): number;
-  follow(app: LoggedApp, session: string, options: FollowOptions): AppLogFollower;
+  /** The device has this checkout's app from now on. */
+  installed(app: LoggedApp): Promise<void>;
+  follow(app: LoggedApp, options: FollowOptions): AppLogFollower;
 }
 
 /** A run or build under way: how its steps speak, start programs and learn that they are no longer wanted. */
 export class Run {
   #step: string | null = null;
-  #appLog: { app: LoggedApp; follower: AppLogFollower } | null = null;
+  #follower: AppLogFollower | null = null;
   #cancelled = false;
 
   constructor(
@@ -58,16 +62,6 @@ export class Run {
 
   get cancelled(): boolean {
     return this.#cancelled;
-  }
-
-  /** The app whose log this run follows now. */
-  get followedApp(): string | null {
-    return this.#appLog && !this.#appLog.follower.isStopped ? this.#appLog.app.applicationId : null;
-  }
-
-  /** The log that it shows or has shown: the app goes on without the run. */
-  get appLog(): { app: LoggedApp; follower: AppLogFollower } | null {
-    return this.#appLog;
   }
 
   log(text: string): void {
@@ -111,19 +105,24 @@ export class Run {
     }
   }
 
+  installed(app: LoggedApp): Promise<void> {
+    return this.helpers.installed(app);
+  }
+
   /** Follows the app until the run is stopped. */
   async followLog(app: LoggedApp, pid: string | null): Promise<void> {
     this.checkCancelled();
     const onRuns = (runs: boolean) => this.report({ phase: 'running', ended: !runs });
-    const follower = this.helpers.follow(app, this.plan.session, { launched: { pid }, onRuns });
-    this.#appLog = { app, follower };
-    await follower.done;
+    this.#follower = this.helpers.follow(app, { launched: { pid }, onRuns });
+    await this.#follower.done;
   }
 
-  cancel(): void {
+  /** @param silencing also the app, which goes on without the run */
+  cancel(silencing: boolean): void {
     this.#cancelled = true;
     this.native.runCancel();
     if (this.#step !== null) this.environment.stream.cancel(this.#step);
-    this.#appLog?.follower.stop();
+    this.#follower?.stop();
+    if (silencing) this.#follower?.silence();
   }
 }

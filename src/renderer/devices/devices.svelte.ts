@@ -13,7 +13,7 @@ import { Listeners } from '../state/listeners.ts';
 import { writeFlag, readFlag } from '../state/storage.ts';
 import type { Tasks } from '../tasks/tasks.svelte.ts';
 import { defaultDevice, type KnownDevices, listedWithRunning, mergeKnown, mergeRunning } from './device-lists.ts';
-import { DEVICE_CHOICE, readChoices, VARIANT_CHOICE, writeChoice } from './folder-choices.ts';
+import { DEVICE_CHOICE, readChoices, RUN_DEVICE, RUN_VARIANT, VARIANT_CHOICE, writeChoice } from './folder-choices.ts';
 import { countUse, readVariantUses, type Uses, writeVariantUses } from './variant-uses.ts';
 
 type DeviceId = DeviceInfo['id'];
@@ -50,6 +50,8 @@ export class Devices {
   knownDevices = $state.raw<KnownDevices>(new Map());
   devicesLoading = $state(false);
   selectedDeviceId = $state<DeviceId | null>(null);
+  /** Only the last run went there: without that device another one will do. */
+  #isRunDevice = false;
   /** Just started, and perhaps not yet known to the tools. */
   startingDevices = $state.raw<ReadonlySet<DeviceId>>(new Set());
   deviceErrors = $state.raw<ReadonlyMap<DeviceId, string>>(new Map());
@@ -128,15 +130,16 @@ export class Devices {
   }
 
   /**
-   * The window arrives at a root: its own choice of device and variant, or within one repository the choice
-   * that was made before.
+   * The window arrives at a root: its own choice of device and variant, else those of its last run, or within one
+   * repository the choice that was made before.
    */
   enterDevices(root: string, sameRepository: boolean): void {
     this.leaveDevices();
-    const choice = (key: StoredName, before: string | null) =>
-      readChoices(key)[root] ?? (sameRepository ? before : null);
-    this.selectedDeviceId = choice(DEVICE_CHOICE, this.selectedDeviceId);
-    this.selectedVariantId = choice(VARIANT_CHOICE, this.selectedVariantId);
+    const choice = (chosen: StoredName, run: StoredName, before: string | null) =>
+      readChoices(chosen)[root] ?? readChoices(run)[root] ?? (sameRepository ? before : null);
+    this.selectedDeviceId = choice(DEVICE_CHOICE, RUN_DEVICE, this.selectedDeviceId);
+    this.selectedVariantId = choice(VARIANT_CHOICE, RUN_VARIANT, this.selectedVariantId);
+    this.#isRunDevice = readChoices(DEVICE_CHOICE)[root] === undefined && readChoices(RUN_DEVICE)[root] !== undefined;
     void tarvik.selectDevice(this.selectedDeviceId);
     void tarvik.selectVariant(this.selectedVariantId);
   }
@@ -165,6 +168,12 @@ export class Devices {
     this.toolchains = await tarvik.getToolchains();
   }
 
+  /** A run has begun in that folder, which the window may have left by now. */
+  noteRun(root: string, device: DeviceId, variant: string | null): void {
+    writeChoice(RUN_DEVICE, root, device);
+    writeChoice(RUN_VARIANT, root, variant);
+  }
+
   /** Keeps a choice for the open folder; null forgets it. */
   remember(key: StoredName, choice: string | null): void {
     if (this.folder.workspace) writeChoice(key, this.folder.workspace.rootPath, choice);
@@ -182,7 +191,9 @@ export class Devices {
       this.#learn(mergeKnown(this.knownDevices, devices));
       const first = defaultDevice(devices);
       // A guess, not a choice: the next checkout, and the next day, may have a better one.
-      if (this.selectedDeviceId === null && first) this.#useDevice(first.id);
+      const isGone = this.#isRunDevice && !this.selectedDevice;
+      if ((this.selectedDeviceId === null || isGone) && first) this.#useDevice(first.id);
+      if (first) this.#isRunDevice = false;
     } finally {
       if (!quiet) this.devicesLoading = false;
     }
@@ -195,6 +206,7 @@ export class Devices {
 
   #useDevice(deviceId: DeviceId | null): void {
     this.selectedDeviceId = deviceId;
+    this.#isRunDevice = false;
     this.chosen.tell();
     void tarvik.selectDevice(deviceId);
   }

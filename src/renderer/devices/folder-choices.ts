@@ -4,6 +4,9 @@ import { isRecord, readJson, writeText } from '../state/storage.ts';
 
 export const DEVICE_CHOICE = 'tarvik.device';
 export const VARIANT_CHOICE = 'tarvik.variant';
+/** Where the folder's last run went, and with what: that holds where nobody has chosen. */
+export const RUN_DEVICE = 'tarvik.run.device';
+export const RUN_VARIANT = 'tarvik.run.variant';
 
 export function readChoices(key: StoredName): Record<string, string> {
   const stored = readJson(key);

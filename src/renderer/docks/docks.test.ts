@@ -35,14 +35,3 @@ test.each<[string, ((app: AppState) => unknown)[], string]>([
   for (const step of steps) step(app);
   expect(look(app)).toBe(expected);
 });
-
-test('an agent leaves a log that the developer holds still as it is', () => {
-  const app = newApp();
-  app.docks.toggle('run');
-  app.appLog.paused = true;
-  app.docks.showForAgent('run');
-  expect(app.appLog.paused).toBe(true);
-  app.docks.toggle('git');
-  app.docks.toggle('run');
-  expect(app.appLog.paused).toBe(false);
-});

@@ -172,7 +172,7 @@ export class AppState extends Page {
   readonly screens = new Screens(this.notice, this.sections, this.keyboard, this.devices);
   readonly captures = new Captures(this.notice);
   readonly daemons = new Daemons(this.notice);
-  readonly appLog = new AppLog(this.folder, this.docks, this.git, this.tasks, this.devices);
+  readonly appLog = new AppLog(this.folder, this.git, this.tasks, this.devices);
   readonly runs = new Runs(this.notice, this.folder, this.reports, this.tasks, this.devices, this.screens, this.appLog);
   readonly rules = new Rules(this.notice, this.folder, this.history);
   readonly proxy = new ProxyStore(this.notice, this.docks, this.history);

@@ -2,7 +2,6 @@
 import { untrack } from 'svelte';
 import { isRunSession } from '../../shared/consoles.ts';
 import type { Devices } from '../devices/devices.svelte.ts';
-import type { Docks } from '../docks/docks.svelte.ts';
 import type { Git } from '../git/git.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import { followedApp, rememberFollowed, resumeStep } from './followed-apps.ts';
@@ -11,20 +10,15 @@ import type { Tasks } from './tasks.svelte.ts';
 export class AppLog {
   constructor(
     private folder: Folder,
-    docks: Docks,
     private git: Git,
     private tasks: Tasks,
     private devices: Devices,
   ) {
     folder.moved.add(() => {
       this.detach();
-      this.#goOn();
+      this.paused = false;
     });
-    docks.shown.add((view) => view === 'run' && this.#goOn());
     devices.chosen.add(() => (this.paused = false));
-    tasks.ended.add((taskId) => {
-      if (taskId === tasks.runSessionId) this.#afterRestart = true;
-    });
   }
 
   start(): void {
@@ -37,8 +31,6 @@ export class AppLog {
   app = $state.raw<string | null>(null);
   /** Stopped by hand: it does not begin again by itself. */
   paused = $state(false);
-  /** The app still runs as the last run left it: its log begins with the next start. */
-  #afterRestart = false;
   /** Counts the wishes: an answer to an older one is dropped. */
   #wishes = 0;
 
@@ -56,24 +48,25 @@ export class AppLog {
   async attach(): Promise<void> {
     const { wanted } = this;
     const wish = (this.#wishes += 1);
-    const answer = await this.folder.here.attachAppLog(this.#afterRestart).catch(() => null);
+    const answer = await this.folder.here.attachAppLog().catch(() => null);
     if (wish !== this.#wishes) return;
     this.app = answer?.ok ? answer.app : null;
-    if (!answer?.ok) return;
-    this.#afterRestart = false;
-    if (wanted !== null) this.#remember(wanted);
+    if (answer?.ok && wanted !== null) this.#remember(wanted);
   }
 
-  /** Also ends what has been asked for and is not yet answered. */
-  detach(): void {
+  /**
+   * Also ends what has been asked for and is not yet answered.
+   * @param dropped what the app says until it is followed again is not wanted
+   */
+  detach(dropped = false): void {
     this.#wishes += 1;
-    tarvik.detachAppLog();
+    tarvik.detachAppLog(dropped);
     this.app = null;
   }
 
-  /** Stopped by hand: it begins again with another device, variant or folder, and when the log is opened. */
+  /** Stopped by hand: it begins again with another device, variant or folder. */
   pause(): void {
-    this.detach();
+    this.detach(true);
     this.paused = true;
     this.#remember(null);
   }
@@ -97,10 +90,6 @@ export class AppLog {
     if (step === 'wait') return;
     here.hasLogBack = true;
     if (step === 'attach') void this.attach();
-  }
-
-  #goOn(): void {
-    this.paused = this.#afterRestart = false;
   }
 
   #remember(app: string | null): void {

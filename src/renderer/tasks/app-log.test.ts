@@ -20,11 +20,11 @@ beforeEach(() => {
 
 function open(root = '/a') {
   const app = newApp({
-    attachAppLog: (afterRestart: boolean) => {
-      asked.push(afterRestart);
+    attachAppLog: () => {
+      asked.push('attach');
       return new Promise((resolve) => answers.push(resolve));
     },
-    detachAppLog: () => asked.push('detach'),
+    detachAppLog: (dropped: boolean) => asked.push(dropped ? 'drop' : 'detach'),
     runProject: async () => ({ ok: true }),
   });
   app.folder.moveTo(workspace(root));
@@ -47,20 +47,22 @@ test('a log is given back once, when its device is there, and its app remembered
   expect(asked).toEqual([]);
   connect();
   flushSync();
-  expect(asked).toEqual([false]);
+  expect(asked).toEqual(['attach']);
   answers[0]!({ ok: true, app: 'dev.harbor' });
   await settled();
   expect(app.appLog.app).toBe('dev.harbor');
 
   app.appLog.pause();
+  // Also when the log is put away and opened again.
+  for (let press = 0; press < 2; press += 1) app.docks.toggle('run');
   expect([app.appLog.wanted, localStorage.getItem(STORED)]).toEqual([null, '[]']);
   app.devices.selectVariant(debug.id);
   expect(app.appLog.wanted).not.toBeNull();
   flushSync();
-  expect(asked).toEqual([false, 'detach']);
+  expect(asked).toEqual(['attach', 'drop']);
 });
 
-test('only the newest wish about the log counts, and after a run it begins with the app’s next start', async () => {
+test('only the newest wish about the log counts', async () => {
   const { app, connect, settled } = open();
   connect();
   void app.appLog.attach();
@@ -69,12 +71,9 @@ test('only the newest wish about the log counts, and after a run it begins with 
   await settled();
   expect(app.appLog.app).toBeNull();
 
-  await app.runs.runProject();
-  expect(app.appLog.wanted).toBeNull();
-  app.tasks.finishTask({ taskId: 'tarvik:run', code: 0, cancelled: true });
   void app.appLog.attach();
   void app.appLog.attach();
-  expect(asked).toEqual([false, 'detach', true, true]);
+  expect(asked).toEqual(['attach', 'detach', 'attach', 'attach']);
   answers[2]!({ ok: true, app: 'dev.harbor' });
   answers[1]!({ ok: false, reason: 'The log is no longer wanted.' });
   await settled();

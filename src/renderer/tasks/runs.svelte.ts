@@ -1,5 +1,6 @@
 /** Run and Build: the project's own way where it has one, a task of its tools otherwise. */
 import { isRunSession } from '../../shared/consoles.ts';
+import type { DeviceInfo } from '../../shared/devices.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { Devices } from '../devices/devices.svelte.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
@@ -142,7 +143,8 @@ export class Runs {
     this.tasks.showRunConsole();
     this.tasks.noteStart(session);
 
-    const { here } = this.folder;
+    const { here, workspace } = this.folder;
+    const { selectedDevice, selectedVariant } = this.devices;
     const started = await this.tasks.starting(() => here.runProject(mode));
     if (!started.ok) {
       this.tasks.noteRefused(session);
@@ -152,7 +154,10 @@ export class Runs {
       const isBusy = elsewhere !== undefined && /already in progress/.test(error);
       return isBusy ? this.#refuseBusy(error, elsewhere, mode) : this.#refuse(error);
     }
-    if (mode === 'run') this.#followRunDevice();
+    if (mode === 'run' && selectedDevice) {
+      if (workspace) this.devices.noteRun(workspace.rootPath, selectedDevice.id, selectedVariant?.id ?? null);
+      this.#followRunDevice(selectedDevice);
+    }
     return { ok: true };
   }
 
@@ -221,10 +226,9 @@ export class Runs {
   }
 
   /** The run starts its device when it must; the lists show it on its way. */
-  #followRunDevice(): void {
-    const device = this.devices.selectedDevice;
-    if (device) this.lastRun = { deviceId: device.id, at: Date.now() };
-    if (device && !device.physical) {
+  #followRunDevice(device: DeviceInfo): void {
+    this.lastRun = { deviceId: device.id, at: Date.now() };
+    if (!device.physical) {
       if (device.state !== 'online') this.devices.noteStarting(device.id);
       else if (this.devices.emulatorsInside) this.screens.reveal(device.id);
     }

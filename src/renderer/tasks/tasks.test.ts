@@ -288,6 +288,33 @@ test('each folder has its own device and variant, and a sensible one before any 
   expect(app.devices.selectedDeviceId).toBe(emulator.id);
 });
 
+test('Run stays on its checkout’s device, until that is gone or somebody chooses another', async () => {
+  let listed = [phone, emulator];
+  const app = newApp({ getDevices: async () => listed, runProject: async () => ({ ok: true }) });
+  const arrive = async (rootPath: string) => {
+    app.folder.moveTo(workspace(rootPath), { sameRepository: true });
+    await app.devices.refreshDevices();
+    return app.devices.selectedDeviceId;
+  };
+  expect(await arrive('/main')).toBe(phone.id);
+  const running = app.runs.runProject();
+  // The window does not wait for the run to begin.
+  await arrive('/fix');
+  app.devices.selectDevice(emulator.id);
+  await running;
+  expect(await arrive('/main')).toBe(phone.id);
+  expect(await arrive('/fix')).toBe(emulator.id);
+
+  listed = [emulator];
+  expect(await arrive('/main')).toBe(emulator.id);
+  listed = [phone, emulator];
+  await arrive('/fix');
+  expect(await arrive('/main')).toBe(phone.id);
+  app.devices.selectDevice(emulator.id);
+  await arrive('/fix');
+  expect(await arrive('/main')).toBe(emulator.id);
+});
+
 test('a device that does not start says so where it stands', async () => {
   const app = newApp({ startDevice: async () => ({ ok: false, error: '' }), getDevices: async () => [emulator] });
   await app.devices.refreshDevices();

@@ -4,10 +4,9 @@ import { event, message, request } from './kinds.ts';
 
 export const runs = {
   runProject: request<(mode: 'run' | 'build') => Outcome>('run:project'),
-  attachAppLog: request<(afterRestart?: boolean) => AppLogStart>('appLog:attach', (afterRestart) => [
-    afterRestart === true,
-  ]),
-  detachAppLog: message<() => void>('appLog:detach'),
+  attachAppLog: request<() => AppLogStart>('appLog:attach'),
+  /** Dropped by hand, it begins anew where it is wanted again; else it goes on. */
+  detachAppLog: message<(dropped?: boolean) => void>('appLog:detach'),
   runTask: request<(taskId: string) => Outcome>('task:run'),
   cancelTask: request<(taskId: string) => void>('task:cancel'),
   /** Ends the tasks and the run of folders that were closed, unless their checkout is open by another folder. */
