@@ -1,3 +1,5 @@
+import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { scratchRepository } from '../../src/core/git/scratch-repository.ts';
@@ -58,4 +60,39 @@ test('history is rewritten from the log and from the branch menu, and every bran
   await page.locator('.banner').getByRole('button', { name: 'Abort' }).click();
   await expect.poll(() => project.everything()).toEqual(before);
   await page.locator('.banner').waitFor({ state: 'detached' });
+});
+
+test('a rebase goes on when Tarvik ends, waits for nobody, and leaves no remark in what is committed in a shell', async () => {
+  const project = scratchRepository();
+  project.git('config', 'user.name', 'Ada');
+  project.git('config', 'user.email', 'ada@example.test');
+  project.commit('Base', { a: 'base' });
+  project.git('switch', '--quiet', '--create', 'topic');
+  for (const name of ['one', 'two', 'three']) project.commit(name, { [name]: name });
+  project.commit('clashes', { a: 'topic' });
+  project.git('switch', '--quiet', 'main');
+  project.commit('Main', { a: 'main' });
+  project.git('switch', '--quiet', 'topic');
+  const waits = 'echo; touch .git/waits; until [ -e .git/go-on ]; do sleep 0.05; done';
+  writeFileSync(join(project.root, '.git/hooks/post-commit'), `#!/bin/sh\n${waits}\n`, { mode: 0o755 });
+  const program = await startProgram({ folder: project.root });
+  const { page } = program;
+
+  await page.locator('.branch-widget .widget').click();
+  await page.locator('.entry[title=main]').click();
+  await page.getByText('Rebase topic onto main').click();
+  await expect.poll(() => existsSync(join(project.root, '.git/waits'))).toBe(true);
+  await program.quit();
+  const again = await program.open(await program.start());
+  await again.getByTitle('Commit', { exact: true }).first().click();
+  await again.locator('.banner', { hasText: 'Rebase in progress' }).getByRole('button', { name: 'Abort' }).click();
+  await again.getByText('Git is still at work on this rebase').first().waitFor();
+  project.write('.git/go-on', '');
+  await expect.poll(() => readdirSync(join(project.root, '.git')).join()).not.toContain('tarvik');
+  expect(project.git('log', '--format=%s').split('\n')).toEqual(['three', 'two', 'one', 'Main', 'Base']);
+
+  project.write('a', 'settled');
+  project.git('add', 'a');
+  project.git('-c', 'core.editor=true', 'commit', '--quiet');
+  expect(project.git('log', '-1', '--format=%B').trim()).toBe('clashes');
 });

@@ -1,10 +1,12 @@
 import type { GitOperation } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import { gitAtWork } from './git-at-work.ts';
 import { operationInProgress } from './operation-in-progress.ts';
 import { named, overlooked } from './overlooked.ts';
 import { replay } from './replay.ts';
 import type { Repository } from './repository.ts';
 import { revParse } from './revisions.ts';
+import { GitError } from './run-git.ts';
 
 const NOTHING_OPEN: Outcome = { ok: false, error: 'No operation is in progress.' };
 
@@ -15,6 +17,7 @@ const NOTHING_OPEN: Outcome = { ok: false, error: 'No operation is in progress.'
 export async function continueOperation(repository: Repository, accepted?: string): Promise<Outcome> {
   const operation = operationInProgress(repository);
   if (!operation) return NOTHING_OPEN;
+  await needRest(repository, operation);
   const error = await overlooked(repository);
   if (error !== null && error !== accepted) return { ok: false, error };
   const outcome = await goOn(repository, [operation, '--continue']);
@@ -28,13 +31,22 @@ export async function continueOperation(repository: Repository, accepted?: strin
 export async function abortOperation(repository: Repository, force = false): Promise<Outcome> {
   const operation = operationInProgress(repository);
   if (!operation) return NOTHING_OPEN;
+  await needRest(repository, operation);
   const made = operation === 'rebase' && force !== true ? await madeMeanwhile(repository) : [];
   return unlessLost(repository, operation, force, made, () => repository.change([operation, '--abort']));
 }
 
 /** Leaves out the commit that the rebase stopped at; force as for an abort. */
 export async function rebaseSkip(repository: Repository, force = false): Promise<Outcome> {
+  await needRest(repository, 'rebase');
   return unlessLost(repository, 'rebase', force, [], () => goOn(repository, ['rebase', '--skip']));
+}
+
+/** Two gits at one list of commits would each pick what the other one has already done. */
+async function needRest(repository: Repository, operation: GitOperation): Promise<void> {
+  const busy = await gitAtWork(repository);
+  if (busy)
+    throw new GitError(`Git is still at work on this ${operation}, in process ${busy}. Wait until it has ended.`);
 }
 
 export const end = (operation: GitOperation, option: '--continue' | '--abort') => (repository: Repository) =>

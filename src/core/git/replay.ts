@@ -1,7 +1,10 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { type ConfigPair, configPairs, configVariables } from '../../shared/git-config.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import { gitAtWork } from './git-at-work.ts';
 import type { Repository } from './repository.ts';
 import type { GitRun } from './run-git.ts';
 
@@ -17,6 +20,7 @@ const remarks = (cleanup: string): ConfigPair[] => [
   // What is meant for an editor only would reach the hooks that check a message.
   ['commit.status', 'false'],
 ];
+const LOOK_AGAIN_MS = 500;
 const CUT = '------------------------ >8 ------------------------';
 
 /** Where git keeps a message while it waits, in a shell or here. */
@@ -31,14 +35,35 @@ export async function replay(
   { env = {}, ...options }: Partial<Omit<GitRun, 'cwd'>> = {},
 ): Promise<Outcome<{ output: string }>> {
   const { sign, cleanup } = await settingsInShells(repository);
+  await writeFile(markOf(repository), sign);
   await eachWaiting(repository, (text) => withOurSign(repository, text, sign));
   try {
     const variables = configVariables([...configPairs(env), ...remarks(cleanup)]);
     return await repository.change(args, { ...options, env: { ...env, ...variables } });
   } finally {
-    // Somebody may go on in a shell.
-    await eachWaiting(repository, async (text) => text.replaceAll(new RegExp(`^${OURS}`, 'gm'), () => sign));
+    await putSignBack(repository, sign);
   }
+}
+
+/** Says that remarks may begin with our sign, and with which they should. */
+const markOf = ({ gitFolder }: Repository) => join(gitFolder, 'tarvik-comment-sign');
+
+/** Somebody may go on in a shell. */
+async function putSignBack(repository: Repository, sign: string): Promise<void> {
+  await eachWaiting(repository, async (text) => text.replaceAll(new RegExp(`^${OURS}`, 'gm'), () => sign));
+  await rm(markOf(repository), { force: true });
+}
+
+/** Git may have gone on here after Tarvik had ended, and still do: what it leaves is put in order once it has ended. */
+export async function tidyReplay(repository: Repository): Promise<void> {
+  const wasTidied = () =>
+    repository.turns.next(async () => {
+      const sign = await readFile(markOf(repository), 'latin1').catch(() => null);
+      if (sign !== null && (await gitAtWork(repository))) return false;
+      if (sign !== null) await putSignBack(repository, sign);
+      return true;
+    });
+  while (existsSync(markOf(repository)) && !(await wasTidied())) await sleep(LOOK_AGAIN_MS, null, { ref: false });
 }
 
 /** Byte by byte: not every message is UTF-8. */

@@ -1,6 +1,15 @@
-import { execFile, spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import {
+  type ChildProcess,
+  type ChildProcessWithoutNullStreams,
+  execFile,
+  spawn,
+  type StdioOptions,
+} from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import { closeSync, existsSync, fstatSync, openSync, readSync, rmSync, writeFileSync } from 'node:fs';
 import type { Socket } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
 import { STOPPED } from '../../shared/git.ts';
 import {
@@ -126,19 +135,57 @@ export async function haveHooks(signals: AbortSignal[]): Promise<boolean> {
 }
 
 /** The one place that starts git. */
-function start(args: string[], run: GitRun): ChildProcessWithoutNullStreams {
-  return spawn('git', args, {
-    cwd: run.cwd,
-    env: environment(run),
-    // A session of its own has no terminal, on which ssh would otherwise wait for a passphrase.
-    detached: true,
-    stdio: ['pipe', 'pipe', 'pipe'],
-  });
+function start(args: string[], run: GitRun, stdio: StdioOptions = 'pipe'): ChildProcess {
+  // A session of its own has no terminal, on which ssh would otherwise wait for a passphrase.
+  return spawn('git', args, { cwd: run.cwd, env: environment(run), detached: true, stdio });
+}
+
+/**
+ * What a change reads and prints. Once Tarvik has ended nobody is at the other end of a pipe: a rebase would die of its
+ * next word, and leave out the commit that it was about to make.
+ */
+class ChangeFiles {
+  readonly input: number;
+  readonly #printed: [number, number];
+
+  constructor(input: string | Uint8Array = '') {
+    this.input = fileWithoutName(input);
+    this.#printed = [fileWithoutName(''), fileWithoutName('')];
+  }
+
+  get stdio(): StdioOptions {
+    return [this.input, ...this.#printed];
+  }
+
+  /** All that was printed until now; what git has left behind may go on writing. */
+  read(): Buffer[] {
+    return this.#printed.map((file) => {
+      const bytes = Buffer.alloc(fstatSync(file).size);
+      return bytes.subarray(0, readSync(file, bytes, 0, bytes.length, 0));
+    });
+  }
+
+  close(): void {
+    for (const file of [this.input, ...this.#printed]) closeSync(file);
+  }
+}
+
+/** The system removes it with the last process that has it open. */
+function fileWithoutName(content: string | Uint8Array): number {
+  const path = join(tmpdir(), `tarvik-${randomUUID()}`);
+  try {
+    writeFileSync(path, content, { flag: 'wx', mode: 0o600 });
+    return openSync(path, 'r+');
+  } catch (error) {
+    throw new GitError(`git could not be started: ${(error as Error).message}`);
+  } finally {
+    rmSync(path, { force: true });
+  }
 }
 
 /** A git that answers one question after another until its input ends. One that could not start just closes. */
 export function talkToGit(args: string[], cwd: string): ChildProcessWithoutNullStreams {
-  const child = start(args, { cwd, kind: 'read', env: { GIT_FLUSH: '1' } });
+  const child = start(args, { cwd, kind: 'read', env: { GIT_FLUSH: '1' } }) as ChildProcessWithoutNullStreams;
   endsWithUs.add(child);
   child.stderr.resume();
   child.stdin.on('error', () => {});
@@ -150,9 +197,9 @@ export function talkToGit(args: string[], cwd: string): ChildProcessWithoutNullS
 /** Answers whatever the exit code; fails only when git could not do its run at all. */
 export function runGit(args: string[], run: GitRun): Promise<GitResult> {
   return new Promise((resolve, reject) => {
-    const child = start(args, run);
-    const stdout: Buffer[] = [];
-    const stderr: Buffer[] = [];
+    const files = run.kind === 'change' ? new ChangeFiles(run.input) : null;
+    const child = start(args, run, files?.stdio);
+    const printed: [Buffer[], Buffer[]] = [[], []];
     let late = false;
     let isOver = false;
     const limit =
@@ -175,11 +222,10 @@ export function runGit(args: string[], run: GitRun): Promise<GitResult> {
     run.stop?.addEventListener('abort', stop);
     if (run.stop && run.kind === 'change') stoppable.set(run.stop, child);
 
-    child.stdout.on('data', (chunk) => stdout.push(chunk));
-    child.stderr.on('data', (chunk) => stderr.push(chunk));
+    const pipes = [child.stdout, child.stderr] as (Socket | null)[];
+    pipes.forEach((pipe, at) => pipe?.on('data', (chunk) => printed[at]!.push(chunk)));
     // git may end without reading all of its input; its exit code tells.
-    child.stdin.on('error', () => {});
-    child.stdin.end(run.input);
+    child.stdin?.on('error', () => {}).end(run.input);
 
     const finish = () => {
       isOver = true;
@@ -187,6 +233,7 @@ export function runGit(args: string[], run: GitRun): Promise<GitResult> {
       endsWithUs.delete(child);
       run.stop?.removeEventListener('abort', stop);
       if (run.stop) stoppable.delete(run.stop);
+      files?.close();
     };
     child.on('error', (error: NodeJS.ErrnoException) => {
       finish();
@@ -198,9 +245,10 @@ export function runGit(args: string[], run: GitRun): Promise<GitResult> {
       // Git does not wait for a hook that still puts changes back.
       await helpersEnd;
       if (isOver) return;
+      const [stdout, stderr] = files?.read() ?? printed.map((chunks) => Buffer.concat(chunks));
       finish();
       const { exitCode: code, signalCode } = child;
-      const result = { code: code ?? -1, stdout: Buffer.concat(stdout), stderr: Buffer.concat(stderr) };
+      const result = { code: code ?? -1, stdout: stdout!, stderr: stderr! };
       if (late) reject(new GitError(`git ${args.find((arg) => !arg.startsWith('-'))} took longer than 30 seconds.`));
       else if (run.stop?.aborted && code !== 0) reject(new GitError(`${STOPPED}\n\n${saidByGit(result)}`.trim()));
       else if (code === null) reject(new GitError(`git was ended by ${signalCode}.`));
@@ -211,7 +259,7 @@ export function runGit(args: string[], run: GitRun): Promise<GitResult> {
       const leftover = setTimeout(() => {
         // What has arrived in a busy moment is read before this runs; what is left behind may go on writing.
         setImmediate(() => void ended());
-        for (const pipe of [child.stdout, child.stderr] as Socket[]) pipe.unref();
+        for (const pipe of pipes) pipe?.unref();
       }, LEFTOVER_MS);
       child.on('close', () => clearTimeout(leftover));
     });
