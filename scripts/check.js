@@ -1,4 +1,7 @@
-/** Checks the types of every room; each sees only the globals and the rooms that it has at run time. */
+/**
+ * Checks the types of every room, each of which sees only the globals and the rooms that it has at run time, and looks
+ * for names that nothing uses and promises whose failure nobody would hear of.
+ */
 import { spawn } from 'node:child_process';
 import { wrongImports } from './page-imports.js';
 
@@ -23,6 +26,7 @@ const codes = await Promise.all([
     '--threshold',
     'warning',
   ]),
+  run('oxlint/bin/oxlint', ['--type-aware', '--quiet']),
 ]);
 const wrong = wrongImports();
 for (const line of wrong) console.error(line);

@@ -149,7 +149,7 @@ export class Desktop extends EventEmitter<Events> {
         this.emit('gone', page);
       },
       chosen: (index) => this.#shortcuts[index]?.click?.(),
-      link: (address) => this.openLink(address),
+      link: (address) => void this.openLink(address),
       dark: (dark) => this.#change(() => (this.#ground.systemIsDark = dark)),
     });
     this.dialogs = new Dialogs(

@@ -94,7 +94,7 @@ export async function serve(files, args) {
     const turn = { id: randomUUID(), stop: new AbortController() };
     thread.turn = turn;
     // Only when the answer has left.
-    setImmediate(() => play(thread, turn, params));
+    setImmediate(() => void play(thread, turn, params));
     return { turn: { id: turn.id, status: 'inProgress', items: [] } };
   }
 

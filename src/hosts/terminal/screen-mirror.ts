@@ -8,7 +8,9 @@ const port = parentPort!;
 const mirrors = new Map<string, Mirror>();
 const tell = (message: FromMirrorWorker) => port.postMessage(message);
 
-port.on('message', async (message: ToMirrorWorker) => {
+port.on('message', (message: ToMirrorWorker) => void hear(message));
+
+async function hear(message: ToMirrorWorker): Promise<void> {
   const { id } = message;
   const mirror = mirrors.get(id);
   switch (message.kind) {
@@ -57,4 +59,4 @@ port.on('message', async (message: ToMirrorWorker) => {
       mirror?.dispose();
       mirrors.delete(id);
   }
-});
+}

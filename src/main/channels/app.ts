@@ -8,7 +8,7 @@ import type { Handlers } from './handlers.ts';
 
 export function appHandlers({ desktop, theme, updates }: Root): Handlers<typeof app> {
   return {
-    openLink: (url: unknown) => desktop.openLink(textOf(url) ?? ''),
+    openLink: (url: unknown) => void desktop.openLink(textOf(url) ?? ''),
     about: () => ({
       version: desktop.version,
       shell: desktop.version,

@@ -50,7 +50,7 @@ export function githubHandlers({ desktop, folders, github, native }: Root): Hand
       if ('error' in begun) return begun;
       // The page shows the code too.
       await desktop.clipboard.writeText(begun.userCode).catch(() => {});
-      desktop.openLink(begun.verificationUri);
+      void desktop.openLink(begun.verificationUri);
       return begun;
     },
     completeSignIn: () => signIn.complete(),

@@ -14,7 +14,7 @@ export type Handlers<D> = {
   readonly [M in Handled<D>]: D[M] extends Asks<infer C>
     ? (this: Asker, ...args: Parameters<C>) => Answer<C>
     : D[M] extends Tells<infer C>
-      ? (this: Asker, ...args: Parameters<C>) => void
+      ? (this: Asker, ...args: Parameters<C>) => void | Promise<void>
       : Handlers<D[M]>;
 };
 

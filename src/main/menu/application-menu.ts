@@ -48,6 +48,6 @@ export function applicationMenu(desktop: Desktop, route: (command: EditCommand) 
         { label: 'Close', click: () => void desktop.close() },
       ],
     },
-    { label: 'Help', items: [{ label: 'Tarvik on GitHub', click: () => desktop.openLink(PROJECT_PAGE) }] },
+    { label: 'Help', items: [{ label: 'Tarvik on GitHub', click: () => void desktop.openLink(PROJECT_PAGE) }] },
   ];
 }

@@ -35,9 +35,8 @@ export class MenuBar {
     };
     new MutationObserver(look).observe(root, { attributeFilter: ['data-status-item'] });
     look();
-    tarvik.menuBar.onRefresh(async () => {
-      await this.screens.read();
-      this.#publish(this.#snapshot, true);
+    tarvik.menuBar.onRefresh(() => {
+      void this.screens.read().then(() => this.#publish(this.#snapshot, true));
     });
     tarvik.menuBar.onReveal((id) => void this.agents.revealAgentShell(id));
     tarvik.menuBar.onAnswer(({ terminalId, question, index }) => {

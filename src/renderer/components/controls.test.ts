@@ -53,7 +53,7 @@ test('a dropdown keeps its Escape from what lies around it, and does not open wi
   press('Escape', find('.trigger'));
   expect(outside).not.toHaveBeenCalled();
   window.removeEventListener('keydown', outside);
-  unmount(shown!);
+  void unmount(shown!);
   show(Dropdown, { options: [], value: '', onchange: vi.fn(), label: 'Fruit' });
   find('.trigger').click();
   flushSync();
@@ -92,10 +92,10 @@ test('a prompt confirms what is typed, without its blanks, and never blanks alon
 test('an unknown icon is a page, an agent has its own mark, and a folded group is out of reach', () => {
   show(Icon as Component<any>, { name: 'no such icon' });
   expect(find('svg').classList.contains('lucide-file')).toBe(true);
-  unmount(shown!);
+  void unmount(shown!);
   show(Icon, { name: 'claude' });
   expect(find('svg').classList.contains('mark')).toBe(true);
-  unmount(shown!);
+  void unmount(shown!);
   show(GlassGroup as Component<any>, {
     icon: 'phone',
     label: 'Keys',

@@ -80,7 +80,7 @@ export class Notes implements OtherTexts {
       label: () => 'Note',
       read: (id) => this.#read(id),
       save: (tab) => this.#saveForKey(tab),
-      closed: (tab) => this.#follow(tab),
+      closed: (tab) => void this.#follow(tab),
     });
     saving.others.push(this);
   }

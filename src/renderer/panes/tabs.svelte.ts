@@ -102,7 +102,7 @@ export class Tabs {
   closeTab(id: string): void {
     const holders = findItem(this.sections.layout, id).map(({ group }) => group);
     const group = holders.find((holder) => holder.id === this.sections.focusedGroupId) ?? holders[0];
-    if (group) this.requestCloseItem(group.id, id);
+    if (group) void this.requestCloseItem(group.id, id);
     else this.#release({ kind: 'file', id });
   }
 
@@ -118,7 +118,7 @@ export class Tabs {
     if (!group || !front) return;
     // The key is pressed by habit on whatever is in front; pinning is how a tab is kept.
     if (front.pinned) this.notice.refuse('Unpin the tab to close it.');
-    else this.requestCloseItem(group.id, front.id);
+    else void this.requestCloseItem(group.id, front.id);
   }
 
   closeOtherTabs(itemId: string, groupId = this.sections.focusedGroupId): Promise<void> {

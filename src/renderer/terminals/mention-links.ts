@@ -20,45 +20,43 @@ export function mentionLinks(
   hooks: () => MentionHooks | null,
   find: (text: string, above: Iterable<string>, row: number) => FileMention[] = findMentions,
 ): ILinkProvider {
-  return {
-    async provideLinks(row, callback) {
-      const mentions = hooks();
-      if (!mentions?.enabled(id)) return callback(undefined);
-      const line = logicalLine(terminal.buffer.active, row - 1, terminal.cols);
-      const top = line.cells[0]?.y ?? 0;
-      const here = find(line.text, above(terminal, top), top).flatMap((mention) => {
-        const range = line.rangeOf(mention.index, mention.text.length);
-        return range.start.y <= row && row <= range.end.y ? [{ mention, range }] : [];
-      });
-      if (here.length === 0) return callback(undefined);
-      const pathsOf = ({ path, otherwise }: FileMention) => [path, ...(otherwise === undefined ? [] : [otherwise])];
-      const paths = [...new Set(here.flatMap(({ mention }) => pathsOf(mention)))];
-      const found = await mentions
-        .resolve(id, paths, here[0]!.mention.folder)
-        .catch(() => new Map<string, MentionTarget[]>());
-      const links = here.flatMap(({ mention, range }): ILink[] => {
-        const targets =
-          pathsOf(mention).flatMap((path) => (found.get(path)?.length ? [found.get(path)!] : []))[0] ?? [];
-        if (targets.length === 0) return [];
-        const hover = (event: MouseEvent) => mentions.hover(event, mention, targets, endOf(terminal, range));
-        return [
-          {
-            text: mention.text,
-            range,
-            decorations: { pointerCursor: true, underline: true },
-            activate: (event) => {
-              if (isMarking(terminal)) return;
-              if (targets.length === 1) mentions.open(targets[0]!, mention);
-              else hover(event);
-            },
-            hover,
-            leave: () => mentions.leave(),
+  const linksIn = async (row: number): Promise<ILink[] | undefined> => {
+    const mentions = hooks();
+    if (!mentions?.enabled(id)) return undefined;
+    const line = logicalLine(terminal.buffer.active, row - 1, terminal.cols);
+    const top = line.cells[0]?.y ?? 0;
+    const here = find(line.text, above(terminal, top), top).flatMap((mention) => {
+      const range = line.rangeOf(mention.index, mention.text.length);
+      return range.start.y <= row && row <= range.end.y ? [{ mention, range }] : [];
+    });
+    if (here.length === 0) return undefined;
+    const pathsOf = ({ path, otherwise }: FileMention) => [path, ...(otherwise === undefined ? [] : [otherwise])];
+    const paths = [...new Set(here.flatMap(({ mention }) => pathsOf(mention)))];
+    const found = await mentions
+      .resolve(id, paths, here[0]!.mention.folder)
+      .catch(() => new Map<string, MentionTarget[]>());
+    const links = here.flatMap(({ mention, range }): ILink[] => {
+      const targets = pathsOf(mention).flatMap((path) => (found.get(path)?.length ? [found.get(path)!] : []))[0] ?? [];
+      if (targets.length === 0) return [];
+      const hover = (event: MouseEvent) => mentions.hover(event, mention, targets, endOf(terminal, range));
+      return [
+        {
+          text: mention.text,
+          range,
+          decorations: { pointerCursor: true, underline: true },
+          activate: (event) => {
+            if (isMarking(terminal)) return;
+            if (targets.length === 1) mentions.open(targets[0]!, mention);
+            else hover(event);
           },
-        ];
-      });
-      callback(links.length > 0 ? links : undefined);
-    },
+          hover,
+          leave: () => mentions.leave(),
+        },
+      ];
+    });
+    return links.length > 0 ? links : undefined;
   };
+  return { provideLinks: (row, callback) => void linksIn(row).then(callback) };
 }
 
 /** The rows over one, the nearest first. */

@@ -276,8 +276,9 @@ export function viaProxy(
 ): Promise<Answer> {
   return new Promise((resolve) => {
     const request = http.request({ host: '127.0.0.1', port, path: target, agent: false, ...options });
-    request.on('response', async (response) => {
-      resolve({ status: response.statusCode ?? 0, body: await text(response).catch(({ message }) => message) });
+    request.on('response', (response) => {
+      const body = text(response).catch(({ message }) => message);
+      void body.then((read) => resolve({ status: response.statusCode ?? 0, body: read }));
     });
     request.on('error', ({ message }) => resolve({ status: 0, body: message }));
     request.end(body);
