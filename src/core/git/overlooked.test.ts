@@ -89,3 +89,32 @@ test('an operation ends without a merged file only when somebody has agreed to t
   await git.gitStage(named);
   expect(await git.gitContinueOperation()).toEqual(refused(/merged in old\./));
 });
+
+test('a rebase warns of a missing file only while the commit at which it stopped is still to be made', async () => {
+  const inShell = (editor: string, ...args: string[]) =>
+    scratch.git('-c', 'core.editor=true', '-c', `sequence.editor=${editor}`, ...args);
+  const settle = (...names: string[]) => {
+    for (const name of names) scratch.write(name, 'settled');
+    scratch.git('add', ...names);
+  };
+  scratch.git('merge', '--abort');
+  scratch.git('switch', '--quiet', '--create', 'edited', 'topic');
+  scratch.commit('one more', { both: 'more' });
+  inShell('sed -i s/^pick/edit/', 'rebase', '--interactive', 'HEAD~2');
+  expect((await git.gitStatus())!.operation).toBe('rebase');
+  expect(await git.gitContinueOperation()).toMatchObject({ ok: true });
+  expect(await git.gitContinueOperation()).toMatchObject({ ok: true });
+  expect([(await git.gitStatus())!.operation, scratch.git('rev-list', '--count', 'HEAD')]).toEqual([undefined, '3']);
+
+  for (const backend of ['merge', 'apply']) {
+    scratch.git('switch', '--quiet', '--force-create', backend, 'topic');
+    expect(() => inShell('true', 'rebase', `--${backend}`, 'main')).toThrow();
+    settle(...CLASHING);
+    scratch.git('restore', '--staged', '--worktree', 'changed');
+    expect(await git.gitOverlooked(), backend).toMatch(/^this would leave out what was merged in changed\./);
+    scratch.git('checkout', 'topic', '--', 'changed');
+    if (backend === 'merge') inShell('true', 'commit', '--quiet');
+    expect(await git.gitContinueOperation(), backend).toMatchObject({ ok: true });
+    expect((await git.gitStatus())!.operation).toBeUndefined();
+  }
+});

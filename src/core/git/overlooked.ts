@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import type { GitOperation } from '../../shared/git.ts';
 import { FEW } from './last-commit.ts';
 import { operationInProgress } from './operation-in-progress.ts';
@@ -18,13 +20,20 @@ export async function overlooked(repository: Repository): Promise<string | null>
   if (!operation) return null;
   const clashed = await clashedFiles(repository);
   const marked = await withMarkers(repository, clashed);
-  const missing = await leftOut(repository, operation, new Set(clashed));
+  const missing = isMade(repository, operation) ? [] : await leftOut(repository, operation, new Set(clashed));
   const told = [
     ...(marked.length > 0 ? [named('this would commit conflict markers in', marked)] : []),
     ...(missing.length > 0 ? [named('this would leave out what was merged in', missing)] : []),
   ];
   return told.join('\n\n') || null;
 }
+
+/**
+ * Whether the commit at which a rebase has stopped is there already: it was to be edited, or somebody has committed the
+ * settled conflict. Git keeps the message of one that is still to be made, but not where it applies patches.
+ */
+const isMade = ({ gitFolder }: Repository, operation: GitOperation): boolean =>
+  operation === 'rebase' && !['MERGE_MSG', 'rebase-apply'].some((name) => existsSync(join(gitFolder, name)));
 
 /** In one sentence, and all of them below it. */
 export function named(what: string, names: string[]): string {

@@ -384,3 +384,21 @@ test('the steps of a rebase are those that git would list, in its order', async 
   expect(listed).toHaveLength(5);
   expect(steps.map(({ subject }) => subject)).toEqual(listed);
 });
+
+test('commits that are squashed stay the work of whoever made the first one on the branch itself', async () => {
+  const scratch = scratchRepository();
+  const author = () => scratch.git('log', '-1', '--format=%an <%ae> %aI');
+  const base = scratch.commit('base', { a: 'base' });
+  scratch.git('switch', '--quiet', '--create', 'side');
+  scratch.git('commit', '--quiet', '--allow-empty', '--message', 'side', '--date', '2001-01-01T00:00:00Z');
+  scratch.git('switch', '--quiet', 'main');
+  scratch.write('a', 'theirs');
+  const theirs = ['--author', 'Jörg Ø <j@example.test>', '--date', '2019-05-06T07:08:09+02:00'];
+  scratch.git('commit', '--quiet', '--all', '--message', 'theirs', ...theirs);
+  const first = author();
+  scratch.git('merge', '--quiet', '--no-edit', 'side');
+  scratch.commit('mine', { b: 'mine' });
+  git = await core.gitOpen(scratch.root);
+  expect(await git.gitSquash(base, 'both')).toMatchObject({ ok: true });
+  expect([author(), scratch.git('log', '--format=%s')]).toEqual([first, 'both\nbase']);
+});

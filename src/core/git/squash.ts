@@ -29,9 +29,18 @@ export async function squash(repository: Repository, baseRef: string, message: s
   const made = await repository.run(['commit-tree', `${head}^{tree}`, '-p', base, ...(signs ? ['-S'] : [])], {
     kind: 'change',
     input: `${text}\n`,
+    env: await authorOfFirst(repository, base, head),
   });
   if (made.code !== 0) return refuse(made.stderr.toString().trim());
   // Naming the old commit makes git refuse when another program has moved the branch meanwhile.
   const commit = made.stdout.toString().trim();
   return repository.change(['update-ref', '-m', `squash: ${text.split('\n')[0]}`, 'HEAD', commit, head]);
+}
+
+/** It stays the work of whoever began it, as with git's own way of folding commits. */
+async function authorOfFirst(repository: Repository, base: string, head: string): Promise<Record<string, string>> {
+  const format = ['--no-show-signature', '--encoding=UTF-8', '--date=raw', '--format=%an%x00%ae%x00@%ad%x00'];
+  const said = await repository.readList(['log', '--first-parent', ...format, `${base}..${head}`, '--']);
+  const [name, email, date] = said.slice(-3) as [string, string, string];
+  return { GIT_AUTHOR_NAME: name.trim(), GIT_AUTHOR_EMAIL: email, GIT_AUTHOR_DATE: date };
 }
