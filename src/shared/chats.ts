@@ -34,7 +34,12 @@ export type ChatSendOptions = {
   effort: ChatEffort | null;
   mode: ChatMode;
   folders: string[];
+  /** Also if that ends what the agent runs in the background. */
+  anyway?: boolean;
 };
+
+/** `ends` is what the agent runs in the background and would lose with these folders, which only a new start takes away. */
+export type ChatSent = Outcome<{ session?: string; ends?: { jobs: string[]; folders: string[] } }>;
 
 export type ChatImage = { mediaType: (typeof IMAGE_TYPES)[number]; data: string };
 
@@ -83,6 +88,8 @@ export type ChatEvent =
     }
   | { kind: 'done'; error: string | null; stopped: boolean }
   | { kind: 'title'; title: string }
+  /** What the agent runs in the background from now on. */
+  | { kind: 'jobs'; jobs: string[] }
   /** Why nothing happens yet. */
   | { kind: 'delay'; reason: string }
   | { kind: 'exit'; error: string | null };

@@ -5,6 +5,7 @@
  *     choose Which one? A / B    a question with choices, and says what was chosen
  *     plan First this, then that shows a plan to be agreed to
  *     skill review               wants to use a skill
+ *     job npm run dev            runs that in the background from now on
  *     strange                    writes what nobody knows, asks what no chat answers, and says the answer
  *     /clear                     goes on in another conversation
  *
@@ -126,6 +127,12 @@ export async function chat(args, files) {
     await say(answers.map(({ error }) => error).join(' '));
   }
 
+  const tasks = [];
+  function begin(description) {
+    tasks.push({ task_id: randomUUID(), task_type: 'local_bash', description });
+    send({ type: 'system', subtype: 'background_tasks_changed', tasks });
+  }
+
   const agent = {
     folder: '.',
     isDeaf: false,
@@ -137,6 +144,7 @@ export async function chat(args, files) {
       [/^choose (.+\?) (.+)$/, (question, choices) => choose(say, question, choices)],
       [/^plan (.+)$/, (plan) => step('ExitPlanMode', { plan }, () => ({ output: 'Agreed.' }), true)],
       [/^skill (.+)$/, (skill) => step('Skill', { skill }, () => ({ output: `Launching skill: ${skill}` }), true)],
+      [/^job (.+)$/, begin],
       [/^strange$/, () => beStrange(say)],
     ],
   };

@@ -74,12 +74,13 @@ export function chatAgentHandlers({
   };
 }
 
-function checkOptions({ session, model, effort, mode, folders }: Record<string, unknown>): ChatSendOptions {
+function checkOptions({ session, model, effort, mode, folders, anyway }: Record<string, unknown>): ChatSendOptions {
   return {
     session: textOf(session) ?? '',
     model: isChatModel(model) ? model : null,
     effort: isChatEffort(effort) ? effort : null,
     mode: isChatMode(mode) ? mode : 'default',
     folders: textsOf(folders),
+    anyway: isOn(anyway),
   };
 }

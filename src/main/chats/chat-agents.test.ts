@@ -244,13 +244,35 @@ test('another agent starts only when the one before has ended', async () => {
   expect(await removed).toMatchObject({ error: '1 ended' });
   expect(await sent).toEqual({ ok: true });
   await chat.until('done');
-  const extra = join(root, 'extra');
-  mkdirSync(extra);
-  await chat.send('say More', { folders: [extra, extra, 'relative', join(root, 'missing')] });
-  await chat.until('done', 2);
-  expect(chat.all('exit')).toHaveLength(1);
-  expect(chat.heard()).toHaveLength(3);
-  expect(chat.heard()[2].args.slice(-2)).toEqual(['--add-dir', extra]);
+});
+
+test('a folder that is added ends nothing, and one is taken away only with a yes to what that ends', async () => {
+  const chat = openChat();
+  const [first, second] = ['first', 'second'].map((name) => join(root, name)) as [string, string];
+  for (const folder of [first, second]) mkdirSync(folder);
+  const say = async (text: string, folders: string[], anyway = false) => {
+    const count = chat.all('done').length;
+    const sent = await chat.send(text, { folders, anyway });
+    if (sent.ok) await chat.until('done', count + 1);
+    return sent;
+  };
+  await say('job npm run dev', [first, first, 'relative', join(root, 'missing')]);
+  expect(chat.heard()[0].args.slice(-2)).toEqual(['--add-dir', first]);
+  await say('say More', [first, second]);
+  await say('say Less', [first]);
+  const given = heard().flatMap(({ sent }) => sent?.request?.settings?.permissions?.additionalDirectories ?? []);
+  expect(given).toEqual([first, second, first]);
+  expect(chat.heard()).toHaveLength(1);
+  // What is gone from the disk was not taken away by anybody.
+  rmSync(first, { recursive: true });
+  expect(await say('say Still here', [first])).toEqual({ ok: true });
+  const ends = { jobs: ['npm run dev'], folders: [first] };
+  expect(await say('say None', [])).toMatchObject({ ok: false, ends });
+  chat.forget();
+  agents.tellAgain();
+  expect(await chat.until('jobs')).toMatchObject([{ jobs: ends.jobs }]);
+  expect(await say('say None', [], true)).toEqual({ ok: true });
+  expect([chat.heard().length, chat.all('exit').length]).toEqual([2, 0]);
 });
 
 test('nobody is answered in a conversation that another program is in, until that has left it', async () => {

@@ -1,4 +1,4 @@
-import type { ChatEvent, ChatImage, ChatSendOptions, PermissionAnswer } from '../../shared/chats.ts';
+import type { ChatEvent, ChatImage, ChatSendOptions, ChatSent, PermissionAnswer } from '../../shared/chats.ts';
 import { isChatEffort, isChatMode, isChatModel, isSessionId } from '../../shared/chats.ts';
 import { isRecord } from '../../shared/is-record.ts';
 import type { Outcome } from '../../shared/outcome.ts';
@@ -14,6 +14,7 @@ import { checkFolders } from './message-parts.ts';
 import { skillFiles } from './skill-files.ts';
 
 const STOPPED = { ok: false, error: 'Claude Code was stopped before it had the message.' } as const;
+const ENDS_JOBS = 'That would end what Claude Code runs in the background.';
 const IN_PIECES = ['--include-partial-messages', '--permission-prompt-tool', 'stdio'];
 
 export interface ChatHost {
@@ -26,8 +27,10 @@ export interface ChatHost {
 
 interface Agent {
   process: ClaudeProcess;
-  /** Folders beside the chat's own that it was started with. */
+  /** Those beside the chat's own that it may work in by now. */
   folders: string[];
+  /** What it runs in the background. */
+  jobs: string[];
   /** What it asks leave for, whole: the page sees long texts cut. */
   questions: Map<string, Fields>;
   /** How it goes about its work, as it said last. */
@@ -62,7 +65,7 @@ export class ClaudeChat implements DrivenChat {
     this.#feed = new ChatFeed((events) => host.emit(id, events));
   }
 
-  send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<Outcome> {
+  send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<ChatSent> {
     const stops = this.#stops;
     const isStopped = () => this.#stops !== stops;
     this.#sending++;
@@ -74,16 +77,18 @@ export class ClaudeChat implements DrivenChat {
     };
     void sent.then(settle, settle);
     // Whoever stops it does not wait for its place in the line.
-    return Promise.race([sent, new Promise<Outcome>((give) => this.#giveUps.push(() => give(STOPPED)))]);
+    return Promise.race([sent, new Promise<ChatSent>((give) => this.#giveUps.push(() => give(STOPPED)))]);
   }
 
-  async #send(text: string, options: ChatSendOptions, images: ChatImage[], isStopped: () => boolean): Promise<Outcome> {
+  async #send(
+    text: string,
+    options: ChatSendOptions,
+    images: ChatImage[],
+    isStopped: () => boolean,
+  ): Promise<ChatSent> {
     const folders = await checkFolders(options.folders);
-    const old = this.#agent;
-    if (old && (old.folders.length !== folders.length || old.folders.some((folder) => !folders.includes(folder)))) {
-      old.replaced = true;
-      await old.process.stop();
-    }
+    const refused = this.#agent && (await this.#changeFolders(this.#agent, folders, options));
+    if (refused) return refused;
     const agent = this.#agent ?? (await this.#start(options, folders));
     if (typeof agent === 'string') return { ok: false, error: agent };
     if (isStopped()) return STOPPED;
@@ -99,6 +104,27 @@ export class ClaudeChat implements DrivenChat {
     if (!agent.process.write(line)) return { ok: false, error: "The chat's agent is not taking messages." };
     this.#feed.turn.begin(new ClaudeReader().read(line)[0] ?? null);
     return { ok: true };
+  }
+
+  /** It takes more while it runs, but those that it was started with leave it only with a new start. */
+  async #changeFolders(agent: Agent, folders: string[], options: ChatSendOptions): Promise<ChatSent | null> {
+    const { process, jobs } = agent;
+    // One that is gone from the disk was not taken away.
+    const lost = process.folders.slice(1).filter((folder) => !options.folders.includes(folder));
+    if (lost.length > 0) {
+      if (jobs.length > 0 && !options.anyway) return { ok: false, error: ENDS_JOBS, ends: { jobs, folders: lost } };
+      agent.replaced = true;
+      await process.stop();
+      return null;
+    }
+    if (agent.folders.length === folders.length && folders.every((folder) => agent.folders.includes(folder)))
+      return null;
+    // All of them: they take the place of those that it was told before.
+    const settings = { permissions: { additionalDirectories: folders } };
+    const told = await process.ask({ subtype: 'apply_flag_settings', settings });
+    if (!told.ok) return told;
+    agent.folders = folders;
+    return null;
   }
 
   interrupt(): void {
@@ -192,9 +218,10 @@ export class ClaudeChat implements DrivenChat {
 
   /** The page may have missed that its agent went on to another conversation, with nothing under way by now. */
   tellAgain(): void {
-    const told = this.#agent?.told;
+    const { told = null, jobs = [] } = this.#agent ?? {};
     if (told && this.#feed.turn.events.length === 0) this.#feed.tell(told);
     else this.#feed.tellAgain();
+    if (jobs.length > 0) this.#feed.tell({ kind: 'jobs', jobs });
   }
 
   /** What the transcript of a conversation tells, and what its agent has not written down yet. */
@@ -229,7 +256,7 @@ export class ClaudeChat implements DrivenChat {
     const reader = new ClaudeReader();
     const process = await this.#run(args, folders, (line) => this.#hear(agent, reader, line));
     if (typeof process === 'string') return process;
-    const agent: Agent = { process, folders, questions: new Map(), told: null, replaced: false };
+    const agent: Agent = { process, folders, jobs: [], questions: new Map(), told: null, replaced: false };
     void process.ended.then((error) => this.#ended(agent, error));
     return (this.#agent = agent);
   }
@@ -262,6 +289,7 @@ export class ClaudeChat implements DrivenChat {
     for (const event of events) {
       if (event.kind === 'done') questions.clear();
       if (event.kind === 'session') this.#follow(agent, event);
+      if (event.kind === 'jobs') agent.jobs = event.jobs;
       this.#feed.tell(event);
     }
     this.#rest();

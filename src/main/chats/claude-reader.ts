@@ -74,7 +74,9 @@ export class ClaudeReader {
 }
 
 /** It tells its mode when a turn begins, and whenever that changes: with a plan that is agreed to, for one. */
-function readSystem({ subtype, session_id: session, model, permissionMode }: Fields): ChatEvent[] {
+function readSystem({ subtype, session_id: session, model, permissionMode, tasks }: Fields): ChatEvent[] {
+  if (subtype === 'background_tasks_changed' && Array.isArray(tasks))
+    return [{ kind: 'jobs', jobs: tasks.map((task) => textIn(fieldsOf(task)?.['description']) || 'A task') }];
   const mode = textIn(permissionMode);
   const isTold = subtype === 'init' || (subtype === 'status' && mode !== null);
   return isTold && typeof session === 'string' ? [{ kind: 'session', session, model: textIn(model), mode }] : [];

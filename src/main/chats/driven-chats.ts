@@ -1,4 +1,10 @@
-import { type ChatImage, type ChatSendOptions, isChatId, type PermissionAnswer } from '../../shared/chats.ts';
+import {
+  type ChatImage,
+  type ChatSendOptions,
+  type ChatSent,
+  isChatId,
+  type PermissionAnswer,
+} from '../../shared/chats.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { checkImages } from './message-parts.ts';
 
@@ -9,7 +15,7 @@ export type Ended = Outcome<{ atWork?: string }>;
 
 /** One chat as its agent's driver keeps it. */
 export interface DrivenChat {
-  send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<Outcome<{ session?: string }>>;
+  send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<ChatSent>;
   interrupt(): void;
   /** Answers what the agent waits to hear, once. */
   answer(request: string, answer: PermissionAnswer): void;
@@ -27,12 +33,7 @@ export abstract class DrivenChats<Chat extends DrivenChat> {
 
   protected abstract make(id: string): Chat;
 
-  async send(
-    chatId: unknown,
-    text: unknown,
-    options: ChatSendOptions,
-    images: unknown,
-  ): Promise<Outcome<{ session?: string }>> {
+  async send(chatId: unknown, text: unknown, options: ChatSendOptions, images: unknown): Promise<ChatSent> {
     const pictures = checkImages(images);
     if (typeof chatId !== 'string' || typeof text !== 'string' || (!text.trim() && pictures.length === 0))
       return { ok: false, error: 'Nothing to send.' };

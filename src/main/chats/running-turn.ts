@@ -20,7 +20,8 @@ export class RunningTurn {
       this.events = [];
       this.#asked = null;
     } else if (event.kind === 'delta' || event.kind === 'text') this.#noteText(event);
-    else this.events.push(event);
+    // Jobs outlive the turn: whoever has them tells of them.
+    else if (event.kind !== 'jobs') this.events.push(event);
   }
 
   answered(request: string): void {

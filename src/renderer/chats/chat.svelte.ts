@@ -5,6 +5,7 @@ import {
   type ChatEvent,
   type ChatMode,
   type ChatModel,
+  type ChatSent,
   isChatEngine,
   isChatMode,
   MAX_CHAT_FOLDERS,
@@ -12,12 +13,14 @@ import {
 } from '../../shared/chats.ts';
 import type { StoredName } from '../../shared/settings.ts';
 import { answered } from '../failure.ts';
+import type { CloseQuestion } from '../frame/notice.svelte.ts';
 import { readText, removeText, writeText } from '../state/storage.ts';
 import { AGENT_KEY, type ChatRecord } from './chat-records.ts';
 import { ChatServers } from './chat-servers.svelte.ts';
 import { threadStatus } from './chat-status.ts';
 import { type ChatChoices, DEFAULT_CHOICES, rememberLast } from './choices.ts';
 import type { Picture } from './pictures.ts';
+import { baseName } from './steps.ts';
 import {
   addNotice,
   addUserMessage,
@@ -30,6 +33,13 @@ import {
 } from './thread.ts';
 
 type ChatDraft = { text: string; pictures: readonly Picture[] };
+
+/** What a chat leaves to the list of all. */
+interface ChatHost {
+  /** The list and its choices are to be written down. */
+  keep(): void;
+  ask(question: CloseQuestion): void;
+}
 
 const TITLE_LENGTH = 80;
 /** An agent that was asked to stop so long ago (ms) and goes on is ended when it is asked again. */
@@ -71,11 +81,10 @@ export class Chat {
   /** Sent, and no agent has said yet that it is at it. */
   #untaken: ChatDraft | null = null;
 
-  /** @param keep the list and its choices are to be written down */
   constructor(
     record: ChatRecord,
     choices: ChatChoices,
-    private keep: () => void,
+    private host: ChatHost,
   ) {
     this.id = record.id;
     this.agent = record.agent;
@@ -110,7 +119,7 @@ export class Chat {
     if (this.isBegun) return;
     Object.assign(this, as);
     this.worked = true;
-    this.keep();
+    this.host.keep();
   }
 
   get record(): ChatRecord {
@@ -191,7 +200,7 @@ export class Chat {
   #call(title: string): void {
     if (title.trim() === '' || title === this.title) return;
     this.title = title.trim();
-    this.keep();
+    this.host.keep();
   }
 
   /** Brings what was said before, once. */
@@ -265,7 +274,7 @@ export class Chat {
     if (session === this.session) return;
     if (this.session !== null) this.earlier = [...this.earlier, this.session];
     this.session = session;
-    this.keep();
+    this.host.keep();
   }
 
   /** Whether there is a conversation that can go on elsewhere: there is none before its agent has taken a message. */
@@ -281,7 +290,7 @@ export class Chat {
   /** The worktree in which the conversation goes on from now on; null: here. */
   carryTo(worktree: string | null): void {
     this.carried = worktree;
-    this.keep();
+    this.host.keep();
   }
 
   /** The message stands in the conversation at once. Where it cannot be sent, the reason follows it. */
@@ -299,13 +308,16 @@ export class Chat {
     }
     this.worked = true;
     this.used = Date.now();
-    this.keep();
+    this.host.keep();
     const { engine, session } = this;
     const { model, effort, mode, folders } = this.choices;
     const options = { engine, session: session ?? '', model, effort, mode, folders: [...folders] };
     const images = pictures.map(({ mediaType, data }) => ({ mediaType, data }));
     this.#untaken = { text, pictures };
-    const outcome = await answered(() => tarvik.chatAgent.send(this.id, words, options, images));
+    const send = (anyway = false) =>
+      answered(() => tarvik.chatAgent.send(this.id, words, { ...options, anyway }, images));
+    let outcome = await send();
+    if (outcome.ends && (await this.#mayEnd(outcome.ends))) outcome = await send(true);
     if (outcome.ok) {
       // From now on the history tells of this message too.
       this.#history ??= Promise.resolve();
@@ -314,6 +326,23 @@ export class Chat {
     const thread = addNotice(this.thread, outcome.error || 'The message was not sent.', 'danger');
     this.thread = { ...thread, busy: false, thinking: false, stopping: false };
     this.#giveBack();
+  }
+
+  /** A folder that its agent was started with leaves it only with a new start. Without a yes it stays. */
+  #mayEnd({ jobs, folders }: NonNullable<ChatSent['ends']>): Promise<boolean> {
+    const names = folders.map((folder) => `“${baseName(folder)}”`).join(', ');
+    const ended = 'Claude Code has to start anew for that, which ends what it runs in the background:';
+    return new Promise((answer) =>
+      this.host.ask({
+        question: { message: `Take away ${names}?`, detail: [ended, ...jobs].join('\n\n'), confirm: 'Start Anew' },
+        agents: [this.agent],
+        close: () => answer(true),
+        keep: () => {
+          this.#addFolders(folders);
+          answer(false);
+        },
+      }),
+    );
   }
 
   /** A message is to be sent again once the reason is gone, unless the person writes something else by now. */
@@ -350,7 +379,7 @@ export class Chat {
 
   #choose(change: Partial<ChatChoices>): void {
     this.choices = { ...this.choices, ...change };
-    this.keep();
+    this.host.keep();
   }
 
   setMode(mode: ChatMode): void {

@@ -9,7 +9,7 @@ import type { Agents } from '../agents/agents.svelte.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import type { Documents } from '../editor/documents.svelte.ts';
 import { answered } from '../failure.ts';
-import type { Notice } from '../frame/notice.svelte.ts';
+import type { CloseQuestion, Notice } from '../frame/notice.svelte.ts';
 import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
@@ -79,11 +79,13 @@ export class Chats {
       return chat !== undefined;
     });
     terminals.endingWithWindow.add(() =>
-      this.all.flatMap(({ agent, thread }) => (thread.busy ? (agentById(agent)?.name ?? []) : [])),
+      this.all.flatMap(({ agent, thread }) =>
+        thread.busy || thread.jobs.length > 0 ? (agentById(agent)?.name ?? []) : [],
+      ),
     );
     const choices = readChoices();
     this.all = parseChats(readJson(CHATS_KEY)).map(
-      (record) => new Chat(record, choices.get(record.id) ?? DEFAULT_CHOICES, this.#keep),
+      (record) => new Chat(record, choices.get(record.id) ?? DEFAULT_CHOICES, this.#host),
     );
   }
 
@@ -112,13 +114,15 @@ export class Chats {
     writeText(CHATS_KEY, JSON.stringify(this.all.map(({ record }) => record)));
   };
 
+  readonly #host = { keep: this.#keep, ask: (question: CloseQuestion) => this.notice.ask(question) };
+
   /** Another window has the same chats: what it wrote down must not be lost with the next word from here. */
   #followOthers(): void {
     const choices = readChoices();
     this.all = parseChats(readJson(CHATS_KEY)).map((record) => {
       const known = this.all.find(({ id }) => id === record.id);
       known?.follow(record);
-      return known ?? new Chat(record, choices.get(record.id) ?? DEFAULT_CHOICES, this.#keep);
+      return known ?? new Chat(record, choices.get(record.id) ?? DEFAULT_CHOICES, this.#host);
     });
   }
 
@@ -146,7 +150,7 @@ export class Chats {
   #match(folders: string[]): Chat[] {
     const now = Date.now();
     const known = this.all;
-    const all = matchFolders(known, folders, (id) => new Chat(newRecord(id, now), DEFAULT_CHOICES, this.#keep));
+    const all = matchFolders(known, folders, (id) => new Chat(newRecord(id, now), DEFAULT_CHOICES, this.#host));
     if (all.length !== known.length || all.some((chat, index) => chat !== known[index])) this.#set(all);
     return all.filter((chat) => !known.includes(chat));
   }
@@ -284,7 +288,7 @@ export class Chats {
       this.notice.refuse(made.error);
       return null;
     }
-    const chat = new Chat(newRecord(id, Date.now(), agent), lastChoices(agent), this.#keep);
+    const chat = new Chat(newRecord(id, Date.now(), agent), lastChoices(agent), this.#host);
     this.#set(withinLimit([...this.all, chat]));
     writeText(AGENT_KEY, agent);
     return chat;
@@ -303,7 +307,7 @@ export class Chats {
     this.coming = null;
     if (!made.ok) return this.notice.refuse(made.error);
     const record = { ...newRecord(id, Date.now(), agent), session, title, worked: true };
-    const chat = known ?? new Chat(record, DEFAULT_CHOICES, this.#keep);
+    const chat = known ?? new Chat(record, DEFAULT_CHOICES, this.#host);
     if (!known) this.#set(withinLimit([...this.all, chat]));
     chat.comeBack(leave(), folder);
     const text = [chat.draft.text, draft + typed].filter((words) => words !== '').join('\n');

@@ -90,6 +90,35 @@ test('a message that cannot be sent says why, and is there to be sent again', as
   expect(history).toHaveBeenCalledOnce();
 });
 
+test('nothing that an agent runs in the background ends without a yes', async () => {
+  const asked: unknown[] = [];
+  const ends = { jobs: ['npm run dev'], folders: ['/a/site'] };
+  const send = async (_: string, text: string, { folders, anyway }: any) => {
+    asked.push([text, folders, anyway]);
+    return anyway || folders.length > 0 ? { ok: true } : { ok: false, error: 'That would end it.', ends };
+  };
+  const { app, chat } = await withChat({ send, history: async () => [] });
+  chat.hear([{ kind: 'jobs', jobs: ends.jobs }]);
+  expect(app.terminals.endsPrograms).toBe(true);
+  const answer = async (text: string, yes: boolean) => {
+    const sent = chat.send(text, []);
+    await vi.waitFor(() => expect(app.notice.closeQuestion?.question.detail).toContain('npm run dev'));
+    app.notice.answerCloseQuestion(yes);
+    await sent;
+  };
+  await answer('One', true);
+  await answer('Two', false);
+  // The folder stays, and the words can be sent again.
+  expect([chat.choices.folders, chat.draft.text]).toEqual([['/a/site'], 'Two']);
+  await chat.send('Two', []);
+  expect(asked).toEqual([
+    ['One', [], false],
+    ['One', [], true],
+    ['Two', [], false],
+    ['Two', ['/a/site'], false],
+  ]);
+});
+
 test('nor is one lost with which an agent could not begin', async () => {
   const { chat } = await withChat({ history: async () => [], send: async () => ({ ok: true }) });
   const exit = { kind: 'exit', error: "unknown option '--verbose'" } as const;

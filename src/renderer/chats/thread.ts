@@ -29,6 +29,8 @@ export interface ChatThread {
   questions: readonly PermissionRequest[];
   /** The agent runs. */
   live: boolean;
+  /** What the agent runs in the background, also between turns. */
+  jobs: readonly string[];
   /** The person asked the turn to stop. */
   stopping: boolean;
   /** Of the last message or notice, which have no id of their own. */
@@ -41,6 +43,7 @@ export const EMPTY_THREAD: ChatThread = {
   thinking: false,
   questions: [],
   live: false,
+  jobs: [],
   stopping: false,
   serial: 0,
 };
@@ -136,6 +139,9 @@ export function applyEvents(before: ChatThread, events: readonly ChatEvent[]): C
         thread.thinking = false;
         break;
       }
+      case 'jobs':
+        thread.jobs = event.jobs;
+        break;
       case 'delay':
         say(event.reason, 'quiet');
         break;
@@ -153,6 +159,7 @@ export function applyEvents(before: ChatThread, events: readonly ChatEvent[]): C
         // It did not listen, and was ended instead.
         else if (stopping) say('Stopped', 'quiet');
         thread.live = false;
+        thread.jobs = [];
         break;
       }
     }

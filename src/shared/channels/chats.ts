@@ -4,6 +4,7 @@ import type {
   ChatEvent,
   ChatImage,
   ChatSendOptions,
+  ChatSent,
   CodexThread,
   McpAction,
   McpOutcome,
@@ -29,7 +30,7 @@ export const chatAgent = {
       text: string,
       options: Partial<ChatSendOptions> & { engine?: ChatEngine },
       images: ChatImage[],
-    ) => Outcome<{ session?: string }>
+    ) => ChatSent
   >('chatAgent:send'),
   catalog:
     request<(chatId: ChatId, folders: string[], fresh: boolean, engine: ChatEngine) => ChatCatalog>(
