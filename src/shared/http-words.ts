@@ -13,3 +13,9 @@ export function faultOfHeaders(headers: Iterable<readonly [name: string, value: 
 /** Those below 200 announce an answer, and whoever asked would go on waiting for it. */
 export const faultOfStatus = (status: number): string | null =>
   Number.isInteger(status) && status >= 200 && status <= 999 ? null : 'An answer’s status is a number from 200 to 999.';
+
+/** Whether a body of that type comes bit by bit, and may never end: whoever waits for all of it waits for ever. */
+export const isEndless = (contentType: string | null | undefined): boolean =>
+  /^\s*(text\/event-stream|multipart\/x-mixed-replace|application\/([\w.-]*ndjson|jsonl|json-seq|stream\+json|grpc|connect\+))/i.test(
+    contentType ?? '',
+  );

@@ -4,7 +4,7 @@ import type { FlowBody, FlowMessage, HeaderPair, ResumeAction, RuleAction, SendR
 export interface ProxyCore {
   /** Starts, or starts again with other settings; answers the port really bound. A wanted port that is taken is no failure. */
   proxyStart(options: ProxyStart): Promise<{ port: number }>;
-  /** All listeners end, and held requests go on. What was recorded stays. */
+  /** All listeners end, and what is held is cut off. What was recorded stays. */
   proxyStop(): Promise<void>;
   /** Rows that are new or have changed since the last call; an empty list only after the wait. */
   proxyNext(ms: number): Promise<FlowRow[]>;
@@ -23,7 +23,9 @@ export interface ProxyCore {
   proxyDetail(id: number): Promise<FlowDetailRow | null>;
   /** The flows whose headers or bodies hold a text. */
   proxySearch(text: string): Promise<number[]>;
-  proxyClear(): Promise<void>;
+  /** Answers which are held: they stay on the list. */
+  proxyClear(): Promise<number[]>;
+  /** One that is held is cut off. */
   proxyRemove(ids: number[]): Promise<void>;
   /** Takes back that flows were removed or cleared; answers how many of them were still there. */
   proxyRestore(ids: number[]): Promise<number>;
@@ -33,8 +35,8 @@ export interface ProxyCore {
   proxyImport(entries: ImportEntry[]): Promise<number[]>;
   /** Writes requests to a HAR file, earlier ones first; answers how many: some may be gone, or never were readable. */
   proxySaveHar(ids: number[], path: string, version: string): Promise<number>;
-  /** Takes over the requests of a HAR file; answers how many. */
-  proxyLoadHar(path: string): Promise<number>;
+  /** Takes over the requests of a HAR file, as far as there is room. */
+  proxyLoadHar(path: string): Promise<HarRead>;
 }
 
 export type ProxyStart = {
@@ -116,6 +118,9 @@ export type ImportEntry = {
   ttfbMs?: number;
   messages?: FlowMessage[];
 };
+
+/** How many requests a file holds, how many of them are listed now, and of how many of those a part is missing. */
+export type HarRead = { found: number; count: number; cut: number };
 
 /** How the main process asks the engine's program. */
 export type EngineCall = { seq: number; method: keyof ProxyCore; args: unknown[] };

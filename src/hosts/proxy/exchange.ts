@@ -2,6 +2,7 @@
 import type { IncomingMessage } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { HeaderPair, ResumeAction } from '../../shared/proxy.ts';
+import { isEndless } from '../../shared/http-words.ts';
 import { pathOf } from '../../shared/url-matcher.ts';
 import { placeOf } from './address.ts';
 import { unpacked } from './bodies.ts';
@@ -20,6 +21,10 @@ export type Answer = {
   body: AsyncIterable<Buffer> | null;
   /** Known once the body has ended. */
   trailers?: () => HeaderPair[];
+  /** Its body is a stream of events, which may never end. */
+  isEndless?: boolean;
+  /** Tells the server that nobody wants the rest. */
+  end?: () => void;
 };
 
 /** Its signal ends when the client has left, or the engine stops. */
@@ -27,8 +32,8 @@ export interface Exchange extends Asked {
   flow: Flow;
   rules: readonly ActiveRule[];
   headers: HeaderPair[];
-  /** Waits until somebody has looked at it; null when nobody will. */
-  hold(flow: Flow, side: 'request' | 'response', rule: ActiveRule): Promise<ResumeAction | null>;
+  /** Waits until somebody has let it go; rejects when nobody will. */
+  hold(flow: Flow, side: 'request' | 'response', rule: ActiveRule): Promise<ResumeAction>;
 }
 
 /** The connection is to break, as if the network went away. */
@@ -115,7 +120,7 @@ async function holdRequest(exchange: Exchange, rule: ActiveRule): Promise<void> 
   askForBody(exchange);
   await held?.look();
   const action = await exchange.hold(flow, 'request', rule);
-  if (action?.type !== 'request') return;
+  if (action.type !== 'request') return;
   const { host } = exchange.url;
   exchange.method = action.method.toUpperCase();
   exchange.url = new URL(action.url);
@@ -203,6 +208,8 @@ function answerOf(response: IncomingMessage, method: string): Answer {
     // Where both are given, the chunks say how long it is.
     headers: headerOf(headers, 'transfer-encoding') ? without(headers, 'content-length') : headers,
     body: hasBody ? response : null,
+    isEndless: isEndless(headerOf(headers, 'content-type')),
+    end: () => response.destroy(),
     trailers: () => pairsOf(response.rawTrailers),
   };
 }
@@ -211,9 +218,13 @@ async function holdResponse(exchange: Exchange, answer: Answer, rule: ActiveRule
   const { flow } = exchange;
   const held = answer.body && new HeldBody(answer.body);
   answer.body = held;
-  await held?.look();
-  const action = await exchange.hold(flow, 'response', rule);
-  if (action?.type !== 'response') return;
+  // The app would hear nothing of a stream until enough of it has come, and nobody see that it is held.
+  if (!answer.isEndless) await held?.look();
+  const action = await exchange.hold(flow, 'response', rule).catch((error: Error) => {
+    answer.end?.();
+    throw error;
+  });
+  if (action.type !== 'response') return;
   const before = answer.headers;
   // The server's words were for its own status.
   if (action.status !== answer.status) answer.message = '';
@@ -224,11 +235,15 @@ async function holdResponse(exchange: Exchange, answer: Answer, rule: ActiveRule
     const text = written(action.headers, action.body, await flow.response!.alphabet());
     [answer.headers, bytes] = [[...text.headers], text.bytes];
   }
-  // Whoever took the encoding out means what they saw.
-  if (bytes === null && held && headerOf(before, 'content-encoding') && !headerOf(action.headers, 'content-encoding')) {
-    bytes = (await unpacked(before, await held.all(), false)).plain;
+  // Whoever took the encoding out means what they saw; events go on packed as they are.
+  const encoding = headerOf(before, 'content-encoding');
+  if (bytes === null && held && encoding !== undefined && !headerOf(action.headers, 'content-encoding')) {
+    if (answer.isEndless) answer.headers = edited(answer.headers, [{ name: 'Content-Encoding', value: encoding }]);
+    else bytes = (await unpacked(before, await held.all(), false)).plain;
   }
   if (bytes !== null) {
+    answer.end?.();
+    answer.isEndless = false;
     answer.headers = without(answer.headers, 'content-encoding', 'transfer-encoding');
     answer.headers = edited(answer.headers, [lengthOf(bytes)]);
     answer.body = exchange.method === 'HEAD' ? null : once(bytes);

@@ -1,13 +1,19 @@
 /** What was recorded, and the news of it. */
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isHeld, isImported, surplus } from '../../shared/flow-room.ts';
 import type { FlowClient, FlowDetailRow, FlowRow } from '../../shared/proxy-engine.ts';
 import type { FlowMessage } from '../../shared/proxy.ts';
 import { placeOf } from './address.ts';
 import { KeptBody, MOST_KEPT } from './bodies.ts';
 import type { Headers } from './headers.ts';
 
-const MOST_FLOWS = 3_000;
+/** Of all bodies and messages together; what was imported has as much again. */
 const MOST_BYTES = 256 * 1024 * 1024;
+/** After so much more, or so many more requests, one looks again whether there is too much: not with each piece. */
+const LOOK_BYTES = 16 * 1024 * 1024;
+const LOOK_FLOWS = 100;
+/** Shorter ones are what a list is read for, and take hardly any room. */
+const LONG = 64 * 1024;
 /** What a message takes besides its words. */
 const PER_MESSAGE = 200;
 /** A stream is read as it comes, and a long download counts up. */
@@ -21,7 +27,9 @@ export class Flow {
   version = 'HTTP/1.1';
   request: KeptBody;
   response: KeptBody | null = null;
+  /** The last ones of a long conversation; the row counts all. */
   messages: FlowMessage[] = [];
+  #messageBytes = 0;
   /** What the app called its server, where that is not the host in the address: who sends it again means the same one. */
   servername: string | undefined;
   #store: FlowStore;
@@ -31,17 +39,50 @@ export class Flow {
     store: FlowStore,
     readonly row: FlowRow,
     headers: Headers,
-    private isKept: boolean,
+    private isRecorded: boolean,
   ) {
     this.#store = store;
     this.request = this.body(headers);
   }
 
   body(headers: Headers): KeptBody {
-    return new KeptBody(headers, this.isKept ? MOST_KEPT : 0, (bytes) => {
-      this.#store.grow(this, bytes);
+    return new KeptBody(headers, this.isRecorded ? MOST_KEPT : 0, (bytes) => {
+      this.#store.grow(bytes);
       this.grew();
     });
+  }
+
+  /** Somebody can read it, or could again. */
+  get isKept(): boolean {
+    return this.#store.keeps(this);
+  }
+
+  /** What it holds of bodies and messages, in bytes. */
+  get kept(): number {
+    return this.request.kept + (this.response?.kept ?? 0) + this.#messageBytes;
+  }
+
+  get isWhole(): boolean {
+    return (
+      this.request.isWhole && this.response?.isWhole !== false && this.messages.length === (this.row.messages ?? 0)
+    );
+  }
+
+  /** Gives up what is long of it, and answers how much that was. */
+  shorten(): number {
+    const before = this.kept;
+    for (const body of [this.request, this.response]) if (body && body.kept > LONG) body.letGo();
+    if (this.#messageBytes > LONG) this.#dropMessages(LONG);
+    return before - this.kept;
+  }
+
+  /** The oldest go, until no more than so much is left, or one. */
+  #dropMessages(most: number): void {
+    let gone = 0;
+    while (this.#messageBytes > most && gone < this.messages.length - 1) {
+      this.#messageBytes -= this.messages[gone++]!.size + PER_MESSAGE;
+    }
+    this.messages.splice(0, gone);
   }
 
   /** There is more of it; told now and then, for it may come without a pause, and whoever looks at it reads all of it. */
@@ -72,8 +113,11 @@ export class Flow {
 
   say(message: FlowMessage): void {
     this.messages.push(message);
-    this.#store.grow(this, message.size + PER_MESSAGE);
-    this.change({ messages: this.messages.length });
+    this.#messageBytes += message.size + PER_MESSAGE;
+    // Many at a time: each time the rest is moved.
+    if (this.#messageBytes > MOST_KEPT) this.#dropMessages(MOST_KEPT * 0.75);
+    this.#store.grow(message.size + PER_MESSAGE);
+    this.change({ messages: (this.row.messages ?? 0) + 1 });
   }
 
   async detail(): Promise<FlowDetailRow> {
@@ -85,21 +129,16 @@ export class Flow {
 export class FlowStore {
   isRecording = true;
   #flows = new Map<number, Flow>();
-  #sizes = new Map<number, number>();
-  #bytes = 0;
-  /** Taken off the list by a person, who may want them back: with their sizes, the oldest first. */
-  #removed = new Map<number, { flow: Flow; size: number }>();
+  /** Taken off the list by a person, who may want them back: those removed first come first. */
+  #removed = new Map<number, Flow>();
+  /** Since one looked last whether there is too much. */
+  #grown = 0;
+  #begun = 0;
   #news = new Map<number, FlowRow>();
   #heard: (() => void) | null = null;
 
-  /**
-   * @param lastId of the engine before this one: no id is ever used again
-   * @param forgotten hears of each that is kept no longer
-   */
-  constructor(
-    private lastId: number,
-    private forgotten: (id: number) => void,
-  ) {}
+  /** @param lastId of the engine before this one: no id is ever used again */
+  constructor(private lastId: number) {}
 
   /**
    * @param client null: a program that is none of our business, and whose requests pass unseen
@@ -117,86 +156,87 @@ export class FlowStore {
       rules: [],
       ...(client && { client }),
     };
-    const isKept = client !== null && (this.isRecording || isAwaited);
-    const flow = new Flow(this, row, headers, isKept);
-    if (isKept) {
-      this.#flows.set(row.id, flow);
+    const isRecorded = client !== null && (this.isRecording || isAwaited);
+    const flow = new Flow(this, row, headers, isRecorded);
+    if (isRecorded) {
+      this.list(flow);
       this.tell(flow);
-      this.#makeRoom();
+      if (++this.#begun >= LOOK_FLOWS) this.#makeRoom();
     }
     return flow;
+  }
+
+  /** Also one that was cleared, or has grown old, since it began: somebody must see it now. */
+  list(flow: Flow): void {
+    this.#removed.delete(flow.row.id);
+    this.#flows.set(flow.row.id, flow);
   }
 
   get(id: number): Flow | undefined {
     return this.#flows.get(id);
   }
 
-  grow(flow: Flow, bytes: number): void {
-    const { id } = flow.row;
-    // What was cleared, or never recorded, counts no longer.
-    if (!this.#flows.has(id)) return;
-    this.#sizes.set(id, (this.#sizes.get(id) ?? 0) + bytes);
-    this.#bytes += bytes;
-    this.#makeRoom();
+  keeps({ row }: Flow): boolean {
+    return this.#flows.has(row.id) || this.#removed.has(row.id);
   }
 
+  grow(bytes: number): void {
+    this.#grown += bytes;
+    if (this.#grown >= LOOK_BYTES) this.#makeRoom();
+  }
+
+  /** Where it costs least: first what was removed, then long bodies, then whole requests, the oldest of each. */
   #makeRoom(): void {
-    const isTooMuch = () => this.#bytes > MOST_BYTES || this.#flows.size > MOST_FLOWS;
-    for (const [id, { size }] of this.#removed) {
-      if (!isTooMuch()) return;
-      this.#removed.delete(id);
-      this.#bytes -= size;
+    this.#grown = this.#begun = 0;
+    // One that was held may have come back behind younger ones.
+    const flows = [...this.#flows.values()].sort((one, other) => one.row.id - other.row.id);
+    for (const id of surplus(flows.map(({ row }) => row))) this.#flows.delete(id);
+    for (const id of surplus([...this.#removed.values()].map(({ row }) => row))) this.#removed.delete(id);
+    for (const wanted of [true, false]) {
+      const alike = ({ row }: Flow) => isImported(row) === wanted;
+      const listed = flows.filter((flow) => alike(flow) && this.#flows.has(flow.row.id));
+      const removed = [...this.#removed.values()].filter(alike);
+      let tooMuch = [...listed, ...removed].reduce((sum, { kept }) => sum + kept, -MOST_BYTES);
+      const free = (from: Flow[], give: (flow: Flow) => number) => {
+        for (const flow of from) {
+          if (tooMuch <= 0) return;
+          tooMuch -= give(flow);
+        }
+      };
+      const idle = listed.filter(({ row }) => !isHeld(row));
+      free(removed, ({ row, kept }) => (this.#removed.delete(row.id), kept));
+      free(idle, (flow) => flow.shorten());
+      free(idle, ({ row, kept }) => (this.#flows.delete(row.id), kept));
     }
-    while (isTooMuch() && this.#flows.size > 1) this.#forgetOldest();
-  }
-
-  #forgetOldest(): void {
-    const [oldest] = this.#flows.keys();
-    this.#forget(oldest!);
-  }
-
-  #forget(id: number): void {
-    this.#flows.delete(id);
-    this.#bytes -= this.#sizes.get(id) ?? 0;
-    this.#sizes.delete(id);
-    this.forgotten(id);
   }
 
   remove(ids: Iterable<number>): void {
     for (const id of ids) {
       const flow = this.#flows.get(id);
-      const size = this.#sizes.get(id) ?? 0;
-      this.#forget(id);
+      this.#flows.delete(id);
       this.#news.delete(id);
-      if (!flow) continue;
-      this.#removed.set(id, { flow, size });
-      this.#bytes += size;
+      if (flow) this.#removed.set(id, flow);
     }
-    for (const [id, { size }] of this.#removed) {
-      if (this.#removed.size <= MOST_FLOWS) break;
-      this.#removed.delete(id);
-      this.#bytes -= size;
-    }
+    this.#makeRoom();
   }
 
   /** Puts back what was removed, and answers how much of it was still there. */
   restore(ids: Iterable<number>): number {
     const back = [...ids].flatMap((id) => this.#removed.get(id) ?? []);
-    for (const { flow, size } of back) {
-      this.#removed.delete(flow.row.id);
-      this.#flows.set(flow.row.id, flow);
-      this.#sizes.set(flow.row.id, size);
+    for (const flow of back) {
+      this.list(flow);
+      this.tell(flow);
     }
-    // The oldest go first where there are too many.
-    this.#flows = new Map([...this.#flows].sort(([one], [other]) => one - other));
-    for (const { flow } of back) this.tell(flow);
     this.#makeRoom();
     return back.length;
   }
 
-  clear(): void {
-    this.remove([...this.#flows.keys()]);
-    this.#news.clear();
+  /** Answers which are held, and stay. */
+  clear(): number[] {
+    const held = [...this.#flows.values()].filter(({ row }) => isHeld(row)).map(({ row }) => row.id);
+    const stays = new Set(held);
+    this.remove([...this.#flows.keys()].filter((id) => !stays.has(id)));
+    return held;
   }
 
   tell({ row }: Flow): void {

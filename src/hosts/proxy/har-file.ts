@@ -6,7 +6,10 @@ import { harEntry } from './har.ts';
 /** Writes one request after the other: all of them together may be larger than the memory. Answers how many there are. */
 export async function writeHar(path: string, version: string, details: AsyncIterable<FlowDetailRow>): Promise<number> {
   const unfinished = `${path}.part`;
-  const file = await open(unfinished, 'w');
+  // One that is there already would keep the rights that it has.
+  await rm(unfinished, { force: true });
+  // Full of tokens: for nobody else on this machine.
+  const file = await open(unfinished, 'wx', 0o600);
   let count = 0;
   try {
     const creator = JSON.stringify({ name: 'Tarvik Proxy', version });

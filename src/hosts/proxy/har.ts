@@ -14,6 +14,7 @@ export function harEntry({ summary, version, request, response, messages }: Flow
   const time = Math.round(summary.durationMs ?? 0);
   const wait = Math.round(summary.ttfbMs ?? summary.durationMs ?? 0);
   const headers = response?.headers ?? [];
+  const isCut = request.truncated || response?.truncated || messages.length < (summary.messages ?? 0);
   return {
     startedDateTime: new Date(summary.started).toISOString(),
     time,
@@ -43,6 +44,7 @@ export function harEntry({ summary, version, request, response, messages }: Flow
     timings: { send: 0, wait, receive: Math.max(0, time - wait) },
     ...(summary.error && { _error: summary.error }),
     ...(messages.length > 0 && { _webSocketMessages: messages.map(harMessage) }),
+    ...(isCut && { comment: 'Only a part of its bodies or messages was kept.' }),
   };
 }
 

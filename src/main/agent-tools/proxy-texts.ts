@@ -60,7 +60,7 @@ export function statusLines({ running, port, recording, targets, error }: ProxyS
 function bodyLines(label: string, { headers, text, base64, size, truncated }: FlowBody, most: number): string[] {
   const lines = [`${label} headers:`, ...headers.map(([name, value]) => `  ${name}: ${value}`)];
   if (headers.length === 0) lines.push('  (none)');
-  const start = truncated ? ', only the start was kept' : '';
+  const start = truncated ? (text || base64 ? ', only the start was kept' : ', no longer kept') : '';
   if (size === 0 && !text && !base64) return [...lines, `${label} body: empty.`];
   if (text === null) return [...lines, `${label} body: ${readableSize(size)}, not text${start}.`];
   const cut = text.length > most ? `, first ${most} characters` : '';
@@ -86,14 +86,11 @@ export function detailText({ summary, version, request, response, messages }: Fl
     const firstByte = ttfbMs === null ? '' : `, first byte after ${Math.round(ttfbMs)} ms`;
     lines.push(`Response: ${status ?? '?'}${firstByte}`, ...bodyLines('Response', response, most));
   } else lines.push(error ? `No response: ${error}` : 'No response yet.');
-  const { length } = messages;
-  if (length > 0) {
-    const all = length <= MOST_MESSAGES;
-    lines.push(
-      '',
-      all ? `WebSocket messages (${length}):` : `The last ${MOST_MESSAGES} of ${length} WebSocket messages:`,
-    );
-    lines.push(...messages.slice(-MOST_MESSAGES).map((message) => messageLine(message, most)));
+  const length = Math.max(messages.length, summary.messages);
+  if (messages.length > 0) {
+    const last = messages.slice(-MOST_MESSAGES);
+    const which = last.length < length ? `The last ${last.length} of ${length} WebSocket messages:` : null;
+    lines.push('', which ?? `WebSocket messages (${length}):`, ...last.map((message) => messageLine(message, most)));
   }
   return lines.join('\n');
 }

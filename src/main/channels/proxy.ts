@@ -74,14 +74,14 @@ export function proxyHandlers({ desktop, proxy, proxyCertificate, proxyRoutes }:
     async importHar() {
       const ask = { title: 'Import HAR', button: 'Import', pick: 'file', folder: downloads() } as const;
       const [path] = (await desktop.dialogs.files({ ...ask, endings: ['.har', '.json'] })) ?? [];
-      return path === undefined ? null : done(async () => ({ count: await proxy.loadHar(path) }));
+      return path === undefined ? null : done(() => proxy.loadHar(path));
     },
     async revealCertificate() {
       if (existsSync(proxyCertificate.path)) await desktop.reveal(proxyCertificate.path);
     },
+    clear: () => proxy.clear(),
+    remove: (ids: unknown) => proxy.remove(idsOf(ids)),
     restore: (ids: unknown) => proxy.restore(idsOf(ids)),
-    clear: () => void proxy.clear(),
-    remove: (ids: unknown) => void proxy.remove(idsOf(ids)),
     retryRefused: () => void proxy.forgetRefusals(),
   };
 }

@@ -247,33 +247,87 @@ test('the store names a certificate as the device does, and the script that puts
   execFileSync('sh', ['-n', join(tools.folder, 'trust.sh')]);
 });
 
-test('the Mac is led here for its simulators, and gets its own settings back', async () => {
-  const done: string[] = [];
-  const run: RunProgram = async (program, args) => {
-    const said: Record<string, string> = {
-      '-listallnetworkservices': 'An asterisk (*) denotes that a service is disabled.\nWi-Fi\n*Old\n',
-      '-getwebproxy': 'Enabled: Yes\nServer: company\nPort: 8080\n',
-      '-getsecurewebproxy': 'Enabled: No\nServer: \nPort: 0\n',
-    };
-    if (program === 'networksetup' && !(args[0]! in said)) {
-      // The system wants a password, once for all that is left.
-      if (args[0] === '-setsecurewebproxy') return { code: 14, stdout: '', stderr: 'requires admin privileges' };
-      done.push(args.join(' '));
-    }
-    if (program === 'osascript') done.push('asked');
-    return { code: 0, stdout: said[args[0]!] ?? '', stderr: '' };
+/** A Mac's `networksetup`, which wants a password for what is secure. */
+function macNetwork(...services: string[]) {
+  const settings = new Map<string, string[]>();
+  const asked: string[] = [];
+  const keyOf = (command: string, service: string) => `${service} ${command.includes('secure') ? 'secure' : 'web'}`;
+  const set = ([command, service, ...values]: string[]) => {
+    const key = keyOf(command!, service!);
+    const [, server, port] = settings.get(key) ?? [];
+    settings.set(key, command!.endsWith('state') ? [values[0]!, server!, port!] : ['on', ...values]);
   };
-  const routes = open({ run });
+  const refused = (stderr: string) => ({ code: 14, stdout: '', stderr });
+  const run: RunProgram = async (program, args) => {
+    const done = { code: 0, stdout: '', stderr: '' };
+    if (program === 'osascript') {
+      asked.push(args[1]!);
+      for (const [, shell] of args[1]!.matchAll(/('networksetup'[^;&"]*)/g)) {
+        const command = Array.from(shell!.matchAll(/'([^']*)'/g), ([, word]) => word!).slice(1);
+        if (services.includes(command[1]!)) set(command);
+        else if (args[1]!.includes('&&')) break;
+      }
+      return done;
+    }
+    if (program !== 'networksetup') return done;
+    const [command, service] = args as [string, string];
+    if (command.startsWith('-list')) return { ...done, stdout: ['A star', ...services, '*Old'].join('\n') };
+    if (!services.includes(service)) return refused(`${service} is not a recognized network service.`);
+    if (command.startsWith('-get')) {
+      const [state, server = '', port = '0'] = settings.get(keyOf(command, service)) ?? [];
+      return { ...done, stdout: `Enabled: ${state === 'on' ? 'Yes' : 'No'}\nServer: ${server}\nPort: ${port}\n` };
+    }
+    if (command.includes('secure')) return refused('requires admin privileges');
+    set(args);
+    return done;
+  };
+  return { run, asked, settings, services };
+}
+
+test('each network service of the Mac gets its own settings back, also where another one has gone', async () => {
+  const mac = macNetwork('USB', 'Wi-Fi');
+  mac.settings.set('Wi-Fi web', ['on', 'company', '8080']);
+  const routes = open({ run: mac.run });
   await routes.point(['sim-1', 'sim-2'], 9090);
-  expect(done).toEqual(['-setwebproxy Wi-Fi 127.0.0.1 9090', 'asked']);
-  expect(routes.targets.map(({ trust }) => trust)).toEqual(['system', 'system']);
-  done.length = 0;
-  await routes.point([], 9090);
-  expect(done).toEqual([
-    '-setwebproxy Wi-Fi company 8080',
-    '-setwebproxystate Wi-Fi on',
-    '-setsecurewebproxystate Wi-Fi off',
+  expect(routes.targets.map(({ trust, error }) => [trust, error])).toEqual([
+    ['system', undefined],
+    ['system', undefined],
   ]);
+  expect([mac.settings.get('USB secure'), mac.settings.get('Wi-Fi web')]).toEqual(
+    Array(2).fill(['on', '127.0.0.1', '9090']),
+  );
+  expect(mac.asked).toHaveLength(1);
+
+  // The adapter is pulled out.
+  mac.services.shift();
+  await routes.point([], 9090);
+  expect([mac.settings.get('Wi-Fi web'), mac.settings.get('Wi-Fi secure')![0]]).toEqual([
+    ['on', 'company', '8080'],
+    'off',
+  ]);
+  expect([mac.asked.length, routes.trouble]).toEqual([2, null]);
+  // For what is not there nobody is asked, and the others are written down anew.
+  await routes.putAllBack();
+  expect(mac.asked).toHaveLength(2);
+  mac.settings.set('Wi-Fi web', ['on', 'home', '3128']);
+  await routes.point(['sim-1'], 9091);
+  mac.services.unshift('USB');
+  await routes.putAllBack();
+  expect([mac.settings.get('Wi-Fi web'), mac.settings.get('USB web')![0], file('proxy/state.json')]).toEqual([
+    ['on', 'home', '3128'],
+    'off',
+    null,
+  ]);
+
+  await routes.point(['sim-1'], 9090);
+  const run = mac.run;
+  const declining = open({
+    run: async (program, args) => (program === 'osascript' ? { code: 1, stdout: '', stderr: '' } : run(program, args)),
+  });
+  await declining.putAllBack();
+  expect(declining.trouble).toMatch(/for USB and Wi-Fi: no internet/);
+  await routes.putAllBack();
+  expect(file('proxy/state.json')).toBeNull();
 });
 
 test('a VPN that carries everything is led here too, unless it has a proxy of its own', async () => {

@@ -9,7 +9,7 @@ const NOT_ALLOWED = 'Changing the Mac’s proxy settings was not allowed';
 type ProxySetting = { enabled: boolean; server: string; port: number };
 /** One network service as it was. */
 export type SavedService = { service: string; web: ProxySetting; secure: ProxySetting };
-type Keep = (saved: SavedService[] | null) => Promise<unknown>;
+type Keep = (owed: SavedService[]) => Promise<unknown>;
 
 const isSetting = (value: unknown) => isRecord(value) && typeof value['server'] === 'string';
 
@@ -22,23 +22,31 @@ export function savedServices(found: unknown): SavedService[] | null {
   );
 }
 
-/** Without the notice in its first line, and the services that are switched off. */
+/** Without the notice in its first line; a star marks those that are switched off. */
 const parseServices = (text: string): string[] =>
   text
     .split('\n')
     .slice(1)
-    .map((line) => line.trim())
-    .filter((line) => line !== '' && !line.startsWith('*'));
+    .flatMap((line) => line.trim() || []);
 
 function parseProxy(text: string): ProxySetting {
   const value = (name: string) => new RegExp(`^${name}:[ \\t]*(.*)$`, 'm').exec(text)?.[1]?.trim() ?? '';
   return { enabled: /^yes$/i.test(value('Enabled')), server: value('Server'), port: parseInt(value('Port')) || 0 };
 }
 
+const HERE = '127.0.0.1';
+
 const pointCommands = (service: string, port: number): string[][] => [
-  ['-setwebproxy', service, '127.0.0.1', String(port)],
-  ['-setsecurewebproxy', service, '127.0.0.1', String(port)],
+  ['-setwebproxy', service, HERE, String(port)],
+  ['-setsecurewebproxy', service, HERE, String(port)],
 ];
+
+/** Whether a setting is still the one that led here. What somebody has chosen since then is theirs. */
+const isOurs = (now: ProxySetting, { enabled, server, port }: ProxySetting): boolean => {
+  const isBack =
+    now.enabled === enabled && (server === '' || port === 0 || (now.server === server && now.port === port));
+  return now.server === HERE && !isBack;
+};
 
 const restoreCommands = ({ service, web, secure }: SavedService): string[][] =>
   (
@@ -56,6 +64,11 @@ const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
 /** An AppleScript that runs shell text with an administrator's rights: the person is asked for the password. */
 export const elevated = (shell: string): string =>
   `do shell script "${shell.replaceAll('\\', '\\\\').replaceAll('"', '\\"')}" with administrator privileges`;
+
+const needsAdmin = (said: string) => /admin|privilege|authoriz/i.test(said);
+
+/** What is left to be put back, and which of these services are there all the same. */
+type Owed = { owed: SavedService[]; stuck: string[] };
 
 interface MacPrograms {
   networksetup: string;
@@ -75,34 +88,79 @@ export class MacProxy {
     return (await this.vpn?.ensure(port, { unprompted: true })) ?? null;
   }
 
-  /** Answers what went wrong. @param keep writes down what was there, before anything is changed */
-  async point(port: number, keep: Keep): Promise<string | null> {
-    const { networksetup } = this.programs;
-    const listed = await this.run(networksetup, ['-listallnetworkservices']);
-    if (hasFailed(listed)) return 'Could not read the Mac’s network services';
-    const saved: SavedService[] = [];
-    for (const service of parseServices(listed.stdout)) {
-      const read = await Promise.all(
-        ['-getwebproxy', '-getsecurewebproxy'].map((command) => this.run(networksetup, [command, service])),
-      );
-      const [web, secure] = read.map(({ stdout }) => parseProxy(stdout));
-      if (!read.some(hasFailed)) saved.push({ service, web: web!, secure: secure! });
-    }
-    await keep(saved);
-    const { error, changed } = await this.#setup(saved.flatMap(({ service }) => pointCommands(service, port)));
-    if (error === null) return (await this.vpn?.ensure(port)) ?? null;
-    // What could not be put back stays written down, for the next stop or start.
-    if (!changed || (await this.#restore(saved))) await keep(null);
-    return error;
+  async #read(service: string): Promise<SavedService | null> {
+    const read = await Promise.all(
+      ['-getwebproxy', '-getsecurewebproxy'].map((command) => this.run(this.programs.networksetup, [command, service])),
+    );
+    const [web, secure] = read.map(({ stdout }) => parseProxy(stdout));
+    return read.some(hasFailed) ? null : { service, web: web!, secure: secure! };
   }
 
-  async restore(saved: readonly SavedService[]): Promise<boolean> {
+  /**
+   * @param owed what could not be put back before: those settings are ours, not theirs
+   * @param keep writes down what was there, before anything is changed
+   */
+  async point(
+    port: number,
+    owed: readonly SavedService[],
+    keep: Keep,
+  ): Promise<{ error?: string; isPointed: boolean }> {
+    const listed = await this.run(this.programs.networksetup, ['-listallnetworkservices']);
+    if (hasFailed(listed)) return { error: 'Could not read the Mac’s network services', isPointed: false };
+    const saved: SavedService[] = [];
+    for (const service of parseServices(listed.stdout)) {
+      const now = service.startsWith('*') ? null : await this.#read(service);
+      if (now) saved.push(now);
+    }
+    const known = new Map([...saved, ...owed].map((entry) => [entry.service, entry]));
+    await keep([...known.values()]);
+    const { error, changed } = await this.#setup(saved.flatMap(({ service }) => pointCommands(service, port)));
+    if (error === null) {
+      const fault = await this.vpn?.ensure(port);
+      return { ...(fault && { error: fault }), isPointed: true };
+    }
+    // What could not be put back stays written down, for the next stop or start.
+    await keep(changed ? (await this.#restore([...known.values()])).owed : [...owed]);
+    return { error, isPointed: false };
+  }
+
+  async restore(saved: readonly SavedService[]): Promise<Owed> {
     await this.vpn?.release();
     return this.#restore(saved);
   }
 
-  async #restore(saved: readonly SavedService[]): Promise<boolean> {
-    return (await this.#setup(saved.flatMap(restoreCommands))).error === null;
+  /** Each service by itself: one that has gone since then keeps no other on a proxy that no longer runs. */
+  async #restore(saved: readonly SavedService[]): Promise<Owed> {
+    const { networksetup, osascript } = this.programs;
+    const listed = await this.run(networksetup, ['-listallnetworkservices']);
+    const there = new Set(parseServices(listed.stdout).map((service) => service.replace(/^\*/, '')));
+    const isThere = ({ service }: SavedService) => hasFailed(listed) || there.has(service);
+    const refused: string[][] = [];
+    for (const entry of await this.#ours(saved.filter(isThere))) {
+      for (const command of restoreCommands(entry)) {
+        const result = refused.length > 0 ? null : await this.run(networksetup, command);
+        if (!result || (hasFailed(result) && needsAdmin(complaint(result, '')))) refused.push(command);
+      }
+    }
+    if (refused.length > 0) await this.run(osascript, ['-e', elevated(this.#shell(refused, '; '))], PASSWORD_MS);
+    const left = await this.#ours(saved.filter(isThere));
+    return {
+      owed: [...saved.filter((entry) => !isThere(entry)), ...left],
+      stuck: left.map(({ service }) => service),
+    };
+  }
+
+  /** Those that still lead here. */
+  async #ours(saved: readonly SavedService[]): Promise<SavedService[]> {
+    const now = await Promise.all(saved.map(({ service }) => this.#read(service)));
+    return saved.filter(({ web, secure }, at) => {
+      const read = now[at];
+      return !read || isOurs(read.web, web) || isOurs(read.secure, secure);
+    });
+  }
+
+  #shell(commands: readonly string[][], joint: string): string {
+    return commands.map((command) => [this.programs.networksetup, ...command].map(quoted).join(' ')).join(joint);
   }
 
   /** One password for all commands that need it. */
@@ -113,12 +171,9 @@ export class MacProxy {
       if (!hasFailed(result)) continue;
       const changed = at > 0;
       const said = complaint(result, 'networksetup failed');
-      if (!/admin|privilege|authoriz/i.test(said)) return { error: said, changed };
-      const shell = commands
-        .slice(at)
-        .map((rest) => [networksetup, ...rest].map(quoted).join(' '))
-        .join(' && ');
-      const allowed = await this.run(osascript, ['-e', elevated(shell)], PASSWORD_MS);
+      if (!needsAdmin(said)) return { error: said, changed };
+      const shell = elevated(this.#shell(commands.slice(at), ' && '));
+      const allowed = await this.run(osascript, ['-e', shell], PASSWORD_MS);
       return hasFailed(allowed) ? { error: NOT_ALLOWED, changed } : { error: null, changed: true };
     }
     return { error: null, changed: commands.length > 0 };

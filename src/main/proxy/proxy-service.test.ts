@@ -223,7 +223,7 @@ test('the book keeps the newest, and wakes whoever waits', async () => {
   book.update(Array.from({ length: 3_001 }, (_, id) => flow(id + 1)));
   expect([book.get(1), book.list({ after: 3_001 })]).toEqual([null, { flows: [], last: 3_001 }]);
   // Taken back, the oldest are still the first to go.
-  book.clear();
+  book.clear(new Set());
   book.update([flow(5_000)]);
   book.update(Array.from({ length: 3_000 }, (_, id) => flow(id + 1)));
   expect([book.get(1), book.get(5_000)]).toEqual([null, flow(5_000)]);

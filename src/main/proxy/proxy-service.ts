@@ -3,7 +3,7 @@ import { basename } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { failure } from '../../core/files/failure.ts';
 import type { Outcome } from '../../shared/outcome.ts';
-import type { FlowRow, ProxyCore } from '../../shared/proxy-engine.ts';
+import type { FlowRow, HarRead, ProxyCore } from '../../shared/proxy-engine.ts';
 import type {
   Flow,
   FlowDetail,
@@ -332,14 +332,18 @@ export class ProxyService {
     return detail && { ...detail, summary: toFlow(detail.summary) };
   }
 
-  async clear(): Promise<void> {
-    await this.host.core.proxyClear();
-    this.#news.clear();
-    this.flows.clear();
+  /** Answers which are held, and stay. */
+  async clear(): Promise<number[]> {
+    // An engine that has died holds none.
+    const ids = await this.host.core.proxyClear().catch(() => []);
+    const held = new Set(ids);
+    for (const id of this.#news.keys()) if (!held.has(id)) this.#news.delete(id);
+    this.flows.clear(held);
+    return ids;
   }
 
   async remove(ids: number[]): Promise<void> {
-    await this.host.core.proxyRemove(ids);
+    await this.host.core.proxyRemove(ids).catch(() => {});
     for (const id of ids) this.#news.delete(id);
     this.flows.remove(ids);
   }
@@ -391,7 +395,7 @@ export class ProxyService {
     return this.host.core.proxySaveHar(ids, path, version);
   }
 
-  async loadHar(path: string): Promise<number> {
+  async loadHar(path: string): Promise<HarRead> {
     this.#pump();
     return this.host.core.proxyLoadHar(path);
   }

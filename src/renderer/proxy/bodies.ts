@@ -165,11 +165,23 @@ const REASONS: Record<number, string> = {
 
 export const reasonPhrase = (status: number): string => REASONS[status] ?? '';
 
+/** Newer requests needed its room. */
+export const isGone = ({ text, base64, truncated }: FlowBody): boolean => truncated && !text && !base64;
+
+/** Null: it is here whole, or nothing of it is. */
+export function partOf(body: FlowBody): string | null {
+  const { text, base64, size, truncated } = body;
+  if (!truncated || isGone(body)) return null;
+  return `The first ${readableSize(text?.length ?? (base64!.length * 3) / 4)} of ${readableSize(size)}`;
+}
+
 /** Some write "HTTP_1_1". */
 const httpVersion = (version: string): string =>
   /^HTTP_/i.test(version) ? `HTTP/${version.slice(5).replace('_', '.')}` : version;
 
-function rawBody({ text, base64, size }: FlowBody): string {
+function rawBody(body: FlowBody): string {
+  const { text, base64, size } = body;
+  if (isGone(body)) return `<${readableSize(size)}, no longer kept>`;
   if (text !== null) return text;
   return base64 === null || size === 0 ? '' : `<${readableSize(size)} of binary>`;
 }

@@ -153,8 +153,9 @@ export class Composer {
       url: summary.url,
       status: summary.status ?? 200,
       headers: without(source, 'content-length', 'transfer-encoding', ...encoding),
-      body: prettyBody(text, bodyLanguage(type, text)),
+      body: source?.truncated ? '' : prettyBody(text, bodyLanguage(type, text)),
       binary: isBinary(source),
+      cut: source?.truncated ?? false,
     };
     const draft = new RequestDraft(id, side, filled, 'held');
     this.#held.set(key, draft);
@@ -224,11 +225,12 @@ export class Composer {
   }
 
   #requestOf({ flowId, text, filled }: RequestDraft): SendRequest {
-    const { method, headers, body, binary } = text;
+    const { method, headers, body, binary, cut } = text;
     const request = { method, url: text.url.trim(), headers: linePairs(headers) };
     const isKept = flowId !== null && this.proxy.flows.some(({ id }) => id === flowId);
     // Left alone it goes byte for byte, and not as it was laid out to be read.
-    if (binary || (isKept && body !== '' && body === filled.body)) return { ...request, body: null, bodyOf: flowId! };
+    if (!cut && (binary || (isKept && body !== '' && body === filled.body)))
+      return { ...request, body: null, bodyOf: flowId! };
     return { ...request, headers: omit(request.headers, 'content-encoding'), body: body || null };
   }
 
@@ -265,11 +267,13 @@ async function filledFrom(id: number): Promise<ComposeDraft> {
   const detail = await tarvik.proxy.detail(id);
   if (!detail) return emptyDraft();
   const { summary, request } = detail;
-  const binary = isBinary(request);
+  const cut = request.truncated;
+  const binary = !cut && isBinary(request);
   // Text is sent as it is read.
   const encoding = binary ? [] : ['content-encoding'];
   const headers = without(request, 'content-length', 'host', ...encoding);
-  return { ...emptyDraft(), method: summary.method, url: summary.url, headers, body: request.text ?? '', binary };
+  const body = cut ? '' : (request.text ?? '');
+  return { ...emptyDraft(), method: summary.method, url: summary.url, headers, body, binary, cut };
 }
 
 function edited({ side, text, filled, isTyped }: RequestDraft): ResumeAction {

@@ -1,8 +1,6 @@
 /** What a recorded request is, and which of them are listed in which order. */
+import { surplus } from '../../shared/flow-room.ts';
 import type { Flow } from '../../shared/proxy.ts';
-
-/** So many are held; the main process keeps as many. */
-const LIMIT = 3_000;
 
 /** Rows that are new or have changed take their place among those held, by their number. Answers a list of its own. */
 export function mergeFlows(held: readonly Flow[], news: readonly Flow[]): Flow[] {
@@ -11,7 +9,8 @@ export function mergeFlows(held: readonly Flow[], news: readonly Flow[]): Flow[]
     const at = placeOf(merged, flow.id);
     merged.splice(at, merged[at]?.id === flow.id ? 1 : 0, flow);
   }
-  return merged.slice(-LIMIT);
+  const gone = surplus(merged);
+  return gone.size > 0 ? merged.filter(({ id }) => !gone.has(id)) : merged;
 }
 
 /** Where the row of that number stands, or would. */

@@ -23,9 +23,11 @@ const RULES: readonly [label: string, type: RuleType][] = [
 async function copyCode(id: number, what: string, write: (detail: FlowDetail) => string) {
   const detail = await tarvik.proxy.detail(id);
   if (!detail) return app.notice.refuse('This request is no longer kept.');
-  const { text, size } = detail.request;
-  const isBinary = text === null && size > 0;
-  app.notice.copyText(write(detail), `${what} copied${isBinary ? ' without the body, which is no text' : ''}`);
+  const { text, size, truncated } = detail.request;
+  const fault = truncated ? 'was not kept whole' : text === null && size > 0 ? 'is no text' : null;
+  // Half an order is another order.
+  const code = write(truncated ? { ...detail, request: { ...detail.request, text: null } } : detail);
+  app.notice.copyText(code, `${what} copied${fault ? ` without the body, which ${fault}` : ''}`);
 }
 
 function itemsOfOne(flow: Flow): ContextMenuItem[] {

@@ -1,4 +1,5 @@
 /** The buttons in the head of the proxy's tool window. */
+import { isHeld } from '../../shared/flow-room.ts';
 import type { ContextMenuItem } from '../components/ContextMenu.svelte';
 import type { HeadAction } from '../docks/head-actions.ts';
 import { platform } from '../platform.ts';
@@ -23,7 +24,7 @@ export function proxyActions(): HeadAction[] {
     },
     { icon: 'send', label: 'New request', run: () => app.composer.open() },
     { icon: 'rules', label: 'Rules', run: () => app.rules.open() },
-    { icon: 'clear', label: 'Clear', disabled: proxy.flows.length === 0, run: () => proxy.clear() },
+    { icon: 'clear', label: 'Clear', disabled: proxy.flows.every(isHeld), run: () => proxy.clear() },
     { icon: 'more', label: 'More', menu },
   ];
 }

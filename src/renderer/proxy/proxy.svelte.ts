@@ -1,6 +1,7 @@
 /** The traffic that the debugging proxy has recorded, and what the developer looks at of it. */
 import { tick } from 'svelte';
-import type { Flow, FlowDetail, ProxyStatus } from '../../shared/proxy.ts';
+import { isHeld, isImported } from '../../shared/flow-room.ts';
+import type { Flow, FlowDetail, FlowMessage, ProxyStatus } from '../../shared/proxy.ts';
 import { Readings } from '../../shared/turns.ts';
 import { counted } from '../../shared/words.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
@@ -42,6 +43,8 @@ export class ProxyStore {
   /** News of what was taken off the list may be on its way still. */
   readonly #removed = new Set<number>();
   #clearedAt = 0;
+  /** Held since, or still: their news counts, whatever was cleared. */
+  #held = new Set<number>();
   #step: ReturnType<typeof setTimeout> | undefined;
   /** It is being started or stopped. */
   busy = $state(false);
@@ -60,8 +63,8 @@ export class ProxyStore {
   detailOpen = $state(false);
   detailSide = $state<DetailSide>('response');
   detailView = $state<DetailView>('body');
-  /** The place of the message that is read. */
-  detailMessage = $state<number | null>(null);
+  /** The message that is read, and its place in the whole conversation, whose beginning may be gone. */
+  detailMessage = $state.raw<{ at: number; message: FlowMessage } | null>(null);
   #shownId: number | null = null;
   /** A long conversation is read whole with each new message: the longer that took, the longer until the next time. */
   #lookAgain: ReturnType<typeof setTimeout> | undefined;
@@ -114,12 +117,15 @@ export class ProxyStore {
 
   /** At once, and where an app talks without a pause in steps that one can follow. */
   receive(news: readonly Flow[]): void {
+    for (const flow of news) if (isHeld(flow)) this.#held.add(flow.id);
     this.#news.push(...news.filter((flow) => !this.#isGone(flow)));
     if (this.#step === undefined) this.#takeNews();
   }
 
-  #isGone({ id, started, client }: Flow): boolean {
-    return this.#removed.has(id) || (started < this.#clearedAt && client?.kind !== 'import');
+  #isGone(flow: Flow): boolean {
+    const { id, started } = flow;
+    if (this.#held.has(id)) return false;
+    return this.#removed.has(id) || (started < this.#clearedAt && !isImported(flow));
   }
 
   #takeNews(): void {
@@ -293,13 +299,26 @@ export class ProxyStore {
 
   // What is done with requests
 
-  clear(): void {
-    this.#recordRemoval(this.flows);
-    tarvik.proxy.clear();
+  /** An app waits for those that are held: they stay. */
+  async clear(): Promise<void> {
+    this.#recordRemoval(this.flows.filter((flow) => !isHeld(flow)));
     this.#clearedAt = Date.now();
-    this.#news.length = 0;
-    this.flows = [];
-    this.select(null);
+    this.#takeOff((flow) => !isHeld(flow));
+    const held = new Set(await tarvik.proxy.clear());
+    for (const id of held) this.#held.add(id);
+    // Let go at the same moment.
+    this.#takeOff((flow) => isHeld(flow) && !held.has(flow.id));
+  }
+
+  /** Also from the news that is not listed yet. */
+  #takeOff(isGone: (flow: Flow) => boolean): void {
+    for (const flow of [...this.flows, ...this.#news]) if (isGone(flow)) this.#held.delete(flow.id);
+    const stays = (flow: Flow) => !isGone(flow);
+    this.#news.splice(0, Infinity, ...this.#news.filter(stays));
+    if (this.flows.every(stays)) return;
+    this.flows = this.flows.filter(stays);
+    const { selectedId } = this;
+    if (selectedId !== null && !this.flows.some(({ id }) => id === selectedId)) this.select(null);
   }
 
   /** What happened once in an app may never happen again. */
@@ -318,22 +337,24 @@ export class ProxyStore {
     this.history.record({ label: isOne ? 'Remove request' : 'Remove requests', detail, folder: null, undo });
   }
 
-  /** The one after them is selected then, else the one before. */
-  remove(ids: readonly number[]): void {
+  /** The one after them is selected then, else the one before. Those that are held are cut off. */
+  async remove(ids: readonly number[]): Promise<void> {
     if (ids.length === 0) return;
-    tarvik.proxy.remove(ids);
+    const gone = new Set(ids);
+    const isGone = ({ id }: Flow) => gone.has(id);
+    const stays = (flow: Flow) => !isGone(flow);
     for (const id of ids) this.#removed.add(id);
-    this.#recordRemoval(this.flows.filter(({ id }) => this.#removed.has(id)));
-    const stays = ({ id }: Flow) => !this.#removed.has(id);
-    this.#news.splice(0, Infinity, ...this.#news.filter(stays));
+    this.#recordRemoval(this.flows.filter(isGone));
     const at = Math.max(
       0,
       this.visible.findIndex(({ id }) => id === this.selectedId),
     );
     const next = this.visible.slice(at).find(stays) ?? this.visible.slice(0, at).findLast(stays);
-    this.flows = this.flows.filter(stays);
-    this.select(null);
+    this.#takeOff(isGone);
     this.select(next?.id ?? null);
+    await tarvik.proxy.remove(ids);
+    // That it is held may have been on its way still: it was cut off.
+    this.#takeOff(isGone);
   }
 
   async replay(id: number): Promise<void> {
@@ -351,7 +372,14 @@ export class ProxyStore {
 
   async importHar(): Promise<void> {
     const read = await tarvik.proxy.importHar();
-    if (read && !read.ok) this.notice.refuse(read.error || 'The file could not be read');
+    if (!read) return;
+    if (!read.ok) return this.notice.refuse(read.error || 'The file could not be read');
+    const { found, count, cut } = read;
+    const missing = [
+      count < found && `Only ${count} of its ${counted(found, 'request')} fit`,
+      cut > 0 && `${counted(cut, 'request')} came without a long body`,
+    ].filter(Boolean);
+    if (missing.length > 0) this.notice.refuse(missing.join('. '));
   }
 }
 

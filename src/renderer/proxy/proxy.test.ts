@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Flow, FlowDetail } from '../../shared/proxy.ts';
 import { newApp } from '../state/testing.ts';
 
@@ -18,12 +18,12 @@ test('the next request is chosen when those before the reader are removed', () =
   proxy.pick(4, 'range');
   expect(proxy.chosenRows).toEqual([2, 3, 4]);
   proxy.pick(3, 'toggle');
-  proxy.remove(proxy.chosenRows);
+  void proxy.remove(proxy.chosenRows);
   expect([proxy.visible.map(({ id }) => id), proxy.selectedId]).toEqual([[1, 3, 5], 3]);
   proxy.select(5);
-  proxy.remove([5]);
+  void proxy.remove([5]);
   expect(proxy.selectedId).toBe(3);
-  proxy.remove([1, 3]);
+  void proxy.remove([1, 3]);
   expect(proxy.selectedId).toBeNull();
 });
 
@@ -35,10 +35,10 @@ test('late news of what was taken off the list does not bring it back', () => {
     return proxy.visible.map(({ id }) => id);
   };
   proxy.receive(flows(1, 2));
-  proxy.remove([1]);
+  void proxy.remove([1]);
   proxy.receive(flows(1));
   expect(listed()).toEqual([2]);
-  proxy.clear();
+  void proxy.clear();
   const now = Date.now();
   const file = { name: '', kind: 'import', id: null } as const;
   proxy.receive([
@@ -48,6 +48,33 @@ test('late news of what was taken off the list does not bring it back', () => {
   ]);
   expect(listed()).toEqual([4, 5]);
   vi.useRealTimers();
+});
+
+test('a held request stays before the reader until it is let go', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let held: number[] = [];
+  const proxy = proxyWith({ clear: async () => held });
+  const tell = (...news: Flow[]) => (proxy.receive(news), vi.runAllTimers());
+  const listed = () => proxy.flows.map(({ id, paused }) => (paused ? -id : id));
+  const paused = 'request';
+  const started = Date.now() - 1;
+  // The second one was let go just before the list is cleared, and nobody has told the page.
+  tell(flowOf(1, { started, paused }), flowOf(2, { started, paused }), flowOf(3, { started }));
+  held = [1];
+  await proxy.clear();
+  expect(listed()).toEqual([-1]);
+  // Still on its way when the list was cleared.
+  tell(flowOf(3, { started, paused }), flowOf(4, { started }));
+  tell(...Array.from({ length: 3_100 }, (_, at) => flowOf(10 + at, { started: Date.now() })));
+  expect([listed().slice(0, 2), proxy.flows.length]).toEqual([[-1, -3], 3_000]);
+  tell(flowOf(1, { started }), flowOf(3, { started }));
+  expect(listed().some((id) => id < 0)).toBe(false);
+  tell(flowOf(3_200, { paused }));
+  const removal = proxy.remove([3_200]);
+  tell(flowOf(3_200, { paused }));
+  await removal;
+  expect(proxy.flows.at(-1)!.id).toBe(3_109);
 });
 
 test('an answer about a request that was left, or kept no longer, is not shown as another', async () => {

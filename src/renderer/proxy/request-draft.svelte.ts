@@ -8,6 +8,8 @@ export type ComposeDraft = {
   body: string;
   /** The body is no text, or not all of it is here: it is not shown, and goes on as it came. */
   binary: boolean;
+  /** Not all of the body was kept: it goes on while it is held, and cannot be sent again. */
+  cut: boolean;
 };
 
 export type Side = 'request' | 'response';
@@ -21,6 +23,7 @@ export const emptyDraft = (): ComposeDraft => ({
   headers: '',
   body: '',
   binary: false,
+  cut: false,
 });
 
 export type PackedRequest = Pick<RequestDraft, 'flowId' | 'side' | 'standing' | 'filled' | 'text'>;

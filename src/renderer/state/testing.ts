@@ -29,6 +29,8 @@ const QUIET: Given = {
   git: { status: async () => null, canStop: async () => true },
   proxy: {
     flows: nothing,
+    clear: nothing,
+    remove: nothing,
     status: async () => ({ running: false, port: null, recording: true, targets: [] }),
     project: async () => '',
     settings: async () => ({ decryptAll: true, hosts: [], rules: [] }),

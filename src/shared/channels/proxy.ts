@@ -1,4 +1,5 @@
 import type { Outcome } from '../outcome.ts';
+import type { HarRead } from '../proxy-engine.ts';
 import type {
   AppTrust,
   Flow,
@@ -38,12 +39,13 @@ export const proxy = {
     'proxy:exportHar',
     (ids) => [[...ids]],
   ),
-  importHar: request<() => Outcome<{ count: number }> | null>('proxy:importHar'),
+  importHar: request<() => Outcome<HarRead> | null>('proxy:importHar'),
   revealCertificate: request<() => void>('proxy:revealCertificate'),
+  /** Answers which are held: they stay. */
+  clear: request<() => number[]>('proxy:clear'),
+  remove: request<(ids: Iterable<number>) => void>('proxy:remove', (ids) => [[...ids]]),
   /** Takes back that requests were cleared or removed; answers how many are there again. */
   restore: request<(ids: Iterable<number>) => number>('proxy:restore', (ids) => [[...ids]]),
-  clear: message<() => void>('proxy:clear'),
-  remove: message<(ids: Iterable<number>) => void>('proxy:remove', (ids) => [[...ids]]),
   retryRefused: message<() => void>('proxy:retryRefused'),
   onFlows: event<(flows: Flow[]) => void>('proxy:flows'),
   onStatus: event<(status: ProxyStatus) => void>('proxy:status'),
