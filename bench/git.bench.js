@@ -148,7 +148,8 @@ const shownAfter = (view, clicked, expected) =>
     },
     [clicked, expected],
   );
-const rows = (count) => `.log .virtual > [style*="height: ${24 * count}px"] .commit`;
+// Below the commits one more row says that these are the newest.
+const rows = (commits) => `.log .virtual > [style*="height: ${24 * (commits + 1)}px"] .commit`;
 git(history, 'reset', '-q', '--hard');
 const log = await openProgram({ folder: history });
 await log.page.locator('.branch-widget .widget').waitFor();
