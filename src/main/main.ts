@@ -30,7 +30,9 @@ const desktop = new Desktop({
 });
 const { folders } = desktop;
 folders.profile = process.env.TARVIK_USER_DATA || adoptProfile(folders.data, folders.profile);
-if (process.env.TARVIK_SHOT !== undefined) folders.profile = borrowProfile(folders.profile);
+if (process.env.TARVIK_SHOT !== undefined) {
+  folders.profile = borrowProfile(folders.profile, process.env.TARVIK_SHOT_THEME);
+}
 
 // What one service did not foresee must not take everybody's work with it.
 process.on('uncaughtException', (error) => console.error('Tarvik met an error that nothing was ready for:', error));

@@ -18,6 +18,7 @@ async function draw(page: PageDriver, file: string, env: NodeJS.ProcessEnv): Pro
   const loaded = await Promise.race([page.loaded.then(() => true), sleep(LOAD_LIMIT_MS, false, { ref: false })]);
   if (!loaded) throw new Error('The page did not load within 30 s.');
   await sleep(1_200);
+  if (env.TARVIK_SHOT_WIDTH) await page.setWidth(Number(env.TARVIK_SHOT_WIDTH));
   const folder = env.TARVIK_SHOT_FOLDER;
   if (folder === undefined) return capture(page, file, env);
   const scene = sceneOf(folder, env);
