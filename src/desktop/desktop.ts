@@ -235,9 +235,9 @@ export class Desktop extends EventEmitter<Events> {
     this.#shortcuts = shortcutsOf(menus);
   }
 
-  /** Until then what pages ask waits; the window can open meanwhile. */
-  holdUntil(ready: Promise<unknown>): void {
-    this.#sockets.holdUntil(ready);
+  /** Until then what pages ask waits, but on channels that are free of it; the window can open meanwhile. */
+  holdUntil(ready: Promise<unknown>, isFree: (channel: unknown) => boolean): void {
+    this.#sockets.holdUntil(ready, isFree);
   }
 
   /** Serves the pages. */

@@ -35,6 +35,7 @@ export class Sockets implements Channels {
   #events: PageEvents;
   #lastId = 0;
   #held: [SocketPage, unknown[]][] | null = null;
+  #isFree = (_channel: unknown): boolean => false;
 
   constructor(server: Server, events: PageEvents) {
     this.#events = events;
@@ -98,8 +99,12 @@ export class Sockets implements Channels {
     this.#events.opened(page);
   }
 
-  /** Lets what pages want of the handlers wait until then, so that a window can open while the program gets ready. */
-  holdUntil(ready: Promise<unknown>): void {
+  /**
+   * Lets what pages want of the handlers wait until then, so that a window can open while the program gets ready.
+   * @param isFree whether a channel needs nothing of that
+   */
+  holdUntil(ready: Promise<unknown>, isFree: (channel: unknown) => boolean): void {
+    this.#isFree = isFree;
     this.#held = [];
     const hear = () => {
       const held = this.#held ?? [];
@@ -111,7 +116,7 @@ export class Sockets implements Channels {
 
   #hear(page: SocketPage, values: unknown[]): void {
     const [kind, ...rest] = values;
-    if (this.#held && (kind === 'ask' || kind === 'tell')) {
+    if (this.#held && (kind === 'ask' || kind === 'tell') && !this.#isFree(rest[kind === 'ask' ? 1 : 0])) {
       this.#held.push([page, values]);
     } else if (kind === 'ask') {
       const [id, channel, args, folder] = rest as [number, string, unknown[], unknown];

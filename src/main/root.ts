@@ -41,6 +41,7 @@ import { LinkedPictures } from './media/linked-pictures.ts';
 import { MediaAddresses } from './media/media-addresses.ts';
 import { native, prepareNative } from './native.ts';
 import { hostScript, RELAY_SCRIPT, SIMULATOR_HELPER } from './places.ts';
+import { Keeper } from './keeper/keeper.ts';
 import { keychainKey, sealedFileKey } from './notes/notes-key.ts';
 import { NotesService } from './notes/notes-service.ts';
 import { JsonFile } from './profile/json-file.ts';
@@ -81,6 +82,8 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
     notesFolder,
     process.platform === 'darwin' ? keychainKey(keyring) : sealedFileKey(notesFolder, keyring),
   );
+  const keeper = new Keeper(desktop.folders.profile);
+  own('what is being written', () => keeper.stop());
   const terminals = new TerminalHost(
     hostScript('terminal-host'),
     (ids) => {
@@ -288,6 +291,7 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
     endings,
     questions,
     keyring,
+    keeper,
     notes,
     terminals,
     awakeShells,

@@ -29,7 +29,7 @@ export async function start(desktop: Desktop, theme: Theme, login: Promise<void>
   const root = buildRoot(desktop, theme);
   attachQuit(root);
   const { folders, native, push, settings, tasks, runService, linkedPictures } = root;
-  await Promise.all([settings.restore(), takeOverProxy(root)]);
+  await Promise.all([settings.restore(), root.keeper.start(), takeOverProxy(root)]);
   registerChannels(desktop.channels, root);
   void root.daemons.survey();
   desktop.on('opened', (page) => {
@@ -45,7 +45,8 @@ export async function start(desktop: Desktop, theme: Theme, login: Promise<void>
     applyGradlePolicy();
     process.env[BUILD_OWNER] = root.daemons.owner;
   });
-  desktop.holdUntil(environment);
+  // What one types in the first seconds is kept as well.
+  desktop.holdUntil(environment, (channel) => String(channel).startsWith('keeper:'));
   desktop.serveMedia(
     serveMedia({
       isAllowed: (path) => native().isAllowed(path) || linkedPictures.has(path),

@@ -5,6 +5,7 @@ import { deviceMirror, deviceRecording, devices, mirrorWindow } from './channels
 import { clipboard, documents, files, images } from './channels/files.ts';
 import { git } from './channels/git.ts';
 import { github } from './channels/github.ts';
+import { keeper } from './channels/keeper.ts';
 import type { PageSide } from './channels/kinds.ts';
 import { language } from './channels/language.ts';
 import { notes } from './channels/notes.ts';
@@ -33,6 +34,7 @@ export const channels = {
   clipboard,
   terminal,
   edit,
+  keeper,
   git,
   worktrees,
   chats,

@@ -1,3 +1,5 @@
+import type { Place } from './keeper.ts';
+
 /**
  * All that the page stores, by name. A page's storage belongs to one browser and one address, so what is the person's
  * own choice goes to the main process too, which gives it to every window. A name in neither list cannot be stored.
@@ -28,7 +30,7 @@ export const SETTINGS = [
   'tarvik.tour.shown',
 ] as const;
 
-/** What is open in a window, what was last done there and what is being written. */
+/** What is open in a window, and what was last done there. */
 type WindowsOwn =
   | 'tarvik.settings.agreed'
   | 'tarvik.layout'
@@ -42,9 +44,6 @@ type WindowsOwn =
   | 'tarvik.run.device'
   | 'tarvik.run.variant'
   | 'tarvik.editor.places'
-  | 'tarvik.reviewNotes'
-  | 'tarvik.reviewDrafts'
-  | 'tarvik.reviewOverall'
   | 'tarvik.shells.restore'
   | 'tarvik.terminalCommands'
   | 'tarvik.agents.models'
@@ -61,9 +60,7 @@ type WindowsOwn =
   | 'tarvik.ledgra.tools'
   | 'tarvik.proxy.devices'
   | 'tarvik.proxy.requests'
-  | 'tarvik.proxy.rules'
   | 'tarvik.worktrees.awake'
-  | 'tarvik.worktrees.firstTasks'
   | 'tarvik.worktrees.mark'
   | 'tarvik.worktrees.mergedAnswered'
   | 'tarvik.worktrees.noAgent'
@@ -73,10 +70,7 @@ type WindowsOwn =
   | 'tarvik.glimmet.shown'
   | 'tarvik.glimmet.devices';
 
-/** Texts that are being written, each under a name of its own. */
-type Draft = `tarvik.${'unsaved:' | 'chats.draft.' | 'commit.draft.' | 'review:'}${string}`;
-
-export type StoredName = (typeof SETTINGS)[number] | WindowsOwn | Draft;
+export type StoredName = (typeof SETTINGS)[number] | WindowsOwn | Place;
 
 export type StoredSettings = Record<string, string>;
 /** What has changed; null for what is as it was at first. */

@@ -425,7 +425,8 @@ test('a comment stays at its lines, and comes back half written with its tab, af
   await page.locator('.diff .modified .view-line', { hasText: 'one' }).click();
   await page.keyboard.press('Home');
   await page.keyboard.type('zero\n');
-  const stored = () => page.evaluate(() => JSON.parse(localStorage['tarvik.reviewNotes'])[0]);
+  const stored = async () =>
+    JSON.parse((await page.evaluate(() => tarvik.keeper.texts({})))['tarvik.reviewNotes'] ?? '[]')[0];
   await expect.poll(stored).toMatchObject({ start: 3, end: 3, code: 'TWO', side: 'new', path: 'a.txt' });
 
   // The sign for another comment stands where the first one has its mark.

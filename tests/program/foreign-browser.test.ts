@@ -40,6 +40,11 @@ test('another browser has the same settings and shows the folder that is open', 
     dispatchEvent(new Event('blur'));
   });
   await page.evaluate(() => tarvik.about());
+  // Whoever had the port before may have put it there.
+  await page.evaluate(() => localStorage.setItem('tarvik.reviewOverall', '{"/":"planted"}'));
+  await page.reload();
+  await expect.poll(() => page.title()).toMatch(/second-.*, Tarvik/);
+  expect(JSON.stringify(await page.evaluate(() => tarvik.keeper.texts({})))).not.toContain('planted');
   const second = await (await context.browser()!.newContext()).newPage();
   await second.goto(program.address!);
   await expect.poll(() => second.title()).toBe(await page.title());

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -82,7 +82,15 @@ test('what is in no file when everything ends is there again, and takes the next
   rmSync(file);
   await page.getByText('Deleted on disk').waitFor();
   await page.keyboard.type('my-');
-  await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain('my-first');
+  const written = join(program.profile, 'written');
+  const files = () => readdirSync(written).filter((name) => name.endsWith('.json'));
+  await expect
+    .poll(() =>
+      files()
+        .map((name) => readFileSync(join(written, name), 'utf8'))
+        .join(),
+    )
+    .toContain('my-first');
 
   program.process.kill('SIGKILL');
   await once(program.process, 'exit');

@@ -8,6 +8,7 @@ import { clipboardHandlers, documentHandlers, fileHandlers, imageHandlers } from
 import { gitHandlers } from './git.ts';
 import { githubHandlers } from './github.ts';
 import { type Handlers, registerHandlers } from './handlers.ts';
+import { keeperHandlers } from './keeper.ts';
 import { languageHandlers } from './language.ts';
 import { noteHandlers } from './notes.ts';
 import { proxyHandlers } from './proxy.ts';
@@ -39,6 +40,7 @@ export function handlersOver(root: Root): Handlers<typeof everything> {
     clipboard: clipboardHandlers(root),
     terminal: terminalHandlers(root),
     edit: editHandlers(root),
+    keeper: keeperHandlers(root),
     git: gitHandlers(root),
     worktrees: worktreeHandlers(root),
     chats: chatHandlers(root),

@@ -53,10 +53,6 @@ export class Comments {
     });
   }
 
-  start(): void {
-    addEventListener('storage', ({ key }) => this.notes.followOthers(key));
-  }
-
   /** The agent that this project usually works with. */
   #projectAgent = $state<string | null>(null);
 

@@ -1,5 +1,5 @@
 import { SvelteSet } from 'svelte/reactivity';
-import type { StoredName } from '../../shared/settings.ts';
+import type { Place as KeptPlace } from '../../shared/keeper.ts';
 import { isRecord, readJson, writeText } from '../state/storage.ts';
 import { type LineNote, noteOf, sameFile, sortNotes } from './line-notes.ts';
 
@@ -27,13 +27,6 @@ export class ReviewNotes {
   readonly sending = new SvelteSet<string>();
   /** By checkout: what is said about all of them. */
   #overall = $state.raw<Record<string, string>>(readOverall());
-
-  /** Another window has the same notes: what it wrote down must not be lost with the next word from here. */
-  followOthers(key: string | null): void {
-    if (key === STORED) this.list = readNotes(STORED);
-    if (key === DRAFTS) this.drafts = [...this.drafts.filter(isBlank), ...readNotes(DRAFTS)];
-    if (key === OVERALL) this.#overall = readOverall();
-  }
 
   of(root: string | null | undefined): LineNote[] {
     return root ? sortNotes(this.list.filter((note) => note.root === root)) : [];
@@ -144,7 +137,7 @@ export class ReviewNotes {
   }
 }
 
-function readNotes(key: StoredName): LineNote[] {
+function readNotes(key: KeptPlace): LineNote[] {
   const stored = readJson(key);
   const notes = Array.isArray(stored) ? stored.map(noteOf).filter((note) => note !== null) : [];
   return notes.slice(-MAX_NOTES);

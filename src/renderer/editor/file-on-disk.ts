@@ -155,7 +155,8 @@ export class FileOnDisk {
     const theirs = file.content;
     const base = this.#beginningOf(theirs, file.stamp);
     this.#known.add(file.stamp.hash);
-    const joined = tab.error === undefined ? joinChanges(base, tab.content, theirs, insists) : theirs;
+    const joined =
+      tab.error === undefined ? joinChanges(base, tab.content, theirs, insists ? 'mine' : undefined) : theirs;
     if (joined === null) {
       tab.standing = 'conflict';
       // Also when it was saved: theirs went over it.
@@ -186,7 +187,7 @@ export class FileOnDisk {
       return beginning;
     for (const { before, after } of past) {
       if (!isUnseen(before, after, theirs)) break;
-      beginning = joinChanges(after, beginning, before, true)!;
+      beginning = joinChanges(after, beginning, before, 'mine');
     }
     return beginning;
   }
@@ -222,7 +223,7 @@ export class FileOnDisk {
 
   /** Written by somebody else into the very file that our save replaced. */
   #takeLate(base: string, late: string): void {
-    const joined = joinChanges(base, this.tab.content, late, true)!;
+    const joined = joinChanges(base, this.tab.content, late, 'mine');
     if (joined !== this.tab.content) this.text.show(joined);
     this.tab.content = joined;
   }

@@ -83,5 +83,9 @@ test.each([
   ['where a new line of both stands', 'b\nc\n', 'b\nc\na 1\n', 'a 1;\nb\nc\n', 'a 1;\nb\nc\n'],
   ['all into nothing', 'a\nb\nc\n', 'a\nB\nc\n', '', 'a\nB\nc\n'],
 ])('mine can win where the other one changed %s', (_, base, mine, theirs, joined) => {
-  expect(joinChanges(base, mine, theirs, true)).toBe(joined);
+  expect(joinChanges(base, mine, theirs, 'mine')).toBe(joined);
+});
+
+test('what two windows wrote in the same lines stands there one below the other', () => {
+  expect(joinChanges('a\nb\nc\n', 'a\nmine\nc\n', 'a\ntheirs\nc\nd\n', 'both')).toBe('a\ntheirs\nmine\nc\nd\n');
 });

@@ -11,18 +11,23 @@ function linesOf(text: string): Lines {
   return { lines, ended };
 }
 
+/** What becomes of lines that both changed: mine alone, or one below the other. */
+type Meeting = 'mine' | 'both';
+
 /**
  * What two people made of one text, in one: lines that only one of them changed are as he left them, and what both
- * added in one place stands there together. Null when both changed the same lines, unless mine are to win there.
+ * added in one place stands there together. Null when both changed the same lines, unless it is said what to do then.
  */
-export function joinChanges(base: string, mine: string, theirs: string, mineWin = false): string | null {
+export function joinChanges(base: string, mine: string, theirs: string, meeting: Meeting): string;
+export function joinChanges(base: string, mine: string, theirs: string, meeting?: Meeting): string | null;
+export function joinChanges(base: string, mine: string, theirs: string, meeting?: Meeting): string | null {
   if (mine === theirs || theirs === base) return mine;
   if (mine === base) return theirs;
   const [old, my, their] = [linesOf(base), linesOf(mine), linesOf(theirs)];
   const changes = (lines: string[]) => {
     const found = lineChanges(old.lines, lines);
     // Mine go over the very lines that both changed, not over all that the other one changed around them.
-    return mineWin ? inSingleLines(old.lines, found) : found;
+    return meeting === 'mine' ? inSingleLines(old.lines, found) : found;
   };
   const found = changes(their.lines);
   const left = withoutBrought(changes(my.lines), found, base);
@@ -41,7 +46,8 @@ export function joinChanges(base: string, mine: string, theirs: string, mineWin 
     if (end === old.lines.length && !old.ended) lines ??= bothWentOn(before, here, there);
     // Who still types in a line is ahead of the formatter, which comes back after the next save.
     if (isLaidOut(before, there) || isOnlyMoved(before, there, moved)) lines ??= here;
-    if (!lines && !mineWin) return null;
+    if (!lines && !meeting) return null;
+    if (meeting === 'both') lines ??= [...there, ...here];
     const [last, other] = !lines || others.length === 0 ? [my, their] : [their, my];
     // Who changes the last line does not take back the line feed that the other one typed behind it.
     ended = start < end && other.ended !== old.ended ? other.ended : last.ended;

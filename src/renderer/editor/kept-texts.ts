@@ -1,39 +1,36 @@
 /**
  * What is typed and on its way to no file, since autosave is off, the disk refuses it, others wrote the same lines or
- * Tarvik has ended, would go with the page. It is kept where the page keeps what it remembers, beside the text that it
- * began with, and stands in its file again when that is opened next.
+ * Tarvik has ended, would go with the page. It is kept beside the text that it began with, and stands in its file again
+ * when that is opened next.
  */
-import { isRecord, readJson, readText, removeText, writeText } from '../state/storage.ts';
+import type { Place } from '../../shared/keeper.ts';
+import { isRecord, readText, removeText, writeText } from '../state/storage.ts';
 import type { DocumentTab } from './documents.ts';
 import { joinChanges } from './joined-changes.ts';
 
-const KEY = 'tarvik.unsaved:';
-/** All that the page remembers shares a few million letters. */
-const MOST = 500_000;
+const placeOf = (path: string): Place => `tarvik.unsaved:${path}`;
 
-/** By path, what this page kept last: another one may have saved that by now, and does not want it back. */
-const kept = new Map<string, string>();
+type Version = { content: string; baseline: string; undone?: unknown };
 
-export const isKept = (path: string): boolean => readText(`${KEY}${path}`) !== null;
+const isVersion = (value: unknown): value is Version =>
+  isRecord(value) && typeof value.content === 'string' && typeof value.baseline === 'string';
+
+export const isKept = (path: string): boolean => readText(placeOf(path)) !== null;
 
 export function keepText({ path, content, baseline, standing }: DocumentTab): void {
-  if (kept.get(path) === content) return;
-  kept.set(path, content);
-  // Half a text would be worse than none.
-  if (content.length + baseline.length > MOST) removeText(`${KEY}${path}`);
-  else writeText(`${KEY}${path}`, JSON.stringify({ content, baseline, undone: standing === 'undone' }));
+  writeText(placeOf(path), JSON.stringify({ content, baseline, undone: standing === 'undone' }));
 }
 
-export function forgetText(path: string): void {
-  kept.delete(path);
-  removeText(`${KEY}${path}`);
-}
+export const forgetText = (path: string): void => removeText(placeOf(path));
 
 /** Puts what was kept into a file that was just read, beside what others wrote there since. */
 export async function takeUpText(tab: DocumentTab): Promise<void> {
-  const before = readJson(`${KEY}${tab.path}`);
-  if (!isRecord(before) || typeof before.content !== 'string' || typeof before.baseline !== 'string') return;
-  const { content, baseline, undone } = before as { content: string; baseline: string; undone?: unknown };
+  const kept: unknown[] = [JSON.parse(readText(placeOf(tab.path)) ?? '[]')].flat();
+  const [first, ...others] = kept.filter(isVersion);
+  if (!first) return;
+  const { baseline, undone } = first;
+  // Other windows have ended with texts of their own.
+  const content = others.reduce((all, one) => joinChanges(one.baseline, one.content, all, 'both'), first.content);
   if (!tab.stamp) {
     const [now] = await tarvik.fileStamps([tab.path]).catch(() => []);
     const standing = now?.exists === false ? 'deleted' : 'conflict';

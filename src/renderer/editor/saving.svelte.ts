@@ -14,6 +14,7 @@ import { hasItem, removeItemEverywhere, renameItem } from '../panes/layout-tree.
 import type { Sections } from '../panes/sections.svelte.ts';
 import { AUTO_SAVE_KEY, readStoredAutoSave } from '../settings/stored-settings.ts';
 import type { Concerned, Folder } from '../state/folder.svelte.ts';
+import { notKept } from '../state/keeper.ts';
 import { writeFlag } from '../state/storage.ts';
 import { inside } from '../../shared/paths.ts';
 import type { Worktrees } from '../worktrees/worktrees.svelte.ts';
@@ -69,6 +70,7 @@ export class Saving {
     private worktrees: Worktrees,
     private documents: Documents,
   ) {
+    notKept.add((why) => notice.refuse(`What is being written would be gone if Tarvik ended now: ${why}`));
     folder.willChange.add((concerned) => this.#saveForChange(concerned));
     documents.tookUp.add((tab) => {
       this.notice.flash(`What was typed in ${tab.name} is back`);

@@ -1,3 +1,4 @@
+import '../state/testing.ts';
 import { expect, test } from 'vitest';
 import { Draft } from './draft.svelte.ts';
 

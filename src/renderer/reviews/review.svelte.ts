@@ -7,7 +7,7 @@ import type { Outcome } from '../../shared/outcome.ts';
 import { answered } from '../failure.ts';
 import { type Anchor, anchorKey, follow, linesOn, nearOf, parsePatchRows, type Place } from './patch.ts';
 import { reviewTabId } from './review-id.ts';
-import { isBlank, isNothing, keepWritten, type PendingComment, readWritten, type Written } from './written.ts';
+import { isBlank, isNothing, keepWritten, type PendingComment, readWritten } from './written.ts';
 
 /** The names of the fields. */
 export const TALK = 'talk';
@@ -21,8 +21,6 @@ interface Surroundings {
   sent(): void;
   /** The person let go of something they wrote, and may want it back. */
   dropped(undo: () => Outcome): void;
-  /** What is written could not be stored. */
-  notKept(): void;
   /** GitHub refused something while the review was not on screen. */
   refusedUnseen(why: string): void;
 }
@@ -59,7 +57,6 @@ export class Review {
   #fetch = 0;
   /** The field that somebody has just asked for. */
   #asked: string | null = null;
-  #isKept = true;
 
   /** What goes out with the review. */
   readonly held = $derived(this.pending.filter(({ isGone }) => !isGone));
@@ -76,13 +73,8 @@ export class Review {
     private surroundings: Surroundings,
   ) {
     this.id = reviewTabId(repo, number);
-    this.takeWritten();
-  }
-
-  /** As it was left, or as another window has left it. */
-  takeWritten(): void {
     const { head, texts, boxes, pending } = readWritten(this.id);
-    this.#head ??= head;
+    this.#head = head;
     this.texts = texts;
     this.#place(boxes, pending);
   }
@@ -94,9 +86,7 @@ export class Review {
 
   #keep(): void {
     const { texts, boxes, pending } = this;
-    const isKept = keepWritten(this.id, { head: this.#head, texts, boxes, pending } satisfies Written);
-    if (!isKept && this.#isKept) this.surroundings.notKept();
-    this.#isKept = isKept;
+    keepWritten(this.id, { head: this.#head, texts, boxes, pending });
   }
 
   // Reading
@@ -122,7 +112,7 @@ export class Review {
     if (this.detail ? this.detail.viewerLogin !== login : !this.loading) void this.refresh();
   }
 
-  /** Puts comments to their lines in the changes as they are known here: another window may know others. */
+  /** Puts comments to their lines in the changes as they are known here. */
   #place(boxes: readonly Place[], pending: readonly PendingComment[]): void {
     const lines = new Map<string, string[]>();
     const placed = <P extends Place>(place: P): P => {

@@ -20,7 +20,7 @@ function start(first = detail('1', 'one', 'two')) {
     ...{ comment: vi.fn(takes), reply: vi.fn(takes), inlineComment: vi.fn(takes), review: vi.fn(takes) },
   };
   const refusedUnseen = vi.fn();
-  const others = { sent: () => {}, dropped: () => {}, notKept: () => {}, refusedUnseen };
+  const others = { sent: () => {}, dropped: () => {}, refusedUnseen };
   const make = () => new Review(REPO, 1, { github: github as never, ...others });
   return { github, make, refusedUnseen, review: make() };
 }
@@ -111,17 +111,16 @@ test('nobody approves what was pushed while they read, and a refusal is heard wh
   expect(github.review).toHaveBeenCalledWith(REPO, 1, '2', { event: 'APPROVE', body: '', comments: [] });
 });
 
-test('a window that has not heard of a push sends comments on the lines that it knows', async () => {
+test('a comment that was written before a push goes out on the lines that the next page knows', async () => {
   const { github, make, review } = start();
-  const other = make();
-  await Promise.all([review.refresh(), other.refresh()]);
+  await review.refresh();
   review.openBox({ path: 'a.kt', side: 'RIGHT', line: 1, code: 'one' });
   review.write(lineField('a.kt'), 'Why?');
   review.hold('a.kt');
   github.pullDetail.mockImplementation(async () => ({ ok: true, detail: detail('2', 'zero', 'one', 'two') }));
-  await review.refresh();
-  other.takeWritten();
-  await other.submit('COMMENT');
-  const comments = [{ path: 'a.kt', line: 1, side: 'RIGHT', body: 'Why?' }];
-  expect(github.review).toHaveBeenCalledWith(REPO, 1, '1', { event: 'COMMENT', body: '', comments });
+  const next = make();
+  await next.refresh();
+  await next.submit('COMMENT');
+  const comments = [{ path: 'a.kt', line: 2, side: 'RIGHT', body: 'Why?' }];
+  expect(github.review).toHaveBeenCalledWith(REPO, 1, '2', { event: 'COMMENT', body: '', comments });
 });

@@ -35,11 +35,6 @@ export class Reviews {
     });
   }
 
-  start(): void {
-    // Another window may show the same one: both hold what is written in either.
-    addEventListener('storage', ({ key }) => this.#open.get(key?.replace('tarvik.', '') ?? '')?.takeWritten());
-  }
-
   /** Whoever clicks a pull request asks what it says now. */
   open(repo: GitHubRepo, number: number): void {
     const id = reviewTabId(repo, number);
@@ -93,7 +88,6 @@ export class Reviews {
       },
       sent: () => void this.github.refreshPulls(),
       dropped: (undo) => void this.history.record({ label: 'Discard comment', folder: activeRoot || null, undo }),
-      notKept: () => this.notice.refuse('What you write in this review will not outlast the window: there is no room.'),
       refusedUnseen: (why) => this.notice.refuse(`${nameOf(id)}: ${why}`),
     });
     this.#open.set(id, review);

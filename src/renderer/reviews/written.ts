@@ -1,5 +1,5 @@
 /** What somebody has written for a review and not sent: kept between launches. */
-import type { StoredName } from '../../shared/settings.ts';
+import type { Place as KeptPlace } from '../../shared/keeper.ts';
 import { isRecord, readJson, removeText, writeText } from '../state/storage.ts';
 import type { Place } from './patch.ts';
 import { REVIEW_PREFIX } from './review-id.ts';
@@ -24,7 +24,7 @@ export const isBlank = (text: string | undefined): boolean => (text ?? '').trim(
 export const isNothing = ({ texts, pending }: Pick<Written, 'texts' | 'pending'>): boolean =>
   pending.length === 0 && Object.values(texts).every(isBlank);
 
-const storedAt = (id: string): StoredName => `tarvik.review:${id.slice(REVIEW_PREFIX.length)}`;
+const storedAt = (id: string): KeptPlace => `tarvik.review:${id.slice(REVIEW_PREFIX.length)}`;
 
 export function readWritten(id: string): Written {
   const stored = readJson(storedAt(id));
@@ -49,9 +49,7 @@ function isPlace(value: unknown): value is Place {
   return isText && Number.isInteger(line) && (side === 'LEFT' || side === 'RIGHT');
 }
 
-/** False: it could not be kept. */
-export function keepWritten(id: string, written: Written): boolean {
-  if (!isNothing(written)) return writeText(storedAt(id), JSON.stringify(written));
-  removeText(storedAt(id));
-  return true;
+export function keepWritten(id: string, written: Written): void {
+  if (isNothing(written)) removeText(storedAt(id));
+  else writeText(storedAt(id), JSON.stringify(written));
 }

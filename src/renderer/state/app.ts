@@ -1,4 +1,5 @@
 import { AppState } from './app-state.svelte.ts';
+import { bringKept } from './keeper.ts';
 import { readRestoredWindow } from './restored-window.ts';
 
 /** How long the page waits to hear which shells still run. */
@@ -10,6 +11,8 @@ async function livingShells() {
   return Promise.race([tarvik.terminal.list().catch(() => []), late]);
 }
 
+const [living] = await Promise.all([livingShells(), bringKept()]);
+
 /** The store that every view reads and calls. Modules that the store itself uses get what they need as hooks. */
-export const app = new AppState(readRestoredWindow(await livingShells()));
+export const app = new AppState(readRestoredWindow(living));
 app.start();

@@ -1,12 +1,16 @@
 /**
  * What the page remembers between launches. Storage may be full, refused or hold nonsense: reading then answers
- * null, and writing changes nothing on screen.
+ * null, and writing changes nothing on screen. What is being written is no matter of the browser's: the main process
+ * keeps it (keeper.ts).
  */
+import { isPlace } from '../../shared/keeper.ts';
 import type { StoredName } from '../../shared/settings.ts';
+import { drop, keep, kept } from './keeper.ts';
 
 export { isRecord } from '../../shared/is-record.ts';
 
 export function readText(key: StoredName): string | null {
+  if (isPlace(key)) return kept(key);
   try {
     return localStorage.getItem(key);
   } catch {
@@ -16,6 +20,7 @@ export function readText(key: StoredName): string | null {
 
 /** Answers whether the text is stored now. */
 export function writeText(key: StoredName, text: string): boolean {
+  if (isPlace(key)) return (keep(key, text), true);
   try {
     localStorage.setItem(key, text);
     return true;
@@ -25,6 +30,7 @@ export function writeText(key: StoredName, text: string): boolean {
 }
 
 export function removeText(key: StoredName): void {
+  if (isPlace(key)) return drop(key);
   try {
     localStorage.removeItem(key);
   } catch {

@@ -3,10 +3,12 @@
  * `app` or a component imports this file first.
  */
 import '../components/testing.ts';
+import { beforeEach } from 'vitest';
 import { channels } from '../../shared/channels.ts';
 import { type Declarations, isDeclaration } from '../../shared/channels/kinds.ts';
 import { noScreen, type TerminalSession } from '../../shared/terminals.ts';
 import { AppState } from './app-state.svelte.ts';
+import { beginWith } from './keeper.ts';
 import { readRestoredWindow } from './restored-window.ts';
 
 /** What members of `tarvik` answer, nested as they are there. */
@@ -26,6 +28,7 @@ const QUIET: Given = {
   selectDevice: async () => {},
   selectVariant: async () => {},
   fileStamps: nothing,
+  keeper: { texts: async () => ({}), keep: async () => {}, drop: async () => {} },
   git: { status: async () => null, canStop: async () => true },
   proxy: {
     flows: nothing,
@@ -70,10 +73,12 @@ export function useBridge(answers: Given = {}): void {
   Object.assign(globalThis, { tarvik: side });
 }
 
-/** A new store as the page would build it, from what is in local storage and the shells that still run. */
+/** A new store as the page would build it, from what is stored, and the shells that still run. */
 export function newApp(answers: Given = {}, living: TerminalSession[] = []): AppState {
   useBridge(answers);
   return new AppState(readRestoredWindow(living));
 }
 
 useBridge();
+// Within a test what was written is there for the next page.
+beforeEach(() => beginWith({}));

@@ -2,6 +2,7 @@ import { flushSync } from 'svelte';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 import type { Chat } from '../chats/chat.svelte.ts';
+import { readText } from '../state/storage.ts';
 import { newApp } from '../state/testing.ts';
 import type { WorktreeDraft } from './new-worktrees.svelte.ts';
 
@@ -154,7 +155,7 @@ test('a worktree that a quit cut off is asked for again with what was written', 
   flushSync();
   expect(app.notice.statusMessage).toContain('feat/new');
   expect([app.newWorktrees.takeDraft(), app.newWorktrees.takeDraft()]).toEqual([DRAFT, null]);
-  expect(localStorage.getItem('tarvik.worktrees.firstTasks')).toBe('[]');
+  expect(readText('tarvik.worktrees.firstTasks')).toBe('[]');
 });
 
 test('what is typed while the window still moves to the project of a new worktree is its name', async () => {

@@ -68,7 +68,8 @@ async function commentOn(hand: Hand, name: string) {
   await sleep(200);
   const bottom = firstLine()?.getBoundingClientRect().bottom ?? 0;
   const reviewUnder = kept && Math.round(kept.getBoundingClientRect().top - bottom);
-  const notes: Record<string, unknown>[] = JSON.parse(localStorage.getItem('tarvik.reviewNotes') ?? '[]');
+  const stored = async () => JSON.parse((await tarvik.keeper.texts({}))['tarvik.reviewNotes'] ?? '[]');
+  const notes = ((await until(async () => (await stored()).length > 0 && stored())) || []) as Record<string, unknown>[];
   const pills = all('[data-review-notes]');
   pills[0]?.click();
   const popup = await until(() => find('[aria-label="Review comments"]'));

@@ -5,7 +5,8 @@ import type { Notice } from '../../frame/notice.svelte.ts';
 import type { Folder, Move } from '../../state/folder.svelte.ts';
 import { Listeners } from '../../state/listeners.ts';
 import type { OperationHistory } from '../../state/operation-history.svelte.ts';
-import { keepTyping, keptTyping } from '../../state/kept-typing.svelte.ts';
+import { keepTyping } from '../../state/kept-typing.svelte.ts';
+import { readJson } from '../../state/storage.ts';
 import { NO_SETTINGS, ProjectRules } from './project-rules.svelte.ts';
 import type { PackedRule } from './rule-draft.svelte.ts';
 import { mockFrom, newRule } from './rule-model.ts';
@@ -27,7 +28,7 @@ export class Rules {
   /** A project's worktrees share its rules. */
   readonly #projects = new Map<string, ProjectRules>();
   /** By project: what was typed before the page began anew. */
-  readonly #before = new Map(Object.entries((keptTyping(KEY) ?? {}) as Record<string, PackedRule[]>));
+  readonly #before = new Map(Object.entries((readJson(KEY) ?? {}) as Record<string, PackedRule[]>));
 
   constructor(
     private notice: Notice,
@@ -41,7 +42,8 @@ export class Rules {
   start(): void {
     tarvik.proxy.onSettings((project, settings) => this.#projects.get(project)?.take(settings));
     const typed = () => [this.inSheet?.draft?.touched, this.inSheet?.draft?.packed()];
-    keepTyping(KEY, typed, () => (this.isGivenUp ? {} : Object.fromEntries(this.#packed())));
+    const isNothing = () => this.isGivenUp || this.unsavedCount === 0;
+    keepTyping(KEY, typed, () => (isNothing() ? null : Object.fromEntries(this.#packed())));
     tarvik.proxy.onLog((entry) => (this.logs = [...this.logs, entry].slice(-MOST_LOGS)));
   }
 

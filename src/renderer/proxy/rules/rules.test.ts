@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { Outcome } from '../../../shared/outcome.ts';
 import type { ProxySettings } from '../../../shared/proxy.ts';
+import { readText } from '../../state/storage.ts';
 import { newApp } from '../../state/testing.ts';
 
 /** A window over a main process that keeps each project's rules, unless its disk is full. */
@@ -120,7 +121,7 @@ test('a window that closes asks for what was written, and a page that begins ane
   expect(here.draft!.rule.name).toBe('half a na');
 
   // Tarvik is killed a moment after the last letter.
-  const stored = () => localStorage.getItem('tarvik.proxy.rules') ?? '';
+  const stored = () => readText('tarvik.proxy.rules') ?? '';
   await vi.waitFor(() => expect(stored()).toContain('half a na'));
   expect(JSON.stringify({ ...localStorage })).not.toContain('half a bo');
   sessionStorage.clear();

@@ -1,0 +1,71 @@
+/**
+ * What is being written here and stored nowhere else yet. The main process has it a moment later and writes it down;
+ * the next page, and the next start, begin with it. The verbs for it are those of storage.ts.
+ */
+import { isPlace, type Place } from '../../shared/keeper.ts';
+import { failureText } from '../failure.ts';
+import { inForeignBrowser } from '../foreign-browser.ts';
+import { Listeners } from './listeners.ts';
+
+/** Whoever types on does not wait longer (ms) either. */
+const SEND_MS = 500;
+
+/** The disk refuses it: what is written now goes with the program. */
+export const notKept = new Listeners<[why: string]>();
+
+const texts = new Map<Place, string>();
+/** In the order in which they were written last: what has moved is in its new place before it leaves the old one. */
+const due = new Set<Place>();
+let timer: ReturnType<typeof setTimeout> | undefined;
+let problem: string | null = null;
+
+/** Brings what the page before this one, or the last start, left. An earlier version kept it in our own browser. */
+export async function bringKept(): Promise<void> {
+  const places = inForeignBrowser ? [] : Object.keys(localStorage).filter(isPlace);
+  const brought = Object.fromEntries(places.map((place) => [place, localStorage.getItem(place)!]));
+  beginWith(await tarvik.keeper.texts(brought));
+  for (const place of places) localStorage.removeItem(place);
+}
+
+export function beginWith(kept: Record<string, string>): void {
+  texts.clear();
+  due.clear();
+  for (const [place, text] of Object.entries(kept)) if (isPlace(place)) texts.set(place, text);
+}
+
+export const kept = (place: Place): string | null => texts.get(place) ?? null;
+
+export function keep(place: Place, text: string): void {
+  if (texts.get(place) === text) return;
+  texts.set(place, text);
+  due.delete(place);
+  due.add(place);
+  timer ??= setTimeout(send, SEND_MS);
+}
+
+/** What was given up, or has arrived where it belongs, is gone at once. */
+export function drop(place: Place): void {
+  if (!texts.delete(place)) return;
+  due.delete(place);
+  due.add(place);
+  send();
+}
+
+function send(): void {
+  clearTimeout(timer);
+  timer = undefined;
+  for (const place of due) {
+    const text = texts.get(place);
+    const sent = text === undefined ? tarvik.keeper.drop(place) : tarvik.keeper.keep(place, text);
+    sent.then(() => (problem = null), tell);
+  }
+  due.clear();
+}
+
+function tell(error: unknown): void {
+  const why = failureText(error);
+  if (why !== problem) notKept.tell(why);
+  problem = why;
+}
+
+for (const event of ['blur', 'leave', 'beforeunload', 'pagehide']) addEventListener(event, send);
