@@ -12,6 +12,8 @@ interface HostEvents {
 interface HostOptions {
   args?: string[];
   env?: NodeJS.ProcessEnv;
+  /** How long (ms) it may take to end what it started. */
+  patience?: number;
 }
 
 /** A program of our own that works beside the main process and ends with it. */
@@ -19,9 +21,15 @@ export class Host {
   static #running = new Set<Host>();
   #child: ChildProcess;
   #ended: Promise<void>;
+  #patience: number;
 
   /** @param script the built entry script; its other side is `serveMain` */
-  constructor(script: string, events: HostEvents = {}, { args = [], env = process.env }: HostOptions = {}) {
+  constructor(
+    script: string,
+    events: HostEvents = {},
+    { args = [], env = process.env, patience = 1_000 }: HostOptions = {},
+  ) {
+    this.#patience = patience;
     // Own process group: an interrupt typed in the terminal that started us is for the main process alone.
     // What it prints goes through us: at its end it would fall over a terminal that was closed.
     const stdio = ['ignore', 'pipe', 'pipe', 'ipc'] as const;
@@ -71,7 +79,7 @@ export class Host {
   /** Lets the host end what it started; one that takes too long is killed. */
   async end(): Promise<void> {
     if (this.#child.connected) this.#child.disconnect();
-    const timer = setTimeout(() => this.kill(), 1000);
+    const timer = setTimeout(() => this.kill(), this.#patience);
     await this.#ended;
     clearTimeout(timer);
   }

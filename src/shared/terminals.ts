@@ -5,6 +5,10 @@ export type TerminalSession = { id: string; title: string; cwd: string };
 export type TerminalActivity = {
   id: string;
   command: string;
+  /** A shell reads what is typed: this one, or one that was started in it. */
+  atPrompt: boolean;
+  /** What would be lost with it, by name, be it in front, suspended or in the background; null where nothing would. */
+  atWork: string | null;
   agent: string;
   agentPid: number | null;
   /** What is typed goes to the agent: one that was suspended has given the terminal back to its shell. */
@@ -25,12 +29,6 @@ export type TerminalSnapshot = { cols: number; rows: number; data: string };
 
 /** What the page draws with, as `#rrggbb`: programs may ask for it, also in a shell that no page shows. */
 export type TerminalColors = { foreground: string; background: string; cursor: string; ansi: string[] };
-
-const SHELLS = new Set('zsh bash fish sh dash ksh tcsh csh nu pwsh xonsh elvish'.split(' '));
-
-/** Whether a process in the foreground is a shell at its prompt. */
-export const isShell = (foreground: string): boolean =>
-  SHELLS.has(foreground.replace(/^-/, '').split('/').at(-1) ?? '');
 
 export const noScreen = (): TerminalScreen => ({ cols: 0, lines: [] });
 

@@ -1,34 +1,55 @@
 import { execFile } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
 
-type ProcessRow = { pid: number; parent: number; command: string };
+export type ProcessRow = {
+  pid: number;
+  parent: number;
+  /** What a shell runs in one go is one group. */
+  group: number;
+  /** The group that has the keyboard of its terminal. */
+  foreground: number;
+  /** As by Ctrl+Z: until somebody wakes it, it hears of nothing but its end. */
+  isStopped: boolean;
+  /** The whole command line. */
+  command: string;
+};
 
 /** Linux tells the children of a process; elsewhere only the whole table has them. */
 const TELLS_CHILDREN = existsSync(`/proc/${process.pid}/task/${process.pid}/children`);
 
 /**
- * The processes below `roots`, each with its whole command line; none when they cannot be read. May answer with more
- * than was asked for: `processesUnder` finds those of one root.
+ * The `roots` and the processes below them; none when they cannot be read. May answer with more than was asked for:
+ * `processesUnder` finds those of one root.
  */
 export async function processTree(roots: readonly number[]): Promise<ProcessRow[] | null> {
   if (TELLS_CHILDREN) return below(roots);
   return new Promise((resolve) => {
     const limits = { timeout: 2_000, maxBuffer: 8 * 1024 * 1024 };
-    execFile('ps', ['-axo', 'pid=,ppid=,command='], limits, (error, text) => resolve(error ? null : parseTable(text)));
+    execFile('ps', ['-axo', 'pid=,ppid=,pgid=,tpgid=,stat=,command='], limits, (error, text) =>
+      resolve(error ? null : parseTable(text)),
+    );
   });
 }
 
 function below(roots: readonly number[]): ProcessRow[] {
   const rows: ProcessRow[] = [];
   const seen = new Set(roots);
-  for (const parent of seen) {
-    for (const pid of childrenOf(parent)) {
-      if (seen.has(pid)) continue;
-      seen.add(pid);
-      rows.push({ pid, parent, command: read(`/proc/${pid}/cmdline`).replace(/\0$/, '').replaceAll('\0', ' ') });
-    }
+  for (const pid of seen) {
+    const row = processNow(pid);
+    if (row) rows.push(row);
+    for (const child of childrenOf(pid)) seen.add(child);
   }
   return rows;
+}
+
+/** One process as it is at this moment; null where it has ended, or the system does not tell at once. */
+export function processNow(pid: number): ProcessRow | null {
+  const stat = read(`/proc/${pid}/stat`);
+  if (!stat) return null;
+  const [state, ...numbers] = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+  const [parent, group, , , foreground] = numbers.map(Number) as [number, number, number, number, number];
+  const command = read(`/proc/${pid}/cmdline`).replace(/\0$/, '').replaceAll('\0', ' ');
+  return { pid, parent, group, foreground, isStopped: state === 'T', command };
 }
 
 /** Each thread knows only the children that it started itself. */
@@ -62,18 +83,6 @@ export function isRunning(pid: number): boolean {
   return !/^State:\s+Z/m.test(read(`/proc/${pid}/status`));
 }
 
-/**
- * What is in the foreground of a shell where the first program of a pipeline has ended and others go on. The system
- * names the foreground by that first one, and the terminal library then says that the shell is at its prompt.
- */
-export function restOfPipeline(rows: readonly ProcessRow[], shell: number): string | undefined {
-  if (!isPipelineGoingOn(shell)) return undefined;
-  const { foreground } = groupsOf(shell);
-  return processesUnder(rows, shell)
-    .find(({ pid }) => groupsOf(pid).group === foreground)
-    ?.command.split(' ')[0];
-}
-
 /** What the system says behind the name of a folder that has been removed. */
 const REMOVED = / \(deleted\)$/;
 
@@ -91,31 +100,33 @@ function systemFolderOf(pid: number): string | null {
   }
 }
 
-/** Whether the program by which the system names the foreground has ended, and others of its line go on. */
-export function isPipelineGoingOn(shell: number): boolean {
-  const { foreground } = groupsOf(shell);
-  return Boolean(foreground) && !read(`/proc/${foreground}/cmdline`);
-}
-
 /** Whether a process has its terminal's keyboard; taken for granted where the system does not tell. */
 export function isInFront(pid: number): boolean {
-  const { group, foreground } = groupsOf(pid);
-  return group === foreground;
+  const row = processNow(pid);
+  return row?.group === row?.foreground;
 }
 
-function groupsOf(pid: number): { group?: number; foreground?: number } {
-  const stat = read(`/proc/${pid}/stat`);
-  const [, , group, , , foreground] = stat
-    .slice(stat.lastIndexOf(')') + 2)
-    .split(' ')
-    .map(Number);
-  return { group, foreground };
+/** Whether a process reads a terminal; taken for granted where the system does not tell. */
+export function readsTerminal(pid: number): boolean {
+  try {
+    return /^\/dev\/(?:pts\/|tty)/.test(readlinkSync(`/proc/${pid}/fd/0`));
+  } catch {
+    return true;
+  }
+}
+
+/** Whether it goes on when its terminal has gone, as what is begun with `nohup` does. */
+export function ignoresHangUp(pid: number): boolean {
+  const ignored = /^SigIgn:\s+\w*(\w)$/m.exec(read(`/proc/${pid}/status`))?.[1] ?? '0';
+  return (parseInt(ignored, 16) & 1) === 1;
 }
 
 export function parseTable(text: string): ProcessRow[] {
   const rows: ProcessRow[] = [];
-  for (const [, pid, parent, command] of text.matchAll(/^\s*(\d+)[^\S\n]+(\d+)[^\S\n]+(.*)$/gm))
-    rows.push({ pid: Number(pid), parent: Number(parent), command: command! });
+  for (const [, ...numbers] of text.matchAll(/^ *(\d+) +(\d+) +(\d+) +(-?\d+) +(\S+) +(.*)$/gm)) {
+    const [pid, parent, group, foreground] = numbers.slice(0, 4).map(Number) as [number, number, number, number];
+    rows.push({ pid, parent, group, foreground, isStopped: numbers[4]!.startsWith('T'), command: numbers[5]! });
+  }
   return rows;
 }
 

@@ -8,7 +8,8 @@ export type MainToHost =
   | { kind: 'working'; seq: number; ids: string[] }
   | { kind: 'end'; seq: number; ids: string[] }
   | { kind: 'kill'; id: string }
-  | { kind: 'dispose' };
+  /** Ends every shell; nothing is started in this host any more. */
+  | { kind: 'dispose'; seq: number };
 
 export type HostToMain =
   | { kind: 'created'; seq: number; result: Created }

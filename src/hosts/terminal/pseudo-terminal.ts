@@ -13,7 +13,8 @@ export interface PseudoTerminal {
   resize(cols: number, rows: number): void;
   pause(): void;
   resume(): void;
-  kill(): void;
+  /** Some programs ignore that. */
+  hangUp(): void;
 }
 
 export type Launch = {
@@ -31,7 +32,6 @@ export type Launch = {
 type Inside = { fd: number; _socket: Socket };
 
 const RETRY_MS = 4;
-const HANG_UP_MS = 2_000;
 
 /** Starts the program, or throws an error whose message carries the system's reason. */
 export function startPseudoTerminal(launch: Launch): PseudoTerminal {
@@ -53,12 +53,8 @@ export function startPseudoTerminal(launch: Launch): PseudoTerminal {
     if (rest) launch.output(rest);
     return destroy(error);
   };
-  let hangUp: NodeJS.Timeout | undefined;
   terminal.onData(launch.output);
-  terminal.onExit(({ exitCode }) => {
-    clearTimeout(hangUp);
-    launch.exit(exitCode);
-  });
+  terminal.onExit(({ exitCode }) => launch.exit(exitCode));
   // Once closed, the descriptor's number may already belong to another shell.
   (terminal as unknown as { on(event: 'close', done: () => void): void }).on('close', () => input.end());
 
@@ -69,11 +65,7 @@ export function startPseudoTerminal(launch: Launch): PseudoTerminal {
     resize: (cols, rows) => terminal.resize(cols, rows),
     pause: () => terminal.pause(),
     resume: () => terminal.resume(),
-    kill() {
-      terminal.kill();
-      // Some shells ignore the hang-up.
-      hangUp ??= setTimeout(() => terminal.kill('SIGKILL'), HANG_UP_MS).unref();
-    },
+    hangUp: () => terminal.kill(),
   };
 }
 

@@ -36,7 +36,7 @@ beforeEach(() => {
   host = new ServedTerminals((message) => heard.push(message), 1, pool.make);
 });
 afterEach(async () => {
-  host.dispose();
+  await host.dispose();
   await Promise.all(workers.map((worker) => worker.terminate()));
   vi.unstubAllEnvs();
 });

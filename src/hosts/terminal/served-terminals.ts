@@ -84,13 +84,16 @@ export class ServedTerminals {
         this.#forget(message.id);
         break;
       case 'dispose':
-        this.dispose();
+        await this.dispose();
+        this.tellMain({ kind: 'ended', seq: message.seq });
     }
   }
 
-  dispose(): void {
-    this.#service.disposeAll();
+  /** Ends every shell, and settles when that is done. */
+  dispose(): Promise<void> {
+    const ended = this.#service.disposeAll();
     for (const id of [...this.#shells.keys()]) this.#forget(id);
+    return ended;
   }
 
   /** The page's new line takes the place of its old one; it attaches its shells again. */

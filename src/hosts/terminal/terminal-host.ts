@@ -11,7 +11,10 @@ const terminals = new ServedTerminals((message) => tellMain(message), Number(pro
 const tellMain = serveMain({
   message: (message) => void terminals.receive(message),
   line: (line) => terminals.connect(line),
+  left: () => terminals.dispose(),
 });
+// Whoever ends all of Tarvik at once, as a log-out does, ends the main process too; the shells need this one until then.
+for (const signal of ['SIGTERM', 'SIGHUP', 'SIGINT'] as const) process.on(signal, () => {});
 
 // Every shell would end with this process.
 process.on('uncaughtException', (error) => console.error('[pty host] went on after a failure:', error));

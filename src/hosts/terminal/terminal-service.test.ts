@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { parseTable, processesUnder } from './process-table.ts';
+import { isRunning, parseTable, processesUnder } from './process-table.ts';
 import type { Launch, PseudoTerminal } from './pseudo-terminal.ts';
 import { describeSpawnFailure, TerminalService, type Output } from './terminal-service.ts';
 
@@ -50,8 +50,14 @@ test('shells run in their folder, say what runs in them, and end', async () => {
   await until(agent.id, /ready/);
   const rest = { folder, isStranded: false, builds: false };
   expect(await service.activity()).toEqual([
-    { id: plain.id, command: expect.stringMatching(/sh$/), agent: '', agentPid: null, agentReads: false, ...rest },
-    { id: agent.id, command: 'node', agent: 'claude', agentPid: expect.any(Number), agentReads: true, ...rest },
+    {
+      ...{ id: plain.id, command: expect.stringMatching(/sh$/), atPrompt: true, atWork: null },
+      ...{ agent: '', agentPid: null, agentReads: false, ...rest },
+    },
+    {
+      ...{ id: agent.id, command: 'node', atPrompt: false, atWork: 'node' },
+      ...{ agent: 'claude', agentPid: expect.any(Number), agentReads: true, ...rest },
+    },
   ]);
   // Suspended, as with Ctrl-Z: the shell has its prompt back.
   service.write(agent.id, '\x1a');
@@ -78,6 +84,72 @@ test.runIf(process.platform === 'linux')('a pipeline runs on when its first prog
   await expect.poll(command).toMatch(/sh$/);
   service.kill(id);
 });
+
+test.runIf(process.platform === 'linux')(
+  'a shell is at its prompt only while it reads what is typed',
+  async () => {
+    writeFileSync(join(folder, 'deploy.sh'), '#!/bin/bash\nread -p "Deploy? " answer\n', { mode: 0o755 });
+    // Without a first line it runs in a copy of the shell.
+    writeFileSync(join(folder, 'plain.sh'), 'read -p "Deploy? " answer\n', { mode: 0o755 });
+    vi.stubEnv('SHELL', '/bin/bash');
+    const { service, start, until } = realShells();
+    const { id } = start();
+    await until(id, /\x1b\[\?2004h/);
+    const state = async () => {
+      const [row] = await service.activity();
+      expect(service.isAtPrompt(id)).toBe(row!.atPrompt);
+      return [row!.atPrompt, row!.atWork];
+    };
+    const is = (...wanted: [boolean, string | null]) => expect.poll(state, { message: last }).toEqual(wanted);
+    let last = '';
+    const type = (text: string) => service.write(id, `${(last = text)}\r`);
+    await is(true, null);
+    for (const [command, name] of [
+      ['./deploy.sh', 'deploy.sh'],
+      ['bash --norc deploy.sh', 'deploy.sh'],
+      ['bash -c "read answer; true"', 'bash'],
+      ['. ./deploy.sh', 'bash'],
+      ['./plain.sh', 'bash'],
+      ['(read answer)', 'bash'],
+      ['echo $(head -n 1)', 'head'],
+      ['true | sleep 600', 'sleep'],
+      ['sh < /dev/zero', 'sh'],
+    ] as const) {
+      type(command);
+      await is(false, name);
+      service.write(id, '\x03');
+      await is(true, null);
+    }
+
+    // One shell in another is idle, whether it edits lines or not.
+    for (const shell of ['sh', 'bash --norc', 'dash', 'exec bash --norc -i']) {
+      type(shell);
+      const program = shell.replace('exec ', '').split(' ')[0];
+      await expect.poll(async () => (await service.activity())[0]!.command).toBe(program);
+      type(`echo ${program} in$((1))side`);
+      await until(id, `${program} in1side`);
+      await is(true, null);
+    }
+
+    // What waits behind the prompt would be lost, but not what is to outlive the shell.
+    type('nohup sleep 600 & echo $! > begun; setsid sh -c "echo \\$\\$ >> begun; exec sleep 600" < /dev/null &');
+    const begun = () => readFileSync(join(folder, 'begun'), 'utf8').trim().split('\n').map(Number);
+    await expect.poll(() => existsSync(join(folder, 'begun')) && begun()).toHaveLength(2);
+    await is(true, null);
+    type('sleep 600 &');
+    await is(true, 'sleep');
+    type('kill $!; sh -c "echo \\$\\$ > suspended; trap : HUP TERM; while :; do read line; done"');
+    await is(false, 'sh');
+    await expect.poll(() => existsSync(join(folder, 'suspended'))).toBe(true);
+    const suspended = Number(readFileSync(join(folder, 'suspended'), 'utf8'));
+    service.write(id, '\x1a');
+    await is(true, 'sh');
+    await service.disposeAll();
+    expect([suspended, ...begun()].map(isRunning)).toEqual([false, true, true]);
+    for (const pid of begun()) process.kill(pid);
+  },
+  30_000,
+);
 
 test('shells that are ended take along what runs in them alone, also what ignores it', async () => {
   const { service, exits, start, until } = realShells();
@@ -113,10 +185,10 @@ test('a long text for a program that does not read holds up no other shell and a
   await until(other.id, /an42swer/);
   service.write(other.id, 'echo > pipe\r');
   await until(busy.id, /\d+ 300000\n/);
-  service.disposeAll();
+  await service.disposeAll();
 });
 
-test('a shell that cannot start says why and uses up no number', () => {
+test('a shell that cannot start says why and uses up no number', async () => {
   const { service, start } = realShells();
   vi.stubEnv('SHELL', '/bin/no-such-shell');
   expect(service.create(folder)).toEqual({
@@ -137,7 +209,7 @@ test('a shell that cannot start says why and uses up no number', () => {
     'Build',
     'Build',
   ]);
-  service.disposeAll();
+  await service.disposeAll();
   expect(describeSpawnFailure('/bin/sh', new Error('forkpty(3) failed. (EAGAIN)'))).toMatch(
     /the system refused to create/,
   );
@@ -193,7 +265,7 @@ test('output travels in few pieces, but never waits behind a key', async () => {
 
 test('the process table is walked nearest first and a loop in it ends the walk', () => {
   const table = parseTable(
-    '    1     0 init\n   20    10 sh -c x\n10 1 bash\n  10 20 loop\nnonsense\n   30    20\n 31 20 \n',
+    '    1     0   1  -1 Ss   init\n   20    10  20  20 T+   sh -c x\n10 1 10 20 S bash\n  10 20 10 20 S loop\nnonsense\n   30    20\n 31 20 31 0 Z \n',
   );
   expect(table.map((row) => row.pid)).toEqual([1, 20, 10, 10, 31]);
   expect(processesUnder(table, 10).map((row) => row.pid)).toEqual([20, 31]);

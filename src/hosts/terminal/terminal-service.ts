@@ -1,16 +1,19 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { agentInCommand, isSharedServer } from '../../shared/agents.ts';
+import { agentInCommand } from '../../shared/agents.ts';
 import type { Outcome } from '../../shared/outcome.ts';
-import { isShell, type TerminalActivity, type TerminalSession } from '../../shared/terminals.ts';
+import type { TerminalActivity, TerminalSession } from '../../shared/terminals.ts';
+import { allUnder, endingWith, waitingBehind } from './endings.ts';
+import { isShell, LineEditing, programName } from './line-editing.ts';
 import {
   folderOf,
   hasLostFolder,
   isInFront,
-  isPipelineGoingOn,
   isRunning,
   processesUnder,
+  processNow,
+  type ProcessRow,
   processTree,
-  restOfPipeline,
+  readsTerminal,
 } from './process-table.ts';
 import { startPseudoTerminal, type PseudoTerminal } from './pseudo-terminal.ts';
 
@@ -32,6 +35,9 @@ const GRADLE = /\bjava .*(?:gradle-wrapper\.jar|GradleWrapperMain|GradleMain)\b/
 export class TerminalService {
   #shells = new Map<string, PseudoTerminal>();
   #titles = new Map<string, string>();
+  #editing = new Map<string, LineEditing>();
+  /** Shells that were hung up on and have not ended yet, or left something that has not. */
+  #endings = new Set<Promise<void>>();
   #started = 0;
   #held = new Map<string, string[]>();
   #heldSize = 0;
@@ -72,6 +78,7 @@ export class TerminalService {
         },
       });
       this.#shells.set(id, shell);
+      this.#editing.set(id, new LineEditing());
     } catch (error) {
       return { ok: false, error: describeSpawnFailure(program, error) };
     }
@@ -97,27 +104,33 @@ export class TerminalService {
     quietly(() => (flowing ? this.#shells.get(id)?.resume() : this.#shells.get(id)?.pause()));
   }
 
+  /** Hangs up on a shell, which is forgotten at once, and sees to its end. */
   kill(id: string): void {
-    const shell = this.#shells.get(id);
-    if (!shell) return;
-    // Nobody would read the end of a paused one.
-    quietly(() => shell.resume());
-    quietly(() => shell.kill());
-    this.#forget(id);
+    if (this.#shells.has(id)) void this.#hangUp([id], endingWith);
   }
 
   /** Ends shells with everything that runs in them for them alone, and waits until none of it is left. */
-  async end(ids: readonly string[]): Promise<void> {
+  end(ids: readonly string[]): Promise<void> {
+    return this.#hangUp(ids, allUnder);
+  }
+
+  /** @param ending tells what must have ended with a shell; the rest runs on if it can */
+  #hangUp(ids: readonly string[], ending: typeof allUnder): Promise<void> {
     const shells = ids.flatMap((id) => this.#shells.get(id) ?? []);
+    ids.forEach((id) => this.#forget(id));
+    const ended = this.#endAll(shells, ending).finally(() => this.#endings.delete(ended));
+    this.#endings.add(ended);
+    return ended;
+  }
+
+  async #endAll(shells: PseudoTerminal[], ending: typeof allUnder): Promise<void> {
+    // Read before: what a shell has started is below it only while it lives.
     const table = (await this.readProcesses(shells.map(({ pid }) => pid))) ?? [];
-    const under = (pid: number) => processesUnder(table, pid);
-    const shared = table.filter(({ command }) => isSharedServer(command)).map(({ pid }) => pid);
-    const spared = new Set(shared.flatMap((pid) => [pid, ...under(pid).map((process) => process.pid)]));
-    let left = shells.flatMap(({ pid }) => [pid, ...under(pid).map((process) => process.pid)]);
-    left = left.filter((pid) => !spared.has(pid));
+    let left = shells.flatMap(({ pid }) => [pid, ...ending(table, pid).map((row) => row.pid)]);
     for (const shell of shells) {
+      // Nobody would read the end of a paused one.
       quietly(() => shell.resume());
-      quietly(() => shell.kill());
+      quietly(() => shell.hangUp());
     }
     for (const until = Date.now() + GRACE_MS; (left = left.filter(isRunning)).length > 0; await sleep(LOOK_MS)) {
       // One that a shell has left running, or that ignores its end.
@@ -125,34 +138,45 @@ export class TerminalService {
     }
   }
 
-  disposeAll(): void {
-    for (const id of [...this.#shells.keys()]) this.kill(id);
+  /** Hangs up on every shell, and waits until all has ended that ends with them. */
+  async disposeAll(): Promise<void> {
+    void this.#hangUp([...this.#shells.keys()], endingWith);
     this.#take();
+    await Promise.all(this.#endings);
   }
 
-  /** Whether the shell itself would read what is written now; taken for granted where nobody can tell. */
+  /** Whether a shell would read what is written now; taken for granted where nobody can tell. */
   isAtPrompt(id: string): boolean {
     const shell = this.#shells.get(id);
-    if (!shell || isPipelineGoingOn(shell.pid)) return false;
-    const foreground = quietly(() => shell.foreground()) ?? '';
-    return foreground === '' || isShell(foreground);
+    if (!shell) return false;
+    const front = inFront(shell);
+    // A shell that is fed by a file or another program asks for no command.
+    return front === null || (!front.isFed && this.#editing.get(id)!.isAtPrompt(front.command));
   }
 
   /** What runs in every shell, from one reading of the processes below them. */
   async activity(): Promise<TerminalActivity[]> {
-    const table = await this.readProcesses([...this.#shells.values()].map(({ pid }) => pid));
+    const table = (await this.readProcesses([...this.#shells.values()].map(({ pid }) => pid))) ?? [];
     return [...this.#shells].map(([id, shell]) => {
-      const command = restOfPipeline(table ?? [], shell.pid) ?? quietly(() => shell.foreground()) ?? '';
+      const below = processesUnder(table, shell.pid);
+      const command = restOfPipeline(table, shell.pid) ?? quietly(() => shell.foreground()) ?? '';
       let agent = agentInCommand(command);
       // An agent installed as a script runs under an interpreter, whose name says nothing.
-      const below = processesUnder(table ?? [], shell.pid);
       const running = below.find((process) => agentInCommand(process.command));
       if (running) agent ??= agentInCommand(running.command);
       const agentReads = agent !== null && (!running || isInFront(running.pid));
       const worker = running?.pid ?? shell.pid;
       const places = { folder: folderOf(worker), isStranded: hasLostFolder(worker) };
       const builds = below.some((process) => GRADLE.test(process.command));
-      return { id, command, agent: agent?.id ?? '', agentPid: running?.pid ?? null, agentReads, ...places, builds };
+      const atPrompt = this.isAtPrompt(id);
+      const waiting = atPrompt ? waitingBehind(table, shell.pid) : undefined;
+      const atWork = atPrompt
+        ? waiting
+          ? programName(waiting.command)
+          : null
+        : nameInFront(table, shell.pid, command);
+      const agentPid = running?.pid ?? null;
+      return { id, command, atPrompt, atWork, agent: agent?.id ?? '', agentPid, agentReads, ...places, builds };
     });
   }
 
@@ -166,6 +190,7 @@ export class TerminalService {
   }
 
   #collect(id: string, text: string): void {
+    this.#editing.get(id)?.printed(text, () => inFront(this.#shells.get(id)!)?.command ?? '');
     const chunks = this.#held.get(id);
     if (chunks) chunks.push(text);
     else this.#held.set(id, [text]);
@@ -191,8 +216,42 @@ export class TerminalService {
   #forget(id: string): void {
     this.#shells.delete(id);
     this.#titles.delete(id);
+    this.#editing.delete(id);
     this.#typed.delete(id);
   }
+}
+
+/** What has the keyboard of a shell's terminal; null where nobody can tell. */
+function inFront(shell: PseudoTerminal): { command: string; isFed: boolean } | null {
+  const front = processNow(shell.pid)?.foreground ?? 0;
+  if (front <= 0) {
+    const command = quietly(() => shell.foreground());
+    return command ? { command, isFed: false } : null;
+  }
+  // Empty where the first program of a pipeline has ended and others go on.
+  return { command: processNow(front)?.command ?? '', isFed: !readsTerminal(front) };
+}
+
+/** The same where that is no prompt, by the name that people know it by. */
+function nameInFront(rows: readonly ProcessRow[], shell: number, command: string): string {
+  if (!isShell(command)) return command;
+  const front = rows.find(({ pid }) => pid === shell)?.foreground;
+  const name = programName(rows.find(({ pid }) => pid === front)?.command || command);
+  // What a shell runs for itself stays in its group.
+  const helper = processesUnder(rows, shell).findLast((row) => row.group === front && row.command !== '');
+  return isShell(name) && helper ? programName(helper.command) : name;
+}
+
+/**
+ * The program in front of a shell where the first one of a pipeline has ended and others go on. The system names the
+ * foreground by that first one, and the terminal library then says that the shell is at its prompt.
+ */
+function restOfPipeline(rows: readonly ProcessRow[], shell: number): string | undefined {
+  const front = rows.find(({ pid }) => pid === shell)?.foreground;
+  if (!front || rows.find(({ pid }) => pid === front)?.command) return undefined;
+  return processesUnder(rows, shell)
+    .find(({ group, command }) => group === front && command !== '')
+    ?.command.split(' ')[0];
 }
 
 function userShell(): string {

@@ -11,6 +11,9 @@ type Answer = Extract<HostToMain, { seq: number }>;
 type Question = Extract<MainToHost, { seq: number }>;
 type Unnumbered<Q> = Q extends Question ? Omit<Q, 'seq'> : never;
 
+/** The host gives what runs in its shells three seconds to end, and then ends it. */
+const END_MS = 4_000;
+
 /**
  * Owns the host process that runs every shell: starts it on first use, introduces the page to it, and tells the
  * page when its shells were lost with it. What is typed and printed goes directly between page and host.
@@ -92,17 +95,18 @@ export class TerminalHost {
     this.#tell({ kind: 'kill', id });
   }
 
-  disposeAll(): void {
+  /** Ends every shell with what ends with it, and waits for that. */
+  async disposeAll(): Promise<void> {
     this.#isOver = true;
     this.#shells.clear();
-    this.#tell({ kind: 'dispose' });
+    if (this.#host) await this.#ask({ kind: 'dispose' });
   }
 
   #start(): Host {
     const host: Host = new Host(
       this.script,
       { message: (message) => this.#receive(message), exit: () => this.#lose(host) },
-      { args: [String(++this.#lives)] },
+      { args: [String(++this.#lives)], patience: END_MS },
     );
     this.#host = host;
     this.#introduce(host);

@@ -8,7 +8,7 @@ import { Shell } from '../terminals/shell.svelte.ts';
 let app: AppState;
 let killed: string[];
 let starts: boolean;
-/** The program in the foreground of a shell. */
+/** By shell: the program that would be lost with it. */
 let runs: Record<string, string>;
 
 /** Tabs in short: "a" is a document, "$1" a shell, "a!" is pinned. */
@@ -42,7 +42,7 @@ beforeEach(() => {
       list: async () => [],
       kill: (id: string) => killed.push(id),
       activity: async () =>
-        Object.entries(runs).map(([id, command]) => ({ id, command, agent: command === 'claude' ? command : '' })),
+        Object.entries(runs).map(([id, atWork]) => ({ id, atWork, agent: atWork === 'claude' ? atWork : '' })),
       create: async () =>
         starts
           ? { ok: true, session: { id: `$new${++count}`, title: 'x', cwd: '/' } }
@@ -95,7 +95,7 @@ test('work is closed only after a yes, whichever way', async () => {
   const { tabs, notice } = app;
   const asked = () => notice.closeQuestion?.question.message;
   show(pane('l', 'a', '$1', '$2'));
-  runs = { $1: 'claude', $2: '-zsh' };
+  runs = { $1: 'claude' };
   await tabs.requestCloseItem('l', '$2');
   expect([short(), asked()]).toEqual(['a >$1', undefined]);
   await tabs.closeAllTabs();
@@ -108,7 +108,7 @@ test('work is closed only after a yes, whichever way', async () => {
 
   // So is any other program, and one key pressed twice closes two tabs.
   show(pane('l', 'a', '$3', '$4'), pane('r', 'b', '$5'));
-  runs = { $3: 'vim', $4: 'node', $5: 'bash' };
+  runs = { $3: 'vim', $4: 'node' };
   await tabs.closePane('l');
   expect(notice.closeQuestion?.question).toEqual({
     message: 'Close 2 tabs with running programs?',

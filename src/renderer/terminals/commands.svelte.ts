@@ -1,5 +1,4 @@
 /** The commands that are run at shell prompts, remembered by project and offered again under the shell. */
-import { isShell } from '../../shared/terminals.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import { readText, writeText } from '../state/storage.ts';
 import type { Worktrees } from '../worktrees/worktrees.svelte.ts';
@@ -58,8 +57,8 @@ export class Commands {
 
   /** Whether what is typed into a shell now is a command, and not for a program that runs there. */
   shellAtPrompt(id: string): boolean {
-    const { agent = null, foreground = '' } = this.terminals.shell(id) ?? {};
-    return agent === null && (foreground === '' || isShell(foreground));
+    const { agent = null, atPrompt = true } = this.terminals.shell(id) ?? {};
+    return agent === null && atPrompt;
   }
 
   recordTerminalCommand(id: string, line: string): void {
@@ -79,7 +78,7 @@ export class Commands {
   async useTerminalCommand(id: string, text: string, run: boolean): Promise<void> {
     if (!(await typeAtPrompt(id, text, run))) {
       await this.terminals.look();
-      const program = this.terminals.shell(id)?.foreground || 'A program';
+      const program = this.terminals.shell(id)?.running ?? 'A program';
       return this.notice.refuse(`${program} is running in this shell: the command was not typed.`);
     }
     if (!run) return;

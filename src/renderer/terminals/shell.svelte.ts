@@ -1,6 +1,6 @@
 import type { AgentScreen } from '../../shared/agent-screen.ts';
 import { agentById } from '../../shared/agents.ts';
-import { isShell, type TerminalActivity, type TerminalSession } from '../../shared/terminals.ts';
+import type { TerminalActivity, TerminalSession } from '../../shared/terminals.ts';
 import { inside } from '../../shared/paths.ts';
 import { nameOf } from '../files/paths.ts';
 import type { StoredShell } from './stored-shells.ts';
@@ -26,8 +26,10 @@ export class Shell {
   isStranded = $state(false);
   /** Where it stood before its worktree was gone, which may come back. */
   lostFolder: string | null = null;
-  /** The program in its foreground; empty until the first look. */
-  foreground = $state('');
+  /** A shell reads what is typed, as one does until the first look. */
+  atPrompt = $state(true);
+  /** The program that would be lost with it, in front or behind its prompt. */
+  #atWork = $state<string | null>(null);
   /** The conversation that its agent is in, as far as that is known yet. */
   conversation = $state<string | null>(null);
   /** What it was in the last launch, until its agent has taken up its conversation. */
@@ -69,7 +71,8 @@ export class Shell {
     this.agent = agent;
     this.agentPid = agentPid;
     this.agentReads = found?.agentReads ?? false;
-    this.foreground = found?.command ?? '';
+    this.atPrompt = found?.atPrompt ?? true;
+    this.#atWork = found?.atWork ?? null;
     this.#folder = found?.folder ?? null;
     this.isStranded = found?.isStranded ?? false;
     return isOther;
@@ -106,10 +109,10 @@ export class Shell {
     return this.agent ?? this.resuming?.agent ?? null;
   }
 
-  /** What ends with it, by the name that people know it by; null while it is at its prompt. */
+  /** What would be lost with it, by the name that people know it by; null while it is idle. */
   get running(): string | null {
     if (this.agent !== null) return agentById(this.agent)?.name ?? 'An agent';
-    return this.foreground === '' || isShell(this.foreground) ? null : nameOf(this.foreground);
+    return this.#atWork && nameOf(this.#atWork);
   }
 
   /** Where its work was at the last look, which need not be where its tab stands. */

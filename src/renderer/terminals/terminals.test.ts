@@ -130,6 +130,8 @@ test('the first screen of a shell, and of an agent that begins in it, is no news
     shell.read({
       id: 't',
       command: '',
+      atPrompt: false,
+      atWork: null,
       agent,
       agentPid: 1,
       agentReads: true,

@@ -61,11 +61,11 @@ test('it waits for the command in the shell in front, and lets whoever goes on t
   onTestFinished(() => void vi.useRealTimers());
   localStorage.clear();
   const rootPath = '/code/a';
-  let command = 'bash';
+  let atWork: string | null = null;
   const app = newApp(
     {
       tourAllowed: async () => true,
-      terminal: { activity: async () => [{ id: 'term-1', command, agent: '', agentPid: null, folder: null }] },
+      terminal: { activity: async () => [{ id: 'term-1', atWork, agent: '', agentPid: null, folder: null }] },
     },
     [{ id: 'term-1', title: 'sh', cwd: rootPath }],
   );
@@ -73,12 +73,12 @@ test('it waits for the command in the shell in front, and lets whoever goes on t
   app.sections.activeRoot = rootPath;
   await app.terminals.look();
   // It has begun since the last look.
-  command = 'npm';
+  atWork = 'npm';
   app.tour.start();
   app.folder.workspace = { rootPath, repository: rootPath, name: 'a', projects: [], detectionMs: 1, taskPrefix: '' };
   await vi.advanceTimersByTimeAsync(10_000);
   expect(app.tour.steps).toBeNull();
-  command = 'bash';
+  atWork = null;
   await app.terminals.look();
   await vi.advanceTimersByTimeAsync(2_000);
   expect(app.tour.steps).not.toBeNull();

@@ -8,7 +8,6 @@ import type { Subagents } from '../agents/subagents.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { Tasks } from '../tasks/tasks.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
-import { isShell } from '../../shared/terminals.ts';
 import type { Arrangement } from './arrangement.svelte.ts';
 import { shellsKeptAwake } from './kept-awake.ts';
 import type { NewWorktrees } from './new-worktrees.svelte.ts';
@@ -78,9 +77,7 @@ export class Overview {
    * checkout.
    */
   programsIn(row: WorktreeRow): string[] {
-    const inShells = this.terminals.on(row).flatMap(({ agent, foreground }) => {
-      return agent === null && foreground && !isShell(foreground) ? foreground : [];
-    });
+    const inShells = this.terminals.on(row).flatMap(({ agent, running }) => (agent === null && running) || []);
     return [...this.#tasksIn(row).map((id) => this.tasks.nameOf(id)), ...inShells];
   }
 

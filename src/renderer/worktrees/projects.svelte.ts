@@ -10,7 +10,6 @@ import { allGroups, type PaneItem, hasItem, pruneItems } from '../panes/layout-t
 import type { Sections } from '../panes/sections.svelte.ts';
 import { NO_ROOT } from '../panes/stored-layout.ts';
 import type { Folder } from '../state/folder.svelte.ts';
-import { isShell } from '../../shared/terminals.ts';
 import { hasAgent, type Shell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Tasks } from '../tasks/tasks.svelte.ts';
@@ -47,8 +46,7 @@ export class Projects {
   #isWorkedIn(path: string): boolean {
     const held = this.worktrees.heldByProject(path);
     const owed = [...this.terminals.pendingShells.values()].some(({ cwd, agent }) => agent !== null && held(cwd));
-    const isBusy = ({ agent, resuming, foreground }: Shell) =>
-      agent !== null || resuming !== null || (foreground !== '' && !isShell(foreground));
+    const isBusy = ({ running, resuming }: Shell) => running !== null || resuming !== null;
     const prefixes = this.worktrees.rowsFor(path).map(({ taskPrefix }) => taskPrefix);
     const runs = (id: string) => prefixes.some((prefix) => isTaskOf(prefix, id));
     return owed || this.#shellsOf(path).some(isBusy) || this.tasks.runningTaskIds.some(runs);

@@ -304,7 +304,7 @@ describe('several projects', () => {
     const shells = folders.map((cwd) => ({ id: cwd, cwd, title: 'sh' }));
     const idle = new Set(['/code/3', '/code/5']);
     const activity = async () =>
-      folders.map((id) => ({ id, command: idle.has(id) ? 'bash' : 'node', agent: '', folder: id }));
+      folders.map((id) => ({ id, atWork: idle.has(id) ? null : 'node', agent: '', folder: id }));
     const app = newApp({ openFolder, terminal: { activity } }, shells);
     const open = () => app.worktrees.openProjects.map(({ path }) => path);
     for (const folder of folders.slice(0, 17)) await app.moves.openFolder(folder);
