@@ -94,7 +94,11 @@ test('one sees on both sides what one decides, undo takes a decision back, and a
   await asks('Conflict 2 of 2', 3);
   await page.keyboard.press('Enter');
   await asks('Conflict 1 of 1', 2);
+  // A laptop with a full panel leaves the editor hardly any room.
+  await page.setViewportSize({ width: 900, height: 300 });
+  await merge.getByLabel('Next conflict').click();
   await merge.getByText('Both', { exact: true }).click();
+  await page.setViewportSize({ width: 1280, height: 820 });
   await merge.getByText('Mark Resolved').click();
   await merge.waitFor({ state: 'detached' });
   expect(project.read('a.txt').match(/^(ours|theirs|[<=>]{7}).*$/gm)).toEqual([

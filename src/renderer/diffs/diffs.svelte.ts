@@ -66,6 +66,12 @@ export class Diffs {
     return root && id.startsWith('diff:work:') ? `${root}/${parseChangeId(id)!.path}` : null;
   }
 
+  /** Where a document's file lies: changes are named as git does, from the checkout on. */
+  placeOf({ path }: DocumentTab): string {
+    const root = this.git.here.status?.root ?? this.folder.workspace?.rootPath;
+    return path.startsWith('/') || root === undefined ? path : `${root}/${path}`;
+  }
+
   // Opening
 
   async openDiff(path: string, staged: boolean): Promise<void> {

@@ -33,7 +33,8 @@ export function codeMenuItems(
   if (selected && !readOnly) items.push(clipboard('Cut', 'x'));
   if (selected) items.push(clipboard('Copy', 'c'));
   if (!readOnly) items.push(clipboard('Paste', 'v'));
-  if (tab)
+  // A merge has no column for it.
+  if (tab && tab.kind !== 'merge')
     items.push({
       label: annotateLabel(tab.path),
       separatorBefore: true,
@@ -46,6 +47,7 @@ export function codeMenuItems(
     run: () => app.search.openFindInFiles(selected),
   });
   if (!tab) return items;
+  const place = app.diffs.placeOf(tab);
   return [
     ...items,
     {
@@ -53,8 +55,8 @@ export function codeMenuItems(
       shortcut: actionShortcut('window.selectOpenedFile'),
       run: () => app.tree.revealActiveFile(),
     },
-    { label: 'Copy Path', separatorBefore: true, run: () => app.folder.copyPath(tab.path, false) },
-    { label: 'Copy Relative Path', run: () => app.folder.copyPath(tab.path, true) },
+    { label: 'Copy Path', separatorBefore: true, run: () => app.folder.copyPath(place, false) },
+    { label: 'Copy Relative Path', run: () => app.folder.copyPath(place, true) },
     {
       label: 'Close Tab',
       shortcut: actionShortcut('file.close'),

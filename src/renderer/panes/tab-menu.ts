@@ -50,6 +50,7 @@ export function tabMenu(group: PaneGroup, item: PaneItem): ContextMenuItem[] {
   const tab = app.documents.tabs.find((tab) => tab.id === id);
   if (!tab || !liesInFile(tab)) return menu;
   const { path } = tab;
+  const place = app.diffs.placeOf(tab);
   if (app.commit.rollbackable([path]).length > 0) {
     menu.push({
       label: 'Rollback…',
@@ -60,8 +61,8 @@ export function tabMenu(group: PaneGroup, item: PaneItem): ContextMenuItem[] {
     });
   }
   menu.push(
-    { label: 'Copy Path', separatorBefore: true, run: () => app.folder.copyPath(path, false) },
-    { label: 'Copy Relative Path', run: () => app.folder.copyPath(path, true) },
+    { label: 'Copy Path', separatorBefore: true, run: () => app.folder.copyPath(place, false) },
+    { label: 'Copy Relative Path', run: () => app.folder.copyPath(place, true) },
     {
       label: 'Select in Project',
       shortcut: actionShortcut('window.selectOpenedFile'),
@@ -70,7 +71,7 @@ export function tabMenu(group: PaneGroup, item: PaneItem): ContextMenuItem[] {
     },
     {
       label: tarvik.platform === 'darwin' ? 'Reveal in Finder' : 'Show in Explorer',
-      run: () => tarvik.files.reveal(path),
+      run: () => tarvik.files.reveal(place),
     },
   );
   return menu;

@@ -155,7 +155,7 @@ export class AppState extends Page {
   readonly subagents = new Subagents(this.notice, this.terminals, this.agents, this.agentScreens, this.agentTyping);
   readonly menuBar = new MenuBar(this.worktrees, this.terminals, this.agents, this.agentScreens, this.agentTyping);
   readonly usage = new Usage(this.sections, this.terminals);
-  readonly tree = new Tree(this.folder, this.panes, this.docks, this.documents);
+  readonly tree = new Tree(this.folder, this.panes, this.docks, this.documents, this.diffs);
   readonly files = new Files(
     this.notice,
     this.folder,

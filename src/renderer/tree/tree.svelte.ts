@@ -1,5 +1,6 @@
 /** The project tree: which folders are unfolded, and which entry is chosen. */
 import type { DirectoryEntry } from '../../shared/files.ts';
+import type { Diffs } from '../diffs/diffs.svelte.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import type { Documents } from '../editor/documents.svelte.ts';
 import { folderOf } from '../files/paths.ts';
@@ -26,6 +27,7 @@ export class Tree {
     private panes: Panes,
     private docks: Docks,
     private documents: Documents,
+    private diffs: Diffs,
   ) {
     folder.moved.add(() => {
       this.expanded = new Map();
@@ -153,7 +155,8 @@ export class Tree {
 
   /** Shows where the file in front lies in the project. */
   async revealActiveFile(): Promise<void> {
-    const path = this.panes.activeTabId;
+    const tab = this.documents.documentOf(this.panes.activeTabId);
+    const path = tab ? this.diffs.placeOf(tab) : null;
     const root = this.folder.workspace?.rootPath;
     if (path === null || root === undefined || !path.startsWith(`${root}/`)) return;
     const folders = this.folder.relative(path).split('/').slice(0, -1);
