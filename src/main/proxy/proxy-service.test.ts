@@ -91,11 +91,20 @@ test('each project has its own rules, whichever is in the window when they are s
   shop.commit('first', { a: '' });
   const worktree = join(scratchFolder(), 'fix');
   shop.git('worktree', 'add', '--quiet', worktree);
-  // What an older version kept for it alone is there until the project has rules, and can be taken away.
+  // What an older version kept for it alone holds for a project that has nothing, and else waits there.
   const stored = new JsonFile(join(folder, 'settings.json'), readStored);
   const rulesOf = async (root: string) => (await service.settings(root)).rules.map(({ id }) => id);
-  await stored.update(({ projects }) => ({ projects: { ...projects, [worktree]: settings(rule('old', '*')) } }));
+  const keepOld = (old: ProxySettings) =>
+    stored.update(({ projects }) => ({ projects: { ...projects, [worktree]: old } }));
+  await keepOld({ ...settings(rule('old', '*')), decryptAll: false, hosts: ['a.example'] });
   expect(await rulesOf(worktree)).toEqual(['old']);
+  await keepOld(settings(rule('older', '*'), rule('old', 'again')));
+  await service.settings(worktree);
+  expect(await service.settings(shop.root)).toEqual({
+    decryptAll: false,
+    hosts: ['a.example'],
+    rules: [rule('old', '*'), { ...rule('older', '*'), enabled: false }],
+  });
   await service.saveSettings(worktree, settings());
   expect(await rulesOf(worktree)).toEqual([]);
   await moveTo(worktree);

@@ -22,6 +22,7 @@ import {
   coreRules,
   DEFAULTS,
   faultOfRules,
+  joined,
   merged,
   normalizeSettings,
   type StoredProxySettings,
@@ -97,10 +98,12 @@ export class ProxyService {
   // Settings
 
   async settings(folder: string | null): Promise<ProxySettings> {
-    const [project, { projects }] = await Promise.all([projectOf(folder), this.host.settings.read()]);
-    const own = projects[project];
-    // Worktrees had rules of their own once: they hold there until the project has some, or they are saved again.
-    return (own?.rules.length ? own : projects[folder ?? '']) ?? own ?? DEFAULTS;
+    const [project, stored] = await Promise.all([projectOf(folder), this.host.settings.read()]);
+    const take = (stored: StoredProxySettings) => joined(stored, folder ?? '', project);
+    const now = take(stored);
+    // On a full disk they are joined again at the next look.
+    if (now !== stored) await this.host.settings.update(take).catch(() => {});
+    return now.projects[project] ?? DEFAULTS;
   }
 
   /** @param from what the settings were made from: what somebody else changed since then stays */
@@ -123,10 +126,10 @@ export class ProxyService {
         const project = await projectOf(folder);
         if (project === (await projectOf(this.host.folder()))) await this.#apply(project, settings);
         try {
-          await this.host.settings.update(({ projects, ...others }) => {
-            const { [folder ?? '']: _, ...rest } = projects;
-            return { ...others, projects: { ...rest, [project]: settings } };
-          });
+          await this.host.settings.update(({ projects, ...others }) => ({
+            ...others,
+            projects: { ...projects, [project]: settings },
+          }));
         } catch (error) {
           // What no list shows must not hold. The window may have gone to another project meanwhile.
           await this.#applyHere();

@@ -34,6 +34,21 @@ export function readStored(found: unknown): StoredProxySettings {
 }
 
 /**
+ * Worktrees had settings of their own once. Their rules go to those of the project, switched off where it has some; what
+ * was to be decrypted there counts only where nobody has chosen that for the project.
+ */
+export function joined(stored: StoredProxySettings, folder: string, project: string): StoredProxySettings {
+  const { [folder]: old, ...projects } = stored.projects;
+  if (!old || folder === project) return stored;
+  const now = projects[project] ?? { ...old, rules: [] };
+  const known = new Set(now.rules.map(({ id }) => id));
+  const added = old.rules.filter(({ id }) => !known.has(id));
+  const isFirst = now.rules.length === 0;
+  const rules = [...now.rules, ...added.map((rule) => (isFirst ? rule : { ...rule, enabled: false }))];
+  return { ...stored, projects: { ...projects, [project]: { ...now, rules } } };
+}
+
+/**
  * What somebody wants who changed `from`, while others may have changed it too: of each rule and host the side that
  * changed it holds. Where both did, it is the one who saves now.
  */

@@ -89,6 +89,8 @@ export class Rules {
 
   close(): void {
     if (!this.inSheet) return;
+    // The field goes with the sheet, and nobody hears that it was left.
+    void this.inSheet.saveHosts();
     this.inSheet = null;
     this.closed.tell();
   }

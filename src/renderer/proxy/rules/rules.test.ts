@@ -64,6 +64,11 @@ test('what is typed of a rule stays with it: in its project, for its kind, and o
   expect([shop.draft, shop.rules.length]).toEqual([draft, 1]);
   await shop.saveDraft();
   expect(shop.rules).toMatchObject([{ url: '*/pay', enabled: true, action: { type: 'headers' } }]);
+
+  app.rules.open();
+  shop.typeHosts('api.example');
+  app.rules.close();
+  await vi.waitFor(() => expect([shop.settings.hosts, shop.typedHosts]).toEqual([['api.example'], null]));
 });
 
 test('what cannot be saved says why and loses nothing', async () => {
