@@ -22,7 +22,16 @@ const call = (method, ...args) =>
   });
 
 const root = await call('proxyCreateCa');
-const settings = { ...root, port: 0, decryptAll: true, hosts: [], rules: [], devices: [], loopbackDevice: true };
+const settings = {
+  ...root,
+  port: 0,
+  decryptAll: true,
+  hosts: [],
+  rules: [],
+  repository: '',
+  devices: [],
+  loopbackDevice: true,
+};
 const { port } = await call('proxyStart', settings);
 const serve = (request, response) => {
   if (request.url !== '/large') return response.end(body);

@@ -247,6 +247,7 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
     logs: tasks.logs,
     confirm,
     proxy,
+    chatFolder: () => chats.chatFolders.rootPath(),
     logConsole: shownConsole,
     openProxy() {
       if (desktop.page) push(agents.onProxyRequest);

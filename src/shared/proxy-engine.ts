@@ -11,8 +11,11 @@ export interface ProxyCore {
   /** Opens a listener of its own for a device and answers its port. */
   proxyListen(deviceId: string, name: string): Promise<number>;
   proxyUnlisten(deviceId: string): Promise<void>;
-  /** Also while stopped. Rejects, and keeps the rules it had, when one of them cannot be understood. */
-  proxySetRules(rules: EngineRule[]): Promise<void>;
+  /**
+   * Also while stopped. Rejects, and keeps the rules it had, when one of them cannot be understood. What comes from now on
+   * belongs to their repository.
+   */
+  proxySetRules(rules: EngineRule[], repository: string): Promise<void>;
   proxySetDecrypt(decryptAll: boolean, hosts: string[]): Promise<void>;
   proxySetRecording(on: boolean): Promise<void>;
   /** A new root certificate and its key, as PEM. */
@@ -29,14 +32,15 @@ export interface ProxyCore {
   proxyRemove(ids: number[]): Promise<void>;
   /** Takes back that flows were removed or cleared; answers how many of them were still there. */
   proxyRestore(ids: number[]): Promise<number>;
-  proxyReplay(id: number): Promise<number>;
-  proxySend(request: SendRequest): Promise<number>;
+  /** @param repository whose it is: the rules of another one do not touch it; without a word, that of the rules */
+  proxyReplay(id: number, repository?: string): Promise<number>;
+  proxySend(request: SendRequest, repository?: string): Promise<number>;
   proxyResume(id: number, action: ResumeAction): Promise<void>;
-  proxyImport(entries: ImportEntry[]): Promise<number[]>;
+  proxyImport(entries: ImportEntry[], repository: string): Promise<number[]>;
   /** Writes requests to a HAR file, earlier ones first; answers how many: some may be gone, or never were readable. */
   proxySaveHar(ids: number[], path: string, version: string): Promise<number>;
   /** Takes over the requests of a HAR file, as far as there is room. */
-  proxyLoadHar(path: string): Promise<HarRead>;
+  proxyLoadHar(path: string, repository: string): Promise<HarRead>;
 }
 
 export type ProxyStart = {
@@ -46,6 +50,7 @@ export type ProxyStart = {
   decryptAll: boolean;
   hosts: string[];
   rules: EngineRule[];
+  repository: string;
   /** All of them: earlier listeners of others close. */
   devices: { id: string; name: string; port: number }[];
   /** Requests of this machine count like a device's. */
@@ -80,6 +85,8 @@ export type FlowRow = {
   responseSize: number;
   durationMs?: number;
   ttfbMs?: number;
+  /** Whose rules held when it came: agents of others do not get to it. */
+  repository: string;
   /** The names of the rules that acted. */
   rules: string[];
   mocked?: boolean;

@@ -16,6 +16,8 @@ export type Flow = {
   ttfbMs: number | null;
   contentType: string | null;
   error: string | null;
+  /** Whose rules held when it came. */
+  repository: string;
   rules: string[];
   mocked: boolean;
   client: { name: string; kind: 'device' | 'simulator' | 'composer' | 'import'; id: string | null } | null;

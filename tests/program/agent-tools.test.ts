@@ -299,6 +299,23 @@ test('an agent records a phone, answers for the server, holds, changes and repea
   const request = Number(/^\d+/.exec(held)![0]);
   expect(held).toContain(`Held at a breakpoint. Call resume_request with ${request} to let it go.`);
   expect(await said('resume_request', { id: 1 })).toBe(`Request 1 is not held at a breakpoint. Held: ${request}.`);
+  // An agent in another repository reads none of this, lets nothing go, and has requests of its own.
+  const stranger = await connect(program.profile, scratchRepository().root);
+  const { text: sent } = await stranger.call('send_request', { url: `${shop}/held` });
+  const own = Number(/^(\d+): GET 200/.exec(sent)![1]);
+  expect((await stranger.call('list_requests')).text).toContain('\n1 request, oldest first:\n');
+  expect((await stranger.call('read_request', { id: own })).failed).toBe(false);
+  for (const [name, given] of Object.entries({
+    read_request: { id: request },
+    replay_request: { id: 1 },
+    resume_request: { id: request, action: 'abort' },
+  })) {
+    expect([name, (await stranger.call(name, given)).failed]).toEqual([name, true]);
+  }
+  expect((await stranger.call('resume_request')).text).toBe('No request is held.');
+  const within = await connect(program.profile, join(project.root, 'app'));
+  expect((await within.call('read_request', { id: request })).text).toContain('held at a breakpoint');
+  expect((await within.call('read_request', { id: own })).failed).toBe(true);
   // A change without its word, or for nobody in particular, lets nothing go.
   expect((await call('resume_request', { id: request, body: 'now' })).text).toContain('Pass action "edit"');
   expect((await call('resume_request', { action: 'abort' })).text).toBe('Pass id: which request to cut off.');

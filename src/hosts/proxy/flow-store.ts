@@ -128,6 +128,8 @@ export class Flow {
 
 export class FlowStore {
   isRecording = true;
+  /** What comes now belongs to it. */
+  repository = '';
   #flows = new Map<number, Flow>();
   /** Taken off the list by a person, who may want them back: those removed first come first. */
   #removed = new Map<number, Flow>();
@@ -153,6 +155,7 @@ export class FlowStore {
       state: 'pending',
       requestSize: 0,
       responseSize: 0,
+      repository: this.repository,
       rules: [],
       ...(client && { client }),
     };

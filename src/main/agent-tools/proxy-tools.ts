@@ -3,8 +3,10 @@ import type { DeviceInfo } from '../../shared/devices.ts';
 import { DEFAULT_LOG_LINES, MAX_LOG_LINES } from '../../shared/mcp/limits.ts';
 import { numberArg, stringArg, type ToolResult, toolText } from '../../shared/mcp/protocol.ts';
 import type { Outcome } from '../../shared/outcome.ts';
-import type { ProxyRule, RuleAction, SendRequest } from '../../shared/proxy.ts';
+import { inside } from '../../shared/paths.ts';
+import type { FlowDetail, ProxyRule, RuleAction, SendRequest } from '../../shared/proxy.ts';
 import type { Devices } from '../devices/devices.ts';
+import { repositoryAround } from '../folder/repository-of.ts';
 import type { FlowQuery } from '../proxy/flow-book.ts';
 import type { ProxyService } from '../proxy/proxy-service.ts';
 import { type Confirm, excerpt, reasonQuote } from './ask-developer.ts';
@@ -20,12 +22,15 @@ import {
   resumeArg,
 } from './proxy-arguments.ts';
 import { actionText, detailText, flowLine, ruleLine, statusLines } from './proxy-texts.ts';
+import type { McpCaller } from './mcp-bridge.ts';
 import { type Args, inOpenFolder, refuse, type Tools, waitOf } from './tool.ts';
 
 export interface ProxyToolsHost {
   devices: Pick<Devices, 'getDevices' | 'getSelectedDeviceId'>;
   workspace: { readonly rootPath: string | null };
   proxy: ProxyService;
+  /** Where the agents of chats work. */
+  chatFolder(): Promise<string>;
   confirm: Confirm;
   /** Shows the proxy's view; false without a window. */
   openProxy(): boolean;
@@ -70,6 +75,18 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
   const mostOf = (args: Args) =>
     Math.max(MIN_BODY_CHARS, numberArg(args, 'max_chars', DEFAULT_BODY_CHARS, MAX_BODY_CHARS));
   const idOf = (args: Args) => (Number.isInteger(args['id']) ? (args['id'] as number) : null);
+
+  /** Whose requests an agent gets to: those of its own repository. Undefined: everybody's, for one that works in none. */
+  async function reachOf({ cwd }: McpCaller): Promise<string | undefined> {
+    if (cwd === null || inside(cwd, await host.chatFolder())) return undefined;
+    return (await repositoryAround(cwd)) ?? undefined;
+  }
+
+  /** Null: it is gone, or none of this agent's business. */
+  async function detailFor(caller: McpCaller, id: number): Promise<FlowDetail | null> {
+    const [own, detail] = await Promise.all([reachOf(caller), proxy.detail(id)]);
+    return own === undefined || detail?.summary.repository === own ? detail : null;
+  }
 
   /** Carries out a change of the rules as they are at that moment; answers its sentence, or why there was none. */
   async function changeRules(
@@ -148,7 +165,7 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
   }
 
   return {
-    async list_requests(args) {
+    async list_requests(args, caller) {
       const { flows } = proxy;
       const [wait, asked] = [waitOf(args), args['after']];
       const isNumber = typeof asked === 'number' && Number.isFinite(asked);
@@ -156,7 +173,9 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
       const [filter, search, method, client] = ['filter', 'search', 'method', 'device'].map((key) =>
         stringArg(args, key),
       );
+      const own = await reachOf(caller);
       const query: FlowQuery = {
+        ...(own !== undefined && { repository: own }),
         ...(after > 0 && { after }),
         ...(filter !== undefined && { filter }),
         ...(method !== undefined && { method }),
@@ -190,10 +209,10 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
       return toolText(text.join('\n'));
     },
 
-    async read_request(args) {
+    async read_request(args, caller) {
       const id = idOf(args);
       if (id === null) return refuse(NEEDS_ID);
-      const detail = await proxy.detail(id);
+      const detail = await detailFor(caller, id);
       if (!detail) return refuse(`Proxy has no request ${id}: it was cleared, or is too old to be kept.`);
       return toolText(detailText(detail, mostOf(args)));
     },
@@ -213,8 +232,8 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
       return toolText(`Proxy stopped. ${devices} Its requests are still in list_requests.`);
     }),
 
-    async list_rules() {
-      const { rules } = await proxy.settings(workspace.rootPath);
+    async list_rules(_, caller) {
+      const { rules } = await proxy.settings((await reachOf(caller)) ?? workspace.rootPath);
       if (rules.length === 0)
         return toolText('Proxy has no rules for this project. Call mock_response or add_rule to make one.');
       return toolText(
@@ -222,12 +241,12 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
       );
     },
 
-    mock_response: here(async (args) => {
+    mock_response: here(async (args, caller) => {
       const asked = { ...args, action: 'mock' };
       const from = args['from_request'];
       if (from === undefined || from === null) return addRule(asked);
       if (!Number.isInteger(from)) return refuse('from_request is a request id from list_requests.');
-      const detail = await proxy.detail(from as number);
+      const detail = await detailFor(caller, from as number);
       if (!detail) return refuse(`Proxy has no request ${from}.`);
       const { summary, response } = detail;
       if (response?.truncated && (args['body'] ?? null) === null) {
@@ -281,12 +300,13 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
       }, 'The rule was not removed: '),
     ),
 
-    async replay_request(args) {
+    async replay_request(args, caller) {
       const id = idOf(args);
       if (id === null) return refuse(NEEDS_ID);
       const changes = ['method', 'new_url', 'headers', 'body'].some((key) => args[key] != null);
-      if (!changes) return sent(await proxy.replay(id), args);
-      const detail = await proxy.detail(id);
+      const detail = await detailFor(caller, id);
+      const own = await reachOf(caller);
+      if (detail && !changes) return sent(await proxy.replay(id, own), args);
       if (!detail) return refuse(`Proxy has no request ${id}.`);
       const passed = headersArg(args['headers']);
       if (isRefused(passed)) return refuse(passed.error);
@@ -306,21 +326,24 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
         // A body that is left alone goes on byte for byte, also one that is no text.
         ...(body === null && { bodyOf: id }),
       };
-      return sent(await proxy.send(again), args);
+      return sent(await proxy.send(again, own), args);
     },
 
-    async send_request(args) {
+    async send_request(args, caller) {
       const url = stringArg(args, 'url');
       if (!url) return refuse('Pass url: the whole URL, such as https://api.example.com/items.');
       const passed = headersArg(args['headers']);
       if (isRefused(passed)) return refuse(passed.error);
       const method = (stringArg(args, 'method') ?? 'GET').toUpperCase();
       const { body } = args;
-      return sent(await proxy.send({ method, url, headers: jsonHeaders(passed, body), body: bodyArg(body) }), args);
+      const request = { method, url, headers: jsonHeaders(passed, body), body: bodyArg(body) };
+      return sent(await proxy.send(request, await reachOf(caller)), args);
     },
 
-    async resume_request(args) {
-      const held = proxy.flows.list().flows.filter((flow) => flow.paused !== null && !proxy.isScripting(flow.id));
+    async resume_request(args, caller) {
+      const own = await reachOf(caller);
+      const { flows } = proxy.flows.list(own === undefined ? {} : { repository: own });
+      const held = flows.filter((flow) => flow.paused !== null && !proxy.isScripting(flow.id));
       const { id, action: how = 'continue' } = args;
       // What has gone on cannot be called back.
       if (how === 'continue' && EDITED_FIELDS.some((field) => args[field] != null)) {

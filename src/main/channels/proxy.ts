@@ -72,9 +72,10 @@ export function proxyHandlers({ desktop, proxy, proxyCertificate, proxyRoutes }:
       return done(async () => ({ path, count: await proxy.saveHar(idsOf(ids), path, desktop.version) }));
     },
     async importHar() {
+      const folder = absolutePath(this.folder);
       const ask = { title: 'Import HAR', button: 'Import', pick: 'file', folder: downloads() } as const;
       const [path] = (await desktop.dialogs.files({ ...ask, endings: ['.har', '.json'] })) ?? [];
-      return path === undefined ? null : done(() => proxy.loadHar(path));
+      return path === undefined ? null : done(() => proxy.loadHar(path, folder));
     },
     async revealCertificate() {
       if (existsSync(proxyCertificate.path)) await desktop.reveal(proxyCertificate.path);

@@ -24,3 +24,11 @@ export async function repositoryOf(folder: string): Promise<Checkout | null> {
     return null;
   }
 }
+
+/** The repository in which a folder lies, however deep; null outside of any. */
+export async function repositoryAround(folder: string): Promise<string | null> {
+  const found = await repositoryOf(folder);
+  if (found) return found.repository;
+  const above = dirname(folder);
+  return above === folder ? null : repositoryAround(above);
+}

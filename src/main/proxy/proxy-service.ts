@@ -15,7 +15,7 @@ import type {
   SendRequest,
 } from '../../shared/proxy.ts';
 import { Turns } from '../../shared/turns.ts';
-import { repositoryOf } from '../folder/repository-of.ts';
+import { repositoryAround, repositoryOf } from '../folder/repository-of.ts';
 import type { JsonFile } from '../profile/json-file.ts';
 import { FlowBook } from './flow-book.ts';
 import {
@@ -60,6 +60,10 @@ interface ProxyHost {
 export async function projectOf(folder: string | null): Promise<string> {
   return folder === null ? '' : ((await repositoryOf(folder))?.repository ?? folder);
 }
+
+/** Whose a request is: also where only a part of a repository is open. */
+const ownerOf = async (folder: string | null): Promise<string> =>
+  folder === null ? '' : ((await repositoryAround(folder)) ?? folder);
 
 export class ProxyService {
   readonly flows = new FlowBook();
@@ -124,7 +128,8 @@ export class ProxyService {
         const fault = faultOfRules(settings.rules, now.rules);
         if (fault) return { ok: false, error: fault };
         const project = await projectOf(folder);
-        if (project === (await projectOf(this.host.folder()))) await this.#apply(project, settings);
+        const here = this.host.folder();
+        if (project === (await projectOf(here))) await this.#apply(here, settings);
         try {
           await this.host.settings.update(({ projects, ...others }) => ({
             ...others,
@@ -143,15 +148,16 @@ export class ProxyService {
     });
   }
 
-  async #apply(project: string, { rules, decryptAll, hosts }: ProxySettings): Promise<void> {
-    await this.host.core.proxySetRules(coreRules(rules));
+  async #apply(folder: string | null, { rules, decryptAll, hosts }: ProxySettings): Promise<void> {
+    const [project, owner] = await Promise.all([projectOf(folder), ownerOf(folder)]);
+    await this.host.core.proxySetRules(coreRules(rules), owner);
     this.#holding = { project, rules };
     if (this.#status.running) await this.host.core.proxySetDecrypt(decryptAll, [...hosts]);
   }
 
   async #applyHere(): Promise<void> {
     const folder = this.host.folder();
-    await this.#apply(await projectOf(folder), await this.settings(folder));
+    await this.#apply(folder, await this.settings(folder));
   }
 
   /** Another folder is in the window: its rules hold now, and whoever counted on others hears of it. */
@@ -163,7 +169,7 @@ export class ProxyService {
         const folder = this.host.folder();
         const project = await projectOf(folder);
         // Those of the project that was left would hold on, in no list.
-        await this.#apply(project, { ...(await this.settings(folder)), rules: [] }).catch(() => {});
+        await this.#apply(folder, { ...(await this.settings(folder)), rules: [] }).catch(() => {});
         return `The rules of ${nameOf(project)} do not hold: ${error.message}`;
       });
       const error = refused ?? this.#status.error;
@@ -181,8 +187,9 @@ export class ProxyService {
       if (this.#isOver) return this.#status;
       try {
         const folder = this.host.folder();
-        const [project, { rules, decryptAll, hosts }, stored, root] = await Promise.all([
+        const [project, repository, { rules, decryptAll, hosts }, stored, root] = await Promise.all([
           projectOf(folder),
+          ownerOf(folder),
           this.settings(folder),
           settings.read(),
           certificate.authority(),
@@ -195,6 +202,7 @@ export class ProxyService {
             decryptAll,
             hosts,
             rules: coreRules(rules),
+            repository,
           },
           ...(loopbackDevice && { loopbackDevice }),
         });
@@ -364,12 +372,13 @@ export class ProxyService {
     return this.host.core.proxySearch(text);
   }
 
-  replay(id: number): Promise<Outcome<{ id: number }>> {
-    return this.#sent(() => this.host.core.proxyReplay(id));
+  /** @param repository of the agent that asks; without a word, that of the window */
+  replay(id: number, repository?: string): Promise<Outcome<{ id: number }>> {
+    return this.#sent(() => this.host.core.proxyReplay(id, repository));
   }
 
-  send(request: SendRequest): Promise<Outcome<{ id: number }>> {
-    return this.#sent(() => this.host.core.proxySend(request));
+  send(request: SendRequest, repository?: string): Promise<Outcome<{ id: number }>> {
+    return this.#sent(() => this.host.core.proxySend(request, repository));
   }
 
   async #sent(send: () => Promise<number>): Promise<Outcome<{ id: number }>> {
@@ -398,9 +407,9 @@ export class ProxyService {
     return this.host.core.proxySaveHar(ids, path, version);
   }
 
-  async loadHar(path: string): Promise<HarRead> {
+  async loadHar(path: string, folder: string | null): Promise<HarRead> {
     this.#pump();
-    return this.host.core.proxyLoadHar(path);
+    return this.host.core.proxyLoadHar(path, await ownerOf(folder));
   }
 
   async dispose(): Promise<void> {

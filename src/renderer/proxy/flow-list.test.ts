@@ -5,7 +5,16 @@ import { contentKind, filterFlows, type FlowFilter, flowTone, mergeFlows, sortFl
 const flowOf = (id: number, given: Partial<Flow> = {}): Flow => ({
   ...{ id, started: id, method: 'GET', url: `https://a.example/${id}`, scheme: 'https', host: 'a.example' },
   ...{ path: `/${id}`, state: 'done', status: 200, requestSize: 0, responseSize: 0, durationMs: 1, ttfbMs: 1 },
-  ...{ contentType: null, error: null, rules: [], mocked: false, client: null, graphql: null, paused: null },
+  ...{
+    contentType: null,
+    error: null,
+    rules: [],
+    mocked: false,
+    client: null,
+    graphql: null,
+    paused: null,
+    repository: '',
+  },
   ...{ pausedBy: null, edited: false, messages: 0, remote: null, untrusted: false, ...given },
 });
 const ids = (flows: readonly Flow[]) => flows.map(({ id }) => id);

@@ -16,6 +16,7 @@ interface Tool<Name extends string = string> {
   };
 }
 
+/** "open": it reaches beyond the agent's own sandbox, and agents ask their person, or refuse. */
 type Hint = 'reads' | 'destroys' | 'idempotent' | 'open';
 
 function tool<Name extends string>(
@@ -121,7 +122,7 @@ export const TOOLS = [
   tool(
     'run_app',
     'Run the app',
-    [],
+    ['open'],
     `Builds, installs and launches the app inside Tarvik, as its Run button does. Without device the running one is used: the chosen one, else one shown in the window, else a connected phone, else any running emulator or simulator; when none runs, the chosen one is started. With variant, the device is of that variant's platform. Waits until the app is launched or has failed, up to wait_seconds, and returns the end of the log. If it is still going then, call run_status.`,
     {
       device: RUN_DEVICE,
@@ -208,7 +209,7 @@ export const TOOLS = [
   tool(
     'add_rule',
     'Add a Proxy rule',
-    [],
+    ['open'],
     'Adds a proxy rule to this project: mock, map to another server, breakpoint, block, delay, throttle or headers. It applies to the next matching request while the proxy runs. Returns its id.',
     { ...MATCH, ...ACTION },
     ['url', 'action'],
@@ -216,7 +217,7 @@ export const TOOLS = [
   tool(
     'edit_rule',
     'Change a Proxy rule',
-    ['idempotent'],
+    ['idempotent', 'open'],
     'Switches a proxy rule on or off, or changes what it matches or does. Only what you pass changes.',
     { id: text('The id from list_rules.'), ...MATCH, ...ACTION },
     ['id'],
@@ -263,7 +264,7 @@ export const TOOLS = [
   tool(
     'resume_request',
     'Let a held request go',
-    [],
+    ['open'],
     'Lets a request that is held at a breakpoint go on as it was, cuts it off, or changes it. Without id, every held request goes on as it was.',
     {
       id: number('The id of the held request.', 0),
