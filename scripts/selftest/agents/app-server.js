@@ -65,7 +65,12 @@ export async function serve(files, args) {
       if (delay === '0') setImmediate(() => close(threadId));
       return { status: 'unsubscribed' };
     },
-    'config/read': () => ({ config: { thread_unload_delay_secs: delay === undefined ? null : Number(delay) } }),
+    'config/read': () => ({
+      config: {
+        thread_unload_delay_secs: delay === undefined ? null : Number(delay),
+        mcp_servers: Object.fromEntries(serversIn(files.home).map(({ name, enabled }) => [name, { enabled }])),
+      },
+    }),
     'turn/start': (params) => begin(loaded(params.threadId), params),
     'turn/interrupt'({ threadId, turnId }) {
       const { turn } = loaded(threadId);
@@ -79,7 +84,10 @@ export async function serve(files, args) {
         supportedReasoningEfforts: efforts.map((reasoningEffort) => ({ reasoningEffort, description: '' })),
       })),
     }),
-    'mcpServerStatus/list': () => ({ data: serversIn(files.home) }),
+    'mcpServerStatus/list'({ serverName }) {
+      const data = serversIn(files.home).filter(({ name }) => !serverName || name === serverName);
+      return data.some(({ hangs }) => hangs) ? null : { data };
+    },
   };
 
   function close(threadId) {
@@ -242,7 +250,8 @@ export async function serve(files, args) {
     if (method === undefined) questions.get(id)?.(message);
     else if (id !== undefined) {
       try {
-        write({ id, result: (methods[method] ?? refuse(`unknown method ${method}`))(params) });
+        const result = (methods[method] ?? refuse(`unknown method ${method}`))(params);
+        if (result) write({ id, result });
       } catch ({ message }) {
         write({ id, error: { code: -32600, message } });
       }
@@ -262,13 +271,18 @@ const settingsIn = (home) => {
 
 const modelIn = (home) => /^model = "(.+)"/m.exec(settingsIn(home))?.[1] ?? 'gpt-5-codex';
 
-/** Those of its settings; one whose program is "false" does not start, and one with an address wants a sign-in. */
+/**
+ * Those of its settings; one whose program is "false" does not start, "sleep" hangs, "off" is switched off, and one with an
+ * address wants a sign-in.
+ */
 function serversIn(home) {
-  const common = { runtimeStatus: null, tools: {}, toolsError: null, authStatus: 'unsupported' };
+  const common = { runtimeStatus: null, tools: {}, toolsError: null, authStatus: 'unsupported', enabled: true };
   return [...settingsIn(home).matchAll(/^\[mcp_servers\.(.+)\]\n(command|url) = "(.*)"/gm)].map(
     ([, name, key, value]) => {
       if (key === 'url')
         return { ...common, name, toolsError: 'MCP startup failed: Auth required', authStatus: 'notLoggedIn' };
+      if (value === 'off') return { ...common, name, enabled: false };
+      if (value === 'sleep') return { ...common, name, hangs: true };
       if (value === 'false') return { ...common, name, toolsError: 'MCP startup failed: Broken pipe [os error 32]' };
       return { ...common, name, tools: { look: { name: 'look', description: 'Looks around.' } } };
     },

@@ -331,9 +331,17 @@ test('what cannot be sent says why', async () => {
 
 test('its models come with the usual one first, and its servers with their state', async () => {
   const { agents, openChat } = begin();
-  const servers = { maps: 'command = "maps"', db: 'command = "false"', mail: 'url = "http://127.0.0.1:9/mcp"' };
-  const tables = Object.entries(servers).map(([name, way]) => `[mcp_servers.${name}]\n${way}\n`);
-  writeFileSync(join(home, 'config.toml'), ['model = "gpt-5-mini"\n', ...tables].join(''));
+  const servers = {
+    maps: 'command = "maps"',
+    db: 'command = "false"',
+    mail: 'url = "http://127.0.0.1:9/mcp"',
+    notes: 'command = "off"',
+  };
+  const setUp = (servers: Record<string, string>) => {
+    const tables = Object.entries(servers).map(([name, way]) => `[mcp_servers.${name}]\n${way}\n`);
+    writeFileSync(join(home, 'config.toml'), ['model = "gpt-5-mini"\n', ...tables].join(''));
+  };
+  setUp(servers);
   // Until it has started nobody waits for what it offers.
   const chat = openChat();
   await talk(chat, 'say Hello');
@@ -347,5 +355,11 @@ test('its models come with the usual one first, and its servers with their state
     { name: 'maps', status: 'connected', tools: [{ name: 'look', description: 'Looks around.' }], error: null },
     { name: 'db', status: 'failed', tools: [], error: 'MCP startup failed: Broken pipe' },
     { name: 'mail', status: 'needs-auth' },
+    { name: 'notes', status: 'disabled' },
   ]);
+  // One that hangs hides none of the others.
+  setUp({ slow: 'command = "sleep"', ...servers });
+  const states = async () => (await agents.catalog()).servers.map(({ name, status }) => `${name} ${status}`);
+  const all = ['slow pending', 'maps connected', 'db failed', 'mail needs-auth', 'notes disabled'];
+  await expect.poll(states).toEqual(all);
 });

@@ -1,10 +1,18 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
-import { type ChatCatalog, type ChatEvent, type ChatModel, type CodexThread, isSessionId } from '../../shared/chats.ts';
+import { setTimeout as sleep } from 'node:timers/promises';
+import {
+  type ChatCatalog,
+  type ChatEvent,
+  type ChatModel,
+  type CodexThread,
+  isSessionId,
+  type McpServerInfo,
+} from '../../shared/chats.ts';
 import { isRecord } from '../../shared/is-record.ts';
 import { type Fields, fieldsOf, textIn } from '../agents/agent-files.ts';
 import type { ChatHost } from './claude-chat.ts';
-import { readModels, readServers } from './codex-catalog.ts';
+import { readModels, readServers, serversSetUp, waitingServer } from './codex-catalog.ts';
 import { CodexChat } from './codex-chat.ts';
 import { readThread, titleOf } from './codex-reader.ts';
 import { CodexServer } from './codex-server.ts';
@@ -13,6 +21,8 @@ import { inTime } from './in-time.ts';
 
 const MOST_CHATS = 200;
 const MODELS_LAST = 10 * 60_000;
+/** How long (ms) one waits for the slowest server. */
+const SLOWEST_MS = 2_000;
 
 interface CodexHost extends ChatHost {
   /** Where the server works: it belongs to no folder. */
@@ -134,9 +144,24 @@ export class CodexAgents extends DrivenChats<CodexChat> {
     this.#modelsAt = Date.now();
   }
 
+  /** Codex tells of all of them once the slowest has connected or given up. Those that it is set up with can be asked alone. */
   async #askForServers(): Promise<void> {
-    const servers = readServers(await this.#ask('mcpServerStatus/list', {}));
-    if (servers) this.#servers = { servers, at: Date.now() };
+    const setUp = this.#ask('config/read', {}).then(serversSetUp);
+    const ask = async (which: object) => readServers(await this.#ask('mcpServerStatus/list', which), await setUp);
+    const note = (servers: McpServerInfo[] | null) => {
+      if (servers) this.#servers = { servers, at: Date.now() };
+      return servers !== null;
+    };
+    const all = ask({}).then(note);
+    if (await Promise.race([all, sleep(SLOWEST_MS, false, { ref: false })])) return;
+    const coming = [...(await setUp)].map(([name, isOn]) => waitingServer(name, isOn));
+    const known = new Map(coming.map((server) => [server.name, server]));
+    const alone = [...known.values()].map(async ({ name, status }) => {
+      const told = status === 'pending' && (await ask({ serverName: name }));
+      for (const server of told || []) known.set(name, server);
+      note([...known.values()]);
+    });
+    await Promise.race([all, Promise.all(alone)]);
   }
 }
 

@@ -26,13 +26,33 @@ export function readModels(answer: Fields): ChatModel[] {
   return models.sort((a, b) => Number(b.isDefault) - Number(a.isDefault)).map(({ model }) => model);
 }
 
+/** The servers in Codex's settings, by name, and whether each is switched on. */
+export const serversSetUp = ({ config }: Fields): Map<string, boolean> =>
+  new Map(
+    Object.entries(fieldsOf(fieldsOf(config)?.['mcp_servers']) ?? {}).map(([name, server]) => [
+      name,
+      fieldsOf(server)?.['enabled'] !== false,
+    ]),
+  );
+
+/** One of which nothing is known yet but how it is set up. */
+export const waitingServer = (name: string, isOn: boolean): McpServerInfo => ({
+  name,
+  status: isOn ? 'pending' : 'disabled',
+  tools: [],
+  scope: null,
+  error: null,
+});
+
 /** Null for what is no answer. */
-export function readServers(answer: Fields): McpServerInfo[] | null {
+export function readServers(answer: Fields, setUp: ReadonlyMap<string, boolean>): McpServerInfo[] | null {
   const rows = recordsIn(answer);
   return (
     rows &&
     rows.flatMap(({ name, tools, toolsError, authStatus }) => {
       if (typeof name !== 'string') return [];
+      // It has no tools and no error, as one that works.
+      if (setUp.get(name) === false) return waitingServer(name, false);
       const error = mcpError(toolsError);
       const definitions = Object.entries(fieldsOf(tools) ?? {}).map(([key, tool]) => ({
         name: key,

@@ -2,6 +2,7 @@
 import { counted } from '../../shared/words.ts';
 import type { Tone } from '../components/tones.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
+import { plainLine } from './steps.ts';
 import type { ChatThread } from './thread.ts';
 
 export type ChatStatus = {
@@ -10,10 +11,11 @@ export type ChatStatus = {
   tone: Tone;
 };
 
-export function threadStatus({ questions, busy, thinking }: ChatThread): ChatStatus {
+export function threadStatus({ items, questions, busy, thinking }: ChatThread): ChatStatus {
   if (questions.length > 0) return { id: 'asking', label: 'asks you', tone: 'warn' };
   if (busy) return { id: 'working', label: thinking ? 'thinking' : 'working', tone: 'ok' };
-  return { id: 'idle', label: 'idle', tone: 'quiet' };
+  const last = items.findLast(({ kind }) => kind === 'text' || kind === 'user');
+  return { id: 'idle', label: (last?.kind === 'text' && plainLine(last.text)) || 'idle', tone: 'quiet' };
 }
 
 /** Of a chat that is a shell, as far as the agent's screen tells. */

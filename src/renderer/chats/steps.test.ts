@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { questionLine } from './permissions.ts';
 import { choiceAnswer, choiceQuestions } from './questions.ts';
-import { editLines, plainName, stepLine, summaryOf } from './steps.ts';
+import { editLines, plainLine, plainName, stepLine, summaryOf } from './steps.ts';
 
 test.each([
   ['Read', 'running', { file_path: '/a/b/notes.txt/' }, 'Reading notes.txt'],
@@ -15,6 +15,13 @@ test.each([
   const { verb, target } = stepLine({ name, input, state });
   expect(`${verb} ${target}`).toBe(line);
 });
+
+test.each([
+  ['\n```js\nlet a;\n```', 'let a;'],
+  ['## All **done**', 'All done'],
+  ['1. See [the `log`](http://a.b/c)', 'See the log'],
+  ['', ''],
+])('%j begins with "%s"', (markdown, line) => expect(plainLine(markdown)).toBe(line));
 
 test('names for people', () => {
   expect(['mcp__a__b__c', 'ExitPlanMode', 'to_do-list'].map(plainName)).toEqual([

@@ -51,6 +51,17 @@ function firstLine(text: string, most = 80): string {
   return line.length > most ? `${line.slice(0, most - 1)}…` : line;
 }
 
+/** The first line of Markdown that says something, as plain words. */
+export function plainLine(markdown: string): string {
+  const line = markdown.split('\n').find((line) => /^(?!\s*(?:$|```|~~~))/.test(line)) ?? '';
+  return line
+    .trim()
+    .replace(/^(?:#+|[-*>]|\d+\.) +/, '')
+    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/[*_`~]/g, '')
+    .slice(0, 120);
+}
+
 export const shortUrl = (url: string): string => url.replace(/^https?:\/\//, '').replace(/\/$/, '');
 
 /** "mcp__github__create_issue" is "create issue". */
