@@ -17,7 +17,10 @@ export function chatHandlers({ chatFolders, chatAgents, codexAgents }: Root): Ha
     },
     create: (id) => chatFolders.create(id),
     list: () => chatFolders.list(),
-    remove: (id) => chatAgents.whileStopped(id, () => codexAgents.whileStopped(id, () => chatFolders.remove(id))),
+    remove(id, isBegun) {
+      const remove = () => chatFolders.remove(id, isOn(isBegun));
+      return chatAgents.whileStopped(id, () => codexAgents.whileStopped(id, remove));
+    },
     reveal: (id) => void chatFolders.reveal(id),
   };
 }

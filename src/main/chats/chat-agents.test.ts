@@ -298,7 +298,7 @@ test('of two windows on one profile only one is at work in a chat, also while it
   const refused = { ok: false, error: 'This chat is open in another window.' };
   await chat.send('say Here');
   await chat.until('done');
-  const there = [await sendThere(), await folders.handOver(chat.id), await folders.remove(chat.id)];
+  const there = [await sendThere(), await folders.handOver(chat.id), await folders.remove(chat.id, true)];
   expect(there).toEqual([refused, refused, refused]);
   await agents.stop(chat.id);
   expect(await folders.handOver(chat.id)).toEqual({ ok: true });

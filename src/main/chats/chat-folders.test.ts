@@ -1,6 +1,6 @@
 import { existsSync, mkdtempSync, readdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { ChatFolders } from './chat-folders.ts';
 
@@ -12,7 +12,7 @@ function open() {
   const root = join(realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-chats-'))), 'chats');
   const trashed: string[] = [];
   const trash = async (path: string) => {
-    trashed.push(...readdirSync(path));
+    trashed.push(basename(path), ...readdirSync(path));
     rmSync(path, { recursive: true });
   };
   return { root, trashed, folders: new ChatFolders(root, { trash, reveal() {} }) };
@@ -25,12 +25,16 @@ test('a chat has one folder; what an agent made there goes to the trash', async 
   await folders.create(OTHER);
   expect(await folders.list()).toEqual([OTHER, CHAT]);
   writeFileSync(join(path, '.DS_Store'), '');
-  expect(await folders.remove(CHAT)).toEqual({ ok: true });
+  expect(await folders.remove(CHAT, false)).toEqual({ ok: true });
   expect(trashed).toEqual([]);
+  // What was said comes back with its folder, also with an empty one.
+  await folders.create(CHAT);
+  expect(await folders.remove(CHAT, true)).toEqual({ ok: true });
+  expect(trashed.splice(0)).toEqual([CHAT]);
   writeFileSync(join(root, OTHER, 'work.txt'), '');
-  expect(await folders.remove(OTHER)).toEqual({ ok: true });
-  expect(trashed).toEqual(['work.txt']);
-  expect(await folders.remove(OTHER)).toEqual({ ok: true });
+  expect(await folders.remove(OTHER, false)).toEqual({ ok: true });
+  expect(trashed).toEqual([OTHER, 'work.txt']);
+  expect(await folders.remove(OTHER, true)).toEqual({ ok: true });
   expect(readdirSync(root)).toEqual([]);
 });
 
@@ -52,7 +56,7 @@ test('what is no folder of a chat is left alone', async () => {
   const { root, folders } = open();
   for (const id of [CHAT.toUpperCase(), `../${CHAT}`, '', null]) {
     expect(await folders.create(id)).toEqual({ ok: false, error: 'That is not a chat.' });
-    expect(await folders.remove(id)).toEqual({ ok: false, error: 'That is not a chat.' });
+    expect(await folders.remove(id, true)).toEqual({ ok: false, error: 'That is not a chat.' });
   }
   await folders.rootPath();
   symlinkSync(tmpdir(), join(root, CHAT));
@@ -60,7 +64,7 @@ test('what is no folder of a chat is left alone', async () => {
   expect(await folders.list()).toEqual([]);
   for (const id of [CHAT, OTHER]) {
     expect(await folders.create(id)).toEqual({ ok: false, error: "The chat's folder is not a folder." });
-    expect(await folders.remove(id)).toMatchObject({ ok: false, error: expect.stringMatching(/left alone/) });
+    expect(await folders.remove(id, true)).toMatchObject({ ok: false, error: expect.stringMatching(/left alone/) });
     expect(existsSync(join(root, id))).toBe(true);
   }
   rmSync(root, { recursive: true });

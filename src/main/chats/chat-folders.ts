@@ -107,15 +107,18 @@ export class ChatFolders {
     if (path !== null && (await isFolder(path).catch(() => false))) this.shell.reveal(path);
   }
 
-  /** What an agent made can be got back from the trash. */
-  async remove(id: unknown): Promise<Outcome> {
+  /**
+   * What an agent made can be got back from the trash, and with its folder what was said.
+   * @param isBegun something was said in the chat
+   */
+  async remove(id: unknown, isBegun: boolean): Promise<Outcome> {
     const path = await this.#folder(id);
     if (!isChatId(id) || path === null) return NO_CHAT;
     try {
       if (!(await this.enter(id))) return { ok: false, error: IN_OTHER_WINDOW };
       if (!(await isFolder(path)))
         return { ok: false, error: "The chat's folder is not a folder, so it was left alone." };
-      if (!(await removeEmpty(path))) await this.shell.trash(path);
+      if (isBegun || !(await removeEmpty(path))) await this.shell.trash(path);
     } catch (error) {
       const { code, message } = error as NodeJS.ErrnoException;
       if (code !== 'ENOENT') return { ok: false, error: `Could not remove the chat's folder: ${message}` };

@@ -25,9 +25,11 @@ test.each<[what: string, lines: object[], events: object[]]>([
       { ...user('a'), isMeta: true },
       { ...user('a'), isSidechain: true },
       { ...user('What was said so far'), isCompactSummary: true },
+      { ...user([text('Base directory for this skill: /a')]), isSynthetic: true },
+      { ...user([{ type: 'tool_result', tool_use_id: 't', content: 'b' }]), isSynthetic: true },
       user([text('[Request interrupted by user for tool use]')]),
     ],
-    [],
+    [{ kind: 'result', id: 't', output: 'b', error: false }],
   ],
   [
     'what a person sent, without what was put into it',

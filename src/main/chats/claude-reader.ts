@@ -36,7 +36,7 @@ export class ClaudeReader {
       case 'assistant':
         return this.#readAnswer(message);
       case 'user':
-        return readUser(message['content']);
+        return readUser(message['content'], line['isSynthetic'] === true);
       case 'control_request':
         return readQuestion(line);
       case 'result':
@@ -82,13 +82,15 @@ function readSystem({ subtype, session_id: session, model, permissionMode, tasks
   return isTold && typeof session === 'string' ? [{ kind: 'session', session, model: textIn(model), mode }] : [];
 }
 
-function readUser(content: unknown): ChatEvent[] {
+/** @param isNote the agent says it to itself: a skill's text, or a summary */
+function readUser(content: unknown, isNote: boolean): ChatEvent[] {
   const blocks = Array.isArray(content) ? content.map((block) => fieldsOf(block) ?? {}) : [];
   const results = blocks.filter(({ type }) => type === 'tool_result');
   if (results.length > 0)
     return results.flatMap(({ tool_use_id: id, content: output, is_error: error }) =>
       typeof id === 'string' ? [{ kind: 'result', id, output: resultText(output), error: error === true }] : [],
     );
+  if (isNote) return [];
   const said = textIn(content) ?? blocks.flatMap((block) => textOfBlock(block) ?? []).join('\n');
   const text = said.replace(MACHINERY, '').trim().replace(STOP_NOTE, '');
   const images = blocks.filter(({ type }) => type === 'image').length;

@@ -142,7 +142,7 @@ export class Chats {
     // Last: the answer is followed by what goes on in these chats.
     this.terminals.setChatsRoot(await tarvik.chats.root());
     void this.shells.restore(this.all);
-    void this.#recognise(found);
+    void this.#recognise(found).then(() => this.#readTitles());
     if (!folders) this.#loading = null;
   }
 
@@ -194,10 +194,17 @@ export class Chats {
     this.#keep();
   }
 
-  /** Claude Code names a conversation once it knows what it is about, and does not say so. */
+  /** One after the other: there may be many, and nobody waits for them. */
+  async #readTitles(): Promise<void> {
+    for (const chat of this.listed) if (chat.session !== null) await this.#readTitle(chat);
+  }
+
   async #readTitle(chat: Chat): Promise<void> {
-    if (chat.name !== null || chat.agent !== 'claude') return;
-    const sessions = await this.#sessionsOf(chat);
+    if (chat.name === null && chat.agent === 'claude') this.#noteTitle(chat, await this.#sessionsOf(chat));
+  }
+
+  /** Claude Code names a conversation once it knows what it is about, and does not say so. */
+  #noteTitle(chat: Chat, sessions: ClaudeSession[]): void {
     const title = sessions.find(({ id }) => id === chat.session)?.title.trim();
     // Without an idea of its own it repeats the first message, which stands there already, and shorter.
     const isKnown = chat.title !== null && title?.startsWith(chat.title);
@@ -230,6 +237,7 @@ export class Chats {
     const sessions = chat.agent === 'claude' && chat.isBegun ? await this.#sessionsOf(chat) : [];
     const written = sessions.find(({ id }) => id === chat.session);
     if (written && chat.carried === null) chat.catchUp(written.updated);
+    this.#noteTitle(chat, sessions);
   }
 
   /** The next or previous one of the list, around its ends. */
@@ -348,7 +356,7 @@ export class Chats {
   async #delete(chat: Chat): Promise<void> {
     this.#stepAwayFrom(chat);
     await this.shells.end(chat);
-    const removed = await answered(() => tarvik.chats.remove(chat.id));
+    const removed = await answered(() => tarvik.chats.remove(chat.id, chat.isBegun));
     this.shells.ended(chat);
     if (!removed.ok) return this.notice.refuse(removed.error || 'The chat could not be deleted.');
     // Somebody may have gone back to it meanwhile.

@@ -46,6 +46,13 @@ test.each<[string, ChatThread, ChatEvent[], string[], Partial<ChatThread>]>([
   ['a step fails', EMPTY_THREAD, [tool('t'), result('t', true)], ['Bash failed'], { busy: true }],
   ['the turn ends', asked, [delta('a'), tool('t'), done()], ['user: Hi', 'a', 'Bash stopped'], { busy: false }],
   ['it fails', asked, [done('No credit')], ['user: Hi', 'danger: No credit'], { busy: false }],
+  [
+    'it says why first, and one cannot do that here',
+    asked,
+    [text('Please run /login'), done('Please run /login')],
+    ['user: Hi', 'Please run /login', expect.stringMatching(/^danger: .*in a shell/)],
+    { busy: false },
+  ],
   ['it was stopped', markStopping(asked), [done('Oops')], ['user: Hi', 'quiet: Stopped'], { stopping: false }],
   ['it had to be ended for that', markStopping(asked), [exit()], ['user: Hi', 'quiet: Stopped'], { busy: false }],
   [

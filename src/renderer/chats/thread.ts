@@ -48,6 +48,9 @@ export const EMPTY_THREAD: ChatThread = {
   serial: 0,
 };
 
+/** A chat has no such command. */
+const SIGN_IN = 'A chat cannot do that. Run “claude” in a shell and sign in there, then send it again.';
+
 /** Nothing goes on any more: what was running has stopped. */
 const settle = (items: readonly ThreadItem[]): ThreadItem[] =>
   items.map((item) => {
@@ -148,8 +151,12 @@ export function applyEvents(before: ChatThread, events: readonly ChatEvent[]): C
       case 'done': {
         const { stopping } = thread;
         end();
+        const last = items.at(-1);
+        // Claude Code says what is wrong, and then ends its turn with the same words.
+        const isSaid = last?.kind === 'text' && last.text.trim() === event.error;
         if (event.stopped || stopping) say('Stopped', 'quiet');
-        else if (event.error !== null) say(event.error, 'danger');
+        else if (event.error !== null && !isSaid) say(event.error, 'danger');
+        if (event.error?.includes('/login')) say(SIGN_IN, 'danger');
         break;
       }
       case 'exit': {

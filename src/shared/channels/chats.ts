@@ -19,7 +19,8 @@ export const chats = {
   root: request<() => string>('chats:root'),
   create: request<(id: ChatId) => Outcome<{ path: string }>>('chats:create'),
   list: request<() => ChatId[]>('chats:list'),
-  remove: request<(id: ChatId) => Outcome>('chats:remove'),
+  /** @param isBegun something was said in it: its folder can then be got back, also an empty one */
+  remove: request<(id: ChatId, isBegun: boolean) => Outcome>('chats:remove'),
   reveal: message<(id: ChatId) => void>('chats:reveal'),
 };
 
