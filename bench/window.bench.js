@@ -46,16 +46,20 @@ async function openWindow(display) {
   while (!existsSync(ports) || !readFileSync(ports, 'utf8').includes('\n')) await sleep(20);
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${readFileSync(ports, 'utf8').split('\n')[0]}`);
   const page = browser.contexts()[0].pages()[0];
-  const painted = await page.waitForFunction(() => {
+  const framed = await page.waitForFunction(() => {
     const [paint] = performance.getEntriesByName('first-contentful-paint');
     return paint && performance.timeOrigin + paint.startTime;
   });
+  const painted = await page.waitForFunction(
+    () => document.querySelector('.workbench') && performance.timeOrigin + performance.now(),
+  );
   const prompt = await page.waitForFunction(() => {
     const shown = document.querySelector('.xterm-rows')?.textContent ?? '';
     return /[$#%>]/.test(shown) && performance.timeOrigin + performance.now();
   });
   const since = async (moment) => (await moment.jsonValue()) - started;
-  return { program, browser, page, painted: await since(painted), prompt: await since(prompt) };
+  const times = { framed: await since(framed), painted: await since(painted), prompt: await since(prompt) };
+  return { program, browser, page, ...times };
 }
 
 async function end(program) {
@@ -104,16 +108,15 @@ for (let count = 0; count < FIRST + COUNTED; count++) {
 const middle = (times) => percentile(times.slice(FIRST), 0.5);
 const alone = { tool: 'an empty window of the browser', value: middle(bare) };
 report('first start to first painted page', starts[0].painted, 'ms');
-report('later starts to a painted page', middle(starts.map(({ painted }) => painted)), 'ms', alone);
-const ratios = starts.map(({ painted }, at) => painted / bare[at]);
-console.log(
-  `each of them beside an empty window: ${ratios
-    .slice(FIRST)
-    .map((ratio) => ratio.toFixed(2))
-    .join(' ')}`,
-);
-report('the middle of these', middle(ratios), 'times an empty window');
-report('later starts to a prompt', middle(starts.map(({ prompt }) => prompt)), 'ms', alone);
+// Each beside the empty window that was opened next: a machine has its moods.
+for (const [what, of] of [
+  ['the frame of the window', ({ framed }) => framed],
+  ['a painted page', ({ painted }) => painted],
+  ['a prompt', ({ prompt }) => prompt],
+]) {
+  report(`later starts to ${what}`, middle(starts.map(of)), 'ms', alone);
+  report('  the middle of them', middle(starts.map((start, at) => of(start) / bare[at])), 'times an empty window');
+}
 // Without its last line, which starts the program.
 const checks = readFileSync('start', 'utf8')
   .replace(/^exec .*/m, '')

@@ -100,14 +100,15 @@ export const targets = {
     rooms: ['shared', 'bridge', 'renderer'],
     folder: 'out/renderer',
     build: async (folder) => {
-      const [{ svelte }, { startFonts }] = await Promise.all([
+      const [{ svelte }, { startFonts }, { lateStyles }] = await Promise.all([
         import('@sveltejs/vite-plugin-svelte'),
         import('./start-fonts.js'),
+        import('./late-styles.js'),
       ]);
       return build({
         ...quiet,
         root: resolve('src/renderer'),
-        plugins: [svelte({ configFile: false }), startFonts()],
+        plugins: [svelte({ configFile: false }), startFonts(), lateStyles()],
         worker: { format: 'es' },
         build: {
           outDir: resolve(folder),

@@ -37,6 +37,8 @@ interface Program {
   policy(media: string): Record<string, string>;
   /** The colour behind the pages in each theme, seen before they have painted. */
   ground: { dark: string; light: string };
+  /** The colour of what lies on it. */
+  sections: { dark: string; light: string };
   /** Draw the window in memory where there is no display, instead of leaving it to another browser. */
   unseen: boolean;
 }
@@ -69,6 +71,11 @@ const CRASH_PAUSE = 10_000;
 const ENDING = 1_000;
 /** How long a page tries to come back (see bridge/wire.ts). */
 const RETURN_LIMIT = 12_000;
+/**
+ * A browser shows nothing of a page before it has words or a picture. That suits a page that is loaded again, for the old
+ * one stays in view meanwhile; a new window would stay empty.
+ */
+const PICTURE = '<svg width="1" height="1"><rect width="1" height="1" fill="transparent" /></svg>';
 /** What a link may open outside the program. */
 const OPENABLE = ['http:', 'https:', 'mailto:'];
 
@@ -78,6 +85,8 @@ export class Desktop extends EventEmitter<Events> {
   /** May be changed until `start`. */
   readonly folders: { profile: string; data: string; home: string; temporary: string };
   readonly clipboard: Clipboard;
+  /** The sections that the main window shows until its page can draw them: anybody on this machine may read this. */
+  sketch = '';
   readonly dialogs: Dialogs;
   /** The main window, where it is ours: an own browser window, not a page in a browser of the person's. */
   window: BrowserWindow | null = null;
@@ -96,6 +105,8 @@ export class Desktop extends EventEmitter<Events> {
   /** Settles once the program has said what its page begins with. */
   #open = () => {};
   #opened = new Promise<void>((resolve) => (this.#open = resolve));
+  /** No page has been there yet. */
+  #isNew = true;
   #statusItem: StatusItem | null = null;
   #shortcuts: MenuShortcut[] = [];
   #ground: Ground;
@@ -119,7 +130,7 @@ export class Desktop extends EventEmitter<Events> {
   constructor(program: Program) {
     super();
     this.#program = program;
-    this.#ground = new Ground(program.ground);
+    this.#ground = new Ground(program.ground, program.sections);
     this.version = program.version;
     const home = homedir();
     const data =
@@ -135,6 +146,7 @@ export class Desktop extends EventEmitter<Events> {
     this.#server = new Server(program.name);
     this.#sockets = new Sockets(this.#server, {
       opened: (page) => {
+        this.#isNew = false;
         if (this.#root['data-frame']) void page.ask('frame', this.#root['data-frame']);
         // The menu is the main window's: what it does is done there.
         if (page.path === '/')
@@ -262,7 +274,14 @@ export class Desktop extends EventEmitter<Events> {
     const doorstep = { isOpen: tellsOfNobody, admitted: () => Promise.all([this.#admitted, this.#opened]) };
     this.#server.serve(
       'ui',
-      servePages({ folder, script, policy: main, facts: () => this.#attributes, ground }),
+      servePages({
+        folder,
+        script,
+        policy: main,
+        facts: () => this.#attributes,
+        ground,
+        sketch: () => (this.#isNew ? PICTURE : '') + this.sketch,
+      }),
       // Any other browser comes with a key.
       this.#drawsWindows ? doorstep : undefined,
     );

@@ -1,11 +1,16 @@
 import type { ThemeMode } from '../shared/theme.ts';
 
+type Colours = { dark: string; light: string };
+
 /** What is seen where no page has painted yet: the colour of the theme in use. */
 export class Ground {
   theme: ThemeMode = 'system';
   systemIsDark = false;
 
-  constructor(private colours: { dark: string; light: string }) {}
+  constructor(
+    private colours: Colours,
+    private sections: Colours,
+  ) {}
 
   /** Whether dark colours are in use: as chosen, or as the system has it. */
   get dark(): boolean {
@@ -18,7 +23,12 @@ export class Ground {
 
   /** As a style sheet. A page may show it before anybody knows what the system prefers. */
   get sheet(): string {
-    const { light, dark } = this.theme === 'system' ? this.colours : { light: this.colour, dark: this.colour };
-    return `html { background: ${light} } @media (prefers-color-scheme: dark) { html { background: ${dark} } }`;
+    const rule = (theme: 'dark' | 'light') => {
+      const ground = `background: ${this.colours[theme]}`;
+      return `html, #sketch { ${ground} } #sketch > i { background: ${this.sections[theme]} }`;
+    };
+    const layers = '#sketch { position: fixed; inset: 0 } #sketch > i { position: absolute }';
+    if (this.theme !== 'system') return `${layers} ${rule(this.theme)}`;
+    return `${layers} ${rule('light')} @media (prefers-color-scheme: dark) { ${rule('dark')} }`;
   }
 }

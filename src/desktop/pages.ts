@@ -30,6 +30,8 @@ interface PageFolder {
   facts(): Record<string, string>;
   /** What is seen until then, as a style sheet. */
   ground?(): string;
+  /** The same for "index.html", as elements that its own script removes. */
+  sketch?(): string;
 }
 
 const SCRIPT_PATH = '/.bridge.js';
@@ -73,10 +75,11 @@ export function servePages(
     response.setHeader('x-content-type-options', 'nosniff');
     if (extname(path) === '.html') {
       const scripts = [FACTS_PATH, SCRIPT_PATH].map((script) => `<script src="${script}"></script>`);
+      const sketch = wanted === 'index.html' && pages.sketch ? `<div id="sketch">${pages.sketch()}</div>` : '';
       const text = (await readFile(path, 'utf8'))
         .replace(/<head[^>]*>/i, (tag) => `${tag}<style>${pages.ground?.() ?? ''}</style>`)
-        // In the head they would hold back the ground as well.
-        .replace(/<body[^>]*>/i, (tag) => tag + scripts.join(''));
+        // In the head they would hold back the first picture as well.
+        .replace(/<body[^>]*>/i, (tag) => tag + sketch + scripts.join(''));
       response.setHeader('content-security-policy', pages.policy);
       response.setHeader('referrer-policy', 'no-referrer');
       response.setHeader('cache-control', 'no-store');

@@ -2,6 +2,7 @@ import { CannotStart } from '../desktop/cannot-start.ts';
 import { Desktop } from '../desktop/desktop.ts';
 import { nameProcess } from '../hosts/process-name.ts';
 import packageFacts from '../../package.json' with { type: 'json' };
+import { WindowSketch } from './frame/window-sketch.ts';
 import { applyLoginEnvironment } from './login/login-environment.ts';
 import { BRIDGE_SCRIPT, PAGES } from './places.ts';
 import { adoptProfile } from './profile/adopt-profile.ts';
@@ -14,8 +15,9 @@ const desktop = new Desktop({
   version: packageFacts.version,
   pages: PAGES,
   script: BRIDGE_SCRIPT,
-  // The page's frame tone in each theme.
+  // The page's tones "frame" and "surface" in each theme.
   ground: { dark: '#090a0b', light: '#eef0f3' },
+  sections: { dark: '#18191c', light: '#fcfcfd' },
   unseen: process.env.TARVIK_SMOKE === '1' || process.env.TARVIK_SHOT !== undefined,
   policy: (media) => ({
     'default-src': "'none'",
@@ -40,12 +42,13 @@ process.on('uncaughtException', (error) => console.error('Tarvik met an error th
 /** A browser takes longest to be there: it starts before the services are even read. */
 async function begin(): Promise<void> {
   const theme = new Theme(desktop);
-  await theme.restore();
+  const sketch = new WindowSketch(desktop);
+  await Promise.all([theme.restore(), sketch.restore(process.argv[2])]);
   await desktop.start();
   desktop.launch();
   const login = applyLoginEnvironment();
   const { start } = await import('./start.ts');
-  await start(desktop, theme, login, process.argv[2]);
+  await start(desktop, { theme, sketch }, login, process.argv[2]);
 }
 
 begin().catch((error) => {

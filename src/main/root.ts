@@ -34,6 +34,7 @@ import { FolderOpener } from './folder/open-folder.ts';
 import { OpenedFolders } from './folder/opened-folders.ts';
 import { terminal, terminalLine } from '../shared/channels/terminals.ts';
 import { RepositoryPrograms } from './git/repository-programs.ts';
+import type { WindowSketch } from './frame/window-sketch.ts';
 import { gitHub } from './github/github.ts';
 import { inspectIcon } from './icons/inspect-icon.ts';
 import { ProjectIcons } from './icons/project-icons.ts';
@@ -65,11 +66,14 @@ import { WorktreeNamer } from './worktrees/naming/namer.ts';
 import { RemovalQuestions } from './worktrees/removal-questions.ts';
 import { Worktrees } from './worktrees/worktrees.ts';
 
+/** What was there before the services, for the window to open with. */
+export type Looks = { theme: Theme; sketch: WindowSketch };
+
 /**
  * Builds every service of the main process, each once and after those it is given. What a service needs of the
  * others comes through its constructor; nothing runs before `start`. Whatever outlives a call says how it ends.
  */
-export function buildRoot(desktop: Desktop, theme: Theme) {
+export function buildRoot(desktop: Desktop, { theme, sketch }: Looks) {
   const push: Push = (event, ...payload) => desktop.page?.send(event.channel, ...payload);
   const endings = new Endings();
   const own = endings.own.bind(endings);
@@ -303,6 +307,7 @@ export function buildRoot(desktop: Desktop, theme: Theme) {
     tasks,
     daemons,
     theme,
+    sketch,
     settings,
     devices,
     deviceTargets,

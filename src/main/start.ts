@@ -16,17 +16,17 @@ import { buildSettings } from './updates/build-settings.ts';
 import { runningBundle, thisMac } from './updates/mac.ts';
 import { UsageTelemetry } from './updates/usage-telemetry.ts';
 import { attachQuit } from './quit.ts';
-import { buildRoot, type Root } from './root.ts';
+import { buildRoot, type Looks, type Root } from './root.ts';
 import { applyGradlePolicy } from './tasks/gradle-policy.ts';
-import type { Theme } from './theme/theme.ts';
 
 /**
  * Brings the services up, in an order that matters: what a page may ask for is there before the page is.
+ * @param looks what the window began with
  * @param login the environment that a terminal would have is in use
  * @param folder opened in the window, instead of the one of the last time
  */
-export async function start(desktop: Desktop, theme: Theme, login: Promise<void>, folder?: string): Promise<void> {
-  const root = buildRoot(desktop, theme);
+export async function start(desktop: Desktop, looks: Looks, login: Promise<void>, folder?: string): Promise<void> {
+  const root = buildRoot(desktop, looks);
   attachQuit(root);
   const { folders, native, push, settings, tasks, runService, linkedPictures } = root;
   await Promise.all([settings.restore(), root.keeper.start(), takeOverProxy(root)]);

@@ -31,3 +31,5 @@ const keys = keyboard?.getLayoutMap().then(usePrintedKeys, () => {});
 // Text measured before its font is there would jump. A face that fails keeps nobody waiting.
 await Promise.all([keys, installBoxFont(), ...FACES.map((face) => document.fonts.load(face))]).catch(() => {});
 mount(App, { target: document.getElementById('app')! });
+// What the window began with; from here on the sections draw themselves.
+document.getElementById('sketch')?.remove();

@@ -84,6 +84,7 @@ beforeAll(async () => {
     pages,
     script: resolve(import.meta.dirname, '../../out/bridge/bridge.js'),
     ground: { dark: '#123456', light: '#abcdef' },
+    sections: { dark: '#123456', light: '#abcdef' },
     unseen: false,
     policy: () => ({ 'default-src': "'self'", 'style-src': "'unsafe-inline'" }),
   });

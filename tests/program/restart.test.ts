@@ -66,6 +66,37 @@ test('a reload and a restart bring back the window as it was left, a reload with
   await stands(next);
 });
 
+test('a window shows its sections before any script runs, and they stay where they are', async () => {
+  const program = await startProgram({ folder: mkdtempSync(join(tmpdir(), 'tarvik-sketch-')) });
+  const { context } = program;
+  await program.page.getByTitle('Split Right').first().click();
+  await drag(program.page, '.editor-slot .splitter.x', -90);
+  await program.quit();
+
+  const address = await program.start();
+  const page = await context.newPage();
+  let letGo = () => {};
+  const held = new Promise<void>((resolve) => (letGo = resolve));
+  await page.route('**/.facts.js', async (route) => (await held, route.continue()));
+  await page.goto(address, { waitUntil: 'commit' });
+  const sections = (found: string) =>
+    page.locator(found).evaluateAll((elements) =>
+      elements
+        .map((element) => {
+          const { left, top, width, height } = element.getBoundingClientRect();
+          const { backgroundColor, borderRadius } = getComputedStyle(element);
+          return [left, top, width, height].map(Math.round).concat(parseInt(borderRadius)).join() + backgroundColor;
+        })
+        .sort(),
+    );
+  // Four panes and docks, and the field of the search.
+  await until(async () => expect((await sections('#sketch > i')).length).toBeGreaterThan(3));
+  const early = await sections('#sketch > i');
+  letGo();
+  await until(async () => expect(await sections('.pane, .tool-window, .search')).toEqual(early));
+  expect(await page.locator('#sketch').count()).toBe(0);
+});
+
 test('what is in no file when everything ends is there again, and takes the next letter', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'kept-'));
   const file = join(folder, 'plan.txt');

@@ -64,6 +64,7 @@ test('what a window is opened with lets nobody else in', async () => {
     pages: join(root, 'pages'),
     script: resolve(import.meta.dirname, '../../out/bridge/bridge.js'),
     ground: { dark: '#123456', light: '#abcdef' },
+    sections: { dark: '#123456', light: '#abcdef' },
     unseen: true,
     policy: () => ({ 'default-src': "'self'" }),
   });

@@ -3,13 +3,14 @@ import { tarvikOver } from '../../bridge/tarvik.ts';
 import type { Desktop } from '../../desktop/desktop.ts';
 import { behindTheObject, channels } from '../../shared/channels.ts';
 import { declarationsOf } from '../../shared/channels/kinds.ts';
+import { WindowSketch } from '../frame/window-sketch.ts';
 import { buildRoot } from '../root.ts';
 import { Theme } from '../theme/theme.ts';
 import { handlersOver, registerChannels } from './channels.ts';
 import { memoryPair } from './memory-pair.ts';
 
 const desktop = { page: null, on() {}, folders: { profile: '/nowhere', home: '/nowhere' } } as unknown as Desktop;
-const root = buildRoot(desktop, new Theme(desktop));
+const root = buildRoot(desktop, { theme: new Theme(desktop), sketch: new WindowSketch(desktop) });
 
 test('every channel is there once, and the object reaches them all', () => {
   const { channels: registry, wire, handlers, receivers } = memoryPair();

@@ -1,5 +1,6 @@
 import type { MenuBarAnswer, MenuBarSnapshot } from '../menu-bar.ts';
 import type { SettingChanges } from '../settings.ts';
+import type { Sketch } from '../sketch.ts';
 import type { ThemeMode } from '../theme.ts';
 import type { About, UpdateCheck, UpdateState } from '../updates.ts';
 import { event, message, request } from './kinds.ts';
@@ -45,4 +46,5 @@ export const window = {
   close: message<() => void>('window:close'),
   /** The person was asked whether to quit, and stays. */
   stay: message<() => void>('window:stay'),
+  sketch: message<(sketch: Sketch) => void>('window:sketch'),
 };
