@@ -51,6 +51,8 @@ export type ReplacedFile = {
   after: WorkingFile | null;
   conflict?: { before: string[]; after: string[] };
 };
+/** Where and when files were rolled back, and how they come back. */
+export type KeptRollback = { folder: string; at: number; replaced: ReplacedFile[] };
 /** What was known of a branch that is gone: where it stood, and its settings. */
 export type DeletedBranch = { name: string; tip: string; settings: [key: string, value: string][] };
 /** The commit that was made, and where the branch stood before it; null: nowhere. */

@@ -296,6 +296,7 @@ test('a rollback keeps files that no commit holds, and comes back unless somebod
   const project = new Project({ 'a.txt': 'a\n', 'b.txt': 'b\n' });
   project.write({ 'a.txt': 'A\n', 'added.txt': 'added\n' });
   project.git('add', '--all');
+  project.write({ 'b.txt': 'B\n' });
   const { page } = await startProgram({ folder: project.root });
   await showCommit(page);
   const rollBack = async () => {
@@ -304,8 +305,19 @@ test('a rollback keeps files that no commit holds, and comes back unless somebod
     await page.frameLocator('iframe').getByRole('button', { name: 'Rollback' }).click();
     await expect.poll(() => project.read('a.txt')).toBe('a\n');
   };
+  // The key takes what is staged.
+  for (const [section, name, key] of [
+    ['Staged', 'a.txt', true],
+    ['Changes', 'b.txt', false],
+  ] as const) {
+    await row(page, section, name).click({ button: 'right' });
+    expect((await page.locator('.menu .item', { hasText: 'Rollback' }).textContent())!.includes('Alt')).toBe(key);
+    await page.keyboard.press('Escape');
+  }
   await rollBack();
   expect(project.read('added.txt')).toBe('added\n');
+  await page.reload();
+  await showCommit(page);
   await page.locator('.changes h3').first().click();
   await page.keyboard.press('Control+z');
   await expect.poll(() => project.read('a.txt')).toBe('A\n');

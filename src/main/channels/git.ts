@@ -6,8 +6,9 @@ import { commit, commitSession } from '../git/commit.ts';
 import { GitDocuments } from '../git/documents.ts';
 import { mediaDiff } from '../git/media-diff.ts';
 import { resetQuestion, rollbackQuestion } from '../git/questions.ts';
+import { Rollbacks } from '../git/rollbacks.ts';
 import type { Root } from '../root.ts';
-import { isOn, textOf } from './arguments.ts';
+import { isOn, textOf, textsOf } from './arguments.ts';
 import type { Handlers } from './handlers.ts';
 
 export function gitHandlers({ desktop, folders, github, native, tasks, media, programs }: Root): Handlers<typeof git> {
@@ -20,6 +21,7 @@ export function gitHandlers({ desktop, folders, github, native, tasks, media, pr
       const run = (git: GitCheckout) => (git[operation] as (...args: unknown[]) => unknown)(...args);
       return gitOf(this).then(run) as ReturnType<GitCheckout[Name]>;
     };
+  const rollbacks = new Rollbacks();
   // The self-test has nobody to answer.
   const confirm = async (question: MessageBox) =>
     process.env['TARVIK_SMOKE'] === '1' || (await desktop.dialogs.message(question)) === 0;
@@ -39,10 +41,19 @@ export function gitHandlers({ desktop, folders, github, native, tasks, media, pr
     stage: pass('gitStage'),
     unstage: pass('gitUnstage'),
     discard: pass('gitDiscard'),
-    rollback: pass('gitRollback'),
-    putBack: pass('gitPutBack'),
-    confirmRollback: (summary, count) => confirm(rollbackQuestion(summary, count)),
-    confirmReset: (summary, count) => confirm(resetQuestion(summary, count)),
+    async rollback(paths) {
+      const outcome = await (await gitOf(this)).gitRollback(paths);
+      if (outcome.ok) rollbacks.keep(textOf(this.folder) ?? '', outcome.replaced);
+      return outcome;
+    },
+    async putBack(replaced) {
+      const outcome = await (await gitOf(this)).gitPutBack(replaced);
+      if (outcome.ok) rollbacks.forget(textOf(this.folder) ?? '', replaced);
+      return outcome;
+    },
+    rollbacks: () => [...rollbacks.all],
+    confirmRollback: (names) => confirm(rollbackQuestion(textsOf(names))),
+    confirmReset: (names) => confirm(resetQuestion(textsOf(names))),
     async diff(filePath, staged) {
       return (await documentsOf(this)).diff(filePath, Boolean(staged));
     },

@@ -1,14 +1,15 @@
 import type { MessageBox } from '../../shared/dialogs.ts';
 
-/** `summary` names the files in a few words. The first button rolls them back. */
-export function rollbackQuestion(summary: string, count: number): MessageBox {
-  const one = count === 1;
+/** The first button rolls the files back. */
+export function rollbackQuestion(names: string[]): MessageBox {
+  const one = names.length === 1;
   return {
     kind: 'warning',
-    message: one ? `Roll back ${summary}?` : `Roll back ${count} files?`,
+    message: one ? 'Roll back this file?' : `Roll back ${names.length} files?`,
     detail: one
       ? 'It goes back to the way it was committed. Uncommitted changes to it are lost.'
-      : `${summary}\n\nThey go back to the way they were committed. Uncommitted changes are lost.`,
+      : 'They go back to the way they were committed. Uncommitted changes are lost.',
+    quotes: names.map((name) => ({ name })),
     buttons: ['Rollback', 'Cancel'],
     standard: 0,
     cancel: 1,
@@ -16,12 +17,13 @@ export function rollbackQuestion(summary: string, count: number): MessageBox {
 }
 
 /** The first button throws them away. */
-export function resetQuestion(summary: string, count: number): MessageBox {
-  const one = count === 1;
+export function resetQuestion(names: string[]): MessageBox {
+  const one = names.length === 1;
   return {
     kind: 'warning',
-    message: one ? `Reset and discard the changes to ${summary}?` : `Reset and discard ${count} changed files?`,
-    detail: `${one ? '' : `${summary}\n\n`}No commit holds ${one ? 'them' : 'these changes'}. Undo brings them back while this window is open.`,
+    message: `Reset and discard the changes to ${one ? 'this file' : `${names.length} files`}?`,
+    detail: 'No commit holds them. Undo brings them back until this window is closed or loaded anew.',
+    quotes: names.map((name) => ({ name })),
     buttons: ['Reset', 'Cancel'],
     standard: 0,
     cancel: 1,

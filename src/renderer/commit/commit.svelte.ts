@@ -238,13 +238,21 @@ export class Commit {
   }
 
   /** What the commit window has ticked, else the file in front. */
-  async rollbackSelection(): Promise<void> {
-    const { status } = this.git.here;
-    if (!status) return;
-    const staged = status.staged.map((change) => change.absolutePath);
+  get #selection(): string[] {
+    const staged = (this.git.here.status?.staged ?? []).map((change) => change.absolutePath);
     const front = this.documents.activeTab;
     const file = front?.kind === 'file' ? front.path : front?.file;
-    await this.rollback(staged.length > 0 ? staged : file === undefined ? [] : [file]);
+    return staged.length > 0 ? staged : file === undefined ? [] : [file];
+  }
+
+  async rollbackSelection(): Promise<void> {
+    if (this.git.here.status) await this.rollback(this.#selection);
+  }
+
+  /** Whether `rollbackSelection` would take just these: a menu over others does not show its key. */
+  isSelection(paths: string[]): boolean {
+    const [taken, meant] = [this.rollbackable(this.#selection), this.rollbackable(paths)];
+    return taken.length === meant.length && taken.every((path) => meant.includes(path));
   }
 
   async rollback(paths: string[], confirm = true): Promise<boolean> {
@@ -256,14 +264,11 @@ export class Commit {
     }
     const checkout = this.git.here;
     const { git } = checkout;
-    const summary = this.gitActions.pathSummary(targets);
-    if (confirm && !(await git.confirmRollback(summary, targets.length))) return false;
+    if (confirm && !(await git.confirmRollback(targets.map((path) => this.folder.relative(path))))) return false;
 
     const rollBack = async () => {
       const outcome = await git.rollback(targets);
-      if (!outcome.ok) return outcome;
-      const undo = () => this.gitActions.undo(() => this.#putBack(checkout, outcome.replaced));
-      this.history.record({ label: 'Rollback', detail: summary, undo, folder: checkout.root });
+      if (outcome.ok) this.#recordRollback(checkout.root, outcome.replaced, this.gitActions.pathSummary(targets));
       return outcome;
     };
     const isTarget = (path: string) => targets.includes(path);
@@ -272,6 +277,23 @@ export class Commit {
     const count = `${targets.length} files`;
     this.notice.flash(`Rolled back ${targets.length === 1 ? this.folder.relative(targets[0]!) : count}`);
     return true;
+  }
+
+  #recordRollback(folder: string | null, replaced: ReplacedFile[], detail: string, at?: number): void {
+    const undo = () => {
+      const checkout = this.git.here;
+      return this.gitActions.undo(() => this.#putBack(checkout, replaced));
+    };
+    this.history.record({ label: 'Rollback', detail, undo, folder, ...(at !== undefined && { at }) });
+  }
+
+  /** The page was loaded anew: no commit holds what was rolled back before. */
+  start(): void {
+    const restore = async () => {
+      for (const { folder, at, replaced } of await tarvik.git.rollbacks())
+        this.#recordRollback(folder, replaced, this.gitActions.pathSummary(replaced.map(({ path }) => path)), at);
+    };
+    restore().catch(console.error);
   }
 
   /** It goes by these files alone: others may be committed, or changed, meanwhile. */

@@ -116,8 +116,7 @@ export class GitActions {
   pathSummary(paths: string[]): string {
     const [first, ...others] = paths;
     if (first === undefined) return '';
-    return others.length === 0
-      ? this.folder.relative(first)
-      : `${this.folder.relative(first)} and ${others.length} more`;
+    const name = this.folder.relative(first);
+    return others.length === 0 ? name : `${name} and ${others.length} more`;
   }
 }

@@ -103,8 +103,8 @@ export class Sequencer {
     if (mode !== 'hard') return this.#run(`Reset (${mode})`, `to ${short(ref)}`, () => git.reset(mode, ref), mode);
     const status = await git.status();
     const changed = [...new Set(status && changedFiles(status).map(({ absolutePath }) => absolutePath))];
-    const summary = this.gitActions.pathSummary(changed);
-    if (changed.length > 0 && !(await git.confirmReset(summary, changed.length))) return false;
+    const names = changed.map((path) => this.folder.relative(path));
+    if (changed.length > 0 && !(await git.confirmReset(names))) return false;
     if (checkout !== this.git.here) return false;
     let discarded = '';
     const discard = async () => {

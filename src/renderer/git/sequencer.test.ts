@@ -203,7 +203,7 @@ test('a hard reset asks before it throws away what no commit holds, and gives it
   const app = await open(scratch, { confirmReset: async (...about: unknown[]) => (asked.push(about), answer) });
   const before = scratch.everything();
   expect(await app.sequencer.reset('hard', hashes['base']!)).toBe(false);
-  expect([scratch.everything(), asked]).toEqual([before, [['c', 1]]]);
+  expect([scratch.everything(), asked]).toEqual([before, [[['c']]]]);
   answer = true;
   expect(await app.sequencer.reset('hard', hashes['base']!)).toBe(true);
   expect(scratch.read('c')).toBe('base');

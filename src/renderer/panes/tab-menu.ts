@@ -54,7 +54,7 @@ export function tabMenu(group: PaneGroup, item: PaneItem): ContextMenuItem[] {
   if (app.commit.rollbackable([path]).length > 0) {
     menu.push({
       label: 'Rollback…',
-      shortcut: actionShortcut('vcs.rollback'),
+      shortcut: app.commit.isSelection([path]) ? actionShortcut('vcs.rollback') : undefined,
       separatorBefore: true,
       danger: true,
       run: () => app.commit.rollback([path]),

@@ -14,6 +14,8 @@ export type Operation = {
   undo?: () => Promise<WayBack> | WayBack;
   /** Why there is no way back, as a clause: "the ref is gone". */
   irreversible?: string;
+  /** When it was done; now, when absent. */
+  at?: number;
   /** Where it was done; here, when absent. */
   folder?: string | null;
   /** The tab in which it was done, where that has an undo of its own. */
@@ -60,8 +62,8 @@ export class OperationHistory {
   /** Answers how to take it off the list again. */
   record(operation: Operation): () => void {
     const folder = this.folder.workspace?.rootPath ?? null;
-    const entry = { folder, ...operation, id: this.#nextId++, at: Date.now() };
-    this.entries = [entry, ...this.entries].slice(0, LIMIT);
+    const entry = { folder, at: Date.now(), ...operation, id: this.#nextId++ };
+    this.entries = [entry, ...this.entries].sort((one, other) => other.at - one.at).slice(0, LIMIT);
     return () => this.#forget(entry);
   }
 

@@ -29,7 +29,7 @@ const QUIET: Given = {
   selectVariant: async () => {},
   fileStamps: nothing,
   keeper: { texts: async () => ({}), keep: async () => {}, drop: async () => {} },
-  git: { status: async () => null, canStop: async () => true },
+  git: { status: async () => null, canStop: async () => true, rollbacks: nothing },
   proxy: {
     flows: nothing,
     clear: nothing,

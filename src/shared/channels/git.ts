@@ -6,6 +6,7 @@ import type {
   DeletedBranch,
   GitStatus,
   IndexEntry,
+  KeptRollback,
   LogCommit,
   Made,
   Replayed,
@@ -31,9 +32,11 @@ export const git = {
   rollback: request<(paths: string[]) => Outcome<{ replaced: ReplacedFile[] }>>('git:rollback'),
   /** Refused when one of the files is no longer as it was left. */
   putBack: request<(replaced: ReplacedFile[]) => Outcome>('git:putBack'),
-  confirmRollback: request<(summary: string, count: number) => boolean>('git:confirmRollback'),
+  /** What was rolled back since Tarvik started and has not come back, the oldest first. */
+  rollbacks: request<() => KeptRollback[]>('git:rollbacks'),
+  confirmRollback: request<(names: string[]) => boolean>('git:confirmRollback'),
   /** Asks before a reset that throws these changes away. */
-  confirmReset: request<(summary: string, count: number) => boolean>('git:confirmReset'),
+  confirmReset: request<(names: string[]) => boolean>('git:confirmReset'),
   diff: request<(filePath: string, staged: boolean) => DiffDocument | null>('git:diff'),
   /** `accepted` is what a refusal has said before of a commit that ends a merge or the like. */
   commit:
