@@ -16,7 +16,7 @@ export type AgentQuestion = {
   body: string[];
   choices: AgentChoice[];
   selected: number;
-  /** More of what is asked stands above the body, on the terminal alone. */
+  /** More is asked than can be read here: nobody can agree to it but on the terminal. */
   isCut?: true;
 };
 type AgentChoice = { index: number; number?: number; label: string; detail: string[] };
@@ -26,16 +26,35 @@ const NUMBERED = /^(\d{1,2})[.)]\s+(.*)$/u;
 const SPINNER = /^[·✢✳✶✻✽*]\s+(\S+….*)$/u;
 const BULLET = /^[⏺●•]\s+(\S.*)$/u;
 const RESULT = /^\s+⎿\s+(.*)$/u;
-const RULE = /^\s*[─━═]{8,}\s*$/u;
+/** A choice with a box to tick. */
+const TICKED = /^(\s*(?:[❯›]\s+)?)(\d{1,2}[.)]\s+)\[.\]\s/u;
+/**
+ * What agents draw themselves begins at the very edge; a command or a text that they quote never does. So no command can
+ * look like the place where a question begins.
+ */
+const OWN_RULE = /^[─━═▔]{8,}\s*$/u;
+const OWN_BOX = /^[╭╰]/u;
+const OWN_MESSAGE = /^[⏺●•■✔✗⚠❯›]\s/u;
 /** Above and below a command, or the lines of a file, in the middle of a question. */
-const DASHES = /^╌{8,}\s*$/u;
-const BOX_TOP = /^\s*╭/u;
+const OWN_DASHES = /^╌{8,}\s*$/u;
+/** Codex asks so at the top of a small shell, and leaves out the end of a long command, not this. */
+const CODEX_ASKS = /^ {2}(?:Would you like to |Folder access\s*$)/u;
+/** Where an agent says that not all is in sight: lines, choices, or the end of what a tool is given. */
+const LEFT_OUT = [
+  /…\s*\+?\d+ lines?\b/u,
+  /[↑↓] \d+ more lines?\b/u,
+  /(?:^|\s{2})[↑↓]\s*$/u,
+  /^\s*option \d+\/\d+ \|/u,
+  /^ {2}Would you like to make the following edits\?/u,
+];
+/** In a small shell it stands right below the choices. */
+const CODEX_FOOTER = /^\s*Press enter to /u;
+const TOOL_CALL = /^ {2}Allow the .* MCP server to run tool /u;
 const CLAUDE_FOOTER = /^\s*[⏵⏸]|shift\+tab to cycle/u;
 const PROMPT = /^[❯›>]\s/u;
 const INTERRUPT = /esc to interrupt/i;
 
 const FOOTER_ROWS = 3;
-const BODY_ROWS = 20;
 
 export function readAgentScreen(cols: number, lines: readonly string[]): AgentScreen {
   const rows = lines.map(unbox);
@@ -108,8 +127,14 @@ export function findQuestion(cols: number, lines: readonly string[]): { question
   const at = lines.findLastIndex((line) => POINTER.test(line));
   const [, lead = '', pointed = ''] = POINTER.exec(lines[at] ?? '') ?? [];
   if (!pointed) return null;
-  const column = lines[at]!.indexOf(pointed, lead.length + 1);
-  const numbered = NUMBERED.test(pointed);
+  const textAt = lines[at]!.indexOf(pointed, lead.length + 1);
+  // What ends a question with boxes to tick has no number, and stands where the boxes do.
+  const box = TICKED.exec(
+    lines[lines.findLastIndex((line, row) => row <= at && (TICKED.test(line) || blank(line)))] ?? '',
+  );
+  const boxAt = box ? box[1]!.length + box[2]!.length : -1;
+  const column = textAt === boxAt ? box![1]!.length : textAt;
+  const numbered = textAt === boxAt || NUMBERED.test(pointed);
   // A pointer at the edge without a number is the row the developer types into.
   if (!lead && !numbered) return null;
 
@@ -117,24 +142,31 @@ export function findQuestion(cols: number, lines: readonly string[]): { question
     const line = lines[row]!;
     const pointer = row === at;
     const text = pointer ? pointed.trim() : line.trim();
-    const inPlace = pointer || indentOf(line) === column;
-    if (!numbered) return { choice: inPlace, pointer, text };
-    const parts = inPlace ? NUMBERED.exec(text) : null;
+    const from = pointer ? textAt : indentOf(line);
+    if (!numbered) return { choice: from === column, pointer, text };
+    const parts = from === column ? NUMBERED.exec(text) : null;
     return parts
       ? { choice: true, pointer, number: Number(parts[1]), text: parts[2]!.trim() }
-      : { choice: false, pointer, text };
+      : { choice: from === boxAt, pointer, text };
   };
-  const inBlock = (row: number) => !blank(lines[row]) && indentOf(lines[row]!) >= column;
+  const inBlock = (row: number) => {
+    const line = lines[row];
+    return !blank(line) && indentOf(line) >= column && !CODEX_FOOTER.test(line);
+  };
+  /** Whether the menu goes on behind a row, in either direction. */
+  const isGap = (row: number) => numbered && row >= 0 && (blank(lines[row]) || OWN_RULE.test(lines[row]!));
 
   let top = at;
-  while (inBlock(top - 1)) top--;
+  for (;;) {
+    if (inBlock(top - 1)) top--;
+    else if (isGap(top - 1) && (readRow(top).number ?? 1) > 1 && inBlock(top - 2)) top -= 2;
+    else break;
+  }
   let bottom = at;
   for (;;) {
     if (inBlock(bottom + 1)) bottom++;
-    else if (numbered && blank(lines[bottom + 1]) && bottom + 2 < lines.length && !blank(lines[bottom + 2])) {
-      if (indentOf(lines[bottom + 2]!) !== column || !readRow(bottom + 2).choice) break;
-      bottom += 2;
-    } else break;
+    else if (isGap(bottom + 1) && inBlock(bottom + 2) && readRow(bottom + 2).choice) bottom += 2;
+    else break;
   }
   const under = lines.slice(bottom + 1).filter((line) => !blank(line));
   if (under.length > FOOTER_ROWS || under.some((line) => PROMPT.test(line))) return null;
@@ -144,7 +176,7 @@ export function findQuestion(cols: number, lines: readonly string[]): { question
   let previous = '';
   for (let row = top; row <= bottom; row++) {
     const line = lines[row]!;
-    if (blank(line)) {
+    if (isGap(row)) {
       previous = '';
       continue;
     }
@@ -167,38 +199,34 @@ export function findQuestion(cols: number, lines: readonly string[]): { question
     previous = line;
   }
   if (choices.length < 2 || selected.length !== 1) return null;
-  if (numbered && choices.some((choice) => choice.number !== choice.index + 1)) return null;
+  const numbers = choices.flatMap(({ number }) => number ?? []);
+  if (numbered && numbers.some((number, index) => number !== index + 1)) return null;
 
-  const { body, start, isCut } = readBody(lines, top);
-  return { question: { body, choices, selected: selected[0]!, ...(isCut && { isCut }) }, top: start };
+  const start = beginningAbove(lines, top);
+  const asked = lines.slice(start ?? 0, top).filter((line) => !blank(line) && !OWN_DASHES.test(line));
+  const margin = Math.min(...asked.map(indentOf));
+  const body = asked.map((line) => line.slice(margin).trimEnd());
+  const isCut = start === null || leavesOut(lines.slice(start), choices);
+  return { question: { body, choices, selected: selected[0]!, ...(isCut && { isCut }) }, top: start ?? 0 };
 }
 
-/** The lines that ask, above the choices: up to a rule, a box, a message or a gap, none of which ends a command. */
-function readBody(lines: readonly string[], top: number): { body: string[]; start: number; isCut: boolean } {
-  const body: string[] = [];
-  let start = top;
-  let gap = 0;
-  let left = BODY_ROWS;
-  let isCommand = false;
-  for (let row = top - 1; row >= 0; row--) {
-    const line = lines[row]!;
-    if (DASHES.test(line)) {
-      isCommand = !isCommand;
-      gap = 0;
-      start = row;
-    } else if (!isCommand && (isEdge(line) || left-- === 0)) break;
-    else if (!blank(line)) {
-      gap = 0;
-      start = row;
-      body.unshift(line);
-    } else if (!isCommand && ++gap >= 2 && body.length) break;
+/** The row in which a question begins; null: that is out of sight. */
+function beginningAbove(lines: readonly string[], choices: number): number | null {
+  const above = lines.slice(0, choices);
+  const edge = above.findLastIndex((line) => [OWN_RULE, OWN_BOX, OWN_MESSAGE].some((own) => own.test(line)));
+  if (edge < 0) {
+    const first = above.findIndex((line) => !blank(line));
+    return CODEX_ASKS.test(lines[first] ?? '') ? first : null;
   }
-  const margin = Math.min(...body.map(indentOf));
-  // What is too long for the screen, or has more than one empty line, goes on above.
-  const above = lines.slice(0, start).findLast((line) => !blank(line));
-  const isCut = isCommand || (above !== undefined && !isEdge(above));
-  return { body: body.map((line) => line.slice(margin).trimEnd()), start, isCut };
+  let start = edge + 1;
+  // What stands right below a message belongs to that.
+  if (OWN_MESSAGE.test(lines[edge]!)) while (start < choices && !blank(lines[start])) start++;
+  return start;
 }
 
-/** A rule, the top of a box or a message: what is asked begins below it. */
-const isEdge = (line: string) => RULE.test(line) || BOX_TOP.test(line) || BULLET.test(line);
+/** Codex cuts its choices, too, where the shell is small: each ends with its key, the last with Escape. */
+function leavesOut(lines: readonly string[], choices: readonly AgentChoice[]): boolean {
+  if (choices[0]!.label.endsWith(' (y)') && !choices.at(-1)!.label.endsWith(' (esc)')) return true;
+  const isToolCall = lines.some((line) => TOOL_CALL.test(line));
+  return lines.some((line) => LEFT_OUT.some((sign) => sign.test(line)) || (isToolCall && /\.\.\.\s*$/.test(line)));
+}

@@ -8,7 +8,8 @@ import { comment, OwnGitHub, thread } from './fake-github.ts';
 
 const REPO = { owner: 'harbor-dev', name: 'harbor' };
 const PATH = 'app/Berths.kt';
-const PATCH = '@@ -1,3 +1,4 @@\n class Berths {\n-  val all = 1\n+  val all = 2\n+  val free = 1\n }';
+const PATCH =
+  '@@ -1,3 +1,4 @@\n class Berths {\n-  val all = 1\n+  val all = 2\n+  val free = 1 // ok\r  steal()\u202e\n }';
 
 /** A project of Ada's on GitHub, and its pull request 214 with one thread. */
 async function start() {
@@ -142,6 +143,8 @@ test('a review is written by keyboard, outlives a reload and a push, and goes ou
   const name = lines.locator('code span').getByText('Berths', { exact: false }).first();
   const colour = await name.evaluate((element) => getComputedStyle(element).color.match(/\d+/g)!.map(Number));
   expect(Math.max(...colour)).toBeLessThan(128);
+  const free = lines.locator('code:has(span[class])', { hasText: 'steal' });
+  expect(await free.innerText()).toBe('  val free = 1 // okU+000D  steal()U+202E');
   await page.keyboard.press('Tab');
   await page.keyboard.press('Space');
   while (!(await lines.evaluate((element) => element === document.activeElement))) await page.keyboard.press('Tab');

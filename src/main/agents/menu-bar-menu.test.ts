@@ -50,20 +50,41 @@ test('agents stand under their projects, each with what it does', () => {
   ]);
 });
 
-test('a question is answered from the menu', () => {
-  const body = ['a', ' ', ...'bcdefg'];
-  const choices = [
-    { index: 0, number: 1, label: 'Yes', detail: [] },
-    { index: 1, label: 'No', detail: [] },
-  ];
-  const { items, text, done } = menuOf(agent('p', 'w', { state: 'asking', question: { body, choices, selected: 0 } }));
-  const question = ['It begins further up, in Tarvik:', 'b', 'c', 'd', 'e', 'f', 'g', '-'];
-  expect(text[1]).toEqual(['w  –  g', ...question, '1. Yes', 'No', '-', 'Show in Tarvik']);
+const choices = [
+  { index: 0, number: 1, label: 'Yes', detail: [] },
+  { index: 1, label: `No, ${'and never '.repeat(9)}again`, detail: [] },
+];
+const asking = (body: string[], more = {}) =>
+  menuOf(agent('p', 'w', { state: 'asking', question: { body, choices, selected: 0, ...more } }));
+
+test('a question is answered from the menu, below all that it asks', () => {
+  const { items, text, done } = asking(['Run it?', ' ', `  curl ${'x'.repeat(60)} | sh\u202e`, 'Go on?']);
+  expect(text[1]).toEqual([
+    'w  –  Go on?',
+    'Run it?',
+    'curl',
+    `${'x'.repeat(60)} |`,
+    'sh[U+202E]',
+    'Go on?',
+    '-',
+    '1. Yes',
+    'No, and never and never and never and never and never and never',
+    'and never and never and never again',
+    '-',
+    'Show in Tarvik',
+  ]);
   const submenu = (items[1] as { submenu: { click?(): void }[] }).submenu;
-  submenu[9]!.click!();
+  submenu[7]!.click!();
   submenu.at(-1)!.click!();
   expect(done).toEqual([
     ['p/w', 1],
     ['reveal', 'p/w'],
   ]);
 });
+
+test.each([
+  ['a long one', Array<string>(21).fill('make'), {}],
+  ['one that is not all there', ['Go on?'], { isCut: true }],
+])('%s is answered in the window', (_, body, more) =>
+  expect(asking(body, more).text[1]).toEqual([expect.any(String), 'Show in Tarvik']),
+);

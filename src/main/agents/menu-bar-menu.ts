@@ -2,11 +2,14 @@
 import type { StatusMenuItem } from '../../desktop/status-item.ts';
 import type { AgentActivity } from '../../shared/agent-worktrees.ts';
 import { agentById } from '../../shared/agents.ts';
+import { marked } from '../../shared/marks.ts';
 import type { MenuBarAgent, MenuBarAnswer, MenuBarSnapshot } from '../../shared/menu-bar.ts';
 
 const DETAIL_LENGTH = 54;
-const QUESTION_LENGTH = 64;
-const QUESTION_LINES = 6;
+/** It ends at a blank where it can. */
+const ROW = /\S.{0,63}(?!\S)|\S.{0,63}/gu;
+/** A longer question is read in the window. */
+const MOST_ROWS = 20;
 
 export interface MenuActions {
   reveal(terminalId: string): void;
@@ -41,19 +44,24 @@ function agentRow(agent: MenuBarAgent, label: string, actions: MenuActions, glyp
   const row = { label: `${label}  –  ${detail(agent)}`, icon: glyphs[state] };
   const reveal = () => actions.reveal(id);
   if (state !== 'asking' || !question) return { ...row, click: reveal };
-  const all = question.body.filter((line) => line.trim());
-  const lines = all.slice(-QUESTION_LINES);
-  const submenu: StatusMenuItem[] = lines.map((line) => ({ label: cut(line.trim(), QUESTION_LENGTH) }));
-  if (question.isCut || lines.length < all.length) submenu.unshift({ label: 'It begins further up, in Tarvik:' });
-  if (lines.length) submenu.push({ separator: true });
+  const show = { label: 'Show in Tarvik', click: reveal };
+  const asked = question.body.flatMap(rowsOf);
+  if (question.isCut || asked.length > MOST_ROWS) return { ...row, submenu: [show] };
+  const submenu: StatusMenuItem[] = asked.map((label) => ({ label }));
+  if (asked.length) submenu.push({ separator: true });
   for (const { index, number, label: choice } of question.choices) {
-    submenu.push({
-      label: number === undefined ? choice : `${number}. ${choice}`,
-      click: () => actions.answer({ terminalId: id, question, index }),
-    });
+    const [first = '', ...rest] = rowsOf(number === undefined ? choice : `${number}. ${choice}`);
+    submenu.push({ label: first, click: () => actions.answer({ terminalId: id, question, index }) });
+    submenu.push(...rest.map((label) => ({ label })));
   }
-  submenu.push({ separator: true }, { label: 'Show in Tarvik', click: reveal });
+  submenu.push({ separator: true }, show);
   return { ...row, submenu };
+}
+
+/** A line of a question, whole: desktops cut what is too wide for a menu. */
+function rowsOf(line: string): string[] {
+  const shown = marked(line.trim()).map(({ text, isMark }) => (isMark ? `[${text}]` : text));
+  return shown.join('').match(ROW) ?? [];
 }
 
 function detail({ state, working, latest, question }: MenuBarAgent): string {

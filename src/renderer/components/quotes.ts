@@ -1,4 +1,4 @@
-/** Texts from outside, as a question shows them: whole, and with a mark for all that would not show. */
+/** Texts from outside, as a question shows them. */
 import type { Quote } from '../../shared/dialogs.ts';
 import { isRecord } from '../../shared/is-record.ts';
 
@@ -18,33 +18,6 @@ export const quotesOf = (fields: Record<string, unknown>): Quote[] =>
       name,
       text: typeof value === 'string' ? value : JSON.stringify(value, null, isRecord(value) ? 2 : 0),
     }));
-
-/**
- * Blanks so many that they push out of sight what follows, and signs that do not show or turn round those beside them.
- * Some pictures are made of several signs with such a one in between.
- */
-const MARKED =
-  /[ \t]{40,}|(?!\t|\r$|(?<=[\p{Extended_Pictographic}\p{Emoji_Modifier}\ufe0f])[\u200d\ufe0f])([\p{Cc}\p{Cf}\p{Default_Ignorable_Code_Point}\u2800]|[^\S ])\1*/gu;
-
-function markFor(found: string, sign: string | undefined): string {
-  if (sign === undefined) return `${found.length} blanks`;
-  const mark = sign === '\n' ? '↵' : `U+${sign.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0')}`;
-  const count = found.length / sign.length;
-  return count > 1 ? `${mark} × ${count}` : mark;
-}
-
-/** The text in pieces; of those that are marks the screen alone knows. */
-export function marked(text: string): { text: string; isMark: boolean }[] {
-  const pieces: { text: string; isMark: boolean }[] = [];
-  let at = 0;
-  for (const { 0: found, 1: sign, index } of text.matchAll(MARKED)) {
-    if (index > at) pieces.push({ text: text.slice(at, index), isMark: false });
-    pieces.push({ text: markFor(found, sign), isMark: true });
-    at = index + found.length;
-  }
-  if (at < text.length) pieces.push({ text: text.slice(at), isMark: false });
-  return pieces;
-}
 
 /** A line break at the end begins no further line. */
 export const linesOf = (text: string): { text: string }[] =>

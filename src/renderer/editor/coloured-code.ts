@@ -16,19 +16,22 @@ export async function colouredLine(text: string, language: string): Promise<Piec
   return (await colouredLines(text, language))[0]!;
 }
 
+/** The pieces of a line are that line, sign for sign: where the editor makes something else of it, it stays plain. */
 export async function colouredLines(text: string, language: string): Promise<Piece[][]> {
   const monaco = await loaded();
   const drawn = document.createElement('template');
-  // A tab would become several blanks, and every place behind it another.
-  drawn.innerHTML = await monaco.editor.colorize(text.replaceAll('\t', ' '), language, {});
-  const lines = [...drawn.content.children].filter((line) => line.tagName !== 'BR');
-  return text.split('\n').map((line, index) => {
+  // A tab would become several blanks, and every place behind it another; a carriage return would begin a line.
+  drawn.innerHTML = await monaco.editor.colorize(text.replace(/[\t\r]/g, ' '), language, {});
+  const spans = [...drawn.content.children].filter((line) => line.tagName !== 'BR');
+  const lines = text.split('\n');
+  return lines.map((line, index) => {
     let at = 0;
-    return [...(lines[index]?.children ?? [])].map((span) => {
+    const pieces = [...(spans[index]?.children ?? [])].map((span): Piece => {
       const from = at;
       at += span.textContent!.length;
       return [line.slice(from, at), span.className];
     });
+    return spans.length === lines.length && at === line.length ? pieces : [[line, '']];
   });
 }
 

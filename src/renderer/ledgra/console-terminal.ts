@@ -1,6 +1,7 @@
 import { Terminal } from '@xterm/xterm';
 import { useModernWidths } from '../../shared/character-widths.ts';
 import { FlowControl } from '../../shared/flow-control.ts';
+import { linkHandler } from '../terminals/hyperlinks.ts';
 import { attachKeyboard } from '../terminals/keyboard.ts';
 import { openTerminal } from '../terminals/open-terminal.ts';
 import { editText, TERMINAL_OPTIONS } from '../terminals/shell-terminal.ts';
@@ -34,13 +35,13 @@ const LITTLE_PARSING = 64 * 1024;
 export class ConsoleTerminal {
   readonly lines = new LogLines(KEPT_LINES, SCROLLBACK);
   readonly search = newSearch();
-  readonly terminal = new Terminal({
+  readonly terminal: Terminal = new Terminal({
     ...TERMINAL_OPTIONS,
     scrollback: SCROLLBACK,
     // Programs that write to a pipe end their lines with a line feed alone.
     convertEol: true,
     disableStdin: true,
-    linkHandler: { activate: (_, address) => tarvik.openLink(address) },
+    linkHandler: linkHandler(() => this.terminal),
     theme: consoleTheme(),
     minimumContrastRatio: terminalContrast(),
   });

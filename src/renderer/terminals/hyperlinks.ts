@@ -32,15 +32,16 @@ export function hyperlinkPath(link: string): string | null {
 /** Whoever marks letters of a link with the pointer does not want to go where it leads. */
 export const isMarking = (terminal: Terminal): boolean => terminal.hasSelection();
 
-export function linkHandler(terminal: () => Terminal, hooks: () => LinkHooks): ILinkHandler {
+/** Without hooks only addresses of the web are links. */
+export function linkHandler(terminal: () => Terminal, hooks?: () => LinkHooks): ILinkHandler {
   return {
-    allowNonHttpProtocols: true,
+    allowNonHttpProtocols: hooks !== undefined,
     activate(_, link) {
       if (isMarking(terminal())) return;
       const kind = hyperlinkKind(link);
       if (kind === 'web') tarvik.openLink(link);
-      else if (kind === 'picture') hooks().onPictureLink(link);
-      else if (kind === 'file') hooks().onFileLink(hyperlinkPath(link)!);
+      else if (kind === 'picture') hooks?.().onPictureLink(link);
+      else if (kind === 'file') hooks?.().onFileLink(hyperlinkPath(link)!);
     },
     hover(_, link) {
       const kind = hyperlinkKind(link);
