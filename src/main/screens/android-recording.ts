@@ -1,6 +1,6 @@
 import { runToEnd } from '../../core/tasks/guarded.ts';
 import { randomBytes } from 'node:crypto';
-import { rm, stat } from 'node:fs/promises';
+import { rename, rm, stat } from 'node:fs/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { AndroidTarget } from '../devices/device-targets.ts';
@@ -58,13 +58,17 @@ export class AndroidRecording implements Recording {
   }
 
   async #fetch(): Promise<string> {
-    const path = await this.folder.reserve('Recording');
+    // Tarvik may end on the way: half a video is none.
+    const part = await this.folder.reserve('Recording', 'mp4.part');
     for (const pause of FETCHES) {
       await sleep(pause);
-      const fetched = await this.#adb('pull', this.#video, path);
-      if (fetched && (await stat(path).catch(() => null))?.size) return path;
+      const fetched = await this.#adb('pull', this.#video, part);
+      if (!fetched || !(await stat(part).catch(() => null))?.size) continue;
+      const path = await this.folder.reserve('Recording');
+      await rename(part, path);
+      return path;
     }
-    await rm(path, { force: true });
+    await rm(part, { force: true });
     throw new Error(`The recording could not be copied from ${this.target.name}.`);
   }
 

@@ -9,12 +9,12 @@ export class CaptureFolder {
   constructor(readonly path: string) {}
 
   /** A name for the present second. Its file is there at once, empty: nobody else can be given the same one. */
-  async reserve(kind: 'Screenshot' | 'Recording'): Promise<string> {
+  async reserve(kind: 'Screenshot' | 'Recording', ending = kind === 'Screenshot' ? 'png' : 'mp4'): Promise<string> {
     const refuse = (error: unknown) => Promise.reject(new Error(failure(this.path, 'written to', error)));
     await mkdir(this.path, { recursive: true }).catch(refuse);
     const name = `${kind}_${timestamp(new Date())}`;
     for (let count = 1; ; count++) {
-      const path = join(this.path, `${name}${count > 1 ? `_${count}` : ''}.${kind === 'Screenshot' ? 'png' : 'mp4'}`);
+      const path = join(this.path, `${name}${count > 1 ? `_${count}` : ''}.${ending}`);
       try {
         await (await open(path, 'wx')).close();
         return path;

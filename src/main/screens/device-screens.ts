@@ -21,7 +21,7 @@ export function deviceScreens({ desktop, push, own, deviceTargets, inspector, xc
   const captures = new CaptureFolder(join(desktop.folders.home, 'Desktop'));
   const recordings = new DeviceRecordings(captures, xcrun, (end) => push(deviceRecording.onEnded, end));
   // A video still lies on its device, which must run until it has been fetched.
-  const recordingsEnding = own('the recordings of devices', () => recordings.stopAll(), 15_000);
+  const recordingsEnding = own('the recordings of devices', () => recordings.stopAll(), 60_000);
   const screenshots = new Screenshots(captures, () => desktop.clipboard, deviceTargets, inspector);
   const screens = new Screens(deviceTargets, hostScript('emulator-host'));
   own("the devices' screens", () => screens.stopAll());

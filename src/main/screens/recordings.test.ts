@@ -69,6 +69,19 @@ test('videos are fetched whole, each under a name of its own, and stay where the
     .toBe(true);
   target('F');
   await expect.poll(() => ended[2], { timeout: 20_000 }).toMatchObject({ deviceId: 'F', ok: true });
+  // A video has its name only when it is whole: Tarvik may be quit before.
+  await begin('H');
+  tools.write('stuck-pull', '');
+  const stuck = recordings.stop('H');
+  const pull = () => readFileSync(join(tools.folder, 'stuck-pull'), 'utf8');
+  await expect.poll(pull, { timeout: 20_000 }).not.toBe('');
+  expect(readdirSync(folder).filter((name) => name.endsWith('.mp4'))).toHaveLength(6);
+  const halted = Number(pull());
+  rmSync(join(tools.folder, 'stuck-pull'));
+  process.kill(halted);
+  expect(await stuck).toMatchObject({ ok: true });
+  expect(readdirSync(folder).filter((name) => !name.endsWith('.mp4'))).toEqual([]);
+
   await begin('G');
   rmSync(folder, { recursive: true });
   writeFileSync(folder, '');

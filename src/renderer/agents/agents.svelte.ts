@@ -14,6 +14,7 @@ import type { Sections } from '../panes/sections.svelte.ts';
 import { Listeners } from '../state/listeners.ts';
 import { firstOutput } from '../terminals/first-output.ts';
 import { noCommandComes, runInNewShell } from '../terminals/sessions.ts';
+import type { Shell } from '../terminals/shell.svelte.ts';
 import { isSessionId } from '../terminals/stored-shells.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import { rowsOf } from '../worktrees/row-order.ts';
@@ -209,9 +210,14 @@ export class Agents {
     if (shell !== null && activeRoot === this.sections.activeRoot) this.#bring(shell);
   }
 
+  /** Its agent's shell, else its oldest. */
+  #attachedTo(worktree: WorktreeRow): Shell | undefined {
+    return this.terminals.agentsOn(worktree)[0] ?? this.terminals.on(worktree)[0];
+  }
+
   async #shellOf(worktree: WorktreeRow): Promise<string | null> {
     const { path } = worktree;
-    const found = this.terminals.agentsOn(worktree)[0] ?? this.terminals.on(worktree)[0];
+    const found = this.#attachedTo(worktree);
     if (found) return found.id;
     const id = await this.terminals.newTerminal({ root: path, cwd: path, title: worktreeTitle(worktree) });
     void this.worktrees.refreshWorktrees();
@@ -261,7 +267,7 @@ export class Agents {
     this.panes.applyGrid(Math.ceil(rows.length / columns), columns);
     const panes = this.sections.paneGroups.map(({ id }) => id);
     const shown = rows.slice(0, panes.length).map((row, at) => {
-      return { row, pane: panes[at]!, shell: this.terminals.on(row)[0]?.id };
+      return { row, pane: panes[at]!, shell: this.#attachedTo(row)?.id };
     });
     const shells = new Set(shown.flatMap(({ shell }) => shell ?? []));
     for (const shell of shells) if (!hasItem(this.sections.layout, shell)) this.sections.removeEverywhere(shell);

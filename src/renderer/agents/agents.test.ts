@@ -9,14 +9,16 @@ test('side by side the worktrees stand as the panel lists them', async () => {
   const openFolder = async (rootPath: string) => ({ rootPath, name: 'shop', projects: [], repository: '/shop' });
   const row = (path: string) => ({ path, name: path, branch: path, main: path === '/shop', active: path === '/shop' });
   const list = async () => places.map((path) => ({ ...row(path), summary: { changed: 0 } }));
-  const app = newApp(
-    { openFolder, worktrees: { list } },
-    places.map((cwd) => ({ id: cwd, cwd, title: cwd })),
-  );
+  const app = newApp({ openFolder, worktrees: { list } }, [
+    ...places.map((cwd) => ({ id: cwd, cwd, title: cwd })),
+    { id: 'agent', cwd: '/tide', title: 'agent' },
+  ]);
+  // The shell that a click on the worktree brings as well.
+  app.terminals.shell('agent')!.agent = 'claude';
   await app.moves.openFolder('/shop');
   await app.worktrees.refreshWorktrees();
   await app.agents.watchAllWorktrees();
-  expect(allGroups(app.sections.layout).map(({ activeId }) => activeId)).toEqual(['/shop', '/tide', '/login']);
+  expect(allGroups(app.sections.layout).map(({ activeId }) => activeId)).toEqual(['/shop', 'agent', '/login']);
 });
 
 test('of two agents that ask in one checkout, the card shows the question that one looks at', async () => {

@@ -22,7 +22,7 @@ export class Notice {
   statusMessage = $state('');
   /** The message says what could not be done, and why. */
   isRefusal = $state(false);
-  /** What could not be done lately, the latest first, to be read again. */
+  /** What could not be done lately, the latest first, until it was read. */
   refusals = $state.raw<readonly { message: string; at: number }[]>([]);
   closeQuestion = $state.raw<CloseQuestion | null>(null);
   #flashTimer: ReturnType<typeof setTimeout> | undefined;
@@ -59,6 +59,10 @@ export class Notice {
     this.isRefusal = true;
     const others = this.refusals.filter((refusal) => refusal.message !== message);
     this.refusals = [{ message, at: Date.now() }, ...others].slice(0, KEPT_REFUSALS);
+  }
+
+  forgetRefusals(): void {
+    this.refusals = [];
   }
 
   ask(question: CloseQuestion): void {

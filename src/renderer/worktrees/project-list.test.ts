@@ -38,9 +38,10 @@ describe('one repository is one project', () => {
 
   test('a folder gives its place to the repositories in it', () => {
     const replaced = list.replaceWithRepositories(open('/x', '/f', '/f/b'), '/f', ['/f/a', '/f/b', '/f/c', '/f/a']);
-    expect(paths(replaced)).toEqual(['/x', '/f/a', '/f/c', '/f/b']);
-    const full = list.replaceWithRepositories(open(...many.slice(0, 16)), '/3', ['/3/a', '/3/b']);
-    expect([paths(full)[3], full.length, paths(full).at(-1)]).toEqual(['/3/a', 16, '/15']);
+    expect(paths(replaced!)).toEqual(['/x', '/f/a', '/f/c', '/f/b']);
+    const full = open(...many.slice(0, 16));
+    expect(list.replaceWithRepositories(full, '/3', ['/3/a', '/3/b'])).toBeNull();
+    expect(paths(list.replaceWithRepositories(full, '/3', ['/3/a', '/4'])!)[3]).toBe('/3/a');
   });
 });
 

@@ -75,15 +75,19 @@ export function addProject(list: ProjectEntry[], path: string, repository: strin
   return [...list, newEntry(path, repository)];
 }
 
-/** Puts the repositories found inside a folder in its place; those already open stay where they are. */
-export function replaceWithRepositories(list: ProjectEntry[], path: string, repositories: string[]): ProjectEntry[] {
+/** Puts the repositories found inside a folder in its place; those already open stay. Null without room for them all. */
+export function replaceWithRepositories(
+  list: ProjectEntry[],
+  path: string,
+  repositories: string[],
+): ProjectEntry[] | null {
   const place = list.findIndex((entry) => entry.path === path);
   if (place < 0) return list;
   const others = list.filter((entry) => entry.path !== path);
   const known = new Set(others.flatMap((entry) => [entry.path, entry.repository]));
   const found = [...new Set(repositories)].filter((repository) => !known.has(repository));
-  const room = Math.max(0, MOST_OPEN_PROJECTS - others.length);
-  const entries = found.slice(0, room).map((repository) => newEntry(repository, repository));
+  if (found.length > 0 && others.length + found.length > MOST_OPEN_PROJECTS) return null;
+  const entries = found.map((repository) => newEntry(repository, repository));
   return others.toSpliced(place, 0, ...entries);
 }
 

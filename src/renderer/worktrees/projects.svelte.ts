@@ -14,7 +14,13 @@ import { hasAgent, type Shell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Tasks } from '../tasks/tasks.svelte.ts';
 import type { Moves } from './moves.svelte.ts';
-import { closeTargets, MOST_OPEN_PROJECTS, removeProject, replaceWithRepositories } from './project-list.ts';
+import {
+  closeTargets,
+  folderName,
+  MOST_OPEN_PROJECTS,
+  removeProject,
+  replaceWithRepositories,
+} from './project-list.ts';
 import type { Worktrees } from './worktrees.svelte.ts';
 
 export class Projects {
@@ -58,7 +64,12 @@ export class Projects {
     if (found.length === 0) return;
     const standsHere = this.folder.workspace?.rootPath === path;
     const repositories = found.map(({ repository }) => repository);
-    this.worktrees.setOpenProjects(replaceWithRepositories(this.worktrees.openProjects, path, repositories));
+    const replaced = replaceWithRepositories(this.worktrees.openProjects, path, repositories);
+    if (!replaced) {
+      const room = `Only ${MOST_OPEN_PROJECTS} projects can be open`;
+      return this.notice.refuse(`${room}, too few for what is in ${folderName(path)}. Close some of them first.`);
+    }
+    this.worktrees.setOpenProjects(replaced);
     this.worktrees.pruneRows();
     const first =
       this.worktrees.openProjects.find((entry) => entry.path === repositories[0]) ??

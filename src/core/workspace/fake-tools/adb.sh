@@ -96,6 +96,8 @@ case "$*" in
       s#screenrecord#'$node' '$tools/screen.js' record '$state' '$serial'#")" ;;
   'pull /sdcard/'*)
     [ -e "$state/disk-$serial$2" ] || { echo "adb: error: failed to stat remote object '$2'" >&2; exit 1; }
+    # It comes to a halt on the way, until it is ended.
+    [ -e "$state/stuck-pull" ] && { head -c 99 "$state/disk-$serial$2" > "$3"; echo $$ > "$state/stuck-pull"; exec sleep 600; }
     cp "$state/disk-$serial$2" "$3" && echo "$2: 1 file pulled" ;;
   # What leads its traffic elsewhere: a setting, and ports that it forgets with its cable.
   'shell settings get global http_proxy') cat "$state/proxy-$serial" 2> /dev/null || echo null ;;
