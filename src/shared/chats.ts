@@ -29,6 +29,8 @@ export const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'
 
 /** How a message is to be sent; an empty session begins a new conversation. */
 export type ChatSendOptions = {
+  /** Of the message, a UUID: its agent writes it down with it. */
+  id?: string;
   session: string;
   model: string | null;
   effort: ChatEffort | null;
@@ -38,8 +40,12 @@ export type ChatSendOptions = {
   anyway?: boolean;
 };
 
-/** `ends` is what the agent runs in the background and would lose with these folders, which only a new start takes away. */
-export type ChatSent = Outcome<{ session?: string; ends?: { jobs: string[]; folders: string[] } }>;
+/**
+ * `isHanded`: nobody knows whether the agent has the message all the same.
+ * `ends` is what the agent runs in the background and would lose with these folders, which only a new
+ * start takes away.
+ */
+export type ChatSent = Outcome<{ session?: string; isHanded?: boolean; ends?: { jobs: string[]; folders: string[] } }>;
 
 export type ChatImage = { mediaType: (typeof IMAGE_TYPES)[number]; data: string };
 
@@ -73,7 +79,11 @@ export type ChatEvent =
   | { kind: 'delta' | 'text'; message: string; index: number; text: string }
   | { kind: 'tool'; id: string; name: string; input: Record<string, unknown> }
   | { kind: 'result'; id: string; output: string; error: boolean }
-  | { kind: 'user'; text: string; images: number }
+  /**
+   * `id` is the one that it was sent with; `coming`: its agent has not written it down yet, and may never get it. What is
+   * no more than an order to the agent has no text.
+   */
+  | { kind: 'user'; text: string; images: number; id?: string; coming?: boolean }
   | {
       kind: 'permission';
       request: string;

@@ -48,6 +48,7 @@ const reviews: Each = (older, newer) => ({
 
 const PLACES = {
   'tarvik.chats.draft.': below,
+  'tarvik.chats.sent.': asJson(lists),
   'tarvik.commit.draft.': asJson(commits),
   'tarvik.proxy.rules': asJson(fields(lists)),
   'tarvik.review:': asJson(reviews),

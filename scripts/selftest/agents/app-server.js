@@ -106,7 +106,11 @@ export async function serve(files, args) {
     return { turn: { id: turn.id, status: 'inProgress', items: [] } };
   }
 
-  async function play(thread, { id: turnId, stop }, { threadId, input, approvalPolicy, sandboxPolicy }) {
+  async function play(
+    thread,
+    { id: turnId, stop },
+    { threadId, input, clientUserMessageId: clientId, approvalPolicy, sandboxPolicy },
+  ) {
     const { conversation } = thread;
     const { signal } = stop;
     const here = { threadId, turnId };
@@ -223,7 +227,7 @@ export async function serve(files, args) {
 
     tell('turn/started', { threadId, turn: { id: turnId, status: 'inProgress' } });
     const texts = input.flatMap(({ type, text }) => (type === 'text' ? text : []));
-    complete({ type: 'userMessage', id: randomUUID(), content: input });
+    complete({ type: 'userMessage', id: randomUUID(), clientId, content: input });
     let end = { status: 'completed', error: null };
     try {
       await obey(texts.join('\n'), agent, signal);

@@ -149,12 +149,12 @@ export async function chat(args, files) {
     ],
   };
 
-  async function take(content) {
+  async function take({ uuid, message: { content } }) {
     turn = new AbortController();
     const text = content.flatMap((block) => (block.type === 'text' ? block.text : [])).join('\n');
     const isCleared = text === '/clear';
-    if (isCleared) files.clear();
-    else files.keep({ type: 'user', message: { role: 'user', content } });
+    if (isCleared) files.clear(uuid);
+    else files.keep({ type: 'user', uuid, message: { role: 'user', content } });
     send({ type: 'system', subtype: 'init', model, permissionMode: mode, cwd: process.cwd(), tools: [] });
     try {
       if (!isCleared) await obey(text, agent, turn.signal);
@@ -201,7 +201,7 @@ export async function chat(args, files) {
     if (agent.isDeaf) continue;
     // As the real one: it hears nobody while it connects a server.
     await servers.connecting;
-    if (line.type === 'user') last = last.then(() => take(line.message.content));
+    if (line.type === 'user') last = last.then(() => take(line));
     else if (line.type === 'control_response') questions.get(line.response.request_id)?.(line.response);
     else if (line.type === 'control_request')
       void control(line).then((response) => send({ type: 'control_response', response }));

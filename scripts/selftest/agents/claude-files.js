@@ -84,10 +84,10 @@ export class ClaudeFiles {
   }
 
   /** Goes on in another conversation, which begins with that order. */
-  clear() {
+  clear(uuid) {
     this.session = randomUUID();
     this.#writeRecord();
-    this.keep({ type: 'user', message: { role: 'user', content: '<command-name>/clear</command-name>' } });
+    this.keep({ type: 'user', uuid, message: { role: 'user', content: '<command-name>/clear</command-name>' } });
   }
 
   #writeRecord() {

@@ -1,5 +1,5 @@
 import type { chatAgent, chats } from '../../shared/channels/chats.ts';
-import { type ChatSendOptions, isChatEffort, isChatMode, isChatModel } from '../../shared/chats.ts';
+import { type ChatSendOptions, isChatEffort, isChatId, isChatMode, isChatModel } from '../../shared/chats.ts';
 import { isRecord } from '../../shared/is-record.ts';
 import { NO_PAGE } from '../chats/claude-servers.ts';
 import type { Root } from '../root.ts';
@@ -63,7 +63,8 @@ export function chatAgentHandlers({
       const ask = { title: 'Add Folders', button: 'Add', pick: 'folder', several: true, folder } as const;
       return (await desktop.dialogs.files(ask)) ?? [];
     },
-    history: (chatId, session, engine) => (engine === 'codex' ? codexAgents : chatAgents).history(chatId, session),
+    history: (chatId, session, engine, isLast) =>
+      (engine === 'codex' ? codexAgents : chatAgents).history(chatId, session, isOn(isLast)),
     codexThreads: (asked) => codexAgents.chatThreads(asked),
     codexLatest: (folder) => codexAgents.latest(folder),
     interrupt: (chatId) => all.forEach((agents) => agents.interrupt(chatId)),
@@ -77,8 +78,9 @@ export function chatAgentHandlers({
   };
 }
 
-function checkOptions({ session, model, effort, mode, folders, anyway }: Record<string, unknown>): ChatSendOptions {
+function checkOptions({ id, session, model, effort, mode, folders, anyway }: Record<string, unknown>): ChatSendOptions {
   return {
+    ...(isChatId(id) && { id }),
     session: textOf(session) ?? '',
     model: isChatModel(model) ? model : null,
     effort: isChatEffort(effort) ? effort : null,

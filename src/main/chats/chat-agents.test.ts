@@ -53,7 +53,7 @@ test('a conversation streams in, and goes on with the next agent', async () => {
   const choices = ['--model', 'opus[1m]', '--effort', 'high', '--permission-mode', 'plan'];
   expect(second.args.slice(-8)).toEqual(['--resume', chat.session, ...choices]);
   expect(second.cwd).toBe(chat.folder);
-  expect(await agents.history(chat.id, chat.session)).toMatchObject([
+  expect(await agents.history(chat.id, chat.session, true)).toMatchObject([
     { kind: 'user', text: 'say Some words at first' },
     { kind: 'text', text: 'Some words at first' },
     { kind: 'user' },
@@ -99,9 +99,11 @@ test('after "/clear" the chat is in the next conversation, and the one before is
   agents.tellAgain();
   expect(await chat.until('session')).toMatchObject([{ session: next }]);
   await chat.send('silent');
-  const asked = async (session: string) =>
-    (await agents.history(chat.id, session)).flatMap((event) => (event.kind === 'user' ? event.text : []));
-  expect([await asked(chat.session), await asked(next)]).toEqual([['say Before'], ['silent']]);
+  const asked = async (session: string, isLast: boolean) =>
+    (await agents.history(chat.id, session, isLast)).flatMap((event) => (event.kind === 'user' ? event.text : []));
+  expect(await asked(chat.session, false)).toEqual(['say Before']);
+  expect(await asked(next, true)).toEqual(['', 'silent']);
+  expect(await asked(chat.session, true)).toEqual(['say Before', '', 'silent']);
 });
 
 test('pictures in a conversation do not take the place of what was said before them', async () => {
@@ -112,7 +114,7 @@ test('pictures in a conversation do not take the place of what was said before t
   );
   mkdirSync(join(home, 'projects/pictures'), { recursive: true });
   writeFileSync(join(home, 'projects/pictures', `${chat.session}.jsonl`), lines.join('\n'));
-  expect(await agents.history(chat.id, chat.session)).toEqual([
+  expect(await agents.history(chat.id, chat.session, true)).toEqual([
     { kind: 'user', text: 'At first', images: 0 },
     { kind: 'user', text: '', images: 1 },
     { kind: 'user', text: 'At last', images: 1 },
@@ -211,7 +213,7 @@ test('a page that opens in the middle of a turn is told what came of it, and can
       .sort(),
   ).toEqual(['thinking', 'session', 'tool', 'result', 'tool', 'permission', 'text'].sort());
   expect(chat.said()).toEqual(['One half ']);
-  const asked = async () => (await agents.history(chat.id, chat.session)).filter(({ kind }) => kind === 'user');
+  const asked = async () => (await agents.history(chat.id, chat.session, true)).filter(({ kind }) => kind === 'user');
   expect(await asked()).toHaveLength(1);
   writeFileSync(join(chat.folder, 'go'), '');
   await chat.until('text', 2);
@@ -284,10 +286,16 @@ test('nobody is answered in a conversation that another program is in, until tha
   hold(held.session, process.ppid);
   const sent = [left.send('say Free'), held.send('say Free')];
   await expect(Promise.race([...sent, sleep(300, 'waits')])).resolves.toBe('waits');
+  // A page that opens now finds the message on its way, and hears why it does not arrive.
+  const asked = () => agents.history(held.id, held.session, true);
+  expect(await asked()).toMatchObject([{ text: 'say Free', id: expect.any(String), coming: true }]);
+  agents.tellAgain();
   rmSync(join(home, 'sessions', `${process.pid}.json`));
   const error = 'That conversation is still open in another terminal.';
   expect(await Promise.all(sent)).toEqual([{ ok: true }, { ok: false, error }]);
   expect([left.heard().length, held.heard().length]).toEqual([1, 0]);
+  expect(await held.until('done')).toEqual([{ kind: 'done', error, stopped: false }]);
+  expect(await asked()).toEqual([]);
 });
 
 test('of two windows on one profile only one is at work in a chat, also while its conversation goes on elsewhere', async () => {

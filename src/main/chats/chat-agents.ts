@@ -34,9 +34,13 @@ export class ChatAgents extends DrivenChats<ClaudeChat> {
   }
 
   /** The conversation so far; of a very long one the end. */
-  async history(chatId: string, session: unknown): Promise<ChatEvent[]> {
-    const events = isSessionId(session) ? await readTranscript(session) : [];
-    return this.chat(chatId)?.complete(session, events) ?? events;
+  async history(chatId: string, session: unknown, isLast: boolean): Promise<ChatEvent[]> {
+    const chat = isLast ? this.chat(chatId) : undefined;
+    // A page that has only just opened may not know yet that its agent has begun another one.
+    const sessions = new Set([session, chat?.session ?? session]);
+    const read = [...sessions].map((session) => (isSessionId(session) ? readTranscript(session) : []));
+    const events = (await Promise.all(read)).flat();
+    return chat?.complete(events) ?? events;
   }
 }
 

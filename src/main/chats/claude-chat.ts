@@ -11,6 +11,7 @@ import { ClaudeProcess } from './claude-process.ts';
 import { ClaudeReader } from './claude-reader.ts';
 import { type DrivenChat, IN_TERMINAL } from './driven-chats.ts';
 import { checkFolders } from './message-parts.ts';
+import type { Message } from './running-turn.ts';
 import { skillFiles } from './skill-files.ts';
 
 const STOPPED = { ok: false, error: 'Claude Code was stopped before it had the message.' } as const;
@@ -42,8 +43,9 @@ interface Agent {
 /** One chat with Claude Code. Its agent starts with the first message and stays for the next ones. */
 export class ClaudeChat implements DrivenChat {
   #agent: Agent | null = null;
-  /** The conversation that it is in. */
   #session = '';
+  /** The page that sent the last message has gone. */
+  #isPageNew = false;
   /** Started only to be asked something. */
   #helpers = new Set<ClaudeProcess>();
   #feed: ChatFeed;
@@ -65,11 +67,24 @@ export class ClaudeChat implements DrivenChat {
     this.#feed = new ChatFeed((events) => host.emit(id, events));
   }
 
-  send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<ChatSent> {
+  async send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<ChatSent> {
+    const message = this.#feed.turn.take(text, options, images);
+    this.#isPageNew = false;
+    const sent = await this.#sendInTurn(text, options, images, message);
+    if (sent.ok) return sent;
+    this.#feed.turn.giveBack(message);
+    // The page that sent it has the reason from the answer.
+    if (this.#isPageNew) this.#feed.tell({ kind: 'done', error: sent.error, stopped: false });
+    return sent;
+  }
+
+  #sendInTurn(text: string, options: ChatSendOptions, images: ChatImage[], message: Message): Promise<ChatSent> {
     const stops = this.#stops;
     const isStopped = () => this.#stops !== stops;
     this.#sending++;
-    const sent = this.#line.next(async () => (isStopped() ? STOPPED : this.#send(text, options, images, isStopped)));
+    const sent = this.#line.next(async () =>
+      isStopped() ? STOPPED : this.#send(text, options, images, message, isStopped),
+    );
     const settle = () => {
       if (--this.#sending > 0) return;
       this.#changes = [];
@@ -84,6 +99,7 @@ export class ClaudeChat implements DrivenChat {
     text: string,
     options: ChatSendOptions,
     images: ChatImage[],
+    message: Message,
     isStopped: () => boolean,
   ): Promise<ChatSent> {
     const folders = await checkFolders(options.folders);
@@ -100,9 +116,9 @@ export class ClaudeChat implements DrivenChat {
       })),
       ...(text.trim() ? [{ type: 'text', text }] : []),
     ];
-    const line = { type: 'user', message: { role: 'user', content } };
+    const line = { type: 'user', uuid: options.id, message: { role: 'user', content } };
     if (!agent.process.write(line)) return { ok: false, error: "The chat's agent is not taking messages." };
-    this.#feed.turn.begin(new ClaudeReader().read(line)[0] ?? null);
+    this.#feed.turn.begin(message);
     return { ok: true };
   }
 
@@ -177,6 +193,11 @@ export class ClaudeChat implements DrivenChat {
     });
   }
 
+  /** The conversation that the agent is in, while it runs. */
+  get session(): string | null {
+    return this.#agent && this.#session;
+  }
+
   /** The agent, while it runs. */
   get process(): ClaudeProcess | null {
     return this.#agent?.process ?? null;
@@ -218,15 +239,16 @@ export class ClaudeChat implements DrivenChat {
 
   /** The page may have missed that its agent went on to another conversation, with nothing under way by now. */
   tellAgain(): void {
+    this.#isPageNew = true;
     const { told = null, jobs = [] } = this.#agent ?? {};
     if (told && this.#feed.turn.events.length === 0) this.#feed.tell(told);
     else this.#feed.tellAgain();
     if (jobs.length > 0) this.#feed.tell({ kind: 'jobs', jobs });
   }
 
-  /** What the transcript of a conversation tells, and what its agent has not written down yet. */
-  complete(session: unknown, transcript: ChatEvent[]): ChatEvent[] {
-    return session === this.#session ? this.#feed.turn.complete(transcript) : transcript;
+  /** What the transcript tells, and what was sent and is not written down yet. */
+  complete(transcript: ChatEvent[]): ChatEvent[] {
+    return this.#feed.turn.complete(transcript);
   }
 
   /** @returns why it did not start, otherwise */
@@ -300,6 +322,7 @@ export class ClaudeChat implements DrivenChat {
     agent.told = told;
     if (told.session === this.#session) return;
     this.#session = told.session;
+    this.#feed.turn.forgetAnswered();
     void this.host.folders.enter(this.id, told.session);
   }
 

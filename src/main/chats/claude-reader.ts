@@ -36,7 +36,7 @@ export class ClaudeReader {
       case 'assistant':
         return this.#readAnswer(message);
       case 'user':
-        return readUser(message['content'], line['isSynthetic'] === true);
+        return readUser(message['content'], line['isSynthetic'] === true, textIn(line['uuid']));
       case 'control_request':
         return readQuestion(line);
       case 'result':
@@ -83,7 +83,7 @@ function readSystem({ subtype, session_id: session, model, permissionMode, tasks
 }
 
 /** @param isNote the agent says it to itself: a skill's text, or a summary */
-function readUser(content: unknown, isNote: boolean): ChatEvent[] {
+function readUser(content: unknown, isNote: boolean, id: string | null): ChatEvent[] {
   const blocks = Array.isArray(content) ? content.map((block) => fieldsOf(block) ?? {}) : [];
   const results = blocks.filter(({ type }) => type === 'tool_result');
   if (results.length > 0)
@@ -94,7 +94,7 @@ function readUser(content: unknown, isNote: boolean): ChatEvent[] {
   const said = textIn(content) ?? blocks.flatMap((block) => textOfBlock(block) ?? []).join('\n');
   const text = said.replace(MACHINERY, '').trim().replace(STOP_NOTE, '');
   const images = blocks.filter(({ type }) => type === 'image').length;
-  return text || images ? [{ kind: 'user', text, images }] : [];
+  return text || images || id ? [{ kind: 'user', text, images, ...(id && { id }) }] : [];
 }
 
 function readQuestion({ request_id: request, request: asked }: Fields): ChatEvent[] {

@@ -85,7 +85,7 @@ test('one server carries the conversations of all chats, and the next one goes o
       sandboxPolicy: { type: 'readOnly' },
     },
   ]);
-  expect(await next.agents.history(chat.id, session)).toMatchObject([
+  expect(await next.agents.history(chat.id, session, true)).toMatchObject([
     { kind: 'title' },
     { kind: 'user', text: 'say Some words', images: 0 },
     { kind: 'text', text: 'Some words' },
@@ -168,7 +168,8 @@ test('a question tells what becomes of each file, whole, and which other one goe
 test('a page that opens in the middle of a turn is told what came of it, and can stop it', async () => {
   const { agents, openChat } = begin();
   const chat = openChat();
-  const session = await talk(chat, 'run ls | a\nwrite a.txt 5 & hold One half | the other');
+  const id = randomUUID();
+  const { session = '' } = await chat.send('run ls | a\nwrite a.txt 5 & hold One half | the other', { id });
   await chat.until('permission');
   await expect.poll(() => chat.streamed()).toBe('One half ');
   chat.forget();
@@ -180,7 +181,8 @@ test('a page that opens in the middle of a turn is told what came of it, and can
       .map(({ kind }) => kind)
       .sort(),
   ).toEqual(['thinking', 'session', 'tool', 'result', 'tool', 'permission', 'text'].sort());
-  expect((await agents.history(chat.id, session)).filter(({ kind }) => kind === 'user')).toHaveLength(1);
+  const asked = (await agents.history(chat.id, session, true)).filter(({ kind }) => kind === 'user');
+  expect(asked).toMatchObject([{ id }]);
   agents.interrupt(chat.id);
   expect(await chat.until('done')).toEqual([{ kind: 'done', error: null, stopped: true }]);
   await chat.send('refuse Out of credit');
@@ -324,7 +326,7 @@ test('what cannot be sent says why', async () => {
   const sent = chat.send('Hello');
   await chat.until('session');
   void agents.stop(chat.id);
-  expect(await sent).toEqual({ ok: false, error: 'Codex was stopped before it answered.' });
+  expect(await sent).toEqual({ ok: false, error: 'Codex was stopped before it answered.', isHanded: true });
   expect(await chat.until('done')).toEqual([{ kind: 'done', error: null, stopped: false }]);
   play('');
 });

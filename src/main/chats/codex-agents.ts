@@ -89,10 +89,10 @@ export class CodexAgents extends DrivenChats<CodexChat> {
   }
 
   /** The conversation so far. */
-  async history(chatId: string, session: unknown): Promise<ChatEvent[]> {
+  async history(chatId: string, session: unknown, isLast: boolean): Promise<ChatEvent[]> {
     const thread = isSessionId(session) ? await this.#read(session, true) : null;
     const events = thread ? readThread(thread) : [];
-    return this.chat(chatId)?.complete(events) ?? events;
+    return (isLast && this.chat(chatId)?.complete(events)) || events;
   }
 
   /** The conversations of these chats: of one whose conversation is not known, the newest in its folder. */

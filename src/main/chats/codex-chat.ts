@@ -4,6 +4,7 @@ import {
   type ChatImage,
   type ChatMode,
   type ChatSendOptions,
+  type ChatSent,
   isSessionId,
   type PermissionAnswer,
   type WrittenPlace,
@@ -105,21 +106,24 @@ export class CodexChat implements DrivenChat, ThreadOwner {
     return this.#turn !== null;
   }
 
-  send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<Outcome<{ session?: string }>> {
+  async send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<ChatSent> {
     const stops = this.#stops;
-    return this.#line.next(async () => {
+    const message = this.#feed.turn.take(text, options, images);
+    const sent = await this.#line.next(async (): Promise<ChatSent> => {
       this.#isStopped = () => this.#stops !== stops;
       if (this.#turn) return { ok: false, error: 'Codex is still at work on the last message.' };
       this.#isPageNew = false;
-      this.#feed.turn.begin({ kind: 'user', text: text.trim(), images: images.length });
+      this.#feed.turn.begin(message);
       const sent = await this.#send(text, options, images);
       // The page that sent it has the reason from the answer.
       if (!sent.ok) this.#feed.tell({ kind: 'done', error: this.#isPageNew ? sent.error : null, stopped: false });
       return sent;
     });
+    if (!sent.ok && !sent.isHanded) this.#feed.turn.giveBack(message);
+    return sent;
   }
 
-  async #send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<Outcome<{ session: string }>> {
+  async #send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<ChatSent> {
     const folder = await this.host.folders.create(this.id);
     if (!folder.ok) return folder;
     this.#folder = folder.path;
@@ -144,6 +148,7 @@ export class CodexChat implements DrivenChat, ThreadOwner {
     const taken = thread.server
       .request('turn/start', {
         threadId: thread.id,
+        clientUserMessageId: options.id,
         input,
         ...how,
         ...(options.effort !== null && { effort: options.effort }),
@@ -157,10 +162,11 @@ export class CodexChat implements DrivenChat, ThreadOwner {
         else this.#endTurn(turn);
         return { result, error };
       });
-    const { error } = await this.#unlessLeft(taken, LEFT);
+    const reply = await this.#unlessLeft(taken, LEFT);
+    const { error } = reply;
     return error === null
       ? { ok: true, session: thread.id }
-      : { ok: false, error: error || 'Codex did not take the message.' };
+      : { ok: false, error: error || 'Codex did not take the message.', isHanded: reply === LEFT };
   }
 
   /** @returns why there is no conversation, otherwise */

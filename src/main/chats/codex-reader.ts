@@ -111,7 +111,8 @@ function readCompleted(item: Fields): ChatEvent[] {
       const parts = recordsIn(item['content']);
       const text = textsOf(parts).trim();
       const images = parts.filter((part) => part['type'] === 'image' || part['type'] === 'localImage').length;
-      return text || images ? [{ kind: 'user', text, images }] : [];
+      const sentAs = textIn(item['clientId']);
+      return text || images ? [{ kind: 'user', text, images, ...(sentAs && { id: sentAs }) }] : [];
     }
     case 'commandExecution': {
       const { aggregatedOutput, exitCode } = item;

@@ -38,7 +38,7 @@ export abstract class DrivenChats<Chat extends DrivenChat> {
     if (typeof chatId !== 'string' || typeof text !== 'string' || (!text.trim() && pictures.length === 0))
       return { ok: false, error: 'Nothing to send.' };
     if (!isChatId(chatId)) return { ok: false, error: 'That is not a chat.' };
-    return this.anyChat(chatId).send(text, options, pictures);
+    return this.anyChat(chatId).send(text, { ...options, id: options.id ?? crypto.randomUUID() }, pictures);
   }
 
   interrupt(chatId: string): void {

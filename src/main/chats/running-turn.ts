@@ -1,5 +1,13 @@
-import { isDeepStrictEqual } from 'node:util';
-import type { ChatEvent } from '../../shared/chats.ts';
+import type { ChatEvent, ChatImage, ChatSendOptions } from '../../shared/chats.ts';
+
+/** How long (ms) after its turn an agent has surely written down what it was asked. */
+const WRITTEN_MS = 10_000;
+
+export interface Message {
+  event: ChatEvent & { kind: 'user' };
+  /** When its turn ended. */
+  answered: number | null;
+}
 
 /**
  * What came of the turn in progress, for a page that opens meanwhile. Told twice it does no harm: texts are whole, and
@@ -7,18 +15,46 @@ import type { ChatEvent } from '../../shared/chats.ts';
  */
 export class RunningTurn {
   events: ChatEvent[] = [];
-  /** The message that it answers. */
-  #asked: ChatEvent | null = null;
+  /** Sent, and maybe not written down yet. */
+  #taken = new Set<Message>();
+  /** Those that the agent has, and that end with it. */
+  #handed: Message[] = [];
 
-  begin(asked: ChatEvent | null): void {
-    this.#asked = asked;
+  take(text: string, { id }: ChatSendOptions, images: ChatImage[]): Message {
+    const old = Date.now() - WRITTEN_MS;
+    for (const message of this.#taken) if ((message.answered ?? Infinity) < old) this.#taken.delete(message);
+    const message: Message = {
+      event: { kind: 'user', text: text.trim(), images: images.length, ...(id && { id }) },
+      answered: null,
+    };
+    this.#taken.add(message);
+    return message;
+  }
+
+  /** The agent goes on in another conversation, which has nothing of them. */
+  forgetAnswered(): void {
+    for (const message of this.#taken) if (message.answered !== null) this.#taken.delete(message);
+  }
+
+  /** The agent does not get it. */
+  giveBack(message: Message): void {
+    this.#taken.delete(message);
+  }
+
+  /** The agent has it now. */
+  begin(message: Message): void {
+    this.#handed.push(message);
     this.note({ kind: 'thinking' });
   }
 
   note(event: ChatEvent): void {
     if (event.kind === 'done' || event.kind === 'exit') {
       this.events = [];
-      this.#asked = null;
+      for (const message of this.#handed) {
+        message.answered ??= Date.now();
+        if (event.kind === 'exit') this.#taken.delete(message);
+      }
+      this.#handed = [];
     } else if (event.kind === 'delta' || event.kind === 'text') this.#noteText(event);
     // Jobs outlive the turn: whoever has them tells of them.
     else if (event.kind !== 'jobs') this.events.push(event);
@@ -33,12 +69,14 @@ export class RunningTurn {
     return this.events.some(({ kind }) => kind !== 'session');
   }
 
-  /** What was said so far: an agent that has only just been asked something has not written it down yet. */
+  /** What was said so far, and what the agent has not written down yet. */
   complete(history: ChatEvent[]): ChatEvent[] {
-    const asked = this.#asked;
-    const last = history.findLast(({ kind }) => kind === 'user');
-    const isMissing = asked && (last ? !isDeepStrictEqual(last, asked) : history.length === 0);
-    return isMissing ? [...history, asked] : history;
+    const written = new Set(history.flatMap((event) => (event.kind === 'user' ? (event.id ?? []) : [])));
+    const old = Date.now() - WRITTEN_MS;
+    const missing = [...this.#taken].filter(
+      ({ event, answered }) => (answered ?? Infinity) > old && !written.has(event.id ?? ''),
+    );
+    return [...history, ...missing.map(({ event, answered }) => ({ ...event, coming: answered === null }))];
   }
 
   #noteText({ kind, message, index, text }: ChatEvent & { kind: 'delta' | 'text' }): void {

@@ -9,12 +9,14 @@ import {
   isChatEngine,
   isChatMode,
   MAX_CHAT_FOLDERS,
+  MAX_CHAT_IMAGES,
   type PermissionAnswer,
 } from '../../shared/chats.ts';
-import type { StoredName } from '../../shared/settings.ts';
+import { joinTexts, type Place } from '../../shared/keeper.ts';
 import { answered } from '../failure.ts';
 import type { CloseQuestion } from '../frame/notice.svelte.ts';
-import { readText, removeText, writeText } from '../state/storage.ts';
+import { stored } from '../state/keeper.ts';
+import { isRecord, readJson, readText, removeText, writeText } from '../state/storage.ts';
 import { AGENT_KEY, type ChatRecord } from './chat-records.ts';
 import { ChatServers } from './chat-servers.svelte.ts';
 import { threadStatus } from './chat-status.ts';
@@ -32,6 +34,9 @@ import {
   withHistory,
 } from './thread.ts';
 
+/** A message that its agent may not have written down yet. */
+type Sent = { id: string; text: string };
+
 type ChatDraft = { text: string; pictures: readonly Picture[] };
 
 /** What a chat leaves to the list of all. */
@@ -44,6 +49,12 @@ interface ChatHost {
 const TITLE_LENGTH = 80;
 /** An agent that was asked to stop so long ago (ms) and goes on is ended when it is asked again. */
 const DEAF_MS = 3_000;
+
+const parseSent = (found: unknown): Sent[] =>
+  (Array.isArray(found) ? found : []).flatMap((sent) => {
+    const { id, text } = isRecord(sent) ? sent : {};
+    return typeof id === 'string' && typeof text === 'string' ? [{ id, text }] : [];
+  });
 
 export class Chat {
   readonly id: string;
@@ -78,8 +89,13 @@ export class Chat {
   #stopAsked = -Infinity;
   /** When the page last had all of it. */
   #toldAt = -Infinity;
-  /** Sent, and no agent has said yet that it is at it. */
-  #untaken: ChatDraft | null = null;
+  /** The last message, as long as no agent has said that it is at it. */
+  #untaken: (ChatDraft & Sent) | null = null;
+  #sent: readonly Sent[];
+  /** The message that was sent last. */
+  #last: string | undefined;
+  /** Those that a page before this one has sent: only the history tells what became of them. */
+  #unsure: ReadonlySet<string>;
 
   constructor(
     record: ChatRecord,
@@ -100,6 +116,8 @@ export class Chat {
     this.model = record.model;
     this.choices = choices;
     this.#draft = { text: readText(this.#draftKey) ?? '', pictures: [] };
+    this.#sent = parseSent(readJson(this.#sentKey));
+    this.#unsure = new Set(this.#sent.map(({ id }) => id));
   }
 
   /** Another window has changed it. */
@@ -154,7 +172,7 @@ export class Chat {
 
   // What is being written
 
-  get #draftKey(): StoredName {
+  get #draftKey(): Place {
     return `tarvik.chats.draft.${this.id}`;
   }
 
@@ -169,6 +187,53 @@ export class Chat {
     this.#draft = draft;
   }
 
+  // What was sent stays somebody's until its agent has written it down
+
+  get #sentKey(): Place {
+    return `tarvik.chats.sent.${this.id}`;
+  }
+
+  #keepSent(sent: readonly Sent[]): void {
+    this.#sent = sent;
+    if (sent.length === 0) removeText(this.#sentKey);
+    else writeText(this.#sentKey, JSON.stringify(sent));
+  }
+
+  #isWritten(id: string | undefined): void {
+    if (this.#sent.some((sent) => sent.id === id)) this.#keepSent(this.#sent.filter((sent) => sent.id !== id));
+  }
+
+  /** Back into the field, before what stands there. It may still stand there from before it was sent. */
+  #takeBack({ id, text, pictures = [] }: Sent & Partial<ChatDraft>): void {
+    const { draft } = this;
+    this.draft = {
+      text: joinTexts(this.#draftKey, text, draft.text),
+      pictures: [...pictures, ...draft.pictures].slice(0, MAX_CHAT_IMAGES),
+    };
+    this.#isWritten(id);
+  }
+
+  get hasUnsure(): boolean {
+    return this.#unsure.size > 0;
+  }
+
+  /** @param events all that was said, and what is still on its way to the agent */
+  #settleUnsure(events: readonly ChatEvent[]): void {
+    const told = new Map(events.flatMap((event) => (event.kind === 'user' && event.id ? [[event.id, event]] : [])));
+    const unsure = this.#sent.filter(({ id }) => this.#unsure.has(id));
+    this.#unsure = new Set(unsure.flatMap(({ id }) => (told.get(id)?.coming ? id : [])));
+    for (const sent of unsure.toReversed()) {
+      if (!told.has(sent.id)) this.#takeBack(sent);
+      else if (!this.#unsure.has(sent.id)) this.#isWritten(sent.id);
+    }
+  }
+
+  /** Nothing of it is to come back. */
+  forget(): void {
+    this.draft = { text: '', pictures: [] };
+    this.#keepSent([]);
+  }
+
   // The conversation
 
   /** Answers whether a turn has ended. */
@@ -180,6 +245,10 @@ export class Chat {
     this.#toldAt = Date.now();
     for (const event of events) {
       if (event.kind === 'session') this.#follow(event, before.live);
+      // What was stopped may not have been written down: that is seen when the chat is opened next.
+      if (event.kind === 'done' && !event.stopped) this.#isWritten(this.#last);
+      const isOver = event.kind === 'done' || (event.kind === 'exit' && event.error !== null);
+      if (isOver && this.hasUnsure) void this.#told().then((events) => this.#settleUnsure(events));
       // Until it says anything, it has written nothing down.
       if (event.kind === 'exit' && event.error !== null) this.#giveBack();
       else if (event.kind !== 'title' && event.kind !== 'delay') this.#untaken = null;
@@ -205,7 +274,10 @@ export class Chat {
 
   /** Brings what was said before, once. */
   load(): Promise<void> {
-    if (this.session === null && !(this.worked && this.engine === 'codex')) return Promise.resolve();
+    if (this.session === null && !(this.worked && this.engine === 'codex')) {
+      this.#settleUnsure([]);
+      return Promise.resolve();
+    }
     return (this.#history ??= this.#read());
   }
 
@@ -247,14 +319,13 @@ export class Chat {
     this.#toldAt = Date.now();
     try {
       if (this.session === null) await this.#findSession();
-      const sessions = [...this.earlier, this.session ?? ''];
-      const read = sessions.map((session) => tarvik.chatAgent.history(this.id, session, this.engine));
-      const events = (await Promise.all(read)).flat();
+      const events = await this.#told();
       // What stands there is better than nothing.
       const items = this.thread.items.slice(events.length > 0 ? known : 0);
       this.thread = withHistory({ ...this.thread, items }, events);
       // Codex tells nothing of its conversations while it cannot be started.
       this.isUntold = events.length === 0 && this.session !== null && this.engine === 'codex';
+      if (!this.isUntold) this.#settleUnsure(events);
     } catch {
       this.isUntold = true;
     } finally {
@@ -262,6 +333,13 @@ export class Chat {
       // It is asked for again when the chat is shown next. Messages that stand there would be told twice then.
       if (this.isUntold && !this.thread.items.some(({ kind }) => kind === 'user')) this.#history = null;
     }
+  }
+
+  /** The last conversation comes last: what its agent says after this answer is newer than that. */
+  async #told(): Promise<ChatEvent[]> {
+    const read = (session: string, isLast: boolean) => tarvik.chatAgent.history(this.id, session, this.engine, isLast);
+    const earlier = await Promise.all(this.earlier.map((session) => read(session, false)));
+    return [...earlier.flat(), ...(await read(this.session ?? '', true))];
   }
 
   /** Codex tells with its first answer which conversation it is. A page that has gone by then never hears of it. */
@@ -297,8 +375,14 @@ export class Chat {
   async send(text: string, pictures: readonly Picture[]): Promise<void> {
     const words = text.trim();
     if (this.carried !== null || (words === '' && pictures.length === 0)) return;
+    const id = crypto.randomUUID();
+    this.#last = id;
+    // In this order: however all ends, it is in one of the two.
+    if (words !== '') this.#keepSent([...this.#sent, { id, text }]);
+    this.draft = { text: '', pictures: [] };
     const urls = pictures.map(({ url }) => url);
     this.thread = addUserMessage(this.thread, words, urls);
+    await stored();
     // Else the history might tell of this message too.
     await this.load();
     if (this.session === null) {
@@ -311,9 +395,9 @@ export class Chat {
     this.host.keep();
     const { engine, session } = this;
     const { model, effort, mode, folders } = this.choices;
-    const options = { engine, session: session ?? '', model, effort, mode, folders: [...folders] };
+    const options = { id, engine, session: session ?? '', model, effort, mode, folders: [...folders] };
     const images = pictures.map(({ mediaType, data }) => ({ mediaType, data }));
-    this.#untaken = { text, pictures };
+    this.#untaken = { id, text, pictures };
     const send = (anyway = false) =>
       answered(() => tarvik.chatAgent.send(this.id, words, { ...options, anyway }, images));
     let outcome = await send();
@@ -325,7 +409,7 @@ export class Chat {
     }
     const thread = addNotice(this.thread, outcome.error || 'The message was not sent.', 'danger');
     this.thread = { ...thread, busy: false, thinking: false, stopping: false };
-    this.#giveBack();
+    if (!outcome.isHanded) this.#giveBack();
   }
 
   /** A folder that its agent was started with leaves it only with a new start. Without a yes it stays. */
@@ -345,10 +429,9 @@ export class Chat {
     );
   }
 
-  /** A message is to be sent again once the reason is gone, unless the person writes something else by now. */
+  /** A message is to be sent again once the reason is gone. */
   #giveBack(): void {
-    const { text, pictures } = this.#draft;
-    if (this.#untaken && text === '' && pictures.length === 0) this.draft = this.#untaken;
+    if (this.#untaken) this.#takeBack(this.#untaken);
     this.#untaken = null;
   }
 

@@ -142,7 +142,10 @@ export class Chats {
     // Last: the answer is followed by what goes on in these chats.
     this.terminals.setChatsRoot(await tarvik.chats.root());
     void this.shells.restore(this.all);
-    void this.#recognise(found).then(() => this.#readTitles());
+    void this.#recognise(found).then(() => {
+      for (const chat of this.all) if (chat.hasUnsure) void chat.load();
+      return this.#readTitles();
+    });
     if (!folders) this.#loading = null;
   }
 
@@ -361,7 +364,7 @@ export class Chats {
     if (!removed.ok) return this.notice.refuse(removed.error || 'The chat could not be deleted.');
     // Somebody may have gone back to it meanwhile.
     this.#stepAwayFrom(chat);
-    chat.draft = { text: '', pictures: [] };
+    chat.forget();
     this.#set(this.all.filter((other) => other !== chat));
     this.history.recordIrreversible('Delete chat', 'its folder is in the Trash', chat.label);
   }

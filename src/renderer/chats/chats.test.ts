@@ -90,6 +90,31 @@ test('a message that cannot be sent says why, and is there to be sent again', as
   expect(history).toHaveBeenCalledOnce();
 });
 
+test('what a page has sent is in the talk or in the field of the next one, once', async () => {
+  const sending = vi.fn((_: string, __: string, ___: { id: string }) => new Promise(() => {}));
+  const { chat } = await withChat({ history: async () => [], send: sending });
+  const ids: string[] = [];
+  for (const text of ['Lost', 'Written', 'On its way']) {
+    void chat.send(text, []);
+    await vi.waitFor(() => expect(sending).toHaveBeenCalledTimes(ids.length + 1));
+    ids.push(sending.mock.lastCall![2].id);
+  }
+  chat.draft = { text: 'And more', pictures: [] };
+
+  let said: object[] = [
+    { kind: 'user', text: 'Written', images: 0, id: ids[1] },
+    { kind: 'user', text: 'On its way', images: 0, id: ids[2], coming: true },
+  ];
+  const { chat: next } = await withChat({ history: async () => said });
+  await vi.waitFor(() => expect(next.draft.text).toBe('Lost\nAnd more'));
+  expect(next.thread).toMatchObject({ busy: true, items: [{ text: 'Written' }, { text: 'On its way' }] });
+  said = [];
+  next.hear([{ kind: 'done', error: 'Claude Code is not installed.', stopped: false }]);
+  await vi.waitFor(() => expect(next.draft.text).toBe('On its way\nLost\nAnd more'));
+  const { chat: last } = await withChat({ history: async () => said });
+  expect([last.hasUnsure, last.draft.text]).toEqual([false, 'On its way\nLost\nAnd more']);
+});
+
 test('nothing that an agent runs in the background ends without a yes', async () => {
   const asked: unknown[] = [];
   const ends = { jobs: ['npm run dev'], folders: ['/a/site'] };

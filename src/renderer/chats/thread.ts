@@ -129,6 +129,7 @@ export function applyEvents(before: ChatThread, events: readonly ChatEvent[]): C
         break;
       }
       case 'user': {
+        if (!event.text && !event.images) break;
         const images = Array<null>(event.images || 0).fill(null);
         put({ kind: 'user', key: `user-${++thread.serial}`, text: event.text, images });
         break;
@@ -186,6 +187,7 @@ export function threadFromHistory(events: readonly ChatEvent[]): ChatThread {
  */
 export function withHistory(thread: ChatThread, events: readonly ChatEvent[]): ChatThread {
   const told = threadFromHistory(events);
+  const isComing = events.some((event) => event.kind === 'user' && event.coming);
   const items = [...told.items];
   const places = new Map(items.map(({ key }, place) => [key, place]));
   let { serial } = told;
@@ -194,7 +196,7 @@ export function withHistory(thread: ChatThread, events: readonly ChatEvent[]): C
     const key = isNumbered ? `${item.kind}-${++serial}` : item.key;
     items[places.get(key) ?? items.length] = { ...item, key };
   }
-  return { ...thread, items, serial };
+  return { ...thread, items, serial, busy: thread.busy || isComing };
 }
 
 /** What is drawn as one: steps that follow each other, or any other item alone. */

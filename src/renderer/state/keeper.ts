@@ -18,6 +18,7 @@ const texts = new Map<Place, string>();
 const due = new Set<Place>();
 let timer: ReturnType<typeof setTimeout> | undefined;
 let problem: string | null = null;
+let last: Promise<unknown> = Promise.resolve();
 
 /** Brings what the page before this one, or the last start, left. An earlier version kept it in our own browser. */
 export async function bringKept(): Promise<void> {
@@ -51,12 +52,19 @@ export function drop(place: Place): void {
   send();
 }
 
+/** Settles once all that was written so far is on disk, or has been refused. */
+export function stored(): Promise<unknown> {
+  send();
+  return last;
+}
+
 function send(): void {
   clearTimeout(timer);
   timer = undefined;
   for (const place of due) {
     const text = texts.get(place);
     const sent = text === undefined ? tarvik.keeper.drop(place) : tarvik.keeper.keep(place, text);
+    last = Promise.allSettled([last, sent]);
     sent.then(() => (problem = null), tell);
   }
   due.clear();

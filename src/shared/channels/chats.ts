@@ -39,7 +39,9 @@ export const chatAgent = {
     ),
   mcp: request<(chatId: ChatId, folders: string[], server: string, action: McpAction) => McpOutcome>('chatAgent:mcp'),
   pickFolders: request<() => string[]>('chatAgent:pickFolders'),
-  history: request<(chatId: ChatId, session: string, engine: ChatEngine) => ChatEvent[]>('chatAgent:history'),
+  /** @param isLast the chat goes on with this conversation: what its agent has not written down yet is told, too */
+  history:
+    request<(chatId: ChatId, session: string, engine: ChatEngine, isLast: boolean) => ChatEvent[]>('chatAgent:history'),
   codexThreads: request<(chats: { id: ChatId; session: string }[]) => CodexThread[]>('chatAgent:codexThreads'),
   codexLatest: request<(folder: string) => CodexThread | null>('chatAgent:codexLatest'),
   interrupt: message<(chatId: ChatId) => void>('chatAgent:interrupt'),
