@@ -1,4 +1,4 @@
-import { mkdtempSync, statSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdtempSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -6,6 +6,9 @@ import { portIn, prepareProfile } from './profile.ts';
 
 test('a profile is private, and one that cannot be written says why', () => {
   const folder = join(mkdtempSync(join(tmpdir(), 'profile-')), 'a/b');
+  prepareProfile(folder);
+  expect(statSync(folder).mode & 0o777).toBe(0o700);
+  chmodSync(folder, 0o755);
   prepareProfile(folder);
   expect(statSync(folder).mode & 0o777).toBe(0o700);
   // The system's own files stand on no disk: there is never room for another.

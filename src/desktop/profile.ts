@@ -1,4 +1,4 @@
-import { accessSync, constants, mkdirSync, readFileSync, statfsSync } from 'node:fs';
+import { accessSync, chmodSync, constants, mkdirSync, readFileSync, statfsSync, statSync } from 'node:fs';
 import { CannotStart } from './cannot-start.ts';
 
 /** With less room (bytes) a browser throws away what its pages stored. */
@@ -7,11 +7,23 @@ const ROOM = 8 * 2 ** 20;
 /** Nobody else on this machine needs to look into the folder. */
 export function prepareProfile(folder: string): void {
   writing(folder, () => mkdirSync(folder, { recursive: true, mode: 0o700 }));
+  closeToOthers(folder);
   const { bavail, bfree, bsize } = statfsSync(folder);
   if ((process.getuid?.() === 0 ? bfree : bavail) * bsize < ROOM) {
     throw new CannotStart(`The disk is full: there is no room left in ${folder}.`);
   }
   writing(folder, () => accessSync(folder, constants.W_OK));
+}
+
+/** It may be there already. One with the sticky bit, as /tmp has it, is meant for all. */
+function closeToOthers(folder: string): void {
+  const { mode } = statSync(folder);
+  if ((mode & 0o077) === 0 || (mode & 0o1000) !== 0) return;
+  try {
+    chmodSync(folder, mode & 0o700);
+  } catch {
+    // A disk without rights, or somebody else's folder.
+  }
 }
 
 /** The system's reason stands between its code and its call: "EROFS: read-only file system, access '…'". */

@@ -209,7 +209,7 @@ export function buildRoot(desktop: Desktop, { theme, sketch }: Looks) {
   });
   own('the sign-in to GitHub', () => github.signIn.cancel());
   const removalQuestions = new RemovalQuestions(desktop);
-  const worktreeNamer = new WorktreeNamer(agentProgram);
+  const worktreeNamer = new WorktreeNamer(agentProgram, join(desktop.folders.profile, 'naming'));
   own('the agent that names a worktree', () => worktreeNamer.cancel());
 
   const chats = chatServices({ desktop, push, own });

@@ -68,7 +68,7 @@ export function worktreeHandlers(root: Root): Handlers<typeof declared> {
       return worktreeNamer.suggest(request, async () => {
         const git = await gitOf(this);
         const repository = await worktrees.repositoryOf(git);
-        return repository === null ? null : { repository, agent: (await worktrees.config(git)).agent };
+        return repository === null ? null : (await worktrees.config(git)).agent;
       });
     },
     cancelSuggestion: () => worktreeNamer.cancel(),

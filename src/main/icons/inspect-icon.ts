@@ -4,6 +4,8 @@ import type { Ink } from '../../shared/worktrees.ts';
 
 const ICON_PIXELS = 64;
 const WORKING_PIXELS = 256;
+/** A larger picture is no icon, and may be one that somebody made to fill the memory. */
+const MOST_PIXELS = 8192 * 8192;
 /** From here on a pixel counts as painted, and as part of a ground. */
 const PAINTED = 16;
 const OPAQUE = 32;
@@ -21,11 +23,10 @@ export async function inspectIcon(bytes: Buffer): Promise<InspectedIcon | null> 
   const sharp = await loadSharp();
   const source = await decodable(bytes);
   if (source === null) return null;
-  const { width: fullWidth } = await sharp(source.data, source.raw && { raw: source.raw }).metadata();
-  const decoded = sharp(source.data, source.raw && { raw: source.raw })
+  const decoded = sharp(source.data, { limitInputPixels: MOST_PIXELS, ...(source.raw && { raw: source.raw }) })
     .toColourspace('srgb')
-    .ensureAlpha();
-  if (fullWidth > WORKING_PIXELS) decoded.resize({ width: WORKING_PIXELS });
+    .ensureAlpha()
+    .resize({ width: WORKING_PIXELS, height: WORKING_PIXELS, fit: 'inside', withoutEnlargement: true });
   const { data, info } = await decoded.raw().toBuffer({ resolveWithObject: true });
   const { width, height, channels } = info;
   const alpha = (x: number, y: number) => data[(y * width + x) * channels + channels - 1] ?? 0;
@@ -81,12 +82,35 @@ async function decodable(bytes: Buffer): Promise<Picture | null> {
     return data && { data };
   }
   if (bytes.readUInt32LE(0) !== 0x00_01_00_00) return { data: bytes };
+  const alone = largestOfIco(bytes);
+  if (!alone) return null;
   const { default: decodeIco } = await import('decode-ico');
-  const [largest] = decodeIco(bytes).sort((a, b) => b.width - a.width);
+  const [largest] = decodeIco(alone);
   if (!largest) return null;
   const { data, width, height } = largest;
   const pixels = Buffer.from(data.buffer, data.byteOffset, data.byteLength);
   return largest.type === 'png' ? { data: pixels } : { data: pixels, raw: { width, height, channels: 4 } };
+}
+
+/**
+ * The same with nothing but its largest picture: reading one takes its time, and a list may name it ten thousand times.
+ * One that is no PNG has 256 pixels a side at most, and its mask below it.
+ */
+function largestOfIco(bytes: Buffer): Buffer | null {
+  const places = Array.from({ length: bytes.readUInt16LE(4) }, (_, at) => 6 + 16 * at).filter(
+    (at) => at + 16 <= bytes.length,
+  );
+  const side = (at: number) => bytes[at] || 256;
+  const [largest] = places.sort((a, b) => side(b) - side(a));
+  if (largest === undefined) return null;
+  const start = bytes.readUInt32LE(largest + 12);
+  const picture = bytes.subarray(start, start + bytes.readUInt32LE(largest + 8));
+  if (picture.length < 40) return null;
+  const isPng = picture.readUInt32BE(0) === 0x89_50_4e_47;
+  if (!isPng && (picture.readUInt32LE(4) > 256 || picture.readUInt32LE(8) > 512)) return null;
+  const head = Buffer.concat([Buffer.from([0, 0, 1, 0, 1, 0]), bytes.subarray(largest, largest + 16)]);
+  head.writeUInt32LE(head.length, 18);
+  return Buffer.concat([head, picture]);
 }
 
 /** A list of kinds, lengths and pictures. Old kinds without PNG are passed over: every icon of today has one. */

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { crc32 } from 'node:zlib';
 import sharp, { type Color } from 'sharp';
 import { expect, test } from 'vitest';
 import { gradleModules } from './android-icons.ts';
@@ -239,6 +240,35 @@ test('pictures of other systems are read, and cut to what one sees', async () =>
   }
   // A length of nothing would be read for ever.
   expect(await inspectIcon(Buffer.from('icns....ic08\0\0\0\0')).catch(() => null)).toBeNull();
+});
+
+test('a picture that was made to stop everything is no icon, or a small one', async () => {
+  // A list that names one picture ten thousand times takes minutes where each is read.
+  const times = 10_000;
+  const list = Buffer.alloc(6 + 16 * times);
+  const bitmap = Buffer.alloc(40 + 256 * 256 * 4, 0xff);
+  bitmap.fill(0, 0, 40);
+  for (const [at, value] of [40, 256, 512, 1 | (32 << 16)].entries()) bitmap.writeUInt32LE(value, 4 * at);
+  list.set([0, 0, 1, 0, times & 255, times >> 8]);
+  for (let at = 6; at < list.length; at += 16) {
+    list.writeUInt32LE(bitmap.length, at + 8);
+    list.writeUInt32LE(list.length, at + 12);
+  }
+  expect(await inspectIcon(Buffer.concat([list, bitmap]))).toMatchObject({ background: true, ink: 'light' });
+  const tall = Buffer.from(await square('#0000ff'));
+  tall.writeUInt32BE(1_000_000, 20);
+  tall.writeUInt32BE(crc32(tall.subarray(12, 29)), 29);
+  await expect(inspectIcon(tall)).rejects.toThrow('pixel limit');
+
+  // Six levels of ten each.
+  const levels = Array.from({ length: 6 }, (_, at) => `<g id="g${at + 1}">${`<use href="#g${at}"/>`.repeat(10)}</g>`);
+  const drawing = (body: string) => `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9">${body}</svg>`;
+  const nested = drawing(`<defs><path id="g0" fill="#00f" d="M0 0h9v9z"/>${levels.join('')}</defs><use href="#g4"/>`);
+  const kinds = [nested, drawing('<path fill="#00f" d="M0 0h9v9z"/><use href="#x"/>')].map(async (text) => {
+    const icon = await icons().iconFor(project({ 'logo.svg': text }));
+    return icon?.url.split(';')[0];
+  });
+  expect(await Promise.all(kinds)).toEqual(['data:image/png', 'data:image/svg+xml']);
 });
 
 test('what strangers wrote is read in one go', () => {

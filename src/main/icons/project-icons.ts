@@ -19,6 +19,7 @@ import {
 } from './named-icons.ts';
 import { entries, isNoApp, ProjectFiles } from './project-files.ts';
 import { withInk } from './svg-ink.ts';
+import { isHeavyDrawing } from './svg-weight.ts';
 import { nextCandidates, webCandidates } from './web-icons.ts';
 
 const MOST_PICTURE_BYTES = 3 * 1024 * 1024;
@@ -90,7 +91,7 @@ export class ProjectIcons {
     const inspected = await this.inspect(bytes).catch(() => null);
     if (inspected === null) return null;
     return {
-      url: `data:image/png;base64,${inspected.png.toString('base64')}`,
+      url: pictureUrl(inspected),
       shape: glyph || !inspected.background ? 'glyph' : 'tile',
       ink: inspected.ink,
     };
@@ -101,11 +102,14 @@ export class ProjectIcons {
     // A file that was cut off, or that stands for one kept elsewhere, draws nothing.
     const inspected = await this.inspect(Buffer.from(drawn)).catch(() => null);
     if (inspected === null) return null;
+    if (isHeavyDrawing(drawn)) return { url: pictureUrl(inspected), shape: 'glyph', ink: inspected.ink };
     const url = `data:image/svg+xml;base64,${Buffer.from(drawn).toString('base64')}`;
     // What takes the panel's own colours is seen on it.
     return { url, shape: 'glyph', ink: drawn === svg ? inspected.ink : undefined };
   }
 }
+
+const pictureUrl = ({ png }: InspectedIcon) => `data:image/png;base64,${png.toString('base64')}`;
 
 /** The folder's own icons, then those of the apps in it. */
 async function* candidates(files: ProjectFiles): AsyncGenerator<IconCandidate> {

@@ -11,6 +11,12 @@ test.each<[string, Partial<Parameters<typeof planPaste>[0]>, object, object]>([
     { kind: 'paths', text: '/a\\ b/\\é.png /c\\$\\(d\\)' },
     { kind: 'paths', text: '/a\\ b/\\é.png /c\\$\\(d\\)' },
   ],
+  [
+    'a name that would run a program',
+    { files: ['/a\x01;id\n|b'] },
+    { kind: 'paths', text: '/a\\;id\\|b' },
+    { kind: 'paths', text: '/a\\;id\\|b' },
+  ],
   ['text', { text: ' as it is\n' }, { kind: 'text', text: ' as it is\n' }, { kind: 'text', text: ' as it is\n' }],
   ['a picture', { image: true }, { kind: 'image-file' }, { kind: 'agent-image' }],
   ['nothing', {}, { kind: 'none' }, { kind: 'none' }],

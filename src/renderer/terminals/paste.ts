@@ -19,7 +19,8 @@ export function planPaste({ files, text, image }: PasteContents, agent: boolean)
   return { kind: 'none' };
 }
 
-const escapePath = (path: string) => path.replace(/[^\w./@%+=:,-]/gu, '\\$&');
+/** What is taken out later would leave its backslash, and with that the next sign bare. */
+const escapePath = (path: string) => path.replace(/\p{Cc}/gu, '').replace(/[^\w./@%+=:,-]/gu, '\\$&');
 
 /** The path with room between it and the characters on both sides of the cursor. */
 export function spacePath(text: string, before: string, after: string): string {

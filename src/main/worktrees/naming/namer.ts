@@ -1,3 +1,4 @@
+import { mkdir } from 'node:fs/promises';
 import { type Agent, agentById, AGENTS } from '../../../shared/agents.ts';
 import type { Outcome } from '../../../shared/outcome.ts';
 import type { NameRequest } from '../../../shared/worktrees.ts';
@@ -8,13 +9,6 @@ import { runAgent, STOPPED } from './run-agent.ts';
 const LIMIT = 30_000;
 const ATTEMPTS = 2;
 
-interface NamingPlace {
-  /** Where the project's agent works: the repository's own checkout. */
-  repository: string;
-  /** The agent that the project's worktrees start with; empty for none. */
-  agent: string;
-}
-
 /** Has a coding agent name a worktree from a description of the work. One naming runs at a time: the last asked for. */
 export class WorktreeNamer {
   #current: AbortController | null = null;
@@ -22,6 +16,11 @@ export class WorktreeNamer {
   constructor(
     /** Finds an agent's program by its command. */
     private findProgram: (command: string) => Promise<string | null>,
+    /**
+     * Where it is asked, with nothing in it: an agent runs the hooks that come with a repository, and asked this way it
+     * never wants to know whether that is trusted.
+     */
+    private folder: string,
     /** How long (ms) an agent may think. */
     private limit = LIMIT,
   ) {}
@@ -31,14 +30,15 @@ export class WorktreeNamer {
     this.#current = null;
   }
 
-  async suggest(value: unknown, place: () => Promise<NamingPlace | null>): Promise<Outcome<Named>> {
+  /** @param ownAgent the one that the project's worktrees start with, empty for none; null outside of a repository */
+  async suggest(value: unknown, ownAgent: () => Promise<string | null>): Promise<Outcome<Named>> {
     this.cancel();
     const request = nameRequestOf(value);
     if (!request) return { ok: false, error: 'Nothing to name.' };
     const naming = new AbortController();
     this.#current = naming;
     try {
-      return { ok: true, ...(await this.#name(request, place, naming.signal)) };
+      return { ok: true, ...(await this.#name(request, ownAgent, naming.signal)) };
     } catch (error) {
       if (error instanceof NoAnswer) return { ok: false, error: error.message };
       throw error;
@@ -47,18 +47,20 @@ export class WorktreeNamer {
     }
   }
 
-  async #name(request: NameRequest, where: () => Promise<NamingPlace | null>, stop: AbortSignal): Promise<Named> {
-    const place = await where();
-    const found = place && (await this.#pickAgent([request.agent, place.agent]));
+  async #name(request: NameRequest, ownAgent: () => Promise<string | null>, stop: AbortSignal): Promise<Named> {
+    const own = await ownAgent();
+    const found = own !== null && (await this.#pickAgent([request.agent, own]));
     if (stop.aborted) throw new NoAnswer(STOPPED);
-    if (!place) throw new NoAnswer('This folder is not a git repository.');
+    if (own === null) throw new NoAnswer('This folder is not a git repository.');
     if (!found) throw new NoAnswer('Naming needs Claude Code or Codex.');
     const { agent, program } = found;
+    const { folder } = this;
+    await mkdir(folder, { recursive: true, mode: 0o700 });
 
     let refused: Refusal | null = null;
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
       const prompt = namingPrompt(request, refused);
-      const question = { program, folder: place.repository, prompt, limit: this.limit, stop };
+      const question = { program, folder, prompt, limit: this.limit, stop };
       const answer = await ASKING[agent.id]!(agent, (args) => runAgent(agent, { ...question, args }));
       if (stop.aborted) throw new NoAnswer(STOPPED);
       const named = readNaming(answer, request.taken);

@@ -8,20 +8,26 @@ import { WorktreeNamer } from './namer.ts';
 const DESCRIPTION = 'Retry the login when it times out';
 
 let folder: string;
-const place = async () => ({ repository: folder, agent: 'claude' });
 beforeEach(() => void (folder = realpathSync(mkdtempSync(join(tmpdir(), 'naming-')))));
 
 /** Installs a program that keeps what it was asked, and then does as the shell script says. */
 function install(agent: string, script: string): void {
-  const keep = `cat > "${folder}/asked-$(ls "${folder}" | grep -c asked)"`;
+  const keep = `ls -A . > "${folder}/seen"; cat > "${folder}/asked-$(ls "${folder}" | grep -c asked)"`;
   writeFileSync(join(folder, agent), `#!/bin/sh\necho $$ > "${folder}/pid"\n${keep}\n${script}\n`);
   chmodSync(join(folder, agent), 0o755);
 }
 const asked = (turn: number) => readFileSync(join(folder, `asked-${turn}`), 'utf8');
 const namer = (limit?: number) =>
-  new WorktreeNamer(async (name) => ((await isProgram(join(folder, name))) ? join(folder, name) : null), limit);
+  new WorktreeNamer(
+    async (name) => ((await isProgram(join(folder, name))) ? join(folder, name) : null),
+    join(folder, 'empty'),
+    limit,
+  );
 const suggest = (by: WorktreeNamer, more: object = {}) =>
-  by.suggest({ description: DESCRIPTION, agent: '', examples: ['feat/a'], taken: ['feat/a', 'main'], ...more }, place);
+  by.suggest(
+    { description: DESCRIPTION, agent: '', examples: ['feat/a'], taken: ['feat/a', 'main'], ...more },
+    async () => 'claude',
+  );
 const says = (answer: object) => `printf '%s' '${JSON.stringify(answer)}'`;
 const named = (branch: string, name = 'Retry login') => says({ structured_output: { branch, name } });
 
@@ -37,6 +43,8 @@ test('a worktree is named in the way of the project, and asked for again when gi
   );
   expect(await suggest(namer())).toEqual({ ok: true, branch: 'feat/retry', name: 'Retry the login' });
   expect(asked(0)).toMatch(/branches:\n- feat\/a\n\nTaken branches:\n- main\n\nThe work:\n<<<\nRetry .*\n>>>$/);
+  // Nothing that came with a repository has a say.
+  expect(readFileSync(join(folder, 'seen'), 'utf8')).toBe('');
   expect(asked(1)).toContain('"feat/my try" was refused: A branch name has no spaces. Use dashes. Pick another.');
 });
 
