@@ -308,6 +308,20 @@ to cancel`,
   expect(question!.choices.map(({ label }) => label).join(' / ')).toBe(choices);
 });
 
+test('Codex is at work while it writes its answer, as its title alone says', () => {
+  const lines = [
+    '• Line 5 of a long answer.',
+    '',
+    '',
+    '› Ask Codex to do anything',
+    '',
+    '  gpt-5.2-codex default · /shop',
+  ];
+  const latest = 'Line 5 of a long answer.';
+  expect(readAgentScreen(64, lines, '⠧ shop')).toEqual({ working: 'Working…', latest });
+  expect(readAgentScreen(64, lines, 'shop')).toEqual({ latest });
+});
+
 test('a choice that the agent wrapped keeps its label whole', () => {
   const screen = readAgentScreen(20, [' ❯ 1. Yes, and never', '      ask', '      about it', '   2. No']);
   expect(screen.question?.choices[0]).toEqual({

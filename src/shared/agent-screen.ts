@@ -53,13 +53,16 @@ const TOOL_CALL = /^ {2}Allow the .* MCP server to run tool /u;
 const CLAUDE_FOOTER = /^\s*[⏵⏸]|shift\+tab to cycle/u;
 const PROMPT = /^[❯›>]\s/u;
 const INTERRUPT = /esc to interrupt/i;
+/** Before the terminal's title, while an agent is at work: Codex has no other sign when it writes its answer. */
+const TURNING = /^[\u2801-\u28ff]/u;
 
 const FOOTER_ROWS = 3;
 
-export function readAgentScreen(cols: number, lines: readonly string[]): AgentScreen {
+export function readAgentScreen(cols: number, lines: readonly string[], title = ''): AgentScreen {
   const rows = lines.map(unbox);
   const found = findQuestion(cols, rows);
   const activity = findActivity(rows, found ? found.top : rows.length);
+  if (!activity.working && TURNING.test(title)) activity.working = 'Working…';
   return found ? { ...activity, question: found.question } : activity;
 }
 

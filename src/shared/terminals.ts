@@ -22,7 +22,7 @@ export type TerminalActivity = {
 };
 
 /** The visible rows as plain text, trailing blanks removed; no columns and no lines when there is no screen. */
-export type TerminalScreen = { cols: number; lines: string[] };
+export type TerminalScreen = { cols: number; lines: string[]; title?: string };
 
 /** The text that rebuilds a shell's screen in a terminal of this size, whatever that showed before. */
 export type TerminalSnapshot = { cols: number; rows: number; data: string };

@@ -7,6 +7,7 @@ import { COLOR_COMMANDS, colorAnswers } from './color-queries.ts';
 import { markCells, unserialised, withLinks } from './terminal-internals.ts';
 
 const SCROLLBACK = 5_000;
+const TITLE_LENGTH = 200;
 const HIGH_WATER = 256 * 1024;
 const LOW_WATER = 96 * 1024;
 
@@ -48,6 +49,7 @@ export class Mirror implements ScreenMirror {
   #backlog: FlowControl;
   #disposed = false;
   #colors: TerminalColors | null = null;
+  #title = '';
   /** The newest text, for a snapshot that falls inside an escape sequence. */
   #tail = '';
 
@@ -70,6 +72,7 @@ export class Mirror implements ScreenMirror {
     });
     this.#terminal.loadAddon(this.#serialiser as never);
     markCells(this.#terminal);
+    this.#terminal.onTitleChange((title) => (this.#title = title.slice(0, TITLE_LENGTH)));
     for (const command of COLOR_COMMANDS) {
       this.#terminal.parser.registerOscHandler(command, (asked) => {
         const answer = this.answering && this.#colors ? colorAnswers(command, asked, this.#colors) : '';
@@ -129,7 +132,7 @@ export class Mirror implements ScreenMirror {
       const { cols, rows, buffer } = this.#terminal;
       const row = (_: unknown, at: number) =>
         buffer.active.getLine(buffer.active.viewportY + at)?.translateToString(true) ?? '';
-      return { cols, lines: Array.from({ length: rows }, row) };
+      return { cols, lines: Array.from({ length: rows }, row), title: this.#title };
     });
   }
 

@@ -250,14 +250,14 @@ test('a shell waits for somebody who reads, and for no page that is gone', async
   expect(last()).toEqual({ kind: 'exit', id, code: 4 });
 });
 
-test('an agent works when it printed lately and its screen says so', async () => {
+test('an agent works when it printed lately and its screen or its title says so', async () => {
   const [agent, other] = [await shell(), await shell()];
   const page = new Page();
   const working = async () => {
     await host.receive({ kind: 'working', seq: 0, ids: [agent, other] });
     return (told.at(-1) as HostToMain & { kind: 'working' }).result;
   };
-  const say = '"\\\\n✻ Thinking… (3s)\\\\n"';
+  const say = '"\\\\033]0;⠧ shop\\\\007\\\\nAn answer\\\\n"';
   page.say({ kind: 'write', id: agent, data: `printf 'printf ${say}; read end' > claude; sh claude\r` });
   page.say({ kind: 'write', id: other, data: 'echo "✻ Thinking… (3s)"; echo d$((1))one\r' });
   const printed = async (id: string, text: string) => {
@@ -265,7 +265,7 @@ test('an agent works when it printed lately and its screen says so', async () =>
     await until(async () => (await page.text(id)).includes(text));
     page.detach(id);
   };
-  await printed(agent, '\n✻ Thinking');
+  await printed(agent, '\nAn answer');
   await printed(other, 'd1one');
   expect(await working()).toBe(true);
   expect(await working()).toBe(false);

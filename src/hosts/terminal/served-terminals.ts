@@ -232,7 +232,7 @@ export class ServedTerminals {
     for (const { id, agent } of await this.#service.activity()) {
       if (!agent || !recent.includes(id)) continue;
       const screen = await this.#shells.get(id)?.mirror.screen();
-      if (screen?.lines.length && readAgentScreen(screen.cols, screen.lines).working) return true;
+      if (screen?.lines.length && readAgentScreen(screen.cols, screen.lines, screen.title).working) return true;
     }
     return false;
   }

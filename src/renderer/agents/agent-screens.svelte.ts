@@ -103,12 +103,12 @@ export class AgentScreens {
     const views = new Map<string, ViewedPlace>(this.views);
     const look = async (shell: Shell) => {
       const { printed, id } = shell;
-      const { cols, lines } = await tarvik.terminal.screen(id);
+      const { cols, lines, title } = await tarvik.terminal.screen(id);
       const list = agentList(lines);
       const view = viewedPlace(list);
       if (view) views.set(id, view);
       else views.delete(id);
-      const screen = lines.length ? readAgentScreen(cols, lines) : null;
+      const screen = lines.length ? readAgentScreen(cols, lines, title) : null;
       const rests = screen !== null && !screen.working && !screen.question && list === null;
       const said = JSON.stringify([screen, rests]);
       const known = this.#readings.get(shell);
