@@ -65,25 +65,26 @@ test.each<[string, object | null, object | null]>([
 });
 
 test.each([
-  // chord, at a prompt, in a full-screen program
-  ['ctrl+r', false, false],
-  ['alt+b', false, false],
-  ['F5', false, false],
-  ['ctrl+alt+s', true, true],
-  ['shift+F10', true, false],
-  ['ctrl+F4', true, false],
-  ['alt+1', true, false],
-  ['alt+&[Digit1]', true, false],
-  ['alt+é[Digit2]', true, false],
-  ['alt+И[KeyB]', false, false],
-  ['shift+Escape', true, true],
-  ['Escape', false, false],
-  ['alt+ArrowLeft', true, false],
-  ['ctrl+ArrowLeft', false, false],
-  ['ctrl+PageDown', true, false],
-  ['PageDown', false, false],
-])('%s may be the window’s: %s, %s', (chord, prompt, fullScreen) => {
-  expect([leftToWindow(press(chord), false), leftToWindow(press(chord), true)]).toEqual([prompt, fullScreen]);
+  // chord, at a prompt, in a full-screen program, beside an agent
+  ['ctrl+r', false, false, false],
+  ['alt+b', false, false, false],
+  ['F5', false, false, false],
+  ['ctrl+alt+s', true, true, true],
+  ['shift+F10', true, false, true],
+  ['ctrl+F4', true, false, true],
+  ['alt+1', true, false, true],
+  ['alt+&[Digit1]', true, false, true],
+  ['alt+é[Digit2]', true, false, true],
+  ['alt+И[KeyB]', false, false, false],
+  ['shift+Escape', true, true, true],
+  ['Escape', false, false, false],
+  ['alt+ArrowLeft', true, false, false],
+  ['ctrl+ArrowLeft', false, false, false],
+  ['ctrl+PageDown', true, false, true],
+  ['PageDown', false, false, false],
+])('%s may be the window’s: %s, %s, %s', (chord, ...expected) => {
+  const readers = ['shell', 'fullScreen', 'agent'] as const;
+  expect(readers.map((reader) => leftToWindow(press(chord), reader))).toEqual(expected);
 });
 
 test('a program is told of cursor keys as by every terminal', () => {

@@ -14,6 +14,8 @@ type KeyHooks = {
   sendToReader?(shell: string, program: string): Promise<boolean>;
   /** Opens the find bar. */
   find?(): void;
+  /** Whether a coding agent runs there. */
+  hasAgent?(): boolean;
   /** There is no program: the keys that the terminal itself does not take are the window's. */
   readOnly?: boolean;
 };
@@ -86,16 +88,18 @@ export function keyAction(event: Key, platform: Platform): KeyAction | null {
 
 /**
  * Whether a key is the window's where the window has a use for it. Shells live by Control or Alt with a letter and by
- * bare function and page keys; a program that fills the screen has a use for all but Control and Alt together.
+ * bare function and page keys; a program that fills the screen has a use for all but Control and Alt together. Agents fill
+ * it, too, and one works beside them all day: of Alt they only know letters and arrows.
  */
-export function leftToWindow(event: Key, fullScreen: boolean): boolean {
+export function leftToWindow(event: Key, reader: 'shell' | 'fullScreen' | 'agent'): boolean {
   const { key, ctrlKey, altKey, shiftKey, metaKey } = event;
   if (ctrlKey && altKey) return true;
   // It hides a tool window. Pressed once more, a shell would take it for Escape, which stops an agent.
   if (key === 'Escape' && shiftKey) return true;
-  if (fullScreen) return false;
+  if (reader === 'fullScreen') return false;
   const held = ctrlKey || altKey || shiftKey || metaKey;
-  return /^(?:F\d+|Page(?:Up|Down))$/.test(key) ? held : altKey && /^(?:\d|Arrow.*)$/.test(letterOrDigit(event) ?? key);
+  if (/^(?:F\d+|Page(?:Up|Down))$/.test(key)) return held;
+  return altKey && (/^\d$/.test(letterOrDigit(event) ?? key) || (reader === 'shell' && key.startsWith('Arrow')));
 }
 
 /** The chords of text fields, in the bytes that shells know them by. */
@@ -204,7 +208,8 @@ export function attachKeyboard(terminal: Terminal, hooks: KeyHooks): () => void 
   terminal.attachCustomKeyEventHandler((event) => {
     if (event.type !== 'keydown') return true;
     const fullScreen = terminal.buffer.active.type === 'alternate';
-    if (leftToWindow(event, fullScreen) && keymap.actionFor(event)) return false;
+    const reader = hooks.hasAgent?.() ? 'agent' : fullScreen ? 'fullScreen' : 'shell';
+    if (leftToWindow(event, reader) && keymap.actionFor(event)) return false;
     const wanted = keyAction(event, platform)?.do;
     if (wanted === 'leaveToWindow' || (wanted === 'paste' && inForeignBrowser)) return false;
     if (!take(event)) return !hooks.readOnly;

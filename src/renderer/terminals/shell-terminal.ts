@@ -106,6 +106,7 @@ export class ShellTerminal {
       send,
       sendToReader: (shell, program) => tarvik.terminal.writeToReader(id, shell, program),
       find: () => hooks.find(id),
+      hasAgent: () => hooks.agentIn(id),
     });
     // The browser's own ways to paste, such as the middle button, end up here too.
     host.addEventListener('paste', (event) => this.#onPaste(event), true);
