@@ -284,6 +284,17 @@ test('what cannot be carried says why, and stays as it was', async () => {
       },
     ],
     [
+      'Several Codex are open in /shop-login. Open the one that is to go on in a chat.',
+      async ({ app, login, running }) => {
+        Object.assign(tarvik.agents, { installed: async () => ['codex'] });
+        for (const at of [1, 2]) {
+          running.set(`new-${at}`, { agent: 'codex', agentPid: at });
+          await app.terminals.newTerminal({ root: LOGIN, cwd: LOGIN });
+        }
+        await app.takeovers.intoChat(login, null);
+      },
+    ],
+    [
       'The chat is still working. Try again when it stops.',
       ({ app, chat, login }) => {
         chat.hear([{ kind: 'thinking' }]);
@@ -359,6 +370,55 @@ test('a conversation with Codex that came from a chat goes back there, and not t
   await wait(1_000);
   expect([app.chats.all, app.chats.front, chat.carried]).toEqual([[chat], chat, null]);
   expect(app.terminals.shells.map((shell) => shell.id)).toEqual([other]);
+});
+
+test.each<[string, { stays?: true; isUnwritten?: true }, string | null]>([
+  ['is taken as it names it', {}, null],
+  ['stays with it', { stays: true }, 'Codex is still there, and its tab stays.'],
+  ['has none yet', { isUnwritten: true }, 'Codex has left no conversation there.'],
+])('Codex alone knows which conversation it is in, and %s', async (_, { stays, isUnwritten }, refusal) => {
+  const { app, login, running } = start();
+  const ids: string[] = [];
+  for (const agentPid of [7, 8]) {
+    const id = (await app.terminals.newTerminal({ root: LOGIN, cwd: LOGIN }))!;
+    running.set(id, { agent: 'codex', agentPid, agentReads: true } as never);
+    ids.push(id);
+  }
+  // As the real one: somebody had begun to write, and Control+C takes that away first.
+  let input = 'half a thought';
+  const left = [
+    `$ codex resume ${CHAT}`,
+    'Disconnected from this task. Any run',
+    'ning work continues.',
+    'To reconnect, run:',
+    `  codex resume ${SAID.slice(0, 21)}`,
+    SAID.slice(21),
+  ];
+  const copied = vi.fn();
+  Object.assign(tarvik.clipboard, { writeText: copied });
+  Object.assign(tarvik.chatAgent, {
+    codexThreads: async () => (isUnwritten ? [] : [{ chatId: '', session: SAID, title: 'Login' }]),
+  });
+  Object.assign(tarvik.terminal, {
+    screen: async (id: string) => ({ cols: 36, lines: running.has(id) ? ['', `› ${input}`, '', '  gpt-5'] : left }),
+    write(id: string, key: string) {
+      expect([id, key]).toEqual([ids[0], '\x03']);
+      if (input !== 'Ask Codex to do anything') input = 'Ask Codex to do anything';
+      else if (!stays) running.delete(id);
+    },
+  });
+  await app.takeovers.intoChat(login, ids[0]!);
+  app.notice.answerCloseQuestion(true);
+  await wait(20_000);
+  const { front } = app.chats;
+  const shells = app.terminals.shells.map(({ id }) => id);
+  if (refusal) {
+    expect([front, shells]).toEqual([null, ids]);
+    expect(app.notice.statusMessage).toBe(`${refusal} What was being written is in the clipboard.`);
+    expect(copied).toHaveBeenCalledWith('half a thought');
+  } else {
+    expect([front?.session, front?.draft.text, shells]).toEqual([SAID, 'half a thought', [ids[1]]]);
+  }
 });
 
 test('the agent in the worktree works as the chat had it', () => {

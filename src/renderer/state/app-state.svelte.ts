@@ -241,6 +241,7 @@ export class AppState extends Page {
     this.terminals,
     this.agents,
     this.agentScreens,
+    this.agentTyping,
     this.chats,
     this.carrying,
   );
