@@ -89,7 +89,7 @@ export class Rules {
 
   close(): void {
     if (!this.inSheet) return;
-    // The field goes with the sheet, and nobody hears that it was left.
+    // Its field is left only when the sheet has gone.
     void this.inSheet.saveHosts();
     this.inSheet = null;
     this.closed.tell();
