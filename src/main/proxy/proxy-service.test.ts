@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import * as http from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -116,6 +116,8 @@ test('each project has its own rules, whichever is in the window when they are s
   const file = join(folder, 'saved.har');
   const ids = service.flows.list().flows.map(({ id }) => id);
   expect(await service.saveHar([...ids, 999], file, '1.0.0')).toBe(3);
+  // It is full of tokens.
+  expect(statSync(file).mode & 0o077).toBe(0);
   const { log } = JSON.parse(readFileSync(file, 'utf8'));
   expect(log.entries[1]).toMatchObject({
     request: { url: `${origin}/a` },
