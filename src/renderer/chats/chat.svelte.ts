@@ -219,6 +219,7 @@ export class Chat {
 
   /** @param events all that was said, and what is still on its way to the agent */
   #settleUnsure(events: readonly ChatEvent[]): void {
+    if (this.#isSilent(events)) return;
     const told = new Map(events.flatMap((event) => (event.kind === 'user' && event.id ? [[event.id, event]] : [])));
     const unsure = this.#sent.filter(({ id }) => this.#unsure.has(id));
     this.#unsure = new Set(unsure.flatMap(({ id }) => (told.get(id)?.coming ? id : [])));
@@ -248,7 +249,11 @@ export class Chat {
       // What was stopped may not have been written down: that is seen when the chat is opened next.
       if (event.kind === 'done' && !event.stopped) this.#isWritten(this.#last);
       const isOver = event.kind === 'done' || (event.kind === 'exit' && event.error !== null);
-      if (isOver && this.hasUnsure) void this.#told().then((events) => this.#settleUnsure(events));
+      if (isOver && this.hasUnsure)
+        void this.#told().then(
+          (events) => this.#settleUnsure(events),
+          () => {},
+        );
       // Until it says anything, it has written nothing down.
       if (event.kind === 'exit' && event.error !== null) this.#giveBack();
       else if (event.kind !== 'title' && event.kind !== 'delay') this.#untaken = null;
@@ -323,9 +328,8 @@ export class Chat {
       // What stands there is better than nothing.
       const items = this.thread.items.slice(events.length > 0 ? known : 0);
       this.thread = withHistory({ ...this.thread, items }, events);
-      // Codex tells nothing of its conversations while it cannot be started.
-      this.isUntold = events.length === 0 && this.session !== null && this.engine === 'codex';
-      if (!this.isUntold) this.#settleUnsure(events);
+      this.isUntold = this.#isSilent(events);
+      this.#settleUnsure(events);
     } catch {
       this.isUntold = true;
     } finally {
@@ -333,6 +337,11 @@ export class Chat {
       // It is asked for again when the chat is shown next. Messages that stand there would be told twice then.
       if (this.isUntold && !this.thread.items.some(({ kind }) => kind === 'user')) this.#history = null;
     }
+  }
+
+  /** Codex tells nothing of its conversations while it cannot be started. */
+  #isSilent(events: readonly ChatEvent[]): boolean {
+    return events.length === 0 && this.session !== null && this.engine === 'codex';
   }
 
   /** The last conversation comes last: what its agent says after this answer is newer than that. */
