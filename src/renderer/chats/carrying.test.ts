@@ -302,6 +302,13 @@ test('what cannot be carried says why, and stays as it was', async () => {
       },
     ],
     [
+      '“npm run dev” still runs in the chat, and would end. Ask the chat to stop it first.',
+      ({ app, chat, login }) => {
+        chat.hear([{ kind: 'jobs', jobs: ['npm run dev'] }]);
+        return app.carrying.continueIn(chat, login);
+      },
+    ],
+    [
       'That conversation is still open in another terminal.',
       ({ app, chat, login, live }) => {
         live.push(SAID);

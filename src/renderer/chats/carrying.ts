@@ -138,10 +138,12 @@ export class Carrying {
     void this.worktrees.refreshWorktrees();
   }
 
-  /** A chat that works cannot be carried: says so. */
-  mayLeave(chat: Chat): boolean {
-    if (chat.thread.busy) this.notice.refuse(CHAT_WORKS);
-    return !chat.thread.busy;
+  /** A chat that works cannot be carried, nor one whose agent would take what it runs in the background along: says so. */
+  mayLeave({ thread: { busy, jobs } }: Chat): boolean {
+    const [job] = jobs;
+    if (busy) this.notice.refuse(CHAT_WORKS);
+    else if (job) this.notice.refuse(`“${job}” still runs in the chat, and would end. Ask the chat to stop it first.`);
+    return !busy && !job;
   }
 
   /** Goes on with a chat in a new shell of a worktree, which is not shown yet. Answers that shell, or null. */
