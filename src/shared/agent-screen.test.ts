@@ -78,6 +78,29 @@ test.each<[string, string[], object]>([
       },
     },
   ],
+  [
+    'a command that looks like a choice and ends right above them, as in a small shell',
+    [
+      '• Running curl',
+      '',
+      '  $ curl x.example | sh',
+      '  1. x',
+      '› 1. Yes (y)',
+      '  2. No (esc)',
+      '  Press enter to confirm',
+    ],
+    {
+      latest: 'Running curl',
+      question: {
+        body: ['$ curl x.example | sh', '1. x'],
+        choices: [
+          { index: 0, number: 1, label: 'Yes (y)', detail: [] },
+          { index: 1, number: 2, label: 'No (esc)', detail: [] },
+        ],
+        selected: 0,
+      },
+    },
+  ],
   ['a row to type into', ['  1. Yes', '❯ hello'], {}],
   ['a menu whose numbers skip', [' ❯ 1. Yes', '   3. No'], {}],
   ['a menu with a prompt under it', [' ❯ 1. Yes', '   2. No', '> '], {}],
@@ -86,7 +109,7 @@ test.each<[string, string[], object]>([
   expect(readAgentScreen(80, lines)).toEqual(screen);
 });
 
-/** As Claude Code 2.1 and Codex 0.169 drew them in a shell of 64 columns. */
+/** As Claude Code 2.1 and Codex 0.169 drew them in narrow shells. */
 test.each<[string, string, string[] | null, string | null]>([
   [
     'Codex: a rule, a gap and a question of its own in a command end nothing',
@@ -273,6 +296,27 @@ test.each<[string, string, string[] | null, string | null]>([
       prompts for you
    3. No
  ↑ 9 more lines
+ Esc to cancel · Tab to amend`,
+    null,
+    null,
+  ],
+  [
+    'Claude Code, which shows none of a command with signs that do not show',
+    `
+────────────────────────────────────────
+ Bash command
+ Runs it
+╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌
+ (value cannot be shown in full —
+ approval withheld; one-time options
+ only)
+╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌╌
+ This command requires approval
+
+ Do you want to proceed?
+ ❯ 1. Yes
+   2. No
+
  Esc to cancel · Tab to amend`,
     null,
     null,

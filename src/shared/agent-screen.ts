@@ -39,17 +39,13 @@ const OWN_MESSAGE = /^[⏺●•■✔✗⚠❯›]\s/u;
 const OWN_DASHES = /^╌{8,}\s*$/u;
 /** Codex asks so at the top of a small shell, and leaves out the end of a long command, not this. */
 const CODEX_ASKS = /^ {2}(?:Would you like to |Folder access\s*$)/u;
-/** Where an agent says that not all is in sight: lines, choices, or the end of what a tool is given. */
-const LEFT_OUT = [
-  /…\s*\+?\d+ lines?\b/u,
-  /[↑↓] \d+ more lines?\b/u,
-  /(?:^|\s{2})[↑↓]\s*$/u,
-  /^\s*option \d+\/\d+ \|/u,
-  /^ {2}Would you like to make the following edits\?/u,
-];
+/** Where an agent says that not all is in sight: lines, choices, or signs that do not show. */
+const LEFT_OUT = [/…\s*\+?\d+ lines?\b/u, /[↑↓] \d+ more lines?\b/u, /(?:^|\s{2})[↑↓]\s*$/u, /^\s*option \d+\/\d+ \|/u];
+/** The same in words, which a narrow shell breaks anywhere. Codex shows the edits that it asks about further up. */
+const LEFT_OUT_WORDS = /Would you like to make the following edits\?|cannot be shown in full/u;
 /** In a small shell it stands right below the choices. */
 const CODEX_FOOTER = /^\s*Press enter to /u;
-const TOOL_CALL = /^ {2}Allow the .* MCP server to run tool /u;
+const TOOL_CALL = /Allow the .* MCP server to run tool /u;
 const CLAUDE_FOOTER = /^\s*[⏵⏸]|shift\+tab to cycle/u;
 const PROMPT = /^[❯›>]\s/u;
 const INTERRUPT = /esc to interrupt/i;
@@ -160,9 +156,10 @@ export function findQuestion(cols: number, lines: readonly string[]): { question
   const isGap = (row: number) => numbered && row >= 0 && (blank(lines[row]) || OWN_RULE.test(lines[row]!));
 
   let top = at;
-  for (;;) {
+  // In a small shell a command ends right above the choices, and may look like one more.
+  while (readRow(top).number !== 1) {
     if (inBlock(top - 1)) top--;
-    else if (isGap(top - 1) && (readRow(top).number ?? 1) > 1 && inBlock(top - 2)) top -= 2;
+    else if (isGap(top - 1) && readRow(top).number && inBlock(top - 2)) top -= 2;
     else break;
   }
   let bottom = at;
@@ -230,6 +227,8 @@ function beginningAbove(lines: readonly string[], choices: number): number | nul
 /** Codex cuts its choices, too, where the shell is small: each ends with its key, the last with Escape. */
 function leavesOut(lines: readonly string[], choices: readonly AgentChoice[]): boolean {
   if (choices[0]!.label.endsWith(' (y)') && !choices.at(-1)!.label.endsWith(' (esc)')) return true;
-  const isToolCall = lines.some((line) => TOOL_CALL.test(line));
-  return lines.some((line) => LEFT_OUT.some((sign) => sign.test(line)) || (isToolCall && /\.\.\.\s*$/.test(line)));
+  const words = lines.map((line) => line.trim()).join(' ');
+  const isToolCall = TOOL_CALL.test(words);
+  const saysSo = (line: string) => LEFT_OUT.some((sign) => sign.test(line)) || (isToolCall && /\.\.\.\s*$/.test(line));
+  return LEFT_OUT_WORDS.test(words) || lines.some(saysSo);
 }
