@@ -7,6 +7,8 @@ import type { RunPlan } from '../workspace/workspace-service.ts';
 import type { LoggedApp } from './app-log-follower.ts';
 import { type Run, RunFailure } from './run.ts';
 
+const LOOKS = 4;
+
 const gradleName = (variant: BuildVariant) => variant.metadata?.variantName ?? variant.name;
 
 function adbOf({ installation }: RunPlan): string {
@@ -34,7 +36,7 @@ export async function runAndroid(run: Run): Promise<void> {
   const { applicationId } = output;
   const app = loggedApp(run.target, { adb, serial }, applicationId, project.rootPath);
   // A build takes its time: where it was, another emulator may be.
-  const [{ metadata }] = await Promise.all([run.environment.lookAgain(run.target), run.installed(app)]);
+  const [{ metadata }] = await Promise.all([deviceNow(run), run.installed(app)]);
   if (metadata?.serial !== serial) throw new RunFailure(`${run.target.name} went away before the app was started.`);
   run.report({ phase: 'launching', app: applicationId });
   run.step(`Launching ${applicationId}`);
@@ -72,9 +74,19 @@ export async function buildAndroid(run: Run): Promise<void> {
   if (output) run.log(`Built ${output.apk}\n`);
 }
 
+/** Where the chosen device is. On a busy machine adb may not answer, which says nothing of the device: it is asked again. */
+async function deviceNow(run: Run): Promise<RunTarget> {
+  let target = await run.environment.lookAgain(run.target);
+  for (let tries = 1; target.state === 'unknown' && tries < LOOKS; tries += 1) {
+    run.checkCancelled();
+    target = await run.environment.lookAgain(run.target);
+  }
+  return target;
+}
+
 /** The serial of the chosen device, once it can be installed onto. */
 async function readyDevice(run: Run, adb: string): Promise<string> {
-  const target = await run.environment.lookAgain(run.target);
+  const target = await deviceNow(run);
   const { name, kind, state, metadata } = target;
   if (kind === 'device' && state !== 'online') {
     throw new RunFailure(

@@ -118,10 +118,11 @@ export class AppLogFollower {
 
   async #follow(): Promise<void> {
     const { app, host, options } = this;
-    const { launched, after } = options;
+    const { launched } = options;
+    const goesOn = options.after !== undefined;
     // Whoever launched it has told so.
     this.#runs = launched ? true : null;
-    if (after) await this.#takeOver(after);
+    if (options.after) await this.#takeOver(options.after);
     else {
       // The newest start is the launch itself, whether or not the app has survived it.
       this.#sinceKnown = host.startsOf(app).then((starts) => (this.#since = starts.at(launched ? -2 : -1)?.at ?? ''));
@@ -152,7 +153,7 @@ export class AppLogFollower {
       }
       let began = launched !== undefined;
       // Whoever looks at an app that runs need not wait for its past.
-      if (!first || pid === null || after) {
+      if (!first || pid === null || goesOn) {
         await this.#sinceKnown;
         began = await this.#catchUp(pid);
       }
@@ -201,6 +202,8 @@ export class AppLogFollower {
     const isAfresh = this.options.afresh && !this.#silent;
     this.#headed = isAfresh ? null : after.#headed;
     this.#waiting = !isAfresh && after.#waiting;
+    // Else it would keep all that ever followed there.
+    delete this.options.after;
   }
 
   /** @param reads its log comes in, so its device is where it was */
