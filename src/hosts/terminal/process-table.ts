@@ -92,6 +92,16 @@ export const folderOf = (pid: number): string | null => systemFolderOf(pid)?.rep
 /** Whether the folder in which a process works has been removed. */
 export const hasLostFolder = (pid: number): boolean => REMOVED.test(systemFolderOf(pid) ?? '');
 
+/** Where processes work, by number, from a program that takes its time: not for what is looked at again and again. */
+export async function slowFoldersOf(pids: readonly number[]): Promise<Map<number, string>> {
+  // It writes letters beyond English as numbers where it knows of no others.
+  const limits = { timeout: 5_000, env: { ...process.env, LC_ALL: 'en_US.UTF-8' } };
+  const args = ['-a', '-d', 'cwd', '-Fpn', '-p', pids.join()];
+  // It also fails when one of them has ended; what it says of the others holds.
+  const text = await new Promise<string>((resolve) => execFile('lsof', args, limits, (_, text) => resolve(text)));
+  return new Map([...text.matchAll(/^p(\d+)\n(?:f.*\n)?n(.*)$/gm)].map(([, pid, folder]) => [Number(pid), folder!]));
+}
+
 function systemFolderOf(pid: number): string | null {
   try {
     return readlinkSync(`/proc/${pid}/cwd`);

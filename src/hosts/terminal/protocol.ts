@@ -4,7 +4,8 @@ import type { Created } from './terminal-service.ts';
 /** What the main process asks of the terminal host; an answer carries the question's number. */
 export type MainToHost =
   | { kind: 'create'; seq: number; cwd: string; title?: string }
-  | { kind: 'activity'; seq: number }
+  /** @param surely also tell the folders that take long to find out */
+  | { kind: 'activity'; seq: number; surely: boolean }
   | { kind: 'working'; seq: number; ids: string[] }
   | { kind: 'end'; seq: number; ids: string[] }
   | { kind: 'kill'; id: string }

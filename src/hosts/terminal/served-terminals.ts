@@ -66,7 +66,7 @@ export class ServedTerminals {
         this.#create(message);
         break;
       case 'activity': {
-        const result = await this.#service.activity().catch(() => []);
+        const result = await this.#service.activity(message.surely).catch(() => []);
         this.tellMain({ kind: 'activity', seq: message.seq, result });
         break;
       }

@@ -32,6 +32,29 @@ function realShells() {
   return { service, exits, start, until };
 }
 
+test('where the system does not tell where a shell has gone, a slow program does, if somebody must know', async () => {
+  // As it answers when one of them has ended: what it says of the others holds.
+  const log = join(folder, 'asked');
+  const answer = `#!/bin/sh\necho "$@" >>'${log}'\nprintf 'p%s\\nfcwd\\nn/work/tree ü\\n' 999999902\nexit 1\n`;
+  writeFileSync(join(folder, 'lsof'), answer, { mode: 0o755 });
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
+  let pid = 999_999_900;
+  const start = () => ({ pid: ++pid, foreground: () => 'sh' }) as unknown as PseudoTerminal;
+  const service = new TerminalService(
+    () => {},
+    () => {},
+    'term-',
+    start,
+    async () => [],
+  );
+  for (const title of ['ended', 'gone elsewhere']) service.create(folder, title);
+  const folders = async (surely: boolean) => (await service.activity(surely)).map((row) => row.folder);
+  expect(await folders(false)).toEqual([null, null]);
+  expect(existsSync(log)).toBe(false);
+  expect(await folders(true)).toEqual([null, '/work/tree ü']);
+  expect(readFileSync(log, 'utf8')).toBe('-a -d cwd -Fpn -p 999999901,999999902\n');
+});
+
 test('shells run in their folder, say what runs in them, and end', async () => {
   const { service, exits, start, until } = realShells();
   writeFileSync(join(folder, 'claude'), 'setTimeout(() => {}, 600_000); console.log("ready");');

@@ -14,6 +14,7 @@ import {
   type ProcessRow,
   processTree,
   readsTerminal,
+  slowFoldersOf,
 } from './process-table.ts';
 import { startPseudoTerminal, type PseudoTerminal } from './pseudo-terminal.ts';
 
@@ -154,10 +155,14 @@ export class TerminalService {
     return front === null || (!front.isFed && this.#editing.get(id)!.isAtPrompt(front.command));
   }
 
-  /** What runs in every shell, from one reading of the processes below them. */
-  async activity(): Promise<TerminalActivity[]> {
+  /**
+   * What runs in every shell, from one reading of the processes below them.
+   * @param surely with the folder of each, also where that takes long to find out
+   */
+  async activity(surely = false): Promise<TerminalActivity[]> {
     const table = (await this.readProcesses([...this.#shells.values()].map(({ pid }) => pid))) ?? [];
-    return [...this.#shells].map(([id, shell]) => {
+    const workers = new Map<string, number>();
+    const rows = [...this.#shells].map(([id, shell]) => {
       const below = processesUnder(table, shell.pid);
       const command = restOfPipeline(table, shell.pid) ?? quietly(() => shell.foreground()) ?? '';
       let agent = agentInCommand(command);
@@ -166,6 +171,7 @@ export class TerminalService {
       if (running) agent ??= agentInCommand(running.command);
       const agentReads = agent !== null && (!running || isInFront(running.pid));
       const worker = running?.pid ?? shell.pid;
+      workers.set(id, worker);
       const places = { folder: folderOf(worker), isStranded: hasLostFolder(worker) };
       const builds = below.some((process) => GRADLE.test(process.command));
       const atPrompt = this.isAtPrompt(id);
@@ -178,6 +184,10 @@ export class TerminalService {
       const agentPid = running?.pid ?? null;
       return { id, command, atPrompt, atWork, agent: agent?.id ?? '', agentPid, agentReads, ...places, builds };
     });
+    const untold = rows.filter(({ folder }) => folder === null).map(({ id }) => workers.get(id)!);
+    if (!surely || untold.length === 0) return rows;
+    const folders = await slowFoldersOf(untold);
+    return rows.map((row) => ({ ...row, folder: row.folder ?? folders.get(workers.get(row.id)!) ?? null }));
   }
 
   /** Shells that come back after a restart bring their names along, and the count begins anew. */

@@ -65,9 +65,10 @@ export class TerminalHost {
     return this.list().flatMap(({ id, cwd }) => (inside(cwd, folder) ? [id] : []));
   }
 
-  async activity(): Promise<TerminalActivity[]> {
+  /** @param surely with the folder of each shell, also where that takes long to find out */
+  async activity(surely = false): Promise<TerminalActivity[]> {
     if (!this.#host) return [];
-    const answer = await this.#ask({ kind: 'activity' });
+    const answer = await this.#ask({ kind: 'activity', surely });
     const found = answer.kind === 'activity' ? answer.result : [];
     return Promise.all(found.map(async (row) => ({ ...row, folder: row.folder ?? (await this.agentFolder(row)) })));
   }
@@ -75,7 +76,7 @@ export class TerminalHost {
   /** What runs in the shells whose work is in a folder now, wherever they were started. */
   async workingIn(folder: string): Promise<TerminalActivity[]> {
     const started = new Map(this.list().map(({ id, cwd }) => [id, cwd]));
-    return (await this.activity()).filter((row) => inside(row.folder ?? started.get(row.id) ?? '', folder));
+    return (await this.activity(true)).filter((row) => inside(row.folder ?? started.get(row.id) ?? '', folder));
   }
 
   /** Whether a coding agent works in one of these shells. */
