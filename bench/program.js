@@ -1,10 +1,12 @@
 /** The built program on a home and a profile of its own, and a browser page that shows it. */
 import { spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
+
+const TOUR = [...readFileSync('src/renderer/tour/tour-steps.ts', 'utf8').matchAll(/id: '(.+?)'/g)].map(([, id]) => id);
 
 /**
  * @param {{ folder?: string, shell?: string, preload?: string }} [options] a folder to open, what runs in terminals,
@@ -14,7 +16,11 @@ import { chromium } from 'playwright-core';
 export async function openProgram({ folder, shell = '/bin/sh', preload, prepare = () => ({}) } = {}) {
   const root = mkdtempSync(join(tmpdir(), 'tarvik-bench-'));
   const { DISPLAY, WAYLAND_DISPLAY, ...inherited } = process.env;
-  const env = { ...inherited, HOME: root, SHELL: shell, TARVIK_USER_DATA: join(root, 'profile'), ...prepare(root) };
+  const profile = join(root, 'profile');
+  mkdirSync(profile);
+  // The tour of the window would lie over what is measured.
+  writeFileSync(join(profile, 'settings.json'), JSON.stringify({ 'tarvik.tour.seen': JSON.stringify(TOUR) }));
+  const env = { ...inherited, HOME: root, SHELL: shell, TARVIK_USER_DATA: profile, ...prepare(root) };
   const before = preload ? ['--import', preload] : [];
   const program = spawn(process.execPath, [...before, 'out/main/main.js', ...(folder ? [folder] : [])], {
     env,
@@ -34,21 +40,6 @@ export async function openProgram({ folder, shell = '/bin/sh', preload, prepare 
   const args = ['--no-sandbox', '--disable-features=DeferRendererTasksAfterInput'];
   const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args });
   const context = await browser.newContext({ viewport: { width: 1280, height: 820 } });
-  // The tour of the window would lie over what is measured.
-  const seen = [
-    'projects',
-    'worktrees',
-    'new-worktree',
-    'search',
-    'branch',
-    'commit',
-    'git',
-    'devices',
-    'run',
-    'ledgra',
-    'agents',
-  ];
-  await context.addInitScript((seen) => (localStorage['tarvik.tour.seen'] = JSON.stringify(seen)), seen);
   const page = await context.newPage();
   await page.goto(address);
   await page.waitForFunction(() => globalThis.tarvik !== undefined);

@@ -1,5 +1,7 @@
 import { settings } from '../shared/channels/app.ts';
+import type { SettingChanges } from '../shared/settings.ts';
 import { tameBrowser } from './browser-habits.ts';
+import { rememberElsewhere } from './foreign-storage.ts';
 import { shareSettings } from './settings.ts';
 import { tarvikOver } from './tarvik.ts';
 import { connect } from './wire.ts';
@@ -9,6 +11,13 @@ const { platform = '', window: kind } = document.documentElement.dataset;
 if (kind === 'dialogs') tameBrowser({ mac: platform === 'darwin', shortcuts: () => [], choose() {}, openLink: null });
 else {
   const wire = connect();
-  shareSettings(document.documentElement.dataset, (changes) => wire.tell(settings.changed.channel, [changes]));
+  const { dataset } = document.documentElement;
+  const tellSettings = (changes: SettingChanges) => wire.tell(settings.changed.channel, [changes]);
+  if (kind === 'own') shareSettings(dataset, tellSettings);
+  else
+    rememberElsewhere(dataset, {
+      settings: tellSettings,
+      memory: (changes) => wire.tell(settings.remembered.channel, [changes]),
+    });
   Object.defineProperty(globalThis, 'tarvik', { value: tarvikOver(wire, platform), enumerable: true });
 }

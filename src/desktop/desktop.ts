@@ -255,7 +255,7 @@ export class Desktop extends EventEmitter<Events> {
   /** Serves the pages. */
   async start(): Promise<void> {
     prepareProfile(this.folders.profile);
-    // The browser keeps what a page stores under its address, port included: the next start needs the same one.
+    // Whoever looks in from another machine has led a port of that one here.
     const file = join(this.folders.profile, 'port');
     const remembered = portIn(file);
     // Below the ports that systems give to any connection: there it is still free at the next start.

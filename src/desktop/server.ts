@@ -40,12 +40,10 @@ export class Server {
   #mapped = false;
 
   /** The program's own part of "localhost". */
-  readonly domain: string;
+  domain = '';
 
   /** @param name the program's */
-  constructor(private name: string) {
-    this.domain = `${name.toLowerCase()}.localhost`;
-  }
+  constructor(private name: string) {}
 
   get port(): number {
     return this.#port;
@@ -54,6 +52,9 @@ export class Server {
   /** Listens on the wanted port, or on any free one when somebody else has it. */
   async listen(wanted: number, { mapped }: { mapped: boolean }): Promise<void> {
     this.#mapped = mapped;
+    this.domain = `${this.name.toLowerCase()}.localhost`;
+    // Once we have ended, anybody may answer at the port: what a browser was given there is no part of the next address.
+    if (!mapped) this.domain = `${randomBytes(4).toString('hex')}.${this.domain}`;
     for (let port = wanted, tries = 1; !(await this.#hold(port)); port = 0, tries++) {
       if (tries === PORTS_TRIED) throw new Error('No port of this machine is free.');
     }

@@ -54,6 +54,7 @@ import { createTasks } from './tasks/tasks.ts';
 import { TerminalHost } from './terminals/terminal-host.ts';
 import { deviceScreens } from './screens/device-screens.ts';
 import { PlatformSetup } from './setup/platform-setup.ts';
+import { ForeignMemory } from './settings/foreign-memory.ts';
 import { SharedSettings } from './settings/shared-settings.ts';
 import { buildSettings, updateFeed } from './updates/build-settings.ts';
 import { thisMac } from './updates/mac.ts';
@@ -122,6 +123,8 @@ export function buildRoot(desktop: Desktop, { theme, sketch }: Looks) {
   const tasksEnding = own('the tasks', () => (tasks.runner.disposeAll(), tasks.stream.stop()), 4_000);
   own('the build daemons', () => daemons.stopForQuit(), 4_000, [terminalsEnding, tasksEnding]);
   const settings = new SharedSettings(desktop);
+  const foreignMemory = new ForeignMemory(desktop);
+  own("what another browser's page remembers", () => foreignMemory.written());
   const applePrograms = {
     simulatorHelper: SIMULATOR_HELPER,
     xcrun: '/usr/bin/xcrun',
@@ -309,6 +312,7 @@ export function buildRoot(desktop: Desktop, { theme, sketch }: Looks) {
     theme,
     sketch,
     settings,
+    foreignMemory,
     devices,
     deviceTargets,
     inspector,

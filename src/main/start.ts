@@ -29,7 +29,7 @@ export async function start(desktop: Desktop, looks: Looks, login: Promise<void>
   const root = buildRoot(desktop, looks);
   attachQuit(root);
   const { folders, native, push, settings, tasks, runService, linkedPictures } = root;
-  await Promise.all([settings.restore(), root.keeper.start(), takeOverProxy(root)]);
+  await Promise.all([settings.restore(), root.foreignMemory.restore(), root.keeper.start(), takeOverProxy(root)]);
   registerChannels(desktop.channels, root);
   void root.daemons.survey();
   desktop.on('opened', (page) => {
@@ -46,7 +46,7 @@ export async function start(desktop: Desktop, looks: Looks, login: Promise<void>
     process.env[BUILD_OWNER] = root.daemons.owner;
   });
   // What one types in the first seconds is kept as well.
-  desktop.holdUntil(environment, (channel) => String(channel).startsWith('keeper:'));
+  desktop.holdUntil(environment, (channel) => /^(?:keeper|settings):/.test(String(channel)));
   desktop.serveMedia(
     serveMedia({
       isAllowed: (path) => native().isAllowed(path) || linkedPictures.has(path),

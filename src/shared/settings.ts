@@ -73,5 +73,8 @@ type WindowsOwn =
 export type StoredName = (typeof SETTINGS)[number] | WindowsOwn | Place;
 
 export type StoredSettings = Record<string, string>;
+/** What a page in a browser of the person's own has stored, and what only a reload is to outlive. */
+export type PageMemory = { local: StoredSettings; session: StoredSettings };
 /** What has changed; null for what is as it was at first. */
 export type SettingChanges = Record<string, string | null>;
+export type MemoryChanges = { [Kind in keyof PageMemory]?: SettingChanges };

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
@@ -40,6 +40,9 @@ export class TestProgram {
 
   async launch(): Promise<this> {
     for (const place of [this.profile, this.home]) mkdirSync(place, { recursive: true });
+    // It would lie over whatever a test looks at.
+    const seen = { 'tarvik.tour.seen': TOUR_SEEN };
+    if (!this.options.newcomer) writeFileSync(join(this.profile, 'settings.json'), JSON.stringify(seen));
     this.options.prepare?.(this);
     this.page = await this.open(await this.start());
     return this;
@@ -89,9 +92,6 @@ export class TestProgram {
     });
     this.context ??= await this.#browser.newContext({ viewport: { width: 1280, height: 820 } });
     this.context.setDefaultTimeout(60_000);
-    // It would lie over whatever a test looks at. The browser's own pages, as the one for errors, store nothing.
-    const seen = `if (location.protocol === 'http:') localStorage['tarvik.tour.seen'] = '${TOUR_SEEN}'`;
-    if (!this.options.newcomer) await this.context.addInitScript(seen);
     const page = await this.context.newPage();
     const { process } = this;
     /**

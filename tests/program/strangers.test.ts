@@ -150,3 +150,35 @@ test('a page beside ours, which the browser takes for one of the family, does no
   await beside.goto(`http://beside.tarvik.localhost:${(server.address() as AddressInfo).port}/`);
   expect(await beside.evaluate(`[{ ...document.documentElement.dataset }, typeof tarvik]`)).toEqual([{}, 'undefined']);
 });
+
+test('whoever has the port after the end finds nothing of ours in the browser, and leaves nothing for the next start', async () => {
+  const program = new TestProgram({ folder: mkdtempSync(join(tmpdir(), 'port-')) });
+  onTestFinished(() => program.end());
+  const { page } = await program.launch();
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('tarvik.layout'))).toContain('port-');
+  await program.quit();
+
+  const worker = 'onfetch = (event) => event.respondWith(new Response("caught"))';
+  const impostor = createServer(({ url }, response) => {
+    response.setHeader('content-type', url === '/worker.js' ? 'text/javascript' : 'text/html');
+    response.end(url === '/worker.js' ? worker : 'impostor');
+  });
+  await new Promise<void>((resolve) => impostor.listen(Number(new URL(page.url()).port), '127.0.0.1', resolve));
+  await page.reload();
+  expect(await page.locator('body').innerText()).toBe('impostor');
+  const found = await page.evaluate(async () => {
+    const stored = [localStorage, sessionStorage].flatMap((storage) => Object.keys(storage));
+    localStorage.setItem('tarvik.root.last', '/etc');
+    await navigator.serviceWorker.register('/worker.js');
+    await navigator.serviceWorker.ready;
+    return stored;
+  });
+  expect(found).toEqual([]);
+  impostor.closeAllConnections();
+  await new Promise((resolve) => impostor.close(resolve));
+
+  const next = await program.open(await program.start());
+  expect(new URL(next.url()).port).toBe(new URL(page.url()).port);
+  await expect.poll(() => next.title()).toMatch(/^port-.*, Tarvik/);
+  expect(await next.evaluate(() => localStorage.getItem('tarvik.root.last'))).toContain('port-');
+});

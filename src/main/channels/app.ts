@@ -22,8 +22,11 @@ export function appHandlers({ desktop, theme, updates }: Root): Handlers<typeof 
   };
 }
 
-export function settingsHandlers({ settings: shared }: Root): Handlers<typeof settings> {
-  return { changed: (changes: unknown) => void shared.change(changes).catch(console.error) };
+export function settingsHandlers({ settings: shared, foreignMemory }: Root): Handlers<typeof settings> {
+  return {
+    changed: (changes: unknown) => void shared.change(changes).catch(console.error),
+    remembered: (changes: unknown) => void foreignMemory.change(changes).catch(console.error),
+  };
 }
 
 export function updateHandlers({ desktop, updates }: Root): Handlers<typeof update> {

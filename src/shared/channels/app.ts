@@ -1,5 +1,5 @@
 import type { MenuBarAnswer, MenuBarSnapshot } from '../menu-bar.ts';
-import type { SettingChanges } from '../settings.ts';
+import type { MemoryChanges, SettingChanges } from '../settings.ts';
 import type { Sketch } from '../sketch.ts';
 import type { ThemeMode } from '../theme.ts';
 import type { About, UpdateCheck, UpdateState } from '../updates.ts';
@@ -15,6 +15,8 @@ export const app = {
 /** How the choices of one window reach the next (see bridge/settings.ts). */
 export const settings = {
   changed: message<(changes: SettingChanges) => void>('settings:changed'),
+  /** What a browser of the person's own would store by itself (see bridge/foreign-storage.ts). */
+  remembered: message<(changes: MemoryChanges) => void>('settings:remembered'),
 };
 
 export const update = {
