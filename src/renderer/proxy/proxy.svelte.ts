@@ -111,7 +111,11 @@ export class ProxyStore {
     });
     // What is told meanwhile is newer than the answers.
     const { status } = this;
-    void tarvik.proxy.flows().then((held) => (this.flows = mergeFlows(held, this.flows)));
+    void tarvik.proxy.flows().then((listed) => {
+      this.flows = mergeFlows(listed, this.flows);
+      // An app may wait since before the page began anew.
+      this.heard.tell();
+    });
     void tarvik.proxy.status().then((now) => this.status === status && (this.status = now));
   }
 

@@ -77,6 +77,12 @@ test('a held request stays before the reader until it is let go', async () => {
   expect(proxy.flows.at(-1)!.id).toBe(3_109);
 });
 
+test('a page that begins anew shows what is held', async () => {
+  const proxy = proxyWith({ flows: async () => [flowOf(1), flowOf(2, { paused: 'request' })] });
+  proxy.start();
+  await vi.waitFor(() => expect(proxy.selectedId).toBe(2));
+});
+
 test('an answer about a request that was left, or kept no longer, is not shown as another', async () => {
   const asked: [id: number, answer: (detail: FlowDetail | null) => void][] = [];
   const detail = (id: number) => new Promise<FlowDetail | null>((answer) => asked.push([id, answer]));
