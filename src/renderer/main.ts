@@ -1,6 +1,8 @@
+import './components/second-press.ts';
 import { mount } from 'svelte';
 import App from './App.svelte';
 import { blinkCaret } from './caret-blink.ts';
+import { tellCutTexts } from './components/cut-texts.ts';
 import { usePrintedKeys } from './keymap/chords.ts';
 import { loadEditor } from './editor/load-editor.ts';
 import { showScrollbarsWhileScrolling } from './scroll-marks.ts';
@@ -14,6 +16,7 @@ const FACES = ['Inter', '"JetBrains Mono"'].flatMap((family) =>
 
 showScrollbarsWhileScrolling();
 blinkCaret();
+tellCutTexts();
 
 // A file that was left in front is what one waits for. It comes while the rest of the window gets ready.
 for (const file of app.moves.firstFiles) {

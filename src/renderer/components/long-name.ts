@@ -2,8 +2,9 @@
 const SHORT = 20;
 const END = 8;
 
-/** What stays of a name that loses its middle; empty where it has room as it is. */
+/** What stays of a name that loses its middle, with a remark behind it; empty where it has room as it is. */
 export function keptEnd(name: string): string {
+  const remark = / \([^()]*\)$/.exec(name)?.[0] ?? '';
   const letters = [...name];
-  return letters.length > SHORT ? letters.slice(-END).join('') : '';
+  return letters.length > SHORT ? letters.slice(-END - remark.length).join('') : '';
 }

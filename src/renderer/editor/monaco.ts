@@ -40,7 +40,8 @@ export function setEditorTheme(theme: 'dark' | 'light'): void {
 }
 
 const { css, html, json, typescript } = monaco;
-const quiet = { hovers: false, colors: false };
+// Symbols only serve the editor's sticky lines, and reading them all at each pause holds up typing in a large file.
+const quiet = { hovers: false, colors: false, documentSymbols: false };
 for (const language of [css.cssDefaults, css.scssDefaults, css.lessDefaults]) {
   language.setModeConfiguration({ ...language.modeConfiguration, ...quiet });
 }

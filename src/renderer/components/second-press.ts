@@ -1,0 +1,68 @@
+/**
+ * The second press of a double click belongs to what the first one was on, whatever that has brought under the pointer:
+ * there it does nothing, and the first control, if it is still there, gets its double click. Whoever imports this file has
+ * it; it comes before all that listens for presses.
+ */
+
+/** So soon (ms) and so near (px) a press is the second half of a double click. */
+const SOON = 500;
+const NEAR = 5;
+
+/** Their own field follows the caret. */
+const EDITORS = '.xterm, .monaco-editor';
+const CONTROLS = 'button, a, input, textarea, select, label, summary, [role], [tabindex], [contenteditable]';
+const ROWS = '.list-row, [role="tab"], [role="option"], [role="treeitem"]';
+
+let first: { control: Element; at: number; x: number; y: number; button: number } | null = null;
+/** The press under way is for `first`, and not for what it has hit. */
+let strayed = false;
+
+const controlAt = (target: EventTarget | null) =>
+  target instanceof Element
+    ? (target.closest(EDITORS) ?? target.closest(CONTROLS) ?? target)
+    : document.documentElement;
+
+/** People close several tabs, or go through a list, by quick clicks in one place. */
+function isOneKind(one: Element, other: Element): boolean {
+  if (one === other) return true;
+  if (one.tagName !== other.tagName || one.getAttribute('role') !== other.getAttribute('role')) return false;
+  if (one.matches(ROWS)) return other.matches(ROWS);
+  const name = (control: Element) => (control as HTMLElement).title || control.textContent;
+  return name(one) !== '' && name(one) === name(other);
+}
+
+function onpointerdown(event: PointerEvent): void {
+  const { timeStamp: at, clientX: x, clientY: y, button, target } = event;
+  const isSecond =
+    first !== null &&
+    first.button === button &&
+    at - first.at < SOON &&
+    Math.abs(x - first.x) <= NEAR &&
+    Math.abs(y - first.y) <= NEAR;
+  const control = controlAt(target);
+  strayed = isSecond && !isOneKind(first!.control, control);
+  if (strayed) event.stopImmediatePropagation();
+  else first = { control, at, x, y, button };
+}
+
+/** The browser counts for itself: what it takes for a press of its own is one. */
+function swallow(event: MouseEvent): void {
+  if (!strayed || event.detail < 2 || !event.isTrusted) return;
+  event.preventDefault();
+  event.stopImmediatePropagation();
+  if (event.type !== 'mouseup' || event.detail !== 2 || event.button !== 0 || !first) return;
+  const { control } = first;
+  const { clientX, clientY } = event;
+  // A long list may draw its rows anew, and scroll to the chosen one, in the frames that follow.
+  const give = (frames: number): void => {
+    const there = control.isConnected ? control : control.id ? document.getElementById(control.id) : null;
+    if (there) there.dispatchEvent(new MouseEvent('dblclick', { bubbles: true, detail: 2, clientX, clientY }));
+    else if (frames > 0) requestAnimationFrame(() => give(frames - 1));
+  };
+  give(10);
+}
+
+addEventListener('pointerdown', onpointerdown, true);
+for (const type of ['mousedown', 'mouseup', 'click', 'auxclick', 'dblclick'] as const) {
+  addEventListener(type, swallow, true);
+}

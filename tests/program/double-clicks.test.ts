@@ -1,0 +1,41 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { scratchProject } from '../../src/core/workspace/scratch-project.ts';
+import { startProgram } from './harness.ts';
+
+test('a double click means one thing, whatever its first press brings under the pointer', async () => {
+  const text = Array.from({ length: 80 }, (_, at) => `const berth${at} = ${at};\n`).join('');
+  const folder = scratchProject({
+    'package.json': JSON.stringify({ scripts: { dev: 'echo began >> begun; sleep 100' } }),
+    'berths.js': text,
+  });
+  const { page } = await startProgram({ folder });
+  await page.waitForSelector('.stripe');
+
+  // The preview opens where the chosen match was.
+  await page.keyboard.press('Control+Shift+F');
+  await page.keyboard.type('berth');
+  const matches = page.getByRole('listbox', { name: 'Matches' });
+  await matches.getByRole('option').nth(12).dblclick();
+  await page.getByRole('tab', { name: /berths\.js/ }).waitFor();
+  await page.getByRole('dialog', { name: 'Find in Files' }).waitFor({ state: 'detached' });
+  expect(readFileSync(join(folder, 'berths.js'), 'utf8')).toBe(text);
+
+  // Where Stop was, a press starts the task.
+  const begun = () => (existsSync(join(folder, 'begun')) ? readFileSync(join(folder, 'begun'), 'utf8') : '');
+  await page.keyboard.press('Control+Shift+A');
+  await page.keyboard.type('Show Tasks');
+  await page.keyboard.press('Enter');
+  const task = page.locator('.task', { hasText: 'npm run dev' });
+  for (const stop of [task.getByTitle('Stop'), page.locator('.run-group').getByTitle('Stop')]) {
+    const before = begun();
+    await task.locator('.run').click();
+    await expect.poll(begun).not.toBe(before);
+    const now = begun();
+    await stop.dblclick();
+    await task.and(page.locator(':not(.running)')).waitFor();
+    await page.waitForTimeout(500);
+    expect([begun(), await task.and(page.locator('.running')).count()]).toEqual([now, 0]);
+  }
+});
