@@ -31,7 +31,7 @@ function isOneKind(one: Element, other: Element): boolean {
   return name(one) !== '' && name(one) === name(other);
 }
 
-function onpointerdown(event: PointerEvent): void {
+function press(event: PointerEvent): void {
   const { timeStamp: at, clientX: x, clientY: y, button, target } = event;
   const isSecond =
     first !== null &&
@@ -62,7 +62,9 @@ function swallow(event: MouseEvent): void {
   give(10);
 }
 
-addEventListener('pointerdown', onpointerdown, true);
+addEventListener('pointerdown', press, true);
 for (const type of ['mousedown', 'mouseup', 'click', 'auxclick', 'dblclick'] as const) {
   addEventListener(type, swallow, true);
 }
+
+export {};
