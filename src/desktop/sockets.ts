@@ -24,7 +24,9 @@ interface PageEvents {
 }
 
 /** The longest that a page may take to save before it is closed all the same. */
-const LEAVE_LIMIT = 5000;
+const LEAVE_LIMIT = 5_000;
+/** The same where it also has to find out what would end with it, on a machine that may be busy with just that. */
+const CLOSE_LIMIT = 15_000;
 
 /** Every page's one connection, and the handlers that answer on it. */
 export class Sockets implements Channels {
@@ -217,7 +219,7 @@ export class SocketPage implements Page {
   /** Lets the page save its work, and waits for that as long as anybody should. False: it could not, and says so. */
   async leave(closes = false): Promise<boolean> {
     let timer: NodeJS.Timeout | undefined;
-    const late = new Promise((resolve) => (timer = setTimeout(resolve, LEAVE_LIMIT)));
+    const late = new Promise((resolve) => (timer = setTimeout(resolve, closes ? CLOSE_LIMIT : LEAVE_LIMIT)));
     const done = await Promise.race([this.ask('leave', closes), late]);
     clearTimeout(timer);
     return done !== false;

@@ -63,6 +63,11 @@ export class BrowserWindow {
       'Page.javascriptDialogOpening',
       here(({ type }) => void (type === 'beforeunload' && this.#holdBack())),
     );
+    // A browser lets no page hold it back that nobody has touched yet, though work may go on there.
+    devtools.on(
+      'Page.domContentEventFired',
+      here(() => void this.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {})),
+    );
     // The page opens its links through us; whatever slips through would be a browser window without a program.
     devtools.on('Target.targetCreated', ({ targetInfo }) => {
       if (targetInfo.type === 'page' && targetInfo.openerId) {

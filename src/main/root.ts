@@ -284,7 +284,7 @@ export function buildRoot(desktop: Desktop, { theme, sketch }: Looks) {
     profile: desktop.folders.profile,
     home: desktop.folders.home,
     publish: (state) => push(update.onState, state),
-    quit: () => desktop.quit(),
+    quit: () => desktop.quit({ closes: true }),
   });
   own('the update', () => updates.stop());
 

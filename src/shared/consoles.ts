@@ -11,6 +11,9 @@ const isSession = (id: string, name: string) => id === name || id.endsWith(`:${n
 export const isRunSession = (id: string) => isSession(id, RUN_SESSION_ID);
 export const isCommitSession = (id: string) => isSession(id, COMMIT_SESSION_ID);
 
+/** Whether a task fetches what a Gradle project depends on, as a sync does by itself. */
+export const isSync = (id: string) => /(?:^|[^\w-])gradle-sync(?:-\d+)?$/.test(id);
+
 /** The run console of the checkout that a task belongs to. */
 export function worktreeLogOf(taskId: string): string {
   return (/^(?:worktree|project):[^:]*:/.exec(taskId)?.[0] ?? '') + RUN_SESSION_ID;

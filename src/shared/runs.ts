@@ -15,6 +15,9 @@ export type TaskBatch = NativeTaskBatch & {
   app?: RunApp;
 };
 
+/** A task that would be lost with Tarvik, by the name that people know it by. */
+export type TaskAtWork = { id: string; name: string };
+
 export type RunApp = { session: string; state: 'running' | 'ended' | 'crashed' };
 
 export type SyncOutcome = Outcome<{ variants: number; syncMs: number; dependencies: string[] }>;

@@ -50,12 +50,15 @@ export function menuBarHandlers({ menuBar: agents }: Pick<Root, 'menuBar'>): Han
   return { publish: (snapshot) => agents.publish(snapshot) };
 }
 
-export function windowHandlers({ desktop, sketch }: Root): Handlers<typeof window> {
+export function windowHandlers({ desktop, sketch, updates }: Root): Handlers<typeof window> {
   return {
     minimize: () => void desktop.window?.minimize(),
     toggleMaximize: () => void desktop.window?.toggleMaximize(),
     close: () => void desktop.close(),
-    stay: () => desktop.stay(),
+    stay() {
+      desktop.stay();
+      updates.stay();
+    },
     sketch: (given: unknown) => void sketch.keep(given).catch(console.error),
   };
 }

@@ -1,5 +1,5 @@
 import type { daemons as declaredDaemons, runs } from '../../shared/channels/runs.ts';
-import { isRunSession, RUN_SESSION_ID } from '../../shared/consoles.ts';
+import { isRunSession, isSync, RUN_SESSION_ID, worktreeLogOf } from '../../shared/consoles.ts';
 import type { Root } from '../root.ts';
 import type { Planned } from '../runs/run.ts';
 import { isOn, textsOf } from './arguments.ts';
@@ -11,6 +11,16 @@ export const NOT_OPEN = { ok: false, error: 'The window has moved on to another 
 export function runHandlers(root: Root): Handlers<typeof runs> {
   const { folder, folders, native, tasks, workspace, workspaceTasks, runService } = root;
   const sessionOf = (path: string) => native().gitWorktreeTaskPrefix(path) + RUN_SESSION_ID;
+
+  /** The consoles of folders that are closed, but for those whose checkout is open by another folder. */
+  function sessionsLeft(closed: unknown, open: unknown): Set<string> {
+    const kept = new Set(textsOf(open).map(sessionOf));
+    return new Set(
+      textsOf(closed)
+        .map(sessionOf)
+        .filter((session) => !kept.has(session)),
+    );
+  }
 
   /** What the window would run now, for the checkout in it. */
   async function plan(asked: unknown, mode: 'run' | 'build'): Promise<Planned> {
@@ -36,10 +46,16 @@ export function runHandlers(root: Root): Handlers<typeof runs> {
     },
     clearConsole: (console) => tasks.recap.forget(console),
     cancelTask: (taskId) => (isRunSession(taskId) ? runService.cancel(taskId) : tasks.runner.cancel(taskId)),
+    atWork(closed: unknown, open: unknown) {
+      const sessions = closed === undefined ? null : sessionsLeft(closed, open);
+      const ends = (id: string) =>
+        !sessions || (sessions.has(worktreeLogOf(id)) && (isRunSession(id) || tasks.runner.hasStarted(id)));
+      const followed = tasks.monitor.app?.session;
+      const ids = tasks.stream.shownIds().filter((id) => id !== followed && !isSync(id) && ends(id));
+      return ids.map((id) => ({ id, name: isRunSession(id) ? 'A build' : tasks.stream.nameOf(id) }));
+    },
     endTasks(closed: unknown, open: unknown) {
-      const kept = new Set(textsOf(open).map(sessionOf));
-      for (const session of new Set(textsOf(closed).map(sessionOf))) {
-        if (kept.has(session)) continue;
+      for (const session of sessionsLeft(closed, open)) {
         runService.cancel(session);
         tasks.runner.cancelIn(session);
       }

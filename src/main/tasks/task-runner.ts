@@ -26,6 +26,10 @@ export class TaskRunner {
     return this.stream.isRunning(taskId);
   }
 
+  hasStarted(taskId: string): boolean {
+    return this.#started.has(taskId);
+  }
+
   /** @param ended hears how a started one ends, and what it said */
   async run(task: Task, ended?: (outcome: TaskOutcome) => void): Promise<Outcome> {
     const busy: Outcome = { ok: false, error: `"${task.name}" is already running.` };

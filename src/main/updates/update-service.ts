@@ -201,11 +201,16 @@ export class UpdateService {
     return /^TeamIdentifier=(\S+)$/m.exec(stderr)?.[1];
   }
 
-  /** Ends the program and opens the new build. Somebody may still decide to stay: then nothing has begun. */
+  /** Ends the program and opens the new build. Where something is at work the window asks first. */
   async restart(): Promise<void> {
     if (!this.#staged) return;
     this.#reopens = true;
-    await this.options.quit().finally(() => (this.#reopens = this.#isHandedOver));
+    await this.options.quit();
+  }
+
+  /** Somebody has decided to stay: nothing has begun. */
+  stay(): void {
+    this.#reopens = this.#isHandedOver;
   }
 
   /** Once the program is sure to end. It does not wait: the script waits for the program. */

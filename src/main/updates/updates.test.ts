@@ -154,6 +154,25 @@ test('the new program takes the place of the old one once that has ended', async
   expect(readFileSync(join(app, 'Contents/Info.plist'), 'utf8')).toContain('1.0.0');
 });
 
+test.each([
+  ['a restart opens it also where the window asked first', '1', () => {}],
+  ['whoever then decided to stay has only quit later', '0', (service: UpdateService) => service.stay()],
+])('%s', async (_, reopens, answer) => {
+  offer('Tarvik.app');
+  const { service } = open();
+  await service.check();
+  const before = new Set(readdirSync(tmpdir()));
+  await service.install();
+  const work = readdirSync(tmpdir()).find((name) => name.startsWith('tarvik-update-') && !before.has(name));
+  writeFileSync(join(tmpdir(), work!, 'install.sh'), `echo "$5" > '${root}/reopens'`);
+  await service.restart();
+  answer(service);
+  service.stop();
+  await expect
+    .poll(() => existsSync(join(root, 'reopens')) && readFileSync(join(root, 'reopens'), 'utf8'))
+    .toBe(`${reopens}\n`);
+});
+
 /** Runs the real script for a program that has ended; `mv` may fail from its second time on. */
 async function handOver(mvFails: boolean) {
   const work = join(root, 'work');

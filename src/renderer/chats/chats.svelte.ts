@@ -78,11 +78,6 @@ export class Chats {
       if (chat) this.open(chat);
       return chat !== undefined;
     });
-    terminals.endingWithWindow.add(() =>
-      this.all.flatMap(({ agent, thread }) =>
-        thread.busy || thread.jobs.length > 0 ? (agentById(agent)?.name ?? []) : [],
-      ),
-    );
     const choices = readChoices();
     this.all = parseChats(readJson(CHATS_KEY)).map(
       (record) => new Chat(record, choices.get(record.id) ?? DEFAULT_CHOICES, this.#host),
@@ -92,6 +87,12 @@ export class Chats {
   /** Where their folders are; empty as long as nobody can have one. */
   get root(): string {
     return this.terminals.chatsRoot;
+  }
+
+  /** The agents that answer, or have something run in the background. */
+  get atWork(): string[] {
+    const isAtWork = ({ thread }: Chat) => thread.busy || thread.jobs.length > 0;
+    return this.all.filter(isAtWork).map(({ agent }) => agentById(agent)?.name ?? 'An agent');
   }
 
   /** The chat that a conversation goes on in. */

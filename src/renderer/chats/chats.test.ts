@@ -75,7 +75,7 @@ test('a message that cannot be sent says why, and is there to be sent again', as
   });
   const sent = chat.send(' Now ', []);
   // Whoever closes the window now is asked.
-  expect(app.terminals.endsPrograms).toBe(true);
+  expect(app.chats.atWork).toEqual(['Claude Code']);
   expect(chat.thread).toMatchObject({ busy: true, items: [{ text: 'Now' }] });
   await sent;
   expect(chat.thread.items.map((item) => 'text' in item && item.text)).toEqual([
@@ -84,7 +84,7 @@ test('a message that cannot be sent says why, and is there to be sent again', as
     'Claude Code is not installed.',
   ]);
   expect(chat.thread.busy).toBe(false);
-  expect(app.terminals.endsPrograms).toBe(false);
+  expect(app.chats.atWork).toEqual([]);
   expect(chat.draft.text).toBe(' Now ');
   await chat.load();
   expect(history).toHaveBeenCalledOnce();
@@ -124,7 +124,7 @@ test('nothing that an agent runs in the background ends without a yes', async ()
   };
   const { app, chat } = await withChat({ send, history: async () => [] });
   chat.hear([{ kind: 'jobs', jobs: ends.jobs }]);
-  expect(app.terminals.endsPrograms).toBe(true);
+  expect(app.chats.atWork).toEqual(['Claude Code']);
   const answer = async (text: string, yes: boolean) => {
     const sent = chat.send(text, []);
     await vi.waitFor(() => expect(app.notice.closeQuestion?.question.detail).toContain('npm run dev'));

@@ -24,6 +24,7 @@ import { Blame } from '../editor/blame.svelte.ts';
 import { Documents } from '../editor/documents.svelte.ts';
 import { Saving } from '../editor/saving.svelte.ts';
 import { Files } from '../files/files.svelte.ts';
+import { Closing } from '../frame/closing.svelte.ts';
 import { Notice } from '../frame/notice.svelte.ts';
 import { Branches } from '../git/branches.svelte.ts';
 import { GitActions } from '../git/git-actions.svelte.ts';
@@ -225,6 +226,7 @@ export class AppState extends Page {
     this.agents,
     this.terminals,
   );
+  readonly closing = new Closing(this.notice, this.terminals, this.tasks, this.chats);
   readonly carrying = new Carrying(
     this.notice,
     this.folder,

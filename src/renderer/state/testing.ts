@@ -25,6 +25,7 @@ const QUIET: Given = {
   getRunningDevices: nothing,
   getVariants: nothing,
   getTasks: nothing,
+  atWork: nothing,
   selectDevice: async () => {},
   selectVariant: async () => {},
   fileStamps: nothing,

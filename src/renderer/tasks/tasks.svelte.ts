@@ -5,13 +5,14 @@ import {
   endLines,
   isCommitSession,
   isRunSession,
+  isSync,
   RUN_SESSION_ID,
   sessionName,
   worktreeLogOf,
 } from '../../shared/consoles.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { isManifest } from '../../shared/project-kinds.ts';
-import type { RunApp, TaskBatch, TaskRow } from '../../shared/runs.ts';
+import type { RunApp, TaskAtWork, TaskBatch, TaskRow } from '../../shared/runs.ts';
 import type { BuildProblem, TaskEnd } from '../../shared/tasks.ts';
 import {
   clearConsole,
@@ -29,9 +30,6 @@ import type { Git } from '../git/git.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { Listeners } from '../state/listeners.ts';
 import type { Folder } from '../state/folder.svelte.ts';
-
-/** The name that a Gradle sync's downloads run under, behind any prefix. */
-const GRADLE_SYNC = /(?:^|[^\w-])gradle-sync(?:-\d+)?$/;
 
 export class Tasks {
   constructor(
@@ -83,6 +81,12 @@ export class Tasks {
   /** What runs here and can be stopped, the newest first. Who spoke last says nothing: two that talk take turns. */
   get stoppable(): string[] {
     return [...new Set(this.runningHere.toReversed())].filter((id) => this.isWanted(id));
+  }
+
+  /** What would be lost with Tarvik as far as this page knows: whoever has a moment asks `atWork`. */
+  get believedAtWork(): TaskAtWork[] {
+    const ids = this.runningTaskIds.filter((id) => id !== this.app?.session && !isSync(id) && !isCommitSession(id));
+    return ids.map((id) => ({ id, name: this.nameOf(id) }));
   }
 
   nameOf(taskId: string): string {
@@ -193,7 +197,7 @@ export class Tasks {
     if (taskId === this.app?.session) this.app = null;
     this.endedWhileSyncing.add(taskId);
     this.appendOutput(taskId, endLines(end));
-    if (GRADLE_SYNC.test(taskId) && !cancelled) {
+    if (isSync(taskId) && !cancelled) {
       if (code === 0) this.notice.flash('Dependencies resolved');
       else this.notice.refuse('Resolving dependencies failed: see Ledgra');
     } else if (code !== 0 && !cancelled && !isCommitSession(taskId)) {

@@ -74,8 +74,6 @@ export class Terminals {
   readonly surveyed = new Listeners<[changed: boolean]>();
   /** A shell of an earlier launch runs again. */
   readonly restored = new Listeners<[id: string, shell: StoredShell]>();
-  /** What else works and ends with the window, by the name that people know it by. */
-  readonly endingWithWindow = new Listeners<[], string[]>();
   /** A worktree was moved or removed under these shells, which stand elsewhere now. */
   readonly displaced = new Listeners<[shells: readonly Shell[], where: Displaced]>();
   /** A shell was closed by hand; one that ends by itself is not told of. */
@@ -162,31 +160,6 @@ export class Terminals {
       ),
       agents,
     };
-  }
-
-  /** The person has said that what runs may end with the window. */
-  #mayEnd = false;
-
-  /** Whether something would end with the window, as it was last read. */
-  get endsPrograms(): boolean {
-    return !this.#mayEnd && this.#running.length > 0;
-  }
-
-  get #running(): string[] {
-    return [...this.shells.flatMap(({ running }) => running ?? []), ...this.endingWithWindow.tell().flat()];
-  }
-
-  /** Asks before the window takes along what runs in its shells: false until then. */
-  async prepareToClose(): Promise<boolean> {
-    await this.look();
-    if (!this.endsPrograms) return true;
-    const close = () => {
-      this.#mayEnd = true;
-      tarvik.window.close();
-    };
-    const keep = () => tarvik.window.stay();
-    this.notice.ask({ question: programCloseQuestion(this.#running, 'window'), agents: [], close, keep });
-    return false;
   }
 
   shell(id: string | null): Shell | undefined {

@@ -58,6 +58,12 @@ export class Projects {
     return owed || this.#shellsOf(path).some(isBusy) || this.tasks.runningTaskIds.some(runs);
   }
 
+  /** The folders of a project that have been on screen. */
+  #rootsOf(path: string): string[] {
+    const held = this.worktrees.heldByProject(path);
+    return [...this.sections.byRoot.keys()].filter((root) => root !== NO_ROOT && held(root));
+  }
+
   /** Has the repositories found in a folder in its place. */
   async openRepositoriesIn(path: string): Promise<void> {
     const found = this.worktrees.foundRepositories.get(path) ?? [];
@@ -94,27 +100,26 @@ export class Projects {
   }
 
   /**
-   * Closes a project; when agents work in it, only after a yes.
-   * @param named the shells whose agents that yes was about
+   * Closes a project; where anything is at work in it, only after a yes.
+   * @param named the shells and tasks that yes was about
    */
   async closeProject(path: string, named: ReadonlySet<string> = new Set()): Promise<void> {
-    await this.terminals.look();
+    const others = this.worktrees.openProjects.map((entry) => entry.path).filter((other) => other !== path);
+    const [tasks] = await Promise.all([tarvik.atWork(this.#rootsOf(path), others), this.terminals.look()]);
     if (!this.#isOpen(path)) return;
     const running = this.#shellsOf(path).filter((shell) => shell.running !== null);
-    if (running.every(({ id }) => named.has(id))) return this.putAwayProject(path);
+    const ids = [...running, ...tasks].map(({ id }) => id);
+    if (ids.every((id) => named.has(id))) return this.putAwayProject(path);
     const working = running.filter(hasAgent);
     const agents = working.map(({ agent }) => agent);
     const resting = working.every(({ isResting }) => isResting);
     const name = this.worktrees.projectName(path);
+    const names = [...running.map((shell) => shell.running!), ...tasks.map((task) => task.name)];
     const question =
-      working.length === running.length
+      working.length === ids.length
         ? projectCloseQuestion(name, agents, resting)
-        : programCloseQuestion(
-            running.map((shell) => shell.running!),
-            'project',
-            name,
-          );
-    const close = () => this.closeProject(path, new Set(running.map(({ id }) => id)));
+        : programCloseQuestion(names, 'project', name);
+    const close = () => this.closeProject(path, new Set(ids));
     this.notice.ask({ question, agents, close });
   }
 
@@ -137,7 +142,6 @@ export class Projects {
   async putAwayProject(path: string): Promise<void> {
     if (!this.#isOpen(path)) return;
     const name = this.worktrees.projectName(path);
-    const held = this.worktrees.heldByProject(path);
 
     const isHere = () => path === this.worktrees.activeProject;
     for (const entry of closeTargets(this.worktrees.openProjects, path)) {
@@ -151,11 +155,10 @@ export class Projects {
     const toWelcome = isHere();
 
     const ending = new Set(this.#shellsOf(path));
+    const roots = this.#rootsOf(path);
     this.worktrees.setOpenProjects(removeProject(this.worktrees.openProjects, path));
     this.worktrees.pruneRows();
-    const closed = [...this.sections.byRoot.keys()].filter(
-      (root) => root !== NO_ROOT && held(root) && (toWelcome || root !== this.sections.activeRoot),
-    );
+    const closed = roots.filter((root) => toWelcome || root !== this.sections.activeRoot);
     for (const root of closed) this.#sendHome(root, ending);
     for (const { id } of ending) this.terminals.closeTerminal(id);
     for (const root of closed) this.#putDownSection(root);

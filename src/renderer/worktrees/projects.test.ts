@@ -299,6 +299,22 @@ describe('several projects', () => {
     expect(app.folder.workspace?.rootPath).toBe('/code/b');
   });
 
+  test('so does one in which a task runs, and the others’ tasks are none of its business', async () => {
+    const atWork = vi.fn(async (closed: string[]) =>
+      closed.includes('/code/a') ? [{ id: 'up', name: 'upload' }] : [],
+    );
+    const endTasks = vi.fn();
+    const app = newApp({ openFolder, atWork, endTasks });
+    for (const folder of ['/code/a', '/code/b', '/code/c']) await app.moves.openFolder(folder);
+    await app.projects.closeProject('/code/b');
+    expect([app.notice.closeQuestion, endTasks.mock.calls.length]).toEqual([null, 1]);
+    await app.projects.closeProject('/code/a');
+    expect(app.notice.closeQuestion?.question.detail).toMatch(/^upload is still running in it/);
+    expect(endTasks).toHaveBeenCalledOnce();
+    app.notice.answerCloseQuestion(true);
+    await expect.poll(() => endTasks.mock.calls.length).toBe(2);
+  });
+
   test('of too many projects the oldest goes in which nothing runs, and none while all are busy', async () => {
     const folders = Array.from({ length: 18 }, (_, at) => `/code/${at}`);
     const shells = folders.map((cwd) => ({ id: cwd, cwd, title: 'sh' }));

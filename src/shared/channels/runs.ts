@@ -1,5 +1,5 @@
 import type { Outcome } from '../outcome.ts';
-import type { AppLogStart, DaemonState, TaskBatch } from '../runs.ts';
+import type { AppLogStart, DaemonState, TaskAtWork, TaskBatch } from '../runs.ts';
 import { event, message, request } from './kinds.ts';
 
 export const runs = {
@@ -9,6 +9,11 @@ export const runs = {
   detachAppLog: message<(dropped?: boolean) => void>('appLog:detach'),
   runTask: request<(taskId: string) => Outcome>('task:run'),
   cancelTask: request<(taskId: string) => void>('task:cancel'),
+  /**
+   * What would be lost if Tarvik ended, or if these folders were closed while others stay open. An app that runs goes on
+   * without its log, and a sync is begun again.
+   */
+  atWork: request<(closed?: string[], open?: string[]) => TaskAtWork[]>('task:atWork'),
   /** Ends the tasks and the run of folders that were closed, unless their checkout is open by another folder. */
   endTasks: message<(closed: string[], open: string[]) => void>('task:endAll'),
   clearConsole: message<(console: string) => void>('task:clear'),

@@ -1,0 +1,34 @@
+import { expect, test, vi } from 'vitest';
+import { newApp } from '../state/testing.ts';
+
+test('the window closes over nothing that is at work, unless a yes has just named it', async () => {
+  const running: Record<string, string | null> = { idle: null, busy: null };
+  let tasks: { id: string; name: string }[] = [];
+  const close = vi.fn();
+  const app = newApp(
+    {
+      terminal: { activity: async () => Object.entries(running).map(([id, atWork]) => ({ id, atWork, agent: '' })) },
+      atWork: async () => tasks,
+      window: { close, stay: () => {} },
+    },
+    Object.keys(running).map((id) => ({ id, title: id, cwd: '/a' })),
+  );
+  const asked = () => app.notice.closeQuestion?.question.detail;
+  expect([await app.closing.prepare(), asked()]).toEqual([true, undefined]);
+
+  // Begun since the last look.
+  running.busy = 'deploy.sh';
+  tasks = [{ id: 'upload', name: 'upload' }];
+  expect(await app.closing.prepare()).toBe(false);
+  expect(asked()).toMatch(/^deploy.sh and upload are still running/);
+  app.notice.answerCloseQuestion(false);
+  expect([await app.closing.prepare(), close.mock.calls]).toEqual([false, []]);
+  app.notice.answerCloseQuestion(true);
+  expect(close).toHaveBeenCalledOnce();
+  expect(await app.closing.prepare()).toBe(true);
+  // That yes is used up, and was never about what came later.
+  expect(await app.closing.prepare()).toBe(false);
+  app.notice.answerCloseQuestion(true);
+  running.idle = 'vim';
+  expect(await app.closing.prepare()).toBe(false);
+});
