@@ -147,11 +147,13 @@ export type PullDetail = Omit<PullRequest, 'repo' | 'comments'> & {
   viewerLogin: string | null;
   viewerDidAuthor: boolean;
   truncated: boolean;
-  /** How much was said that is not among these: GitHub gives the oldest. */
+  /** How much was said before all these. */
   unlisted: number;
   fetchedAt: number;
 };
 
+/** What GitHub calls it, or that it has certainly not taken it: any other failure leaves that open. */
+export type Sent = Outcome<{ id?: string; refused?: true }>;
 export type LineComment = { path: string; line: number; side: 'LEFT' | 'RIGHT'; body: string };
 export type InlineComment = LineComment & { commitId: string };
 export type ReviewSubmission = {

@@ -44,6 +44,7 @@ const reviews: Each = (older, newer) => ({
   texts: fields(below)(older.texts, newer.texts),
   boxes: lists(older.boxes, newer.boxes),
   pending: lists(older.pending, newer.pending),
+  unanswered: newer.unanswered ?? older.unanswered ?? null,
 });
 
 const PLACES = {

@@ -39,6 +39,8 @@ export class OwnGitHub {
   files: Record<number, (Fields | string)[]> = {};
   /** What was written by REST, and by whom. */
   written: { route: string; login: string; body: Fields }[] = [];
+  /** So many of the next writes are taken, and nobody hears of it. */
+  lost = 0;
   /** What the next writes get instead: one after another. */
   refusals: { status: number; answer: Fields }[] = [];
   /** A company's own, older one does not know of them. */
@@ -119,7 +121,11 @@ export class OwnGitHub {
     if (path.startsWith('/repos/')) {
       const refusal = this.refusals.shift();
       this.written.push({ route: path, login: person.login, body: JSON.parse(body) as Fields });
-      return void (refusal ? send(refusal.status, refusal.answer) : send(201, {}));
+      if (refusal) return void send(refusal.status, refusal.answer);
+      const node_id = this.#take(path, person.login, JSON.parse(body) as Fields);
+      if (this.lost-- > 0) return void response.destroy();
+      this.lost = 0;
+      return void send(201, { node_id });
     }
     const { query, variables } = JSON.parse(body) as { query: string; variables: Fields };
     if (!this.hasStacks && query.includes('stackEntry'))
@@ -132,6 +138,41 @@ export class OwnGitHub {
       unresolveReviewThread: this.#settle(false),
     };
     send(200, await graphql({ schema, source: query, variableValues: variables, rootValue }));
+  }
+
+  /** From then on it is read with the pull request. */
+  #take(route: string, login: string, { body, path, line, event, comments = [] }: Fields): string | undefined {
+    const [, number, to] = /\/(\d+)\/(?:comments\/(\d+)\/replies|comments|reviews)$/.exec(route) ?? [];
+    const pull = this.pulls.find((one) => one['number'] === Number(number));
+    if (!pull) return undefined;
+    const id = 1_000 + this.written.length * 100;
+    const nodesOf = (name: string) =>
+      ((pull[name] = { nodes: [], ...(pull[name] as object) }) as { nodes: Fields[] }).nodes;
+    const said = (at: number, text: unknown) => comment(id + at, login, String(text), { viewerDidAuthor: true });
+    const onLine = (at: number, place: Fields) =>
+      nodesOf('reviewThreads').push(
+        thread(`T${id + at}`, String(place['path']), Number(place['line']), [said(at, place['body'])]),
+      );
+    if (event) {
+      const state = { COMMENT: 'COMMENTED', APPROVE: 'APPROVED' }[String(event)] ?? 'CHANGES_REQUESTED';
+      nodesOf('reviews').push({
+        id: `R${id}`,
+        state,
+        body,
+        submittedAt: new Date().toISOString(),
+        url: '',
+        author: person(login),
+      });
+      for (const [at, place] of (comments as Fields[]).entries()) onLine(at, place);
+      return `R${id}`;
+    }
+    if (path) onLine(0, { path, line, body });
+    else if (!to) nodesOf('comments').push(said(0, body));
+    else {
+      const lists = nodesOf('reviewThreads').map((one) => (one['comments'] as { nodes: Fields[] }).nodes);
+      lists.find(([first]) => first!['fullDatabaseId'] === to)?.push(said(0, body));
+    }
+    return `C${id}`;
   }
 
   /** By the words that Tarvik searches with. */

@@ -99,13 +99,13 @@ test('a pull request is read whole and answered, and what GitHub refuses says wh
     ];
   }, REPO);
   expect(answers).toEqual([
-    { ok: false, error: 'Validation Failed. line: invalid' },
+    { ok: false, error: 'Validation Failed. line: invalid', refused: true },
     { ok: false, error: 'The comment was not posted (GitHub answered 500).' },
-    { ok: true },
-    { ok: true },
+    { ok: true, id: 'C1300' },
+    { ok: true, id: 'R1400' },
     { ok: true },
     { ok: false, error: 'Could not resolve to a node.' },
-    { ok: false, error: 'That names no pull request on GitHub.' },
+    { ok: false, error: 'That names no pull request on GitHub.', refused: true },
   ]);
   expect(own.written.map(({ route }) => route.replace('/repos/harbor-dev/harbor', ''))).toEqual([
     '/pulls/214/comments',
@@ -204,4 +204,43 @@ test('a review is written by keyboard, outlives a reload and a push, and goes ou
   const comments = [{ path: PATH, line: 3, side: 'RIGHT', body: 'Two of <b>them</b>?' }];
   const sent = { commit_id: 'c'.repeat(40), event: 'APPROVE', body: 'Thank you', comments };
   expect(own.written.map(({ body }) => body)).toEqual([sent, sent]);
+});
+
+test('what GitHub took while its answer got lost is not said again, whatever is pressed and after a reload', async () => {
+  const { own, page } = await start();
+  await page.evaluate(() => tarvik.github.addToken('ada1'));
+  await page.reload();
+  await page.locator('.branch-widget .widget').click();
+  await page.getByRole('menuitem', { name: 'Pull Requests' }).click();
+  await page.getByText('Show free berths first').click();
+  await page.getByRole('button', { name: 'Review', exact: true }).click();
+  const talk = page.locator('footer textarea');
+  const said = () => own.written.map(({ body }) => body['body']);
+  const press = () => page.locator('footer').getByRole('button', { name: 'Comment', exact: true }).click();
+
+  own.lost = 1;
+  await talk.fill('Well done');
+  await press();
+  await expect.poll(said).toEqual(['Well done']);
+  await expect.poll(() => talk.inputValue()).toBe('');
+
+  // The window ends before anybody could look.
+  own.lost = 1;
+  own.before = (request) => (own.lost === 0 && request.startsWith('POST /graphql') ? new Promise(() => {}) : undefined);
+  await talk.fill('Well done');
+  await press();
+  await expect.poll(said).toEqual(['Well done', 'Well done']);
+  own.before = () => {};
+  await page.reload();
+  await page.getByText('Well done').nth(1).waitFor();
+  await expect.poll(() => talk.inputValue()).toBe('');
+
+  own.refusals = [{ status: 502, answer: {} }];
+  await talk.fill('Well done');
+  await press();
+  await page.getByText('GitHub answered 502').waitFor();
+  await press();
+  await expect.poll(() => talk.inputValue()).toBe('');
+  expect(said()).toHaveLength(4);
+  expect((own.pulls[0]!['comments'] as { nodes: unknown[] }).nodes).toHaveLength(4);
 });

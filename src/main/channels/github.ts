@@ -2,9 +2,8 @@ import type { Asker } from '../../desktop/channels.ts';
 import type { github as declared } from '../../shared/channels/github.ts';
 import type { Root } from '../root.ts';
 import { absolutePath, isOn, textOf, textsOf } from './arguments.ts';
-import type { GitHubRepo, LineComment, ReviewSubmission } from '../../shared/github.ts';
+import type { GitHubRepo, LineComment, ReviewSubmission, Sent } from '../../shared/github.ts';
 import { isRecord } from '../../shared/is-record.ts';
-import type { Outcome } from '../../shared/outcome.ts';
 import type { Handlers } from './handlers.ts';
 
 const idOf = (value: unknown): number | null => (typeof value === 'number' ? value : null);
@@ -35,8 +34,8 @@ function submissionOf(value: unknown): ReviewSubmission | null {
   return held.includes(null) ? null : { event: known, body, comments: held as LineComment[] };
 }
 
-const unnamed = { ok: false, error: 'That names no pull request on GitHub.' } as const;
-const unsaid: Outcome = { ok: false, error: 'That is nothing that can be sent to GitHub.' };
+const unnamed = { ok: false, error: 'That names no pull request on GitHub.', refused: true } as const;
+const unsaid: Sent = { ok: false, error: 'That is nothing that can be sent to GitHub.', refused: true };
 
 export function githubHandlers({ desktop, folders, github, native }: Root): Handlers<typeof declared> {
   const gitOf = (asker: Asker) => folders.git(asker.folder);

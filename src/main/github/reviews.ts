@@ -9,6 +9,7 @@ import type {
   PullReview,
   PullThread,
   ReviewSubmission,
+  Sent,
 } from '../../shared/github.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { GitHubAccounts } from './accounts.ts';
@@ -78,7 +79,7 @@ export class Reviews {
     return { files, heads, truncated: true };
   }
 
-  comment(git: GitCheckout, repo: GitHubRepo, number: number, body: string): Promise<Outcome> {
+  comment(git: GitCheckout, repo: GitHubRepo, number: number, body: string): Promise<Sent> {
     const route = routeOf(repo, number, 'issues');
     return this.#write(
       git,
@@ -89,12 +90,12 @@ export class Reviews {
     );
   }
 
-  reply(git: GitCheckout, repo: GitHubRepo, number: number, commentId: number, body: string): Promise<Outcome> {
+  reply(git: GitCheckout, repo: GitHubRepo, number: number, commentId: number, body: string): Promise<Sent> {
     const route = `${routeOf(repo, number)}/comments/${commentId}/replies`;
     return this.#write(git, 'Sign in to GitHub to reply.', route, { body }, 'The reply was not posted');
   }
 
-  inlineComment(git: GitCheckout, repo: GitHubRepo, number: number, comment: InlineComment): Promise<Outcome> {
+  inlineComment(git: GitCheckout, repo: GitHubRepo, number: number, comment: InlineComment): Promise<Sent> {
     const { commitId: commit_id, path, line, side, body } = comment;
     const route = `${routeOf(repo, number)}/comments`;
     const sent = { commit_id, path, line, side, body };
@@ -102,13 +103,7 @@ export class Reviews {
   }
 
   /** All of it or nothing: a verdict never goes out without its comments. */
-  review(
-    git: GitCheckout,
-    repo: GitHubRepo,
-    number: number,
-    commit: string,
-    given: ReviewSubmission,
-  ): Promise<Outcome> {
+  review(git: GitCheckout, repo: GitHubRepo, number: number, commit: string, given: ReviewSubmission): Promise<Sent> {
     const comments = given.comments.map(({ path, line, side, body }) => ({ path, line, side, body }));
     const sent = { commit_id: commit, event: given.event, body: given.body, comments };
     const route = `${routeOf(repo, number)}/reviews`;
@@ -126,11 +121,15 @@ export class Reviews {
     });
   }
 
-  #write(git: GitCheckout, signIn: string, route: string, body: object, failed: string): Promise<Outcome> {
-    return this.#as<{}>(git, signIn, async ({ token }) => {
+  async #write(git: GitCheckout, signIn: string, route: string, body: object, failed: string): Promise<Sent> {
+    const sent = await this.#as<{ id?: string; refused?: true }>(git, signIn, async ({ token }) => {
       const answer: ApiAnswer = await this.api.post(token, route, body);
-      return answer.ok ? { ok: true } : { ok: false, error: refusalOf(answer, failed) };
+      if (answer.ok) return { ok: true, id: textIn(answer.body['node_id']) ?? undefined };
+      // What stands between may have given up on an answer that GitHub was still writing.
+      const refused = answer.status < 500 ? ({ refused: true } as const) : {};
+      return { ok: false, error: refusalOf(answer, failed), ...refused };
     });
+    return !sent.ok && sent.error === signIn ? { ...sent, refused: true } : sent;
   }
 
   async #as<T>(git: GitCheckout, signIn: string, job: (held: Held) => Promise<Outcome<T>>): Promise<Outcome<T>> {
@@ -163,11 +162,12 @@ const detailQuery = (teams: boolean) => `
         ... on CheckRun { name conclusion status detailsUrl }
         ... on StatusContext { context state targetUrl }
       } } } } } }
-      comments(first: 100) { totalCount nodes { ${COMMENT} } }
-      reviews(first: 50) { totalCount nodes { id state body submittedAt url ${AUTHOR} } }
-      reviewThreads(first: 100) { totalCount nodes {
+      comments(last: 100) { totalCount nodes { ${COMMENT} } }
+      reviews(last: 100) { totalCount nodes { id state body submittedAt url ${AUTHOR} } }
+      reviewThreads(last: 100) { totalCount nodes {
         id isResolved isOutdated path line startLine diffSide viewerCanResolve
         comments(first: 50) { nodes { ${COMMENT} diffHunk } }
+        newest: comments(last: 50) { nodes { ${COMMENT} } }
       } }
     } }
   }`;
@@ -246,7 +246,9 @@ function reviewIn(node: Reply): PullReview | null {
 
 function threadIn(node: Reply): PullThread | null {
   const id = textIn(node['id']);
-  const comments = commentsIn(node['comments']);
+  const first = commentsIn(node['comments']);
+  const newest = commentsIn(node['newest']).filter((comment) => !first.some(({ id }) => id === comment.id));
+  const comments = [...first, ...newest];
   if (id === null || comments.length === 0) return null;
   return {
     id,

@@ -2,11 +2,13 @@
  * One pull request that is being reviewed: what GitHub says of it, what was read, and all that is written and not sent.
  * It outlives its tab. Nothing that was typed goes before GitHub has it, and then only what was sent.
  */
-import type { GitHubRepo, PullDetail, PullFile, PullThread, ReviewSubmission } from '../../shared/github.ts';
+import type { GitHubRepo, PullDetail, PullFile, PullThread, ReviewSubmission, Sent } from '../../shared/github.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { answered } from '../failure.ts';
+import { stored } from '../state/keeper.ts';
 import { type Anchor, anchorKey, follow, linesOn, nearOf, parsePatchRows, type Place } from './patch.ts';
 import { reviewTabId } from './review-id.ts';
+import { hasArrived, type Said, saidIn, type Unanswered, without } from './unanswered.ts';
 import { isBlank, isNothing, keepWritten, type PendingComment, readWritten } from './written.ts';
 
 /** The names of the fields. */
@@ -41,6 +43,8 @@ export class Review {
   texts = $state<Record<string, string>>({});
   boxes = $state.raw<readonly Place[]>([]);
   pending = $state.raw<readonly PendingComment[]>([]);
+  /** What GitHub may have taken: it counts as sent as soon as it is seen there. */
+  unanswered = $state.raw<Unanswered | null>(null);
   /** The line that the file opens at. */
   landing: string | null = null;
   /** How far down each file was read. */
@@ -55,6 +59,10 @@ export class Review {
   /** The newest commit that the reader knows of. */
   #head = $state<string | null>(null);
   #fetch = 0;
+  /** The ids of what GitHub has taken since this page was loaded: a reading right after that may be without it. */
+  readonly #taken = new Set<string>();
+  /** Something was taken that no reading may have seen yet. */
+  #isBehind = false;
   /** The field that somebody has just asked for. */
   #asked: string | null = null;
 
@@ -73,8 +81,9 @@ export class Review {
     private surroundings: Surroundings,
   ) {
     this.id = reviewTabId(repo, number);
-    const { head, texts, boxes, pending } = readWritten(this.id);
+    const { head, texts, boxes, pending, unanswered } = readWritten(this.id);
     this.#head = head;
+    this.unanswered = unanswered;
     this.texts = texts;
     this.#place(boxes, pending);
   }
@@ -85,8 +94,8 @@ export class Review {
   }
 
   #keep(): void {
-    const { texts, boxes, pending } = this;
-    keepWritten(this.id, { head: this.#head, texts, boxes, pending });
+    const { texts, boxes, pending, unanswered } = this;
+    keepWritten(this.id, { head: this.#head, texts, boxes, pending, unanswered });
   }
 
   // Reading
@@ -102,7 +111,12 @@ export class Review {
     if (!answer.ok) return answer;
     this.detail = answer.detail;
     this.#head ??= answer.detail.headSha;
+    this.#isBehind = false;
     this.#place(this.boxes, this.pending);
+    if (this.unanswered && hasArrived(this.unanswered, answer.detail)) {
+      this.#forget(this.unanswered);
+      this.refusal = null;
+    }
     this.#keep();
     return answer;
   }
@@ -227,22 +241,19 @@ export class Review {
 
   // Sending
 
-  /** True once GitHub has taken it. One thing at a time. */
-  async #send(send: () => Promise<Outcome>, taken: () => void = () => {}): Promise<boolean> {
+  /** True once it is done. One thing at a time. */
+  async #whileBusy(job: () => Promise<Outcome>): Promise<boolean> {
     if (this.busy) return false;
     this.busy = true;
     this.refusal = null;
     try {
-      const answer = await answered(send);
+      const answer = await answered(job);
       if (!answer.ok) {
         this.refusal = answer.error || 'GitHub refused that.';
         if (this.views === 0) this.surroundings.refusedUnseen(this.refusal);
-        // It may have arrived, and only the answer was lost: whoever sends it again would say it twice.
         void this.refresh();
         return false;
       }
-      // At once: what is still there after a crash would be sent again.
-      taken();
       await this.refresh();
       this.surroundings.sent();
       return true;
@@ -251,19 +262,54 @@ export class Review {
     }
   }
 
-  /** One goes on typing while something is on its way: only what was sent goes. */
-  #sent(field: string, text: string): void {
-    if (this.texts[field] === text) this.close(field);
+  /**
+   * Sends what somebody has said, and true once GitHub has taken it. An answer that got lost says nothing of what it
+   * answered: then GitHub is read before anything else goes out.
+   * @param look why it is not to be sent, as things are now
+   */
+  #say(
+    meant: Said,
+    send: (said: Said) => Promise<Sent>,
+    look: () => Promise<string | null> = async () => null,
+  ): Promise<boolean> {
+    return this.#whileBusy(async () => {
+      const before = this.unanswered;
+      if ((before || this.#isBehind || !this.detail) && !(await this.refresh()).ok)
+        return { ok: false, error: 'Not sent: GitHub did not say whether what was sent before has arrived.' };
+      const said = before && !this.unanswered ? without(meant, before) : meant;
+      if (said === null) return { ok: true };
+      const refusal = await look();
+      if (refusal !== null) return { ok: false, error: refusal };
+
+      this.unanswered = { ...said, known: [...new Set([...saidIn(this.detail!), ...this.#taken])] };
+      this.#keep();
+      await stored();
+      const answer = await answered(() => send(said));
+      if (answer.ok) {
+        if (answer.id !== undefined) this.#taken.add(answer.id);
+        this.#isBehind = true;
+        this.#forget(said);
+      } else if (answer.refused) this.unanswered = null;
+      this.#keep();
+      return answer;
+    });
+  }
+
+  /** GitHub has it. One goes on typing while something is on its way: only what was sent goes. */
+  #forget(said: Said): void {
+    this.unanswered = null;
+    const { field, body } = said;
+    if (said.kind === 'review')
+      this.pending = this.pending.filter(({ id }) => !said.comments.some((one) => one.id === id));
+    const isElsewhere = said.kind === 'line' && this.boxOn(said.path)?.code !== said.code;
+    if (this.texts[field] === body && !isElsewhere) this.close(field);
   }
 
   async comment(): Promise<boolean> {
     const body = this.texts[TALK] ?? '';
     if (isBlank(body)) return false;
     const { github } = this.surroundings;
-    return this.#send(
-      () => github.comment(this.repo, this.number, body),
-      () => this.#sent(TALK, body),
-    );
+    return this.#say({ kind: 'comment', field: TALK, body }, () => github.comment(this.repo, this.number, body));
   }
 
   async reply(thread: PullThread): Promise<boolean> {
@@ -272,25 +318,21 @@ export class Review {
     const [first] = thread.comments;
     if (isBlank(body) || !first) return false;
     const { github } = this.surroundings;
-    return this.#send(
-      () => github.reply(this.repo, this.number, first.databaseId, body),
-      () => this.#sent(field, body),
+    return this.#say({ kind: 'reply', field, body, thread: thread.id }, () =>
+      github.reply(this.repo, this.number, first.databaseId, body),
     );
   }
 
   /** Sends the comment in a file's box by itself. */
   async commentNow(path: string): Promise<boolean> {
     const box = this.boxOn(path);
-    const body = this.texts[lineField(path)] ?? '';
+    const field = lineField(path);
+    const body = this.texts[field] ?? '';
     if (!box || box.isGone || isBlank(body) || !this.detail) return false;
-    const { line, side } = box;
+    const { line, side, code } = box;
     const comment = { commitId: this.detail.headSha, path, line, side, body };
-    return this.#send(
-      () => this.surroundings.github.inlineComment(this.repo, this.number, comment),
-      () => {
-        const now = this.boxOn(path);
-        if (now && anchorKey(now) === anchorKey(box)) this.#sent(lineField(path), body);
-      },
+    return this.#say({ kind: 'line', field, body, path, code }, () =>
+      this.surroundings.github.inlineComment(this.repo, this.number, comment),
     );
   }
 
@@ -298,25 +340,24 @@ export class Review {
   async submit(event: ReviewSubmission['event']): Promise<boolean> {
     if (!this.detail) return false;
     const { headSha, viewerLogin } = this.detail;
-    const { held } = this;
-    const body = this.texts[TALK] ?? '';
-    const comments = held.map(({ path, line, side, body }) => ({ path, line, side, body }));
-    return this.#send(
+    const meant: Said = { kind: 'review', field: TALK, body: this.texts[TALK] ?? '', event, comments: this.held };
+    return this.#say(
+      meant,
+      (said) => {
+        const comments = said.kind === 'review' ? said.comments : [];
+        const lines = comments.map(({ path, line, side, body }) => ({ path, line, side, body }));
+        const review = { event, body: said.body, comments: lines };
+        return this.surroundings.github.review(this.repo, this.number, headSha, review);
+      },
       async () => {
         // GitHub counts an approval for whatever was pushed by then.
         const newest = event === 'APPROVE' ? await this.refresh() : null;
-        if (newest?.ok === false)
-          return { ok: false, error: 'Not approved: GitHub did not say whether somebody has pushed since.' };
+        if (newest?.ok === false) return 'Not approved: GitHub did not say whether somebody has pushed since.';
         if (newest && newest.detail.headSha !== headSha)
-          return { ok: false, error: 'Not approved: new commits were pushed while you were reading.' };
+          return 'Not approved: new commits were pushed while you were reading.';
         if (newest && newest.detail.viewerLogin !== viewerLogin)
-          return { ok: false, error: `Not approved: you would speak as ${newest.detail.viewerLogin} now.` };
-        return this.surroundings.github.review(this.repo, this.number, headSha, { event, body, comments });
-      },
-      () => {
-        this.pending = this.pending.filter(({ id }) => !held.some((sent) => sent.id === id));
-        this.#sent(TALK, body);
-        this.#keep();
+          return `Not approved: you would speak as ${newest.detail.viewerLogin} now.`;
+        return null;
       },
     );
   }
@@ -327,7 +368,7 @@ export class Review {
   }
 
   setResolved({ id }: PullThread, resolved: boolean): Promise<boolean> {
-    return this.#send(() => this.surroundings.github.resolveThread(id, resolved));
+    return this.#whileBusy(() => this.surroundings.github.resolveThread(id, resolved));
   }
 }
 

@@ -1,6 +1,13 @@
 import '../state/testing.ts';
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { PullDetail, PullThread } from '../../shared/github.ts';
+import type {
+  LineComment,
+  PullComment,
+  PullDetail,
+  PullReview,
+  PullThread,
+  ReviewSubmission,
+} from '../../shared/github.ts';
 import { lineField, replyField, Review, TALK } from './review.svelte.ts';
 
 const REPO = { owner: 'octo', name: 'app' };
@@ -8,8 +15,12 @@ const thread = { id: 'T1', comments: [{ databaseId: 3_000_000_001 }] } as PullTh
 const detail = (headSha: string, ...lines: string[]) =>
   ({
     headSha,
+    viewerLogin: 'ada',
+    comments: [],
+    reviews: [],
+    threads: [],
     files: [{ path: 'a.kt', patch: ['@@ -0,0 +1 @@', ...lines.map((line) => `+${line}`)].join('\n'), sha: headSha }],
-  }) as PullDetail;
+  }) as unknown as PullDetail;
 
 beforeEach(() => localStorage.clear());
 
@@ -123,4 +134,90 @@ test('a comment that was written before a push goes out on the lines that the ne
   await next.submit('COMMENT');
   const comments = [{ path: 'a.kt', line: 2, side: 'RIGHT', body: 'Why?' }];
   expect(github.review).toHaveBeenCalledWith(REPO, 1, '2', { event: 'COMMENT', body: '', comments });
+});
+
+/** GitHub with one pull request. It loses the answer to what it is told to, and takes it or not. */
+function forgetful() {
+  const now = detail('1', 'one', 'two');
+  const [comments, reviews, threads] = [[], [], [thread]] as [PullComment[], PullReview[], PullThread[]];
+  const next = { isLost: false, isTaken: true, isAway: false };
+  let count = 0;
+  const said = (body: string) => ({ id: `C${++count}`, databaseId: count, body, viewerDidAuthor: true }) as PullComment;
+  const onLine = ({ path, body }: LineComment) =>
+    void threads.push({ id: `T${++count}`, path, comments: [said(body)] } as PullThread);
+  const taking = <Given extends unknown[]>(take: (...given: Given) => void) =>
+    vi.fn(async (...given: Given) => {
+      if (next.isTaken) take(...given);
+      return next.isLost ? { ok: false, error: 'Could not reach GitHub: lost.' } : { ok: true };
+    });
+  const github = {
+    pullDetail: async () => {
+      if (next.isAway) return { ok: false, error: 'Away.' };
+      return { ok: true, detail: structuredClone({ ...now, comments, reviews, threads }) };
+    },
+    comment: taking((_repo, _number, body: string) => void comments.push(said(body))),
+    reply: taking((_repo, _number, _to, body: string) => void thread.comments.push(said(body))),
+    inlineComment: taking((_repo, _number, comment: LineComment) => onLine(comment)),
+    review: taking((_repo, _number, _commit, { body, comments }: ReviewSubmission) => {
+      reviews.push({
+        id: `R${++count}`,
+        body,
+        state: 'commented',
+        author: { login: 'ada', avatarUrl: '' },
+      } as PullReview);
+      comments.forEach(onLine);
+    }),
+  };
+  const others = { sent: () => {}, dropped: () => {}, refusedUnseen: () => {} };
+  return { github, next, make: () => new Review(REPO, 1, { github: github as never, ...others }) };
+}
+
+test('what GitHub took without an answer is said once, also after a restart, and what it never got goes out', async () => {
+  thread.comments.length = 1;
+  const { github, next, make } = forgetful();
+  const place = { path: 'a.kt', side: 'RIGHT' as const, line: 1, code: 'one' };
+  const hold = (review: Review) => {
+    review.openBox(place);
+    review.write(lineField('a.kt'), 'Held');
+    review.hold('a.kt');
+  };
+  const kinds = [
+    [TALK, github.comment, (review: Review) => review.comment()],
+    [replyField(thread), github.reply, (review: Review) => review.reply(thread)],
+    [lineField('a.kt'), github.inlineComment, (review: Review) => review.commentNow('a.kt')],
+    [TALK, github.review, (review: Review) => (hold(review), review.submit('COMMENT'))],
+  ] as const;
+  for (const [field, sends, send] of kinds) {
+    const write = (review: Review) => {
+      if (field === lineField('a.kt')) review.openBox(place);
+      review.write(field, 'Same words');
+    };
+    const first = make();
+    await first.refresh();
+    write(first);
+    expect(await send(first)).toBe(true);
+
+    // The same is meant once more, and taken.
+    write(first);
+    Object.assign(next, { isLost: true, isAway: true });
+    expect(await send(first)).toBe(false);
+    expect([first.texts[field], first.isDone]).toEqual(['Same words', false]);
+    // Nobody can say yet whether it is there.
+    expect(await first.comment()).toBe(false);
+    Object.assign(next, { isLost: false, isAway: false });
+    const restarted = make();
+    await restarted.refresh();
+    expect([restarted.texts[field], restarted.pending, restarted.unanswered]).toEqual([undefined, [], null]);
+    expect(sends).toHaveBeenCalledTimes(2);
+
+    // This one never arrives.
+    write(restarted);
+    Object.assign(next, { isLost: true, isTaken: false });
+    expect(await send(restarted)).toBe(false);
+    Object.assign(next, { isLost: false, isTaken: true });
+    restarted.pending = restarted.pending.slice(0, 0);
+    expect([restarted.texts[field], await send(restarted)]).toEqual(['Same words', true]);
+    expect(sends).toHaveBeenCalledTimes(4);
+    sends.mockClear();
+  }
 });

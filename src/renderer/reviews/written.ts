@@ -3,6 +3,7 @@ import type { Place as KeptPlace } from '../../shared/keeper.ts';
 import { isRecord, readJson, removeText, writeText } from '../state/storage.ts';
 import type { Place } from './patch.ts';
 import { REVIEW_PREFIX } from './review-id.ts';
+import type { Unanswered } from './unanswered.ts';
 
 /** A comment on a line that goes out with the review. */
 export type PendingComment = Place & { id: string; body: string };
@@ -15,14 +16,15 @@ export type Written = {
   /** Where a comment is being written: one place in a file. */
   boxes: readonly Place[];
   pending: readonly PendingComment[];
+  unanswered: Unanswered | null;
 };
 
-const NOTHING: Written = { head: null, texts: {}, boxes: [], pending: [] };
+const NOTHING: Written = { head: null, texts: {}, boxes: [], pending: [], unanswered: null };
 
 export const isBlank = (text: string | undefined): boolean => (text ?? '').trim() === '';
 
-export const isNothing = ({ texts, pending }: Pick<Written, 'texts' | 'pending'>): boolean =>
-  pending.length === 0 && Object.values(texts).every(isBlank);
+export const isNothing = ({ texts, pending, unanswered }: Omit<Written, 'head' | 'boxes'>): boolean =>
+  unanswered === null && pending.length === 0 && Object.values(texts).every(isBlank);
 
 const storedAt = (id: string): KeptPlace => `tarvik.review:${id.slice(REVIEW_PREFIX.length)}`;
 
@@ -39,8 +41,12 @@ export function readWritten(id: string): Written {
       const { id, body } = place as Partial<PendingComment>;
       return typeof id === 'string' && typeof body === 'string';
     }),
+    unanswered: isUnanswered(stored.unanswered) ? stored.unanswered : null,
   };
 }
+
+const isUnanswered = (value: unknown): value is Unanswered =>
+  isRecord(value) && typeof value.field === 'string' && typeof value.body === 'string' && Array.isArray(value.known);
 
 function isPlace(value: unknown): value is Place {
   if (!isRecord(value)) return false;

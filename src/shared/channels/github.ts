@@ -6,6 +6,7 @@ import type {
   PullDetail,
   PullRequestLists,
   ReviewSubmission,
+  Sent,
   SignInResult,
   SignInStart,
 } from '../github.ts';
@@ -27,11 +28,11 @@ export const github = {
   pullRequests: request<(scope: 'repo' | 'all') => PullRequestLists>('github:pullRequests'),
   branchPulls: request<(root: string, branches: string[]) => BranchPulls>('github:branchPulls'),
   pullDetail: request<(repo: GitHubRepo, number: number) => Outcome<{ detail: PullDetail }>>('github:pullDetail'),
-  comment: request<(repo: GitHubRepo, number: number, body: string) => Outcome>('github:comment'),
-  reply: request<(repo: GitHubRepo, number: number, commentId: number, body: string) => Outcome>('github:reply'),
-  inlineComment: request<(repo: GitHubRepo, number: number, comment: InlineComment) => Outcome>('github:inlineComment'),
+  comment: request<(repo: GitHubRepo, number: number, body: string) => Sent>('github:comment'),
+  reply: request<(repo: GitHubRepo, number: number, commentId: number, body: string) => Sent>('github:reply'),
+  inlineComment: request<(repo: GitHubRepo, number: number, comment: InlineComment) => Sent>('github:inlineComment'),
   review:
-    request<(repo: GitHubRepo, number: number, commitId: string, submission: ReviewSubmission) => Outcome>(
+    request<(repo: GitHubRepo, number: number, commitId: string, submission: ReviewSubmission) => Sent>(
       'github:review',
     ),
   resolveThread: request<(threadId: string, resolved: boolean) => Outcome>('github:resolveThread'),
