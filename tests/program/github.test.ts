@@ -199,6 +199,21 @@ test('git reaches GitHub as the account that fits the repository, and else as it
   expect(await page.evaluate(() => tarvik.git.pull())).toMatchObject({ ok: true });
   expect(git('rev-parse', 'main')).toBe(next);
   expect(git('config', '--list')).not.toContain('ada1');
+
+  const asked = own.asked.length;
+  for (const setting of ['http.sslVerify', 'http.https://github.com/harbor-dev.sslCAInfo']) {
+    git('config', setting, 'no');
+    for (const send of ['fetch', 'pull', 'push'] as const)
+      expect(await page.evaluate((send) => tarvik.git[send](), send)).toMatchObject({
+        ok: false,
+        error: expect.stringMatching(/^Nothing was sent: .*setting http\..*ssl.*=no/),
+      });
+    git('config', '--unset', setting);
+  }
+  expect(own.asked.slice(asked).filter((request) => request.startsWith('git'))).toEqual([]);
+  git('config', 'http.sslVerify', 'true');
+  git('config', 'http.proxy', own.env['https_proxy']!);
+  expect(await page.evaluate(() => tarvik.git.fetch())).toMatchObject({ ok: true });
 });
 
 test('the cards of worktrees show the pull requests of their branches, by the sign-ins of gh', async () => {

@@ -49,6 +49,7 @@ export interface GitOperations {
   gitFileAtCommit(hash: string, path: string): Promise<{ before: string; after: string }>; // "" where missing
   gitConflictStages(path: string): Promise<ConflictStages>;
   gitRemoteAddresses(): Promise<[remote: string, address: string][]>;
+  gitUnverifiedBy(): Promise<string[]>; // its own settings by which others could pass for its server
   gitEmail(): Promise<string | null>; // of the commits made here
   gitStillClosed(closed: ClosedBranch[]): Promise<string[]>; // names of those that are no new work under an old name
   gitCanForce(branch: string): Promise<boolean>; // what a forced push would replace was taken in

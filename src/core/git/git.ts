@@ -35,6 +35,7 @@ import { stage } from './stage.ts';
 import { stash, stashApply, stashDrop, stashList, stashPop } from './stash.ts';
 import { NO_REPOSITORY, readStatus } from './status.ts';
 import { takeSide } from './take-side.ts';
+import { unverifiedBy } from './unverified.ts';
 import { unstage } from './unstage.ts';
 import { putBackFiles } from './working-files.ts';
 
@@ -118,6 +119,7 @@ export function gitIn(opened: OpenFolder): GitOperations {
     gitFileAtCommit: reads({ before: '', after: '' }, fileAtCommit),
     gitConflictStages: reads({ base: null, ours: null, theirs: null, versions: [] }, conflictStages),
     gitRemoteAddresses: reads([], remoteAddresses),
+    gitUnverifiedBy: reads([], unverifiedBy),
     gitEmail: reads(null, commitEmail),
     gitStillClosed: reads([], stillClosed),
     gitCanForce: reads(false, canForce),

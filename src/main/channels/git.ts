@@ -2,6 +2,7 @@ import type { GitCheckout } from '../../core/core.ts';
 import type { Asker } from '../../desktop/channels.ts';
 import type { git } from '../../shared/channels/git.ts';
 import type { MessageBox } from '../../shared/dialogs.ts';
+import type { Outcome } from '../../shared/outcome.ts';
 import { commit, commitSession } from '../git/commit.ts';
 import { GitDocuments } from '../git/documents.ts';
 import { mediaDiff } from '../git/media-diff.ts';
@@ -21,6 +22,15 @@ export function gitHandlers({ desktop, folders, github, native, tasks, media, pr
       const run = (git: GitCheckout) => (git[operation] as (...args: unknown[]) => unknown)(...args);
       return gitOf(this).then(run) as ReturnType<GitCheckout[Name]>;
     };
+  /** Whatever goes to a remote goes there as the GitHub account that fits the repository. */
+  const reaching = async <Told>(
+    asker: Asker,
+    send: (git: GitCheckout, env?: Record<string, string>) => Promise<Outcome<Told>>,
+  ): Promise<Outcome<Told>> => {
+    const git = await gitOf(asker);
+    const account = await github.accounts.remoteEnv(git);
+    return account.ok ? send(git, account.env) : (account as Outcome<Told>);
+  };
   const rollbacks = new Rollbacks();
   // The self-test has nobody to answer.
   const confirm = async (question: MessageBox) =>
@@ -93,17 +103,14 @@ export function gitHandlers({ desktop, folders, github, native, tasks, media, pr
     stageContent: pass('gitStageContent'),
     indexEntries: pass('gitIndexEntries'),
     restoreEntries: pass('gitRestoreEntries'),
-    async fetch(remote: unknown) {
-      const git = await gitOf(this);
-      return git.gitFetch(await github.accounts.remoteEnv(git), textOf(remote) ?? undefined);
+    fetch(remote: unknown) {
+      return reaching(this, (git, env) => git.gitFetch(env, textOf(remote) ?? undefined));
     },
-    async pull(fetched) {
-      const git = await gitOf(this);
-      return git.gitPull(await github.accounts.remoteEnv(git), textOf(fetched) ?? undefined);
+    pull(fetched) {
+      return reaching(this, (git, env) => git.gitPull(env, textOf(fetched) ?? undefined));
     },
-    async push(setUpstream, branch, force: unknown) {
-      const git = await gitOf(this);
-      return git.gitPush(setUpstream, branch, await github.accounts.remoteEnv(git), isOn(force));
+    push(setUpstream, branch, force: unknown) {
+      return reaching(this, (git, env) => git.gitPush(setUpstream, branch, env, isOn(force)));
     },
     canForce: pass('gitCanForce'),
     async stop() {

@@ -7,6 +7,7 @@ import { whileLocked } from '../../desktop/lock.ts';
 import { configVariables } from '../../shared/git-config.ts';
 import type { GitHubAccount, GitHubState, ProjectAccount, SignInResult } from '../../shared/github.ts';
 import { isRecord } from '../../shared/is-record.ts';
+import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
 import { JsonFile } from '../profile/json-file.ts';
 import { type GitHubApi, Unreachable, WEB, WEB_HOST } from './github-api.ts';
@@ -152,11 +153,15 @@ export class GitHubAccounts {
 
   /**
    * What git needs to reach GitHub as the account that fits the repository. One that fits nobody is left to the
-   * developer's own keys and helpers.
+   * developer's own keys and helpers. Refused where the repository's own settings would let a stranger read the token.
    */
-  async remoteEnv(git: GitCheckout): Promise<Record<string, string> | undefined> {
+  async remoteEnv(git: GitCheckout): Promise<Outcome<{ env?: Record<string, string> }>> {
     const fitting = await this.#fitting(git);
-    return fitting ? credentialEnv(fitting.token) : undefined;
+    if (!fitting) return { ok: true };
+    const [setting, ...others] = await git.gitUnverifiedBy();
+    if (setting === undefined) return { ok: true, env: credentialEnv(fitting.token) };
+    const why = `Nothing was sent: with this repository's own setting ${setting} a stranger could read your GitHub token.`;
+    return { ok: false, error: [why, 'Remove it from the repository first.', ...others].join('\n\n') };
   }
 
   async pin(git: GitCheckout, accountId: number | null): Promise<void> {
