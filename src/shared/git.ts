@@ -66,6 +66,11 @@ export type BranchInfo = {
   unborn?: true;
   tip?: string; // the hash of its newest commit
 };
+/** What git is told: somebody may have made a local branch "origin/main". */
+export const refOf = ({ name, remote }: Pick<BranchInfo, 'name' | 'remote'>): string =>
+  `refs/${remote ? 'remotes' : 'heads'}/${name}`;
+/** What people call it. */
+export const branchName = (ref: string): string => ref.replace(/^refs\/(heads|remotes)\//, '');
 export type LogCommit = {
   hash: string;
   shortHash: string;
@@ -74,7 +79,7 @@ export type LogCommit = {
   author: string;
   relativeDate: string;
   authoredAt: number; // Unix s
-  refs: string[]; // "HEAD -> main", "HEAD", "tag: v1", "origin/main"
+  refs: string[]; // "HEAD -> refs/heads/main", "HEAD", "tag: refs/tags/v1", "refs/remotes/origin/main"
 };
 type CommitSubject = Pick<LogCommit, 'hash' | 'subject'>;
 /** What a rebase replays, oldest first, and how many merges it leaves out. */

@@ -4,16 +4,20 @@ import type { Repository } from './repository.ts';
 /** What can mean nothing else. */
 const CERTAIN = /^(?:HEAD|[0-9a-f]{40}|refs\/.+)$/;
 
-/** The branch of this name, as git takes it: left to itself, git would prefer a tag that is called the same. */
-export async function branchNamed(repository: Repository, name: string): Promise<string> {
-  const ref = refArgument(name);
-  if (CERTAIN.test(ref)) return ref;
-  const kinds = ['tags', 'heads', 'remotes'].map((kind) => `refs/${kind}/${ref}`);
+/**
+ * The branch of this name or ref, as one would type it for git, which writes it into messages. Left to itself, git would
+ * prefer a tag that is called the same, and a local branch "origin/main" to the remote's.
+ */
+export async function branchNamed(repository: Repository, nameOrRef: string): Promise<string> {
+  const ref = refArgument(nameOrRef);
+  const [, asked, short = ref] = /^refs\/(heads|remotes)\/(.+)/.exec(ref) ?? [];
+  if (CERTAIN.test(short)) return ref;
+  const kinds = ['tags', 'heads', 'remotes'].map((kind) => `refs/${kind}/${short}`);
   const found = (await repository.read(['for-each-ref', '--format=%(refname)', ...kinds])).split('\n');
-  const [tag, ...branches] = kinds.map((full) => found.includes(full));
-  if (!tag) return ref;
-  const [isLocal, isRemote] = branches;
-  return isLocal ? `heads/${ref}` : isRemote ? `remotes/${ref}` : ref;
+  const [isTag, isLocal, isRemote] = kinds.map((full) => found.includes(full));
+  const kind = asked ?? (isLocal ? 'heads' : isRemote ? 'remotes' : undefined);
+  const isTaken = isTag || (kind === 'remotes' && isLocal);
+  return kind && isTaken ? `${kind}/${short}` : short;
 }
 
 /** The same for each end of a range. */

@@ -1,3 +1,4 @@
+import { branchName } from '../../shared/git.ts';
 import { refArgument } from './arguments.ts';
 import { operationInProgress } from './operation-in-progress.ts';
 import type { Repository } from './repository.ts';
@@ -12,8 +13,9 @@ export async function checkout(repository: Repository, ref: string): Promise<Swi
   // git would forget a merge, and go on with a rebase on the wrong branch.
   if (open) return { ok: false, error: `Finish the ${open} in progress first.` };
   if (ref === '-') return switchTo(repository, ['checkout', '-', '--']);
-  const name = refArgument(ref);
-  const remote = await remoteBranch(repository, name);
+  const remote = await remoteBranch(repository, refArgument(ref));
+  // By its ref, git would check out a branch's commit and leave the branch.
+  const name = branchName(ref);
   if (remote === null) return switchTo(repository, ['checkout', name, '--']);
 
   const locals = await localBranches(repository);
@@ -23,7 +25,7 @@ export async function checkout(repository: Repository, ref: string): Promise<Swi
   if (local) return switchTo(repository, ['checkout', local.name, '--']);
   if (own) {
     const tracked = own.upstream.replace(/^refs\/(heads|remotes)\//, '');
-    const error = `${own.name} is here already and tracks ${tracked}. Make a new branch from ${ref} instead.`;
+    const error = `${own.name} is here already and tracks ${tracked}. Make a new branch from ${name} instead.`;
     return { ok: false, error };
   }
   return switchTo(repository, ['checkout', '--track', '-b', remote.name, remote.ref]);

@@ -27,8 +27,13 @@ test('logs, ranges and the graph', async () => {
   expect(log.map(({ subject }) => subject).sort()).toEqual(["Merge branch 'topic'", 'on topic', 'second']);
   expect(await git.gitSubjects('topic..main')).toEqual(["Merge branch 'topic'", 'second']);
   const graph = await git.gitLogGraph(500);
-  expect(graph[0]).toMatchObject({ refs: ['HEAD -> main'], parents: [second, topic], author: 'Ada' });
-  expect(graph[3]).toMatchObject({ hash: first, subject: 'first, with "quotes"', refs: ['tag: v1'], parents: [] });
+  expect(graph[0]).toMatchObject({ refs: ['HEAD -> refs/heads/main'], parents: [second, topic], author: 'Ada' });
+  expect(graph[3]).toMatchObject({
+    hash: first,
+    subject: 'first, with "quotes"',
+    refs: ['tag: refs/tags/v1'],
+    parents: [],
+  });
   expect(graph).toHaveLength(4);
   expect(await git.gitLogGraph(1, 'topic')).toMatchObject([{ hash: topic }]);
 

@@ -6,7 +6,7 @@ import { NO_REVISION, type Repository } from './repository.ts';
 const FIELDS = ['%H', '%h', '%P', '%s', '%an', '%ar', '%D', '%ct', '%at'];
 
 /** Settings of the developer that would print something else between the fields. */
-const PLAIN = ['--no-show-signature', '--encoding=UTF-8', '--decorate=short', '--no-color', '--no-patch'];
+const PLAIN = ['--no-show-signature', '--encoding=UTF-8', '--decorate=full', '--no-color', '--no-patch'];
 
 export type DatedCommit = LogCommit & { committedAt: number };
 

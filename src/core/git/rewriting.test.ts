@@ -402,3 +402,24 @@ test('commits that are squashed stay the work of whoever made the first one on t
   expect(await git.gitSquash(base, 'both')).toMatchObject({ ok: true });
   expect([author(), scratch.git('log', '--format=%s')]).toEqual([first, 'both\nbase']);
 });
+
+test("a remote's branch is that one, though somebody has made a local one of its name", async () => {
+  const scratch = new Scratch(join(scratchFolder(), 'project'));
+  cpSync(template.root, scratch.root, { recursive: true });
+  const remote = 'refs/remotes/origin/main';
+  scratch.git('update-ref', remote, hashes.side);
+  git = await core.gitOpen(scratch.root);
+  const subject = () => scratch.git('log', '-1', '--format=%s');
+  expect(await git.gitMerge(remote)).toMatchObject({ ok: true });
+  expect(subject()).toBe("Merge remote-tracking branch 'origin/main'");
+  scratch.git('reset', '--quiet', '--hard', 'HEAD^');
+
+  scratch.git('branch', 'origin/main', hashes.base);
+  expect((await git.gitLogGraph(1, remote))[0]!.refs).toEqual(['refs/remotes/origin/main', 'refs/heads/side']);
+  expect(await git.gitCreateBranch('from-there', false, remote)).toMatchObject({ ok: true });
+  expect(scratch.git('rev-parse', 'from-there')).toBe(hashes.side);
+  expect(await git.gitMerge(remote)).toMatchObject({ ok: true });
+  expect(subject()).toBe("Merge remote-tracking branch 'remotes/origin/main'");
+  expect(await git.gitCheckout('refs/heads/origin/main')).toMatchObject({ ok: true });
+  expect((await git.gitStatus())!.branch).toBe('origin/main');
+});

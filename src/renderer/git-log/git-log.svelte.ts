@@ -2,7 +2,7 @@
  * The history in the bottom panel: one branch's, every branch's, or what two branches lack of each other. It follows
  * the repository while it is on screen, and keeps showing what was asked for.
  */
-import type { LogCommit } from '../../shared/git.ts';
+import { type LogCommit, refOf } from '../../shared/git.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import { failureText } from '../failure.ts';
 import type { Git } from '../git/git.svelte.ts';
@@ -30,7 +30,7 @@ export class GitLog {
   /** Newest first, each before its parents; null until the first answer. */
   commits = $state.raw<LogCommit[] | null>(null);
   selectedCommit = $state<string | null>(null);
-  /** The branch on show; null means the one that is checked out. */
+  /** The ref of the branch on show; null means the one that is checked out. */
   logRef = $state<string | null>(null);
   logAll = $state(readFlag(LOG_ALL_KEY));
   compare = $state.raw<Comparison | null>(null);
@@ -41,7 +41,7 @@ export class GitLog {
   top = $state(0);
   /** Where one came from to a branch or a comparison. */
   #trail: Place[] = [];
-  /** The branch to compare with, before the comparison is there. */
+  /** The ref of the branch to compare with, before the comparison is there. */
   #other: string | null = null;
   /** Raised by every read and every move: only the newest answer is shown. */
   #reading = 0;
@@ -74,12 +74,12 @@ export class GitLog {
 
   get #standing(): string {
     const { status, branches } = this.git.here;
-    return [status?.branch, ...branches.map(({ name, tip }) => `${name} ${tip}`)].join('\n');
+    return [status?.branch, ...branches.map((branch) => `${refOf(branch)} ${branch.tip}`)].join('\n');
   }
 
   #follow(): void {
     const { status, branches } = this.git.here;
-    const isGone = (name: string | null) => name !== null && !branches.some((branch) => branch.name === name);
+    const isGone = (ref: string | null) => ref !== null && !branches.some((branch) => refOf(branch) === ref);
     if (isGone(this.#other)) this.#other = null;
     if (isGone(this.logRef)) this.logRef = null;
     const isShown = this.sections.panelVisible && this.sections.bottomView === 'git';

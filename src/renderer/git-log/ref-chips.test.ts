@@ -2,13 +2,12 @@ import { expect, test } from 'vitest';
 import { refChips, shortAge } from './ref-chips.ts';
 
 test('a commit shows its branches, here and on remotes, and its tags', () => {
-  const refs = ['HEAD -> main', 'feat/login', 'origin/main', 'origin/HEAD', 'gone', 'tag: v1', 'HEAD', ''];
-  const chips = refChips(refs, new Set(['main', 'feat/login']));
+  const branches = ['HEAD -> refs/heads/main', 'refs/heads/origin/main', 'refs/remotes/origin/main'];
+  const chips = refChips([...branches, 'refs/remotes/origin/HEAD', 'tag: refs/tags/v1', 'HEAD', '']);
   expect(chips.map(({ label, kind }) => `${label} ${kind}`)).toEqual([
     'main head',
-    'feat/login branch',
+    'origin/main branch',
     'origin/main remote',
-    'gone branch',
     'v1 tag',
     'HEAD head',
   ]);

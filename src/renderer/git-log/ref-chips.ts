@@ -1,4 +1,4 @@
-import type { LogCommit } from '../../shared/git.ts';
+import { branchName, type LogCommit } from '../../shared/git.ts';
 
 type RefChip = { label: string; kind: 'head' | 'tag' | 'branch' | 'remote' };
 
@@ -7,13 +7,13 @@ const HEAD = /^HEAD(?: -> |$)/;
 export const isHead = ({ refs }: Pick<LogCommit, 'refs'>) => refs.some((ref) => HEAD.test(ref));
 
 /** The names that a commit carries, without where a remote's own HEAD points. */
-export function refChips(refs: readonly string[], localBranches: ReadonlySet<string>): RefChip[] {
+export function refChips(refs: readonly string[]): RefChip[] {
   return refs
-    .filter((ref) => ref !== '' && !ref.endsWith('/HEAD'))
+    .filter((ref) => ref !== '' && !/^refs\/remotes\/.*\/HEAD$/.test(ref))
     .map((ref): RefChip => {
-      if (HEAD.test(ref)) return { label: ref.replace('HEAD -> ', ''), kind: 'head' };
-      if (ref.startsWith('tag: ')) return { label: ref.slice('tag: '.length), kind: 'tag' };
-      return { label: ref, kind: localBranches.has(ref) || !ref.includes('/') ? 'branch' : 'remote' };
+      if (HEAD.test(ref)) return { label: branchName(ref.replace('HEAD -> ', '')), kind: 'head' };
+      if (ref.startsWith('tag: ')) return { label: ref.replace('tag: refs/tags/', ''), kind: 'tag' };
+      return { label: branchName(ref), kind: ref.startsWith('refs/remotes/') ? 'remote' : 'branch' };
     });
 }
 

@@ -1,5 +1,5 @@
 /** Switching between branches, and making, renaming and deleting them. */
-import type { DeletedBranch } from '../../shared/git.ts';
+import { branchName, type DeletedBranch } from '../../shared/git.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import { Listeners } from '../state/listeners.ts';
@@ -11,7 +11,7 @@ import type { Git } from './git.svelte.ts';
 import type { Reports } from './reports.svelte.ts';
 
 /** A whole hash leaves no room for anything beside it. */
-const shown = (ref: string) => (/^[0-9a-f]{40,}$/.test(ref) ? ref.slice(0, 7) : ref);
+const shown = (ref: string) => (/^[0-9a-f]{40,}$/.test(ref) ? ref.slice(0, 7) : branchName(ref));
 
 /** What is checked out there, as last read: a branch, or a commit by its hash. */
 const standing = async ({ status, git }: Checkout): Promise<string | null> =>

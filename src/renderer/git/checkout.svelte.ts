@@ -163,7 +163,7 @@ export class Checkout {
         unpushed = await this.git.firstPush(UNPUSHED_LIMIT).catch(() => []);
       }
     } else if (ahead > 0) {
-      unpushed = await log(UNPUSHED_LIMIT, `${upstream}..HEAD`);
+      unpushed = await log(UNPUSHED_LIMIT, '@{upstream}..HEAD');
     }
     const bothMoved = upstream !== undefined && ahead > 0 && behind > 0;
     this.pushNeedsForce = bothMoved && (await this.git.canForce(branch).catch(() => false));

@@ -2,7 +2,7 @@
  * What moves or rewrites the branch, and git stopped half-way through it: on with it, or back. Each way back is open as
  * long as it is known to lose nothing.
  */
-import type { GitStatus, ResetMode } from '../../shared/git.ts';
+import { branchName, type GitStatus, refOf, type ResetMode } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { counted } from '../../shared/words.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
@@ -64,25 +64,27 @@ export class Sequencer {
       if (git.here.stopped) git.here.stopped.watched = false;
     });
     git.refreshed.add((checkout) => void this.#noteEnd(checkout));
-    remotes.diverged.add((upstream) => this.#offered('Merge', false, () => this.merge(upstream)));
+    remotes.diverged.add((upstream) =>
+      this.#offered('Merge', false, () => this.merge(refOf({ name: upstream, remote: true }))),
+    );
   }
 
-  // Each answers whether it was done; git may have stopped in it, too.
+  // Each answers whether it was done; git may have stopped in it, too. Branches are given by their refs.
 
   merge(ref: string): Promise<boolean> {
     const { git } = this.git.here;
-    return this.#run('Merge', `${ref} into ${this.git.here.head}`, () => git.merge(ref));
+    return this.#run('Merge', `${branchName(ref)} into ${this.git.here.head}`, () => git.merge(ref));
   }
 
   rebase(ref: string): Promise<boolean> {
     const { git } = this.git.here;
-    return this.#run('Rebase', `${this.git.here.head} onto ${ref}`, () => git.rebase(ref));
+    return this.#run('Rebase', `${this.git.here.head} onto ${branchName(ref)}`, () => git.rebase(ref));
   }
 
   /** Moves the commits after `upstream`, the branch they were cut from. */
   rebaseOnto(newBase: string, upstream: string): Promise<boolean> {
     const { git } = this.git.here;
-    const detail = `${upstream}..${this.git.here.head} onto ${newBase}`;
+    const detail = `${branchName(upstream)}..${this.git.here.head} onto ${branchName(newBase)}`;
     return this.#run('Rebase', detail, () => git.rebaseOnto(newBase, upstream));
   }
 

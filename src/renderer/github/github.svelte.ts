@@ -232,7 +232,7 @@ export class GitHub {
     if (this.git.here !== checkout)
       return this.notice.refuse(`The window has moved on: ${branch} was not checked out.`);
     // A fork often has an old branch of that name.
-    if (!(await this.branches.checkout(there)) || this.git.here !== checkout) return;
+    if (!(await this.branches.checkout(`refs/remotes/${there}`)) || this.git.here !== checkout) return;
     // It may have been here before, and have gone on there since.
     const { status, git } = checkout;
     if (status?.upstream === there) {

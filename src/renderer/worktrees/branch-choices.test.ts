@@ -18,11 +18,12 @@ const branches = ['main', 'fix/b', 'fix/a', 'origin/HEAD', 'origin/fix/a', 'orig
 );
 
 test('the branches that a worktree could take', () => {
+  const REMOTE_C = 'refs/remotes/origin/new/c';
   const found = branchCandidates(branches, [{ branch: 'main' } as WorktreeRow]);
   expect(found).toEqual([
-    { branch: 'fix/a', label: 'fix/a', remote: false },
-    { branch: 'fix/b', label: 'fix/b', remote: false },
-    { branch: 'new/c', label: 'origin/new/c', remote: true, startPoint: 'origin/new/c' },
+    { branch: 'fix/a', label: 'fix/a', remote: false, ref: 'refs/heads/fix/a' },
+    { branch: 'fix/b', label: 'fix/b', remote: false, ref: 'refs/heads/fix/b' },
+    { branch: 'new/c', label: 'origin/new/c', remote: true, ref: REMOTE_C, startPoint: REMOTE_C },
   ]);
   expect(matching(found, ' FIX/b ').map(({ label }) => label)).toEqual(['fix/b']);
   expect(branchCandidates([branch('main', { unborn: true })], [])).toEqual([]);

@@ -1,6 +1,6 @@
 /** What the dialog for a new worktree offers. */
 import { type ChatModel, isChatEffort } from '../../shared/chats.ts';
-import type { BranchInfo } from '../../shared/git.ts';
+import { type BranchInfo, refOf } from '../../shared/git.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 import { choicesOf, EFFORT_LABELS } from '../agents/model-choice.ts';
 
@@ -11,6 +11,7 @@ export type BranchCandidate = {
   /** What is shown and searched: the full name. */
   label: string;
   remote: boolean;
+  ref: string;
   /** The remote branch that the local one follows. */
   startPoint?: string;
 };
@@ -31,9 +32,10 @@ export function branchCandidates(branches: BranchInfo[], worktrees: WorktreeRow[
   const found = new Map<string, BranchCandidate>();
   for (const branch of branches) {
     const name = localName(branch);
-    if (!isUsable(branch) || out.has(name) || found.has(branch.name) || (branch.remote && local.has(name))) continue;
+    if (!isUsable(branch) || out.has(name) || found.has(refOf(branch)) || (branch.remote && local.has(name))) continue;
     const { remote, name: label } = branch;
-    found.set(label, remote ? { branch: name, label, remote, startPoint: label } : { branch: name, label, remote });
+    const ref = refOf(branch);
+    found.set(ref, { branch: name, label, remote, ref, ...(remote && { startPoint: ref }) });
   }
   const all = [...found.values()];
   return [
@@ -49,7 +51,8 @@ export function matching(candidates: BranchCandidate[], query: string): BranchCa
 
 /** Where a new branch may start: where the window stands, then where the project does, then everywhere else. */
 export function baseChoices(branches: BranchInfo[], current: string | null, project: string | null): Choice[] {
-  const named = (list: BranchInfo[]) => list.map(({ name }) => ({ value: name, label: name })).sort(byLabel);
+  const named = (list: BranchInfo[]) =>
+    list.map((branch) => ({ value: refOf(branch), label: branch.name })).sort(byLabel);
   const usable = branches.filter(isUsable);
   const local = usable.filter((branch) => !branch.remote && branch.name !== current);
   return [

@@ -44,7 +44,7 @@ export class Removals {
     const row = group?.rows.find((known) => known.path === path);
     if (!group || !row) return;
     if (row.main) return this.notice.refuse('That is the repository itself, not a worktree.');
-    const repository = this.#repositoryOf(group);
+    const repository = this.#repositoryOf(group, [row]);
     if (repository === undefined) {
       return this.notice.refuse('The repository this worktree belongs to is not open.');
     }
@@ -77,7 +77,7 @@ export class Removals {
   /** Removes them together, after one question. */
   async discardMerged(group: OpenProject, only?: readonly string[]): Promise<void> {
     const rows = this.merged(group).filter(({ path }) => only?.includes(path) ?? true);
-    const repository = this.#repositoryOf(group);
+    const repository = this.#repositoryOf(group, rows);
     if (rows.length === 0 || repository === undefined) return;
     const label = 'Remove merged worktrees';
     const checked = await answered(() => this.#look(rows, repository));
@@ -115,9 +115,11 @@ export class Removals {
     else this.reports.fail('Prune worktrees', outcome.error);
   }
 
-  /** The repository's own checkout; a bare one has none, but the window may stand in another of its worktrees. */
-  #repositoryOf(group: OpenProject): string | undefined {
-    return group.rows.find((row) => row.main)?.path ?? (group.live ? this.folder.workspace?.rootPath : undefined);
+  /** The repository's own checkout; a bare one has none, but other worktrees, which may stay. */
+  #repositoryOf({ rows, live }: OpenProject, doomed: WorktreeRow[]): string | undefined {
+    const stays = (row: WorktreeRow) => !row.prunable && !doomed.includes(row);
+    const place = rows.find((row) => row.main) ?? rows.find(stays);
+    return place?.path ?? (live ? this.folder.workspace?.rootPath : undefined);
   }
 
   async #look(rows: WorktreeRow[], repository: string): Promise<Outcome<{ all: Doomed[] }>> {

@@ -126,9 +126,10 @@ export class Worktrees {
     this.folder.workspace ? this.#ownerOf(this.folder.workspace.rootPath, this.folder.workspace.repository) : -1,
   );
   readonly activeProject = $derived(this.openProjects[this.activeProjectIndex]?.path ?? null);
+  /** Its own checkout; a bare one has none, and one of its worktrees stands for it. */
   readonly liveRepository = $derived.by(() =>
     this.folder.workspace && this.#isCurrent(this.folder.workspace.rootPath, this.folder.workspace.repository)
-      ? this.#mainCheckout()
+      ? (this.#mainCheckout() ?? this.rows[0]!.path)
       : null,
   );
   /** What was last seen of the project on screen from elsewhere is old. */
@@ -161,7 +162,7 @@ export class Worktrees {
     if (this.liveRepository === null) return false;
     // A repository may lie in the folder of another one.
     const known = this.openProjects.find((entry) => entry.path === path)?.repository;
-    if (known) return known === this.liveRepository;
+    if (known && this.#mainCheckout() !== null) return known === this.liveRepository;
     return path === this.liveRepository || this.#isCurrent(path);
   }
 
