@@ -8,6 +8,7 @@ import { agents } from '../shared/channels/agents.ts';
 import { update } from '../shared/channels/app.ts';
 import { documents } from '../shared/channels/files.ts';
 import { github as gitHubChannels } from '../shared/channels/github.ts';
+import { notes as noteChannels } from '../shared/channels/notes.ts';
 import { daemons as buildDaemons, runs } from '../shared/channels/runs.ts';
 import { AwakeShells } from './agents/awake-shells.ts';
 import { claudeSessionOf } from './agents/claude-sessions.ts';
@@ -21,6 +22,7 @@ import { McpBridge } from './agent-tools/mcp-bridge.ts';
 import { AgentRegistration } from './agent-tools/registration.ts';
 import { mcpSocketPath } from './agent-tools/socket-path.ts';
 import { RUN_SESSION_ID } from '../shared/consoles.ts';
+import type { UnwrittenNotes } from '../shared/notes.ts';
 import type { Push } from './channels/handlers.ts';
 import { chatServices } from './chats/chats.ts';
 import { AndroidCli } from './devices/android-cli.ts';
@@ -83,10 +85,19 @@ export function buildRoot(desktop: Desktop, { theme, sketch }: Looks) {
   const keyring: Keyring =
     process.platform === 'darwin' ? new Keychain() : new SecretService(hostScript('keyring-host'));
   const notesFolder = join(desktop.folders.profile, 'notes');
+  let unwrittenNotes: UnwrittenNotes | null = null;
+  const tellUnwritten = () => push(noteChannels.onUnwritten, unwrittenNotes);
   const notes = new NotesService(
     notesFolder,
     process.platform === 'darwin' ? keychainKey(keyring) : sealedFileKey(notesFolder, keyring),
+    (unwritten) => {
+      unwrittenNotes = unwritten;
+      tellUnwritten();
+    },
   );
+  // The next page has not heard of it.
+  desktop.on('opened', () => unwrittenNotes && tellUnwritten());
+  own('the notes', () => notes.stop());
   const keeper = new Keeper(desktop.folders.profile);
   own('what is being written', () => keeper.stop());
   const terminals = new TerminalHost(

@@ -51,6 +51,7 @@ const PLACES = {
   'tarvik.chats.draft.': below,
   'tarvik.chats.sent.': asJson(lists),
   'tarvik.commit.draft.': asJson(commits),
+  'tarvik.merge:': (_older, newer) => newer,
   'tarvik.proxy.rules': asJson(fields(lists)),
   'tarvik.review:': asJson(reviews),
   'tarvik.reviewDrafts': asJson(lists),

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -113,15 +113,9 @@ test('what is in no file when everything ends is there again, and takes the next
   rmSync(file);
   await page.getByText('Deleted on disk').waitFor();
   await page.keyboard.type('my-');
-  const written = join(program.profile, 'written');
-  const files = () => readdirSync(written).filter((name) => name.endsWith('.json'));
-  await expect
-    .poll(() =>
-      files()
-        .map((name) => readFileSync(join(written, name), 'utf8'))
-        .join(),
-    )
-    .toContain('my-first');
+  // It answers once all that was typed is on disk.
+  const kept = () => page.evaluate((file) => tarvik.keeper.versions(file), file);
+  await expect.poll(kept).toMatchObject([{ baseline: 'first', content: 'my-first' }]);
 
   program.process.kill('SIGKILL');
   await once(program.process, 'exit');

@@ -11,7 +11,7 @@ import type { Handlers } from './handlers.ts';
 const MAX_NAMES = 64;
 const PER_NAME = 5;
 
-export function documentHandlers({ native, workspace, media }: Root): Handlers<typeof documents> {
+export function documentHandlers({ native, workspace, media, keeper }: Root): Handlers<typeof documents> {
   /** What is searched: the open folder, or nothing. */
   const roots = () => (workspace.rootPath === null ? null : [workspace.rootPath]);
   return {
@@ -34,7 +34,12 @@ export function documentHandlers({ native, workspace, media }: Root): Handlers<t
     },
     readAdded: (filePath, before) => native().readAdded(filePath, before),
     fileStamps: (paths) => native().fileStamps(paths),
-    saveFile: (filePath, content, over: unknown) => native().saveFile(filePath, content, textOf(over) ?? undefined),
+    async saveFile(filePath, content, over: unknown) {
+      await keeper.files.settle();
+      const saved = await native().saveFile(filePath, content, textOf(over) ?? undefined);
+      if (saved.ok) await keeper.files.saved(filePath);
+      return saved;
+    },
   };
 }
 

@@ -1,6 +1,8 @@
 import type { keeper } from '../../shared/channels/keeper.ts';
 import { isPlace } from '../../shared/keeper.ts';
+import { isTyped, type Typed } from '../../shared/typed-text.ts';
 import type { Root } from '../root.ts';
+import { textOf } from './arguments.ts';
 import type { Handlers } from './handlers.ts';
 
 export function keeperHandlers({ keeper: service }: Root): Handlers<typeof keeper> {
@@ -17,5 +19,19 @@ export function keeperHandlers({ keeper: service }: Root): Handlers<typeof keepe
     async drop(place: unknown) {
       if (isPlace(place)) await service.drop(place);
     },
+    beginTyped: (path: unknown, hash: unknown, typed: unknown, baseline: unknown) =>
+      typeof path === 'string' && service.files.begin(path, textOf(hash) ?? '', typedOf(typed), textOf(baseline)),
+    async addTyped(path: unknown, typed: unknown) {
+      if (typeof path === 'string') await service.files.add(path, typedOf(typed));
+    },
+    async dropTyped(path: unknown) {
+      if (typeof path === 'string') await service.files.drop(path);
+    },
+    versions: (path: unknown) => (typeof path === 'string' ? service.files.versions(path) : []),
+    async moved(from: unknown, to: unknown) {
+      if (typeof from === 'string' && typeof to === 'string') await service.files.moved(from, to);
+    },
   };
 }
+
+const typedOf = (value: unknown): Typed[] => (Array.isArray(value) ? value.filter(isTyped) : []);

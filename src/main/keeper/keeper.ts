@@ -6,10 +6,11 @@ import { claimFolder } from '../../desktop/folder-lock.ts';
 import { takeLock } from '../../desktop/lock.ts';
 import { isPlace, joinTexts, type Place } from '../../shared/keeper.ts';
 import { Turns } from '../../shared/turns.ts';
+import { bringToDisk } from './to-disk.ts';
+import { TypedFiles } from './typed-files.ts';
 
 const FOLDER = 'written';
 const ENDING = '.json';
-/** What is still on its way to the disk itself counts as well, if it is whole: only the power may take it. */
 const UNFINISHED = '.json.new';
 /** Until what the disk refused is tried again (ms). */
 const RETRY = 5_000;
@@ -20,6 +21,7 @@ const RETRY = 5_000;
  * that have ended.
  */
 export class Keeper {
+  readonly files = new TypedFiles();
   #folder = '';
   readonly #texts = new Map<Place, string>();
   /** As it is on disk. */
@@ -35,6 +37,7 @@ export class Keeper {
       this.#texts.set(place, text);
       this.#stored.set(place, text);
     }
+    await this.files.start(this.#folder);
     const names = await readdir(this.profile);
     for (const name of names.filter((name) => /^written(-\d+)?$/.test(name)).sort()) {
       const folder = join(this.profile, name);
@@ -51,6 +54,7 @@ export class Keeper {
         await this.add(place, text);
         await remove(folder, place);
       }
+      await this.files.takeIn(folder);
     } finally {
       release();
     }
@@ -102,8 +106,10 @@ export class Keeper {
   async #write(place: Place, text: string | undefined): Promise<void> {
     if (text === undefined) return remove(this.#folder, place);
     const unfinished = join(this.#folder, nameOf(place) + UNFINISHED);
-    await writeFile(unfinished, JSON.stringify({ place, text }), { flush: true, mode: 0o600 });
-    await rename(unfinished, join(this.#folder, nameOf(place) + ENDING));
+    await writeFile(unfinished, JSON.stringify({ place, text }), { mode: 0o600 });
+    const file = join(this.#folder, nameOf(place) + ENDING);
+    await rename(unfinished, file);
+    bringToDisk(file);
   }
 }
 
@@ -114,21 +120,14 @@ async function remove(folder: string, place: Place): Promise<void> {
   for (const ending of [ENDING, UNFINISHED]) await rm(join(folder, nameOf(place) + ending), { force: true });
 }
 
-/** Of a folder that nobody else writes to. */
 async function textsIn(folder: string): Promise<Map<Place, string>> {
   const texts = new Map<Place, string>();
-  // The unfinished ones, which are newer, come behind.
-  for (const name of (await readdir(folder)).sort()) {
-    const isUnfinished = name.endsWith(UNFINISHED);
-    if (!isUnfinished && !name.endsWith(ENDING)) continue;
+  for (const name of (await readdir(folder)).filter((name) => name.endsWith(ENDING))) {
     try {
       const { place, text } = JSON.parse(await readFile(join(folder, name), 'utf8'));
-      if (!isPlace(place) || typeof text !== 'string') continue;
-      texts.set(place, text);
-      if (isUnfinished) await rename(join(folder, name), join(folder, nameOf(place) + ENDING));
+      if (isPlace(place) && typeof text === 'string') texts.set(place, text);
     } catch (error) {
-      // Broken off half way, as a rule.
-      if (!isUnfinished) console.error(`What was being written in ${name} cannot be read:`, error);
+      console.error(`What was being written in ${name} cannot be read:`, error);
     }
   }
   return texts;

@@ -123,6 +123,23 @@ describe('the notes', () => {
     await expect(open().create('new')).rejects.toThrow('could not be read');
   });
 
+  test('what a full disk did not take is written at quitting, and until then the window knows', async () => {
+    const told: unknown[] = [];
+    const notes = new NotesService(
+      folder,
+      async () => KEY,
+      (unwritten) => told.push(unwritten),
+    );
+    const note = await notes.create('before');
+    const inTheWay = join(folder, `tarvik.notes.${process.pid}.tmp`);
+    mkdirSync(join(inTheWay, 'x'), { recursive: true });
+    await expect(notes.save(note.id, 'words')).rejects.toThrow('could not be saved');
+    rmSync(inTheWay, { recursive: true });
+    await notes.stop();
+    expect(await bodies(open())).toEqual(['words']);
+    expect(told).toEqual([{ ids: [note.id], why: expect.stringContaining('could not be saved') }, null]);
+  });
+
   test('what a full or closed disk did not take is written with the next save, whatever that is', async () => {
     const notes = open();
     const note = await notes.create('one');

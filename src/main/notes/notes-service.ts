@@ -8,7 +8,7 @@ import { mkdir, open, readdir, readFile, rename, rm, stat } from 'node:fs/promis
 import { join } from 'node:path';
 import { failure } from '../../core/files/failure.ts';
 import { whileLocked } from '../../desktop/lock.ts';
-import type { Note, NoteSummary } from '../../shared/notes.ts';
+import type { Note, NoteSummary, UnwrittenNotes } from '../../shared/notes.ts';
 import { Turns } from '../../shared/turns.ts';
 import { noteHeadings, summary } from './note-text.ts';
 import type { KeySource } from './notes-key.ts';
@@ -17,6 +17,8 @@ import { FOREIGN, isSealed, seal, unseal } from './sealed-notes.ts';
 const NAME = 'tarvik';
 const ENDING = '.notes';
 const MOVED = '.moved';
+/** Until what the disk refused is tried again (ms). */
+const RETRY = 5_000;
 /** Notes of an earlier version, which kept a file for each project. */
 const PROJECT_FILE = /^[0-9a-f]{40}\.notes$/;
 const UNFINISHED = /^tarvik\.notes\.\d+\.tmp$/;
@@ -39,6 +41,7 @@ export class NotesService {
   #stored: { stamp: string | null; notes: readonly Note[] } = { stamp: null, notes: [] };
   /** Made here, and not on disk yet: the next write takes them along. */
   #unwritten: Change[] = [];
+  #retry: NodeJS.Timeout | undefined;
   #isFirst = true;
   /** Notes written here, and over which one: a page that heard of a failure, or of nothing, goes on from there. */
   readonly #follows = new WeakMap<Note, number>();
@@ -46,8 +49,16 @@ export class NotesService {
   constructor(
     private folder: string,
     private keySource: KeySource,
+    /** Hears which notes are on no disk yet, and why; null once they are. */
+    private tell: (unwritten: UnwrittenNotes | null) => void = () => {},
   ) {
     this.file = join(folder, NAME + ENDING);
+  }
+
+  /** Before the program ends: there may be room again. */
+  async stop(): Promise<void> {
+    clearTimeout(this.#retry);
+    if (this.#unwritten.length > 0) await this.#change((notes) => notes);
   }
 
   /** The one that changed last comes first. */
@@ -192,12 +203,31 @@ export class NotesService {
           await this.#write(this.#unwritten.reduce((notes, change) => change(notes), this.#stored.notes));
           this.#unwritten = [];
         });
+        this.#wrote();
       } catch (error) {
         // Without a key nothing is kept anywhere: it did not happen.
         if (this.#key === null) this.#unwritten.pop();
+        else this.#writeLater(error);
         throw error;
       }
     });
+  }
+
+  #wrote(): void {
+    if (this.#retry === undefined) return;
+    clearTimeout(this.#retry);
+    this.#retry = undefined;
+    this.tell(null);
+  }
+
+  /** The page that they came from may be gone, and take them for written. */
+  #writeLater(reason: unknown): void {
+    const stored = new Set(this.#stored.notes);
+    const notes = this.#unwritten.reduce((notes, change) => change(notes), this.#stored.notes);
+    const ids = notes.filter((note) => !stored.has(note)).map(({ id }) => id);
+    this.tell({ ids, why: reason instanceof Error ? reason.message : String(reason) });
+    clearTimeout(this.#retry);
+    this.#retry = setTimeout(() => void this.stop().catch(() => {}), RETRY);
   }
 
   async #locked(job: () => Promise<void>): Promise<void> {

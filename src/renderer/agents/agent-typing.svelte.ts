@@ -157,31 +157,54 @@ export class AgentTyping {
     });
   }
 
-  async #deliver(id: string, text: string, { asWords, lasting }: HandOverOptions): Promise<HandOver> {
-    const deadline = Date.now() + HAND_OFF_MS;
+  async #deliver(id: string, text: string, { asWords, lasting = false }: HandOverOptions): Promise<HandOver> {
     const message: Message = { text, keys: agentInputKeys(text, asWords), typed: false, readerSince: null };
+    if (!(await this.#untilDone(id, message, lasting, () => this.#enter(id, message)))) return 'gone';
+    this.screens.readIn(500);
+    void this.#pressUntilTaken(id, text);
+    return 'sent';
+  }
+
+  /** What somebody had begun to write there stands in its row again; Enter is theirs. */
+  async putBack(id: string, text: string): Promise<void> {
+    const message: Message = { text, keys: agentInputKeys(text), typed: false, readerSince: null };
+    await this.#untilDone(id, message, true, async () => {
+      if (!(await this.#isReady(id, message))) return false;
+      const { cols, lines } = await tarvik.terminal.screen(id);
+      if (inputHolds(lines, text)) return true;
+      // Whoever writes something else there sends that first.
+      if (!agentAwaitsInput(cols, lines) || unsentIn(id).text) return false;
+      tarvik.terminal.write(id, message.keys);
+      unsentIn(id).text = text;
+      return true;
+    });
+  }
+
+  async #untilDone(id: string, message: Message, lasting: boolean, attempt: () => Promise<boolean>): Promise<boolean> {
+    const deadline = Date.now() + HAND_OFF_MS;
     while (this.#lives(id)) {
-      if (await this.alone(id, () => this.#enter(id, message))) {
-        this.screens.readIn(500);
-        void this.#pressUntilTaken(id, text);
-        return 'sent';
-      }
+      if (await this.alone(id, attempt)) return true;
       const isLate = Date.now() >= deadline;
       if (isLate && !(lasting && message.readerSince !== null)) break;
       await pause(isLate ? LATE_ATTEMPT_MS : ATTEMPT_MS);
     }
-    return 'gone';
+    return false;
+  }
+
+  /** An agent reads there, and has had the time to get ready for it. */
+  async #isReady(id: string, message: Message): Promise<boolean> {
+    message.readerSince = (await this.#agentReads(id)) ? (message.readerSince ?? Date.now()) : null;
+    return message.readerSince !== null && Date.now() - message.readerSince >= SETTLE_MS;
   }
 
   /** Whether Enter was pressed on the message. A question may come up at any moment: then nothing is. */
   async #enter(id: string, message: Message): Promise<boolean> {
-    message.readerSince = (await this.#agentReads(id)) ? (message.readerSince ?? Date.now()) : null;
-    if (message.readerSince === null || Date.now() - message.readerSince < SETTLE_MS) return false;
+    if (!(await this.#isReady(id, message))) return false;
     const before = await tarvik.terminal.screen(id);
     if (!takesEnter(before, message.text)) return false;
     // Two texts in one row would be sent as one.
     const unsent = unsentIn(id);
-    if (unsent?.isGrowing || (unsent?.text && inputHolds(before.lines, unsent.text))) return false;
+    if (unsent.isGrowing || (unsent.text && inputHolds(before.lines, unsent.text))) return false;
     // One that a question interrupted may still stand there.
     if (!message.typed || !inputHolds(before.lines, message.text)) {
       tarvik.terminal.write(id, message.keys);

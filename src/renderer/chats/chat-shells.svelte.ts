@@ -65,7 +65,7 @@ export class ChatShells {
   async #start(chat: Chat, agent: Agent): Promise<boolean> {
     const [known] = this.of(chat);
     // The command would take the place of what somebody has begun to type.
-    if (known) return !unsentIn(known.id)?.text && typeAtPrompt(known.id, agent.command, true);
+    if (known) return !unsentIn(known.id).text && typeAtPrompt(known.id, agent.command, true);
     const folder = await answered(() => tarvik.chats.create(chat.id));
     if (!folder.ok) {
       this.notice.refuse(folder.error);

@@ -152,7 +152,7 @@ export class Takeovers {
   /** What somebody has begun to write to the agent comes along. */
   async #unsentIn(shells: readonly Shell[]): Promise<string> {
     for (const { id } of shells) {
-      const text = unsentIn(id)?.text.trim();
+      const text = unsentIn(id).text.trim();
       if (text && inputHolds((await tarvik.terminal.screen(id)).lines, text)) return text;
     }
     return '';

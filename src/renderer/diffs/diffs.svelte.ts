@@ -15,7 +15,8 @@ import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import type { Tabs } from '../panes/tabs.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
-import { readText, writeText } from '../state/storage.ts';
+import type { Place } from '../../shared/keeper.ts';
+import { readJson, readText, removeText, writeText } from '../state/storage.ts';
 import { changeLabel, diffTabId, mediaDiffId, mergeTabId, parseChangeId } from './change-ids.ts';
 
 const INLINE_KEY = 'tarvik.diff.inline';
@@ -46,6 +47,7 @@ export class Diffs {
         perCheckout: true,
         read: (id) => this.#readMerge(id),
         save: (tab) => this.markResolved(tab),
+        closed: (tab) => this.#forgetMerge(tab),
       },
     );
     git.refreshed.add((checkout) => {
@@ -259,13 +261,23 @@ export class Diffs {
   async #readMerge(id: string): Promise<DocumentTab | null> {
     const path = id.slice(mergeTabId('').length);
     const conflict = await this.folder.here.git.conflict(path).catch(() => null);
+    const root = this.folder.workspace?.rootPath;
+    const place = keptAt(root, path);
+    const kept = readJson(place) as KeptMerge | null;
+    // Git may be at it, and tell no more than that.
+    if (!conflict) return null;
+    const isAnother = !conflict.conflictKind || (kept && !isSameChoice(conflict, kept.conflict));
+    if (kept && isAnother) {
+      this.#putAside({ path, content: kept.content });
+      removeText(place);
+    }
     // Somebody has settled it since.
-    if (!conflict?.conflictKind) return null;
-    return {
-      ...document(id, 'merge', path),
-      ...text(conflict.languageId, conflict.merged),
-      conflict,
-    };
+    if (!conflict.conflictKind) return null;
+    const tab = { ...document(id, 'merge', path), ...text(conflict.languageId, conflict.merged), conflict };
+    if (!kept || isAnother) return tab;
+    // The file as it was then: what others wrote there since is told of before anything goes over it.
+    const { merged } = kept.conflict;
+    return { ...tab, conflict: { ...conflict, merged }, content: kept.content, baseline: merged, dirty: true };
   }
 
   // Conflicts
@@ -324,6 +336,7 @@ export class Diffs {
       return this.git.here.refresh();
     }
     tab.dirty = false;
+    this.#forgetMerge(tab);
     if (here !== this.folder.here) {
       // What stands on screen now may be a conflict of the same name in another checkout.
       this.documents.forget(tab);
@@ -340,7 +353,25 @@ export class Diffs {
 
   editMerge(id: string, content: string): void {
     const tab = this.documents.documentOf(id);
-    if (tab) Object.assign(tab, { content, dirty: content !== tab.baseline });
+    if (!tab) return;
+    Object.assign(tab, { content, dirty: content !== tab.baseline });
+    if (!tab.dirty) return this.#forgetMerge(tab);
+    this.#keeping.set(tab, this.#keeping.get(tab) ?? setTimeout(() => this.#keepMerge(tab), KEEP_MS));
+  }
+
+  readonly #keeping = new Map<DocumentTab, ReturnType<typeof setTimeout>>();
+
+  #keepMerge(tab: DocumentTab): void {
+    this.#keeping.delete(tab);
+    const { content, conflict } = tab;
+    writeText(keptAt(tab.root, tab.path), JSON.stringify({ content, conflict } satisfies Partial<KeptMerge>));
+  }
+
+  /** It was settled, or given up. */
+  #forgetMerge(tab: DocumentTab): void {
+    clearTimeout(this.#keeping.get(tab));
+    this.#keeping.delete(tab);
+    removeText(keptAt(tab.root, tab.path));
   }
 
   /**
@@ -359,7 +390,10 @@ export class Diffs {
       if (!tab || !conflict) continue;
       const isAnother = conflict.conflictKind !== undefined && !isSameChoice(conflict, tab.conflict!);
       if (tab.dirty && !isAnother) continue;
-      if (tab.dirty) this.#putAside(tab);
+      if (tab.dirty) {
+        this.#putAside(tab);
+        this.#forgetMerge(tab);
+      }
       if (!conflict.conflictKind) this.#closeEverywhere(id);
       else if (isAnother || JSON.stringify(conflict) !== JSON.stringify(tab.conflict))
         Object.assign(tab, { conflict, content: conflict.merged, baseline: conflict.merged, dirty: false });
@@ -367,11 +401,19 @@ export class Diffs {
   }
 
   /** Written now, it would take back what has come into the file since. */
-  #putAside({ path, content }: DocumentTab): void {
-    const text = `${nameOf(path)} is in conflict between other versions now. The details are what you had made of it.`;
+  #putAside({ path, content }: Pick<DocumentTab, 'path' | 'content'>): void {
+    const text = `${nameOf(path)} is not in conflict between these versions any more. The details are what you had made of it.`;
     this.reports.show(text, true, content);
   }
 }
+
+/** What somebody has made of a conflict so far, and the versions that it is about. */
+type KeptMerge = { content: string; conflict: ConflictDocument };
+
+/** So long after a change it is kept: that takes the whole text along, and its three versions. */
+const KEEP_MS = 1_000;
+
+const keptAt = (root: string | undefined, path: string): Place => `tarvik.merge:${root}/${path}`;
 
 /** Whether a conflict is still between the same versions. While somebody settles it, git may answer with none. */
 const isSameChoice = ({ base, ours, theirs }: ConflictDocument, known: ConflictDocument): boolean =>

@@ -1,5 +1,5 @@
 import type { editor } from 'monaco-editor';
-import { plainText } from '../editor/disk-form.ts';
+import { plainText } from '../../shared/disk-form.ts';
 import { monaco } from '../editor/monaco.ts';
 import { EDITOR_OPTIONS } from '../editor/options.ts';
 import type { ConflictRegion } from './conflicts.ts';

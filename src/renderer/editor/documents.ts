@@ -26,6 +26,8 @@ export type DocumentTab = {
   standing?: 'conflict' | 'deleted' | 'undone';
   /** Why what is typed is not on disk, though it was to be written. */
   unwritten?: string | undefined;
+  /** What is typed is kept by the main process until it stands in the file. */
+  isKept?: boolean;
   /** Why there is nothing to show; such a document is never saved. */
   error?: string;
   media?: FileContent['media'];

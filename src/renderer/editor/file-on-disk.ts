@@ -4,6 +4,7 @@ import { Turns } from '../../shared/turns.ts';
 import { answered, failureText } from '../failure.ts';
 import type { DocumentTab } from './documents.ts';
 import { joinChanges } from './joined-changes.ts';
+import { KeptText } from './kept-texts.ts';
 import { areSameWords, isUnseen } from './unseen.ts';
 
 /** A program that reads many files, changes them and writes them back is done with each within this time (ms). */
@@ -46,6 +47,7 @@ export class FileOnDisk {
   #unread: FileStamp | null = null;
   /** Saves asked for and not done. */
   saving = 0;
+  readonly kept: KeptText;
   /** Our saves, the newest first: somebody may have read what stood there before, and write only now. */
   #past: { before: string; after: string; until: number }[] = [];
   /** The hash of each text that the file has had since it was opened. */
@@ -56,6 +58,7 @@ export class FileOnDisk {
     private text: EditedText,
   ) {
     if (tab.stamp) this.#known.add(tab.stamp.hash);
+    this.kept = new KeptText(tab, () => text.flush());
   }
 
   /**
@@ -102,7 +105,9 @@ export class FileOnDisk {
   saveAtOnce(): void {
     this.text.flush();
     const { path, content, stamp, dirty, standing } = this.tab;
-    if (dirty && !standing) void answered(() => tarvik.saveFile(path, content, stamp?.hash));
+    if (!dirty || standing) return;
+    this.kept.saving();
+    void answered(() => tarvik.saveFile(path, content, stamp?.hash));
   }
 
   /** From now on whoever writes the file has read what stands there now. */
@@ -136,6 +141,7 @@ export class FileOnDisk {
     tab.content += added.text;
     tab.baseline = tab.content;
     tab.stamp = added.stamp;
+    this.kept.restart();
     return true;
   }
 
@@ -172,6 +178,7 @@ export class FileOnDisk {
     if (joined !== tab.content) this.text.show(joined);
     tab.content = joined;
     tab.dirty = joined !== theirs;
+    this.kept.restart();
   }
 
   /** The text that others began with: the last one, but for what they had not read of our saves. */
@@ -201,12 +208,14 @@ export class FileOnDisk {
       if (tab.standing && !insists) return { ok: false, error: standingText(tab.standing, [tab.name]) };
       const { content, baseline, stamp } = tab;
       const over = tab.standing === 'deleted' ? undefined : stamp?.hash;
+      const arrived = this.kept.saving();
       const saved = await answered(() => tarvik.saveFile(tab.path, content, over));
       if (saved.ok) {
         this.#unread = null;
         tab.standing = undefined;
         tab.baseline = content;
         tab.stamp = saved.stamp;
+        arrived();
         this.#known.add(saved.stamp.hash);
         if (content !== baseline) this.#remember(baseline, content, saved.stamp.modifiedMs);
         this.text.flush();
@@ -226,6 +235,7 @@ export class FileOnDisk {
     const joined = joinChanges(base, this.tab.content, late, 'mine');
     if (joined !== this.tab.content) this.text.show(joined);
     this.tab.content = joined;
+    this.kept.note();
   }
 }
 

@@ -6,7 +6,7 @@ import type { editor, Uri } from 'monaco-editor';
 import { app } from '../state/app.ts';
 import { markFile, showMarkersIn } from './build-markers.ts';
 import { changedLines, offsetAfter, sparingCarets } from './changed-lines.ts';
-import { DiskForm, plainText } from './disk-form.ts';
+import { DiskForm, plainText } from '../../shared/disk-form.ts';
 import type { DocumentTab } from './documents.ts';
 import { indentationOf } from './indentation.ts';
 import { monaco } from './monaco.ts';
@@ -121,7 +121,12 @@ export function modelFor({ path, content, language }: Pick<DocumentTab, 'path' |
   const model = adopted ?? makeModel(path, content, language);
   lent.delete(path);
   let place = path;
-  const watch = model.onDidChangeContent(() => app.saving.noteEdit(place));
+  const watch = model.onDidChangeContent(({ changes }) =>
+    app.saving.noteEdit(
+      place,
+      changes.map(({ rangeOffset, rangeLength, text }) => [rangeOffset, rangeLength, text]),
+    ),
+  );
   followUndo(model, (isTheirsUndone) => app.saving.noteUndo(place, isTheirsUndone));
   const served = serveText(model, path);
   const text: OpenText = {

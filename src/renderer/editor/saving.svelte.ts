@@ -17,11 +17,11 @@ import type { Concerned, Folder } from '../state/folder.svelte.ts';
 import { notKept } from '../state/keeper.ts';
 import { writeFlag } from '../state/storage.ts';
 import { inside } from '../../shared/paths.ts';
+import type { Edit } from '../../shared/typed-text.ts';
 import type { Worktrees } from '../worktrees/worktrees.svelte.ts';
 import type { Documents } from './documents.svelte.ts';
 import type { DocumentTab } from './documents.ts';
 import { FileOnDisk, isUnsaved, standingText } from './file-on-disk.ts';
-import { forgetText, isKept, keepText } from './kept-texts.ts';
 import { type OpenText, openTexts } from './open-texts.ts';
 
 /** How long typing pauses before its text is copied out of the editor, and before the file is written. */
@@ -30,6 +30,9 @@ const MIRROR_DELAY = 300;
 const AUTO_SAVE_DELAY = 1_000;
 /** What could not be written is tried again after this time: a disk is full for a moment. */
 const RETRY_DELAY = 5_000;
+
+/** So long after a letter what is typed is kept, also while one types on. */
+const KEEP_DELAY = 1_000;
 
 /** A burst of writes costs one look at the repository. */
 const GIT_REFRESH_DELAY = 700;
@@ -54,6 +57,7 @@ export class Saving {
 
   readonly #mirrorTimers: Timers = new Map();
   readonly #saveTimers: Timers = new Map();
+  readonly #keepTimers: Timers = new Map();
   #gitTimer: ReturnType<typeof setTimeout> | null = null;
   /** By record, not by path: a file that was closed and opened again has a new one. */
   readonly #files = new Map<DocumentTab, FileOnDisk>();
@@ -119,11 +123,14 @@ export class Saving {
   // From the editor to the record
 
   /** Runs for every change of a text in the editor, so it copies nothing. */
-  noteEdit(id: string): void {
+  noteEdit(id: string, edits?: readonly Edit[]): void {
     const tab = this.documents.documentOf(id);
-    if (!tab || this.#showing) return;
+    if (!tab) return;
+    this.#fileOf(tab).kept.note(edits);
+    if (this.#showing) return;
     tab.dirty = true;
     restart(this.#mirrorTimers, id, MIRROR_DELAY, () => this.flushBuffer(id));
+    this.#keepSoon(tab);
     this.#saveSoon(id);
   }
 
@@ -133,6 +140,7 @@ export class Saving {
     if (!tab || (tab.standing && tab.standing !== 'undone')) return;
     if (isTheirsUndone && !tab.standing) this.notice.refuse(standingText('undone', [tab.name]));
     tab.standing = isTheirsUndone ? 'undone' : undefined;
+    this.#keepSoon(tab);
   }
 
   #saveSoon(id: string, delay = AUTO_SAVE_DELAY): void {
@@ -157,8 +165,17 @@ export class Saving {
   #keep(tab: DocumentTab): void {
     if (tab.kind !== 'file' || tab.error !== undefined) return;
     if (!tab.dirty) tab.unwritten = undefined;
-    if (!tab.dirty || this.#givenUp) forgetText(tab.path);
-    else if (!this.#savesItself(tab) || isKept(tab.path)) keepText(tab);
+    if (tab.dirty && !this.#givenUp) this.#keepSoon(tab);
+    else if (tab.isKept) this.#fileOf(tab).kept.drop();
+  }
+
+  #keepSoon({ id }: DocumentTab): void {
+    if (this.#keepTimers.has(id)) return;
+    restart(this.#keepTimers, id, KEEP_DELAY, () => {
+      this.#keepTimers.delete(id);
+      const tab = this.documents.documentOf(id);
+      if (tab && isUnsaved(tab) && !this.#givenUp) this.#fileOf(tab).kept.keep();
+    });
   }
 
   flushBuffers(): void {
@@ -300,7 +317,10 @@ export class Saving {
     if (lost.length === 0 || this.#givenUp) return true;
     const close = () => {
       this.#givenUp = true;
-      for (const { path } of lost) forgetText(path);
+      for (const tab of lost) {
+        if (tab.kind === 'file') this.#fileOf(tab).kept.drop();
+        else this.documents.kindOf(tab.id)?.closed?.(tab);
+      }
       tarvik.window.close();
     };
     const keep = () => tarvik.window.stay();
@@ -466,7 +486,10 @@ export class Saving {
 
   /** A file or folder has another path now: its open documents stay where they are, under the new one. */
   async followMove(from: string, to: string): Promise<void> {
-    await Promise.all(this.#documentsIn(from).map((tab) => this.#moveTab(to + tab.id.slice(from.length), tab)));
+    const moves = this.#documentsIn(from).map((tab) => this.#moveTab(to + tab.id.slice(from.length), tab));
+    // Also what was typed into files that nobody has opened since the last start.
+    void tarvik.keeper.moved(from, to).catch(() => {});
+    await Promise.all(moves);
     this.sections.persistLayout();
   }
 
@@ -483,7 +506,6 @@ export class Saving {
       return this.documents.ensureTab(moved);
     }
     if (stop(this.#saveTimers, id)) this.#saveSoon(moved);
-    forgetText(id);
     Object.assign(tab, { id: moved, path: moved, name: nameOf(moved) });
     this.#keep(tab);
     openTexts.get(id)?.moveTo(moved, tab.language);
@@ -501,11 +523,12 @@ export class Saving {
   #drop(id: string): void {
     stop(this.#mirrorTimers, id);
     stop(this.#saveTimers, id);
+    stop(this.#keepTimers, id);
     const gone = this.documents.documentOf(id);
     if (gone) {
+      if (gone.kind === 'file') this.#fileOf(gone).kept.drop();
       this.#files.delete(gone);
       this.documents.forget(gone);
-      if (gone.kind === 'file') forgetText(gone.path);
     }
     openTexts.get(id)?.close();
   }

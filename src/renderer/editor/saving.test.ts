@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { FileStamp } from '../../shared/files.ts';
 import type { OpenedWorkspace } from '../../shared/folder.ts';
 import type { GitStatus } from '../../shared/git.ts';
+import { type Typed, versionOf } from '../../shared/typed-text.ts';
 import { openTexts } from './open-texts.ts';
 import type { AppState } from '../state/app-state.svelte.ts';
 import { newApp } from '../state/testing.ts';
@@ -23,7 +24,23 @@ const after = (ms = 0) => new Promise((resolve) => setTimeout(resolve, ms));
 
 const stampOf = ({ text, at }: { text: string; at: number }) => ({ len: text.length, modifiedMs: at, hash: text });
 
+/** What was typed, as the main process has it: here the hash of a text is the text itself. */
+const kept = new Map<string, { baseline: string; typed: Typed[] }>();
+const keeper = {
+  async beginTyped(path: string, baseline: string, typed: Typed[]) {
+    kept.set(path, { baseline, typed: structuredClone(typed) });
+    return true;
+  },
+  addTyped: async (path: string, typed: Typed[]) => void kept.get(path)?.typed.push(...structuredClone(typed)),
+  dropTyped: async (path: string) => void kept.delete(path),
+  async versions(path: string) {
+    const { baseline, typed } = kept.get(path) ?? {};
+    return typed ? [versionOf(baseline!, typed, disk.files.get(path)?.text ?? null)] : [];
+  },
+};
+
 const bridge = {
+  keeper,
   window: { close: () => {}, stay: vi.fn() },
   async readFile(path: string) {
     disk.reads.push(path);
@@ -42,6 +59,7 @@ const bridge = {
     if (over !== undefined && disk.files.get(path)?.text !== over)
       return { ok: false, changed: true, error: 'Somebody else was quicker.' };
     disk.write(path, text);
+    if (kept.get(path)?.typed.at(-1) === 'saving') kept.delete(path);
     return { ok: true, stamp: stampOf(disk.files.get(path)!) };
   },
   runTask: async (path: string) => {
@@ -74,7 +92,7 @@ function edit(path: string) {
     type(letters: string, behind = text) {
       const at = text.indexOf(behind) + behind.length;
       text = text.slice(0, at) + letters + text.slice(at);
-      app.saving.noteEdit(path);
+      app.saving.noteEdit(path, [[at, 0, letters]]);
     },
     text: () => text,
   };
@@ -105,6 +123,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   Object.assign(disk, { clock: 0, files: new Map(), refuses: null, readTakes: [], writeTakes: [], reads: [] });
   openTexts.clear();
+  kept.clear();
   app = newApp(bridge);
 });
 afterEach(() => void vi.useRealTimers());
@@ -119,6 +138,28 @@ test('typing marks a file at once and is written a moment after it pauses', asyn
   expect(disk.files.get('/a')!.text).toBe('text');
   await later(200);
   expect([disk.files.get('/a')!.text, dirty()]).toEqual(['text12', []]);
+});
+
+test('whoever types without a pause, or saves by hand, loses no more than a moment of it', async () => {
+  const [a] = await open('/a');
+  const versions = () => keeper.versions('/a');
+  for (let letter = 0; letter < 20; letter++) {
+    a!.type(String(letter % 10));
+    await later(500);
+  }
+  expect(disk.files.get('/a')!.text).toBe('text');
+  expect(await versions()).toEqual([{ baseline: 'text', content: 'text01234567890123456789', undone: false }]);
+  disk.writeTakes = [5_000];
+  await later(600);
+  a!.type('!');
+  await later(1_100);
+  // What was sent to the file is the beginning of what was typed since, wherever everything ends.
+  expect(await versions()).toEqual([{ baseline: 'text', content: 'text01234567890123456789!', undone: false }]);
+  disk.write('/a', 'text01234567890123456789');
+  expect(await versions()).toMatchObject([{ baseline: 'text01234567890123456789' }]);
+  disk.write('/a', 'text');
+  await later(10_000);
+  expect([disk.files.get('/a')!.text, kept.size]).toEqual(['text01234567890123456789!', 0]);
 });
 
 test('the save key writes the last letter too, and a letter typed during the write stays unsaved until its own', async () => {

@@ -2,7 +2,7 @@
  * The person's notes: the same in every project, and kept sealed by the main process. What is typed goes there a moment
  * later. Another window may write them too: what both typed into a note is joined, and neither goes over the other.
  */
-import type { Note, NoteSummary } from '../../shared/notes.ts';
+import type { Note, NoteSummary, UnwrittenNotes } from '../../shared/notes.ts';
 import { Readings, Turns } from '../../shared/turns.ts';
 import type { Documents } from '../editor/documents.svelte.ts';
 import type { DocumentTab } from '../editor/documents.ts';
@@ -64,6 +64,8 @@ export class Notes implements OtherTexts {
   /** Why they could not be listed. */
   error = $state<string | null>(null);
   coming = $state<ComingNote | null>(null);
+  /** Those that the disk refused, perhaps from the page before this one: until they are written the window says so. */
+  unwritten = $state.raw<UnwrittenNotes | null>(null);
   readonly #listings = new Readings(() => tarvik.notes.list());
   readonly #open = new Map<string, OpenNote>();
 
@@ -86,6 +88,11 @@ export class Notes implements OtherTexts {
   }
 
   start(): void {
+    tarvik.notes.onUnwritten((unwritten) => {
+      if (unwritten && unwritten.why !== this.unwritten?.why) this.notice.refuse(unwritten.why);
+      if (!unwritten && this.unwritten) this.notice.flash('The notes are saved');
+      this.unwritten = unwritten;
+    });
     // Another window may have written meanwhile. A keyring that was declined is asked again only when somebody says so:
     // its question takes the focus, and gives it back.
     addEventListener('focus', () => {

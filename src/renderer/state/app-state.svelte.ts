@@ -10,6 +10,7 @@ import { AgentModels } from '../agents/agent-models.svelte.ts';
 import { Agents } from '../agents/agents.svelte.ts';
 import { Conversations } from '../agents/conversations.svelte.ts';
 import { MenuBar } from '../agents/menu-bar.svelte.ts';
+import { UnsentMessages } from '../agents/unsent-messages.ts';
 import { Subagents } from '../agents/subagents.svelte.ts';
 import { Carrying } from '../chats/carrying.ts';
 import { Chats } from '../chats/chats.svelte.ts';
@@ -152,6 +153,7 @@ export class AppState extends Page {
   readonly agentModels = new AgentModels();
   readonly agentScreens = new AgentScreens(this.docks, this.terminals);
   readonly agentTyping = new AgentTyping(this.notice, this.terminals, this.agentScreens);
+  readonly unsentMessages = new UnsentMessages(this.sections, this.terminals, this.agentTyping);
   readonly agentMoves = new AgentMoves(this.notice, this.worktrees, this.terminals, this.agents, this.conversations);
   readonly subagents = new Subagents(this.notice, this.terminals, this.agents, this.agentScreens, this.agentTyping);
   readonly menuBar = new MenuBar(this.worktrees, this.terminals, this.agents, this.agentScreens, this.agentTyping);

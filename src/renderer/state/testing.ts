@@ -29,7 +29,16 @@ const QUIET: Given = {
   selectDevice: async () => {},
   selectVariant: async () => {},
   fileStamps: nothing,
-  keeper: { texts: async () => ({}), keep: async () => {}, drop: async () => {} },
+  keeper: {
+    texts: async () => ({}),
+    keep: async () => {},
+    drop: async () => {},
+    beginTyped: async () => true,
+    addTyped: async () => {},
+    dropTyped: async () => {},
+    versions: nothing,
+    moved: async () => {},
+  },
   git: { status: async () => null, canStop: async () => true, rollbacks: nothing },
   proxy: {
     flows: nothing,

@@ -11,13 +11,16 @@ import { clearSearch, NO_MATCHES, onFound, searchIn, type SearchResult } from '.
 import { ShellTerminal, type ShellHooks } from './shell-terminal.ts';
 import { onTerminalTheme, terminalColors } from './theme.ts';
 import { REPORT } from './typed-lines.ts';
+import { Unsent } from './unsent.ts';
 
 const KEEP_MS = 15_000;
 const KEEP_LIVE = 4;
 /** What a hidden terminal may still parse before it is given up. */
 const RESTING_BUDGET = 200_000;
 
-type SessionHooks = Omit<ShellHooks, 'find' | 'keepEarly' | 'mentions'> & {
+type SessionHooks = Omit<ShellHooks, 'find' | 'keepEarly' | 'mentions' | 'onKeys'> & {
+  /** Somebody typed into a shell. */
+  onTyped(id: string): void;
   mentions: MentionHooks | null;
   /** The shell's process has ended; -1: with its host. */
   onExit(id: string, code: number): void;
@@ -32,6 +35,7 @@ let hooks: SessionHooks = {
   onPictureLink: () => {},
   onFileLink: () => {},
   onTyping: () => {},
+  onTyped: () => {},
   onCommand: () => {},
   mentions: null,
 };
@@ -75,6 +79,7 @@ export function disposeTerminal(id: string): void {
   const session = sessions.get(id);
   sessions.delete(id);
   early.delete(id);
+  unsent.delete(id);
   wake(id);
   session?.dispose();
 }
@@ -109,7 +114,15 @@ export function clearTerminalSearch(id: string): void {
 
 export const findInTerminal = (id: string) => finders.get(id)?.();
 export const shellTerminal = (id: string) => sessions.get(id);
-export const unsentIn = (id: string) => sessions.get(id)?.unsent;
+
+/** Also of a shell whose terminal was given up since. */
+const unsent = new Map<string, Unsent>();
+
+export function unsentIn(id: string): Unsent {
+  const known = unsent.get(id) ?? new Unsent();
+  unsent.set(id, known);
+  return known;
+}
 
 export function terminalSelection(id: string): string {
   return sessions.get(id)?.terminal.getSelection() ?? '';
@@ -171,7 +184,7 @@ export function noCommandComes(id: string): void {
   const text = early.get(id)?.trimEnd();
   early.delete(id);
   if (!text) return;
-  sessions.get(id)?.unsent.typed(text);
+  unsentIn(id).typed(text);
   tarvik.terminal.write(id, text);
 }
 
@@ -195,6 +208,10 @@ const shellHooks: ShellHooks = {
   onPictureLink: (link) => hooks.onPictureLink(link),
   onFileLink: (path) => hooks.onFileLink(path),
   onTyping: () => hooks.onTyping(),
+  onKeys(id, data) {
+    unsentIn(id).typed(data);
+    hooks.onTyped(id);
+  },
   onCommand: (id, line) => hooks.onCommand(id, line),
   mentions: () => hooks.mentions,
   find: findInTerminal,

@@ -13,7 +13,6 @@ import { newSearch } from './search.ts';
 import { TerminalPlace } from './terminal-place.ts';
 import { repaint, shellTheme, terminalContrast } from './theme.ts';
 import { TypedLines } from './typed-lines.ts';
-import { Unsent } from './unsent.ts';
 import { openWebLinks } from './web-links.ts';
 import { attachWheel } from './wheel.ts';
 
@@ -52,6 +51,8 @@ export type ShellHooks = LinkHooks & {
   mentions(): MentionHooks | null;
   /** Somebody begins to type a line. */
   onTyping(): void;
+  /** Somebody typed, or pasted. */
+  onKeys(id: string, data: string): void;
   /** Whether what is typed waits for the program that is about to be started. */
   keepEarly(id: string, data: string): boolean;
   /** A line was typed and run. */
@@ -66,7 +67,6 @@ export class ShellTerminal {
   readonly search = newSearch();
   readonly place: TerminalPlace;
   readonly typed: TypedLines;
-  readonly unsent = new Unsent();
   #feed: Feed;
   #progress: Progress;
   #releaseKeyboard: () => void;
@@ -122,7 +122,7 @@ export class ShellTerminal {
     terminal.onData((data) => {
       if (hooks.keepEarly(id, data)) return;
       this.typed.typed(data);
-      this.unsent.typed(data);
+      hooks.onKeys(id, data);
       send(data);
     });
     // Old mouse reports are bytes; beyond column 95 they would no longer be what the program reads as text.

@@ -32,6 +32,8 @@ export class Shell {
   #atWork = $state<string | null>(null);
   /** The conversation that its agent is in, as far as that is known yet. */
   conversation = $state<string | null>(null);
+  /** What somebody has begun to write to its agent, as long as that shows it. */
+  message = '';
   /** What it was in the last launch, until its agent has taken up its conversation. */
   resuming = $state.raw<StoredShell | null>(null);
   /** What its agent shows; null until that was read. */
@@ -56,6 +58,7 @@ export class Shell {
     // Until the first look: a layout stored before it must not forget which agents run.
     this.agent = stored?.agent ?? null;
     this.conversation = stored?.session ?? null;
+    this.message = stored?.message ?? '';
   }
 
   /** Takes over what was read; answers whether another agent runs now, or none any more. */
@@ -122,11 +125,11 @@ export class Shell {
 
   /** What it takes to start it again in the next launch. */
   get stored(): StoredShell {
-    const { cwd, title, agent, conversation, place } = this;
+    const { cwd, title, agent, conversation, place, message } = this;
     // An agent that has gone on in another worktree still tells the folder that it came from.
     const folder = place !== cwd && (agent === null || inside(place, cwd)) ? { folder: place } : {};
     // Whoever quits before its agent is back finds it the next time.
-    return this.resuming ?? { cwd, ...folder, title, agent, session: conversation };
+    return this.resuming ?? { cwd, ...folder, title, agent, session: conversation, ...(message && { message }) };
   }
 }
 

@@ -15,6 +15,8 @@ export type StoredShell = {
   agent: string | null;
   /** The conversation it was in; null where that is not known, or nothing was said. */
   session: string | null;
+  /** What somebody has begun to write to that agent. */
+  message?: string;
 };
 
 export function isSessionId(value: unknown): value is string {
@@ -58,6 +60,7 @@ export function readStoredShells(text: string | null): Map<string, StoredShell> 
       title: textOr(shell.title, 'Terminal'),
       agent: textOr(shell.agent, null),
       session: isSessionId(shell.session) ? shell.session : null,
+      ...(typeof shell.message === 'string' && shell.message && { message: shell.message }),
     });
   }
   return shells;

@@ -305,7 +305,7 @@ export class Terminals {
   #neverBegan(id: string, code: number): boolean {
     const age = performance.now() - (this.shell(id)?.startedAt ?? -Infinity);
     if (age < AT_ONCE_MS) return code >= 0;
-    return age < SLOW_START_MS && code > 0 && !unsentIn(id)?.hasBegun;
+    return age < SLOW_START_MS && code > 0 && !unsentIn(id).hasBegun;
   }
 
   #tellFailure(error: string): void {
@@ -406,6 +406,7 @@ export class Terminals {
     shell.startedAt = performance.now();
     shell.begin();
     shell.resuming = resuming;
+    shell.message = resuming?.message ?? '';
     this.shells = [...this.shells, shell];
     this.watchTerminals();
   }

@@ -29,6 +29,11 @@ export class DiskForm {
     return this.#ends === '\n';
   }
 
+  /** Its lines end in different ways, and each is to be followed. */
+  get isMixed(): boolean {
+    return typeof this.#ends !== 'string';
+  }
+
   /** Keeps the line ends beside their lines. Changes come as the editor reports them, each on the text after the last. */
   follow(changes: readonly LineChange[]): void {
     let ends = this.#ends;

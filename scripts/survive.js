@@ -1,0 +1,303 @@
+/**
+ * Writes wherever one can write in Tarvik, kills all of it at a random moment and starts it again: `npm run survive 200`.
+ * Each word that was older than three seconds must stand where it was written, and none of them twice.
+ */
+import { execFileSync, spawn } from 'node:child_process';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { chromium } from 'playwright-core';
+import { standAlone } from './own-ground.js';
+import { makePrograms } from './selftest/fixture.js';
+
+const ROUNDS = Number(process.argv[2] ?? 200);
+/** Older ones may not be lost (ms). */
+const SAFE = 3_000;
+
+// Notes need a keyring, and that a bus of its own.
+if (process.argv[3] !== 'own-bus') {
+  const args = ['--', process.execPath, process.argv[1], String(ROUNDS), 'own-bus'];
+  const child = spawn('dbus-run-session', args, { stdio: 'inherit' });
+  process.exit(await new Promise((done) => child.on('exit', (code) => done(code ?? 1))));
+}
+
+standAlone(process.env);
+const root = mkdtempSync(join(tmpdir(), 'tarvik-survive-'));
+const [home, profile, project, programs] = ['home', 'profile', 'harbour', 'programs'].map((name) => join(root, name));
+for (const folder of [home, profile, project, programs]) mkdirSync(folder);
+makePrograms(join(home, 'bin'), home);
+const git = (...args) =>
+  execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b.c', ...args], { cwd: project, stdio: 'pipe' });
+const path = (name) => join(project, name);
+const line = (at) => `line ${at} of a text that nobody changes`;
+git('init', '--quiet', '--initial-branch=main');
+const long = Array.from({ length: 12_000 }, (_, at) => line(at)).join('\n');
+for (const [name, text] of Object.entries({ 'short.txt': 'begin\n', 'long.txt': long, 'said.txt': 'one\ntwo\n' })) {
+  writeFileSync(path(name), text);
+}
+const version = (word) => {
+  writeFileSync(path('both.txt'), `first\n${word}\nlast\n`);
+  git('add', '.');
+  git('commit', '--quiet', '-m', word);
+};
+version('before');
+git('switch', '--quiet', '--create', 'topic');
+version('theirs');
+git('switch', '--quiet', 'main');
+version('ours');
+try {
+  git('merge', 'topic');
+} catch {
+  // In conflict, as it shall be.
+}
+writeFileSync(path('said.txt'), 'one\nTWO\n');
+// The tour of the window would lie over it.
+const steps = readFileSync('src/renderer/tour/tour-steps.ts', 'utf8').matchAll(/^ {4}id: '(.+)'/gm);
+const seenSteps = JSON.stringify(Array.from(steps, ([, id]) => id).sort());
+writeFileSync(join(profile, 'settings.json'), JSON.stringify({ 'tarvik.tour.seen': seenSteps }));
+
+// The browser is driven from outside, over a port that it chooses.
+const browser = join(programs, 'chromium');
+writeFileSync(browser, '#!/bin/sh\nexec /usr/bin/chromium --remote-debugging-port=0 "$@"\n');
+chmodSync(browser, 0o755);
+const screen = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1600x1000x24'], {
+  stdio: ['ignore', 'pipe', 'ignore'],
+});
+const DISPLAY = `:${String(await new Promise((done) => screen.stdout.once('data', done))).trim()}`;
+const seen = { HOME: home, XDG_RUNTIME_DIR: root };
+const keyring = spawn('gnome-keyring-daemon', ['--foreground', '--replace', '--unlock', '--components=secrets'], {
+  env: { ...process.env, ...seen },
+  stdio: ['pipe', 'ignore', 'ignore'],
+});
+keyring.stdin.end('password');
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit(1));
+process.on('exit', () => {
+  killAll();
+  keyring.kill();
+  screen.kill();
+  rmSync(root, { recursive: true, force: true, maxRetries: 5 });
+});
+
+async function start() {
+  const ports = join(profile, 'browser', 'DevToolsActivePort');
+  rmSync(ports, { force: true });
+  const env = { ...process.env, ...seen, DISPLAY, SHELL: '/bin/sh', TARVIK_USER_DATA: profile };
+  env.PATH = `${programs}:${env.PATH}`;
+  spawn(process.execPath, [resolve('out/main/main.js'), project], { env, stdio: 'ignore', cwd: root, detached: true });
+  while (!existsSync(ports) || !readFileSync(ports, 'utf8').includes('\n')) await sleep(50);
+  const driver = await chromium.connectOverCDP(`http://127.0.0.1:${readFileSync(ports, 'utf8').split('\n')[0]}`, {
+    timeout: 120_000,
+  });
+  let page;
+  while (
+    !(page = driver
+      .contexts()[0]
+      .pages()
+      .find((one) => one.url().startsWith('http')))
+  )
+    await sleep(50);
+  page.setDefaultTimeout(60_000);
+  await page.locator('.statusbar').waitFor();
+  return { driver, page };
+}
+
+/** All that belongs to this profile, at once: nothing has the time to save. */
+function killAll() {
+  for (const id of readdirSync('/proc').filter((name) => /^\d+$/.test(name))) {
+    try {
+      const environment = readFileSync(`/proc/${id}/environ`, 'utf8');
+      if (environment.includes(`TARVIK_USER_DATA=${profile}`)) process.kill(Number(id), 'SIGKILL');
+    } catch {
+      // Another user's, or gone.
+    }
+  }
+}
+
+const toFile = async (page, name) => {
+  await page.keyboard.press('Control+Shift+N');
+  await page.keyboard.type(name);
+  await page.getByRole('option', { name }).first().waitFor();
+  await page.keyboard.press('Enter');
+  await page.locator('.tab.active', { hasText: name }).first().waitFor();
+  await page.locator('.monaco-editor .view-line').first().waitFor();
+};
+/** An agent shows its row to type into. */
+const reads = (page) => page.locator('.xterm-rows').getByText('❯').first().waitFor();
+const commitField = (page) => page.getByLabel('Commit message');
+const showCommit = async (page) => {
+  if (!(await commitField(page).isVisible())) await page.getByTitle('Commit', { exact: true }).click();
+  await commitField(page).waitFor();
+};
+const change = (page, name) => page.locator('.change', { hasText: name }).first();
+const note = (page) =>
+  page.evaluate(async () => {
+    const [first] = await globalThis.tarvik.notes.list();
+    return first ? (await globalThis.tarvik.notes.read(first.id)).body : '';
+  });
+const kept = (page, place) =>
+  page.evaluate(async (place) => (await globalThis.tarvik.keeper.texts({}))[place] ?? '', place);
+
+/** How one gets to each place and what stands there after a start. */
+const places = {
+  'a short file': {
+    open: (page) => toFile(page, 'short.txt'),
+    read: (page) => savedText(page, 'short.txt'),
+  },
+  'a long file': {
+    open: (page) => toFile(page, 'long.txt'),
+    read: (page) => savedText(page, 'long.txt'),
+  },
+  'a commit message': {
+    async open(page) {
+      await showCommit(page);
+      await commitField(page).click();
+      await page.keyboard.press('Control+End');
+    },
+    async read(page) {
+      await showCommit(page);
+      return commitField(page).inputValue();
+    },
+  },
+  'a note': {
+    async open(page) {
+      const notes = page.getByRole('region', { name: 'Notes' });
+      if (!(await notes.isVisible())) await page.locator('.stripe-button[title="Notes"]').click();
+      const row = notes.getByRole('listitem').first();
+      if ((await note(page)) === '') await notes.getByRole('button', { name: 'New note' }).first().click();
+      else await row.getByRole('button').first().click();
+      await page.locator('.monaco-editor .view-line').first().click();
+      await page.keyboard.press('Control+End');
+    },
+    read: note,
+  },
+  'a comment': {
+    async open(page) {
+      await showCommit(page);
+      await change(page, 'said.txt').locator('.open').click();
+      const code = page.locator('.diff .modified .view-line', { hasText: 'TWO' });
+      await code.click();
+      const field = page.getByLabel('Comment on line 2');
+      if (!(await field.isVisible())) await page.keyboard.press('Control+Alt+m');
+      await field.click();
+      await page.keyboard.press('Control+End');
+    },
+    read: (page) => kept(page, 'tarvik.reviewDrafts'),
+  },
+  'a merge': {
+    async open(page) {
+      await showCommit(page);
+      await change(page, 'both.txt').locator('.resolve').click();
+      await page.locator('.merge .pane.result .view-line').last().click();
+      await page.keyboard.press('Control+End');
+    },
+    async read(page) {
+      await places['a merge'].open(page);
+      return page.locator('.merge .pane.result .view-lines').innerText();
+    },
+  },
+  'a message to an agent': {
+    async open(page) {
+      const shell = page.locator('.tab', { hasText: /main|Terminal/ }).first();
+      await shell.click();
+      await reads(page);
+      await page.locator('.xterm-helper-textarea').first().focus();
+    },
+    async read(page, words) {
+      await places['a message to an agent'].open(page);
+      const rows = () => page.locator('.xterm-rows').first().innerText();
+      // Its agent has to come back first.
+      for (let tries = 0; tries < 60 && !words.every((word) => unwrapped(text).includes(word)); tries++) {
+        await sleep(250);
+        var text = await rows();
+      }
+      return unwrapped(text);
+    },
+  },
+};
+const unwrapped = (text = '') => text.replace(/\s*\n\s*/g, '');
+
+/** Whatever the editor has after the start is saved, and read from the disk. */
+async function savedText(page, name) {
+  await toFile(page, name);
+  await sleep(500);
+  await page.keyboard.press('Control+s');
+  for (
+    let tries = 0;
+    tries < 40 && (await page.locator('.tab.active .dirty, .tab.active [data-dirty]').count());
+    tries++
+  ) {
+    await sleep(100);
+  }
+  await sleep(1_000);
+  return readFileSync(path(name), 'utf8');
+}
+
+const random = (least, most) => least + Math.random() * (most - least);
+const written = Object.fromEntries(Object.keys(places).map((place) => [place, []]));
+let [count, failures] = [0, 0];
+
+async function write(page, until) {
+  while (Date.now() < until) {
+    const place = Object.keys(places)[Math.floor(Math.random() * Object.keys(places).length)];
+    await places[place].open(page);
+    for (let words = Math.ceil(random(1, 8)); words > 0 && Date.now() < until; words--) {
+      const word = `w${(++count).toString(36)}x`;
+      const entry = { word, at: Infinity };
+      written[place].push(entry);
+      await page.keyboard.type(`${word} `, { delay: random(0, 60) });
+      entry.at = Date.now();
+      await sleep(random(0, 700));
+    }
+  }
+}
+
+async function check(page, round, killed) {
+  for (const [place, { read }] of Object.entries(places)) {
+    const due = written[place].filter(({ at }) => killed - at > SAFE).map(({ word }) => word);
+    if (written[place].length === 0) continue;
+    const text = await read(page, due);
+    const times = (word) => text.split(word).length - 1;
+    const lost = due.filter((word) => times(word) === 0);
+    const twice = written[place].map(({ word }) => word).filter((word) => times(word) > 1);
+    if (lost.length + twice.length > 0) {
+      failures += 1;
+      console.error(
+        `Round ${round}, ${place}: lost ${lost.join(' ') || 'nothing'}, twice ${twice.join(' ') || 'nothing'}`,
+      );
+      if (text.length < 3_000) console.error(text);
+    }
+    written[place] = written[place].filter(({ word }) => times(word) === 1).map(({ word }) => ({ word, at: 0 }));
+  }
+}
+
+let { driver, page } = await start();
+// The worktree's agent begins by itself.
+await reads(page);
+await sleep(4_000);
+
+for (let round = 1; round <= ROUNDS; round++) {
+  const until = Date.now() + random(6_000, 25_000);
+  const writing = write(page, until).catch((error) => Date.now() < until && console.error(`Round ${round}: ${error}`));
+  while (Date.now() < until) await sleep(10);
+  const killed = Date.now();
+  killAll();
+  await writing;
+  await driver.close().catch(() => {});
+  ({ driver, page } = await start());
+  await check(page, round, killed);
+  // The next one begins with the other setting.
+  await page.evaluate((on) => localStorage.setItem('tarvik.autosave', on ? 'on' : 'off'), round % 2 === 0);
+  if (round % 10 === 0) console.log(`${round} times killed and started, ${count} words, ${failures} faults`);
+}
+console.log(`${ROUNDS} times killed and started, ${count} words written, ${failures} faults`);
+process.exit(failures > 0 ? 1 : 0);

@@ -1,0 +1,74 @@
+import { createHash } from 'node:crypto';
+import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, renameSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { TypedFiles } from './typed-files.ts';
+
+const hashOf = (text: string) => createHash('sha1').update(text).digest('base64');
+
+async function scene(text: string) {
+  const root = mkdtempSync(join(tmpdir(), 'typed-'));
+  const [file, folder, other] = ['a.txt', 'written', 'written-2'].map((name) => join(root, name)) as [
+    string,
+    string,
+    string,
+  ];
+  for (const place of [folder, other]) mkdirSync(place);
+  writeFileSync(file, text);
+  const open = async (place = folder) => {
+    const files = new TypedFiles();
+    await files.start(place);
+    return files;
+  };
+  return { file, folder, other, open, files: await open() };
+}
+
+const version = (baseline: string, content: string) => ({ baseline, content, undone: false });
+
+test('what was typed is there at the next start with the text that it belongs to, though others wrote the file since', async () => {
+  const { file, folder, open, files } = await scene('one\n');
+  expect(await files.begin(file, hashOf('one\n'), [[0, 0, 'z']])).toBe(true);
+  await files.add(file, [[1, 0, 'ero, ']]);
+  writeFileSync(file, 'theirs\n');
+  const [kept] = readdirSync(folder).filter((name) => name.endsWith('.typed'));
+  // Killed in the middle of a line.
+  appendFileSync(join(folder, kept!), '[[0,0,"half');
+  const next = await open();
+  expect(await next.versions(file)).toEqual([version('one\n', 'zero, one\n')]);
+
+  // Nobody but the page has that text by now.
+  expect(await next.begin(file, hashOf('another'), [])).toBe(false);
+  expect(await next.begin(file, hashOf('one\n'), [[0, 0, '0']])).toBe(true);
+  expect(await (await open()).versions(file)).toEqual([version('one\n', '0one\n')]);
+  renameSync(file, `${file}2`);
+  await next.moved(file, `${file}2`);
+  await next.add(`${file}2`, [[0, 0, '0']]);
+  expect(await (await open()).versions(`${file}2`)).toEqual([version('one\n', '00one\n')]);
+  await next.drop(`${file}2`);
+  expect(readdirSync(folder)).toEqual([]);
+});
+
+test('a text that reached its file is gone, and what was typed meanwhile belongs to it', async () => {
+  const { file, folder, open, files } = await scene('a');
+  await files.begin(file, hashOf('a'), [[1, 0, 'b'], 'saving']);
+  writeFileSync(file, 'ab');
+  expect(await (await open()).versions(file)).toEqual([version('ab', 'ab')]);
+  await files.add(file, [[2, 0, 'c']]);
+  await files.saved(file);
+  expect(await (await open()).versions(file)).toEqual([version('ab', 'abc')]);
+  await files.add(file, ['saving']);
+  await files.saved(file);
+  expect(readdirSync(folder)).toEqual([]);
+});
+
+test('two windows that have ended leave both texts', async () => {
+  const { file, other, open, files } = await scene('a');
+  const second = await open(other);
+  await files.begin(file, hashOf('a'), [[1, 0, 'b']]);
+  await second.begin(file, hashOf('a'), [[1, 0, 'c']]);
+  const next = await open();
+  await next.takeIn(other);
+  expect(await next.versions(file)).toEqual([version('a', 'ab'), version('a', 'ac')]);
+  expect(readdirSync(other)).toEqual([]);
+});

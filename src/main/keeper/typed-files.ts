@@ -1,0 +1,204 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { appendFile, copyFile, link, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { readFile as readDocument } from '../../core/files/documents.ts';
+import { inside, movedPath } from '../../shared/paths.ts';
+import { Turns } from '../../shared/turns.ts';
+import { type Typed, type Version, versionOf } from '../../shared/typed-text.ts';
+import { bringToDisk } from './to-disk.ts';
+
+const ENDING = '.typed';
+const BASELINE = '.baseline';
+
+/** What is kept of one file: the text that it began with lies beside it, as a copy of the file at that time. */
+type Head = {
+  path: string;
+  /** Of the text that it began with, as the file has it. */
+  hash: string;
+  /** Those that it takes the place of. */
+  instead: string[];
+};
+type Kept = Head & { name: string; typed: Typed[] };
+
+/**
+ * What was typed into files and is not in them yet. Only edits come here from the page, for its texts may be long; what
+ * they belong to is copied from the disk.
+ *
+ * Before a file is written there stands here exactly what it is to hold, until it does. Whoever finds a file half
+ * written asks `versions(path)`: the newest version's `content` is the text.
+ */
+export class TypedFiles {
+  #folder = '';
+  /** By path: the newest of each. */
+  readonly #kept = new Map<string, Kept>();
+  /** By path: what other windows, or the last start, have left. */
+  readonly #left = new Map<string, Kept[]>();
+  readonly #turns = new Turns();
+
+  async start(folder: string): Promise<void> {
+    this.#folder = folder;
+    await this.takeIn(folder);
+  }
+
+  /** Moves here what another window has left, once nobody else writes there. */
+  async takeIn(folder: string): Promise<void> {
+    const names = await readdir(folder);
+    const found: Kept[] = [];
+    for (const name of names.filter((name) => name.endsWith(ENDING)).map((name) => name.slice(0, -ENDING.length))) {
+      const kept = await readKept(folder, name);
+      if (kept) found.push(kept);
+    }
+    const replaced = new Set(found.flatMap(({ instead }) => instead));
+    const wanted = found.filter(({ name }) => !replaced.has(name));
+    for (const kept of wanted) {
+      if (folder !== this.#folder) {
+        for (const ending of [BASELINE, ENDING]) {
+          await rename(join(folder, kept.name + ending), join(this.#folder, kept.name + ending));
+        }
+      }
+      this.#left.set(kept.path, [...(this.#left.get(kept.path) ?? []), kept]);
+    }
+    // Broken off half way, or done with.
+    const known = new Set(wanted.map(({ name }) => name));
+    const isOver = (name: string) => /\.(typed|baseline)$/.test(name) && !known.has(name.replace(/\.\w+$/, ''));
+    for (const name of names.filter(isOver)) await rm(join(folder, name), { force: true });
+  }
+
+  /**
+   * Begins anew with what was typed into a text. False: the file has another one by now, and nobody here has that; the
+   * page has to send it.
+   */
+  begin(path: string, hash: string, typed: Typed[], baseline: string | null = null): Promise<boolean> {
+    return this.#turns.next(async () => {
+      const before = this.#all(path);
+      const name = `${createHash('sha256').update(path).digest('hex').slice(0, 24)}-${randomUUID().slice(0, 8)}`;
+      const place = join(this.#folder, name);
+      if (baseline !== null) await writeFile(place + BASELINE, baseline, { mode: 0o600 });
+      else if (!(await this.#copy(path, hash, place + BASELINE))) return false;
+      const kept = { name, path, hash, instead: before.map(({ name }) => name), typed };
+      await this.#write(kept);
+      this.#kept.set(path, kept);
+      this.#left.delete(path);
+      await this.#remove(before);
+      return true;
+    });
+  }
+
+  /** The text with that hash: in the file itself, or kept here with what was typed before. */
+  async #copy(path: string, hash: string, to: string): Promise<boolean> {
+    if (hash === '') return false;
+    const known = [...this.#kept.values(), ...[...this.#left.values()].flat()].find((kept) => kept.hash === hash);
+    if (known) return link(join(this.#folder, known.name + BASELINE), to).then(() => true);
+    try {
+      await copyFile(path, to);
+      const found = await readFile(to);
+      const digest = await crypto.subtle.digest('SHA-1', found);
+      if (Buffer.from(digest).toString('base64') === hash) return true;
+    } catch {
+      // It has gone, or the disk is full.
+    }
+    await rm(to, { force: true });
+    return false;
+  }
+
+  add(path: string, typed: Typed[]): Promise<void> {
+    return this.#turns.next(async () => {
+      const kept = this.#kept.get(path);
+      if (!kept) return;
+      kept.typed.push(...typed);
+      const file = join(this.#folder, kept.name + ENDING);
+      await appendFile(file, lineOf(typed));
+      bringToDisk(file);
+    });
+  }
+
+  /** It was given up, or stands in its file. */
+  drop(path: string): Promise<void> {
+    return this.#turns.next(() => this.#drop(path));
+  }
+
+  async #drop(path: string): Promise<void> {
+    const gone = this.#all(path);
+    this.#kept.delete(path);
+    this.#left.delete(path);
+    await this.#remove(gone);
+  }
+
+  /** Before a file is written: all that came until now is on disk. */
+  async settle(): Promise<void> {
+    await this.#turns.next(async () => {});
+  }
+
+  /** The file holds what was sent there last; whoever typed on meanwhile begins anew with that. */
+  saved(path: string): Promise<void> {
+    return this.#turns.next(async () => {
+      if (this.#kept.get(path)?.typed.at(-1) === 'saving') await this.#drop(path);
+    });
+  }
+
+  /** A file or folder has another path now. */
+  moved(from: string, to: string): Promise<void> {
+    return this.#turns.next(async () => {
+      const paths = new Set([...this.#kept.keys(), ...this.#left.keys()]);
+      for (const path of [...paths].filter((path) => inside(path, from))) {
+        const [kept, all, there] = [this.#kept.get(path), this.#all(path), movedPath(path, from, to)];
+        for (const one of all) await this.#write(Object.assign(one, { path: there }));
+        this.#kept.delete(path);
+        this.#left.delete(path);
+        if (kept) this.#kept.set(there, kept);
+        const left = all.filter((one) => one !== kept);
+        if (left.length > 0) this.#left.set(there, [...(this.#left.get(there) ?? []), ...left]);
+      }
+    });
+  }
+
+  /** What was typed into a file and is not in it, the oldest first. */
+  versions(path: string): Promise<Version[]> {
+    return this.#turns.next(async () => {
+      const all = this.#all(path);
+      if (all.length === 0) return [];
+      const now = await readDocument(path, true);
+      const versions: Version[] = [];
+      for (const { name, typed } of all) {
+        const { content, error } = await readDocument(join(this.#folder, name + BASELINE), true);
+        if (error === undefined) versions.push(versionOf(content, typed, now.error === undefined ? now.content : null));
+      }
+      return versions;
+    });
+  }
+
+  #all(path: string): Kept[] {
+    const kept = this.#kept.get(path);
+    return [...(this.#left.get(path) ?? []), ...(kept ? [kept] : [])];
+  }
+
+  /** Whenever it is broken off, there is the old one or the new one. */
+  async #write({ name, path, hash, instead, typed }: Kept): Promise<void> {
+    const file = join(this.#folder, name + ENDING);
+    await writeFile(`${file}.new`, JSON.stringify({ path, hash, instead }) + '\n' + lineOf(typed), { mode: 0o600 });
+    await rename(`${file}.new`, file);
+    bringToDisk(file);
+  }
+
+  async #remove(gone: Kept[]): Promise<void> {
+    for (const { name } of gone) {
+      for (const ending of [ENDING, BASELINE]) await rm(join(this.#folder, name + ending), { force: true });
+    }
+  }
+}
+
+const lineOf = (typed: Typed[]): string => JSON.stringify(typed) + '\n';
+
+async function readKept(folder: string, name: string): Promise<Kept | null> {
+  const [head = '', ...lines] = (await readFile(join(folder, name + ENDING), 'utf8')).split('\n');
+  const typed: Typed[] = [];
+  try {
+    const { path, hash, instead } = JSON.parse(head) as Head;
+    // The last line may be half there.
+    for (const line of lines.slice(0, -1)) typed.push(...(JSON.parse(line) as Typed[]));
+    return { name, path, hash, instead, typed };
+  } catch (error) {
+    console.error(`What was typed into a file cannot be read (${name}):`, error);
+    return null;
+  }
+}
