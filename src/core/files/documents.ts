@@ -1,5 +1,5 @@
 /** Files as the editor sees them: read whole, written whole, and never over what somebody else has just written. */
-import { isAscii } from 'node:buffer';
+import { isAscii, isUtf8 } from 'node:buffer';
 import { execFile } from 'node:child_process';
 import { randomBytes, webcrypto } from 'node:crypto';
 import { type BigIntStats, constants, renameSync, statSync } from 'node:fs';
@@ -44,11 +44,11 @@ export async function readFile(path: string, asText?: boolean): Promise<FileCont
     const { bytes, stats } = await using(await open(path), readAtRest);
     const writer = writers.get(realPath(path));
     if (writer) writer.last = null;
-    const encoding = encodingOf(bytes) ?? (asText === true ? 'UTF-8' : null);
-    if (!encoding) return { ...answer, error: `${name} is not a text file.` };
+    const encoding = encodingOf(bytes);
+    if (!encoding && asText !== true) return { ...answer, error: `${name} is not a text file.` };
     // Both take their time with a large file, and neither needs the other.
     const stamp = stampOf(bytes, stats);
-    return { ...answer, content: decode(bytes, encoding), stamp: await stamp };
+    return { ...answer, content: encoding ? decode(bytes, encoding) : bytes.toString(), stamp: await stamp };
   } catch (error) {
     return { ...answer, error: failure(path, 'read', error) };
   }
@@ -67,7 +67,8 @@ export async function readAdded(path: string, before: TextStamp): Promise<Added 
   if (bytes.length < before.len) return null;
   const [known, stamp] = await Promise.all([hashOf(bytes.subarray(0, before.len)), stampOf(bytes, stats)]);
   const added = bytes.subarray(before.len);
-  const isText = isAscii(added) ? !added.includes(0) : encodingOf(bytes) === 'UTF-8';
+  // Only what is UTF-8 throughout is so for sure before and after.
+  const isText = !added.includes(0) && (isAscii(added) || (isUtf8(added) && isUtf8(bytes)));
   return known === before.hash && isText ? { text: added.toString('utf8'), stamp } : null;
 }
 

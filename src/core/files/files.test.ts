@@ -60,12 +60,15 @@ test('only what really lies in the open folder is allowed', () => {
 });
 
 test('text comes back byte for byte, whatever its encoding; what is no text is never written', async () => {
+  const strayed = Buffer.concat([Buffer.from('Jürgen, Zoë, Åse → '), Buffer.of(0xe9, 0xc3)]);
   const big = Buffer.from('\ufeffgrüße\n', 'utf16le').swap16();
   for (const [bytes, text, typed] of [
     [Buffer.from('\ufeffone\r\ntwo\n'), '\ufeffone\r\ntwo\n', '→'],
     [Buffer.from('caf\xe9 \x80\x81', 'latin1'), 'café €\x81', 'ž'],
     [Buffer.from('\ufeffgrüße\n', 'utf16le'), '\ufeffgrüße\n', '→'],
     [big, '\ufeffgrüße\n', '→'],
+    [Buffer.from('Jürgen, Zoë \xe9, \xed\xa0\x80', 'latin1'), 'Jürgen, Zoë é, í\xa0€', 'ž'],
+    [strayed, 'Jürgen, Zoë, Åse → \udce9\udcc3', 'ø€😀'],
   ] as const) {
     writeFileSync(at('text'), bytes);
     expect((await files.readFile(at('text'))).content).toBe(text);
@@ -74,6 +77,11 @@ test('text comes back byte for byte, whatever its encoding; what is no text is n
     expect(await files.saveFile(at('text'), text)).toMatchObject({ ok: true });
     expect(readFileSync(at('text'))).toEqual(bytes);
   }
+
+  // With most of its letters gone, it goes on being UTF-8.
+  writeFileSync(at('text'), strayed);
+  for (const text of ['\udce9', '\udce9 ø']) expect(await files.saveFile(at('text'), text)).toMatchObject({ ok: true });
+  expect(readFileSync(at('text'))).toEqual(Buffer.concat([Buffer.of(0xe9), Buffer.from(' ø')]));
 
   const latin = Buffer.from('caf\xe9', 'latin1');
   writeFileSync(at('latin.txt'), latin);

@@ -1,6 +1,6 @@
 import { isAbsolute, normalize, relative } from 'node:path';
+import { bytesOf } from '../files/encodings.ts';
 import { GitError } from './run-git.ts';
-import { bytesOf } from './texts.ts';
 
 /** What a caller passed cannot be handed to git. */
 export class BadArgument extends GitError {}

@@ -1,6 +1,6 @@
+import { isText } from '../files/encodings.ts';
 import { filterWaits } from './repository-programs.ts';
 import type { Repository } from './repository.ts';
-import { isText } from './texts.ts';
 
 /**
  * What a file goes through between the disk and git: a filter may mask a secret on the way in, or keep a large file

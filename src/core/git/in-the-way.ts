@@ -2,9 +2,9 @@ import { existsSync } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { inside } from '../../shared/paths.ts';
+import { bytesOf, isText } from '../files/encodings.ts';
 import { FEW } from './last-commit.ts';
 import type { Repository } from './repository.ts';
-import { bytesOf, isText } from './texts.ts';
 
 /** `isOther`: it stands where a file of another name has to be. */
 type InTheWay = { path: string; isOther: boolean };

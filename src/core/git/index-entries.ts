@@ -1,11 +1,12 @@
 import type { IndexEntry } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import { bytesOf, isText } from '../files/encodings.ts';
 import { BadArgument, pathArguments } from './arguments.ts';
 import { checkoutMarks } from './checkout-marks.ts';
 import { withIndexLock } from './index-lock.ts';
 import { FEW, lastVersions } from './last-commit.ts';
 import type { Repository } from './repository.ts';
-import { bytesOf, isText, namesIn } from './texts.ts';
+import { namesIn } from './texts.ts';
 
 /** What the index holds of some files, and of those that they were renamed from. */
 export async function indexEntries(repository: Repository, paths: string[]): Promise<IndexEntry[]> {

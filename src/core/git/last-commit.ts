@@ -1,6 +1,6 @@
 import type { Outcome } from '../../shared/outcome.ts';
+import { bytesOf, isText } from '../files/encodings.ts';
 import { NO_REVISION, type Repository } from './repository.ts';
-import { bytesOf, isText } from './texts.ts';
 
 type CommittedFile = { mode: string; blob: string };
 

@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import type { GitOperation } from '../../shared/git.ts';
+import { isText } from '../files/encodings.ts';
 import { FEW } from './last-commit.ts';
 import { operationInProgress } from './operation-in-progress.ts';
 import type { Repository } from './repository.ts';
 import { revParse } from './revisions.ts';
 import { readStatus } from './status.ts';
-import { isText } from './texts.ts';
 
 /** "=======" alone may be a heading. */
 const MARKERS = String.raw`^(<{7,}|>{7,}|\|{7,})( |$)`;

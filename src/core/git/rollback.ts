@@ -2,12 +2,12 @@ import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { IndexEntry, ReplacedFile } from '../../shared/git.ts';
+import { bytesOf } from '../files/encodings.ts';
 import { pathArguments, pathsInput } from './arguments.ts';
 import { showFile, SUBMODULE } from './file-versions.ts';
 import { listEntries, versionsOf } from './index-entries.ts';
 import { lastVersions, restoreIndex } from './last-commit.ts';
 import type { Repository } from './repository.ts';
-import { bytesOf } from './texts.ts';
 import { keepFiles } from './working-files.ts';
 
 /**

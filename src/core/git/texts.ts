@@ -1,4 +1,5 @@
 import { isUtf8 } from 'node:buffer';
+import { textOf } from '../files/encodings.ts';
 
 /**
  * What git prints between separators. Most of it is UTF-8, but neither the names of files nor old commits have to be;
@@ -21,32 +22,5 @@ export function textsIn(bytes: Buffer, separator: string): string[] {
   return parts(bytes, separator, (part) => new TextDecoder('windows-1252').decode(part));
 }
 
-/**
- * Names of files. To git they are bytes: each one that is no text becomes one of 128 units that stand in no text by
- * themselves, so that the name finds its way back.
- */
-export function namesIn(bytes: Buffer): string[] {
-  return parts(bytes, '\0', (part) => {
-    let name = '';
-    for (let at = 0; at < part.length;) {
-      const length = [1, 2, 3, 4].find(
-        (length) => at + length <= part.length && isUtf8(part.subarray(at, at + length)),
-      );
-      name += length ? part.toString('utf8', at, at + length) : String.fromCharCode(0xdc00 + part[at]!);
-      at += length ?? 1;
-    }
-    return name;
-  });
-}
-
-/** Whether a name can stand where only text can, as on a command line. */
-export const isText = (name: string): boolean => !/[\udc80-\udcff]/u.test(name);
-
-/** The bytes of names as `namesIn` gave them. */
-export function bytesOf(names: string): Buffer {
-  const texts = names.split(/([\udc80-\udcff])/u);
-  if (texts.length === 1) return Buffer.from(names);
-  return Buffer.concat(
-    texts.map((text, at) => (at % 2 === 0 ? Buffer.from(text) : Buffer.of(text.charCodeAt(0) - 0xdc00))),
-  );
-}
+/** Names of files. To git they are bytes, and those that are no text find their way back. */
+export const namesIn = (bytes: Buffer): string[] => parts(bytes, '\0', textOf);

@@ -3,10 +3,10 @@ import { chmod, lstat, mkdir, readFile, readlink, rm, symlink, writeFile } from 
 import { dirname, join } from 'node:path';
 import type { ReplacedFile, WorkingFile } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import { bytesOf } from '../files/encodings.ts';
 import { BadArgument, pathArgument } from './arguments.ts';
 import { restoreEntries } from './index-entries.ts';
 import type { Repository } from './repository.ts';
-import { bytesOf } from './texts.ts';
 
 const LINK = '120000';
 

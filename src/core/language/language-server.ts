@@ -131,7 +131,8 @@ export class LanguageServer {
   }
 
   async open(languageId: string, uri: string, version: number, text: string): Promise<boolean> {
-    const textDocument = { uri, languageId: dialectOf(languageId, uri), version, text };
+    // Some end at half a letter, which stands for a byte that is none.
+    const textDocument = { uri, languageId: dialectOf(languageId, uri), version, text: text.toWellFormed() };
     // The next change may be here before this one has left.
     if (!this.#isOver) this.#documents.add(uri);
     return this.#notify('textDocument/didOpen', { textDocument });
@@ -140,7 +141,8 @@ export class LanguageServer {
   async change(uri: string, version: number, changes: readonly TextChange[]): Promise<boolean> {
     if (!this.#documents.has(uri)) return false;
     if (this.#sync === NOTHING) return true;
-    return this.#notify('textDocument/didChange', { textDocument: { uri, version }, contentChanges: changes });
+    const contentChanges = changes.map((change) => ({ ...change, text: change.text.toWellFormed() }));
+    return this.#notify('textDocument/didChange', { textDocument: { uri, version }, contentChanges });
   }
 
   async save(uri: string): Promise<boolean> {
