@@ -196,12 +196,11 @@ export class Files {
   #recordPaste(created: string[], move: boolean, sources: string[], directory: string, folder: string | null): void {
     const [first, ...others] = created.map((path) => this.folder.relative(path));
     const detail = others.length === 0 ? first : `${created.length} items into ${this.folder.relative(directory)}`;
-    const origins = created.map((_, index) => folderOf(sources[index]!));
     this.history.record({
       label: move ? 'Move' : 'Paste',
       detail,
       undo: this.#wayBack(created, () =>
-        move ? this.#moveBack(created, origins, directory) : this.#takeAway(created, directory),
+        move ? this.#moveBack(created, sources, directory) : this.#takeAway(created, directory),
       ),
       folder,
     });
@@ -323,14 +322,11 @@ export class Files {
     return this.#oneByOne(paths, [directory], 'Could not remove it.', (path) => this.#moveToTrash(path));
   }
 
-  async #moveBack(paths: string[], origins: string[], directory: string): Promise<Outcome> {
-    return this.#oneByOne(paths, [directory, ...origins], 'Could not move it back.', async (path, index) => {
-      const saved = await this.#saveAllOf([path]);
-      if (!saved.ok) return saved;
-      const moved = await tarvik.files.paste([path], origins[index]!, true);
-      if (moved.created[0] !== undefined) this.#follow(path, moved.created[0]);
-      return moved;
-    });
+  /** Under the names that they had: one may have been taken where they went. */
+  async #moveBack(paths: string[], sources: string[], directory: string): Promise<Outcome> {
+    return this.#oneByOne(paths, [directory], 'Could not move it back.', (path, index) =>
+      this.#rename(path, sources[index]!),
+    );
   }
 
   /** Stops at the first that fails; the tree then shows what was done until there. */

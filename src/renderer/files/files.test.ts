@@ -51,6 +51,7 @@ const bridge = {
     restore: noted('restore', (path: string) => (move(`bin ${path}`, path), { ok: true })),
     paste: noted('paste', (paths: string[], folder: string, moves: boolean) => {
       const created = paths.map((path) => `${folder}/${path.split('/').at(-1)}`);
+      created.forEach((path, index) => disk.has(path) && (created[index] = path.replace('.', ' copy.')));
       paths.forEach((path, index) => move(path, created[index]!, !moves));
       return { ok: true, created };
     }),
@@ -153,6 +154,15 @@ test.each([
   disk.set('/else/x.txt', 'x');
   await app.files.pasteFiles(at('sub'));
   expect([asked, app.notice.statusMessage, app.files.fileClipboard === null]).toEqual([[request], said, cut]);
+});
+
+test('what was moved gets its own name back, where that is free', async () => {
+  disk.set(at('sub/a.txt'), 'another');
+  app.files.cutFiles([at('a.txt')]);
+  await app.files.pasteFiles(at('sub'));
+  expect(disk.get(at('sub/a copy.txt'))).toBe('a');
+  await app.history.undo();
+  expect([disk.get(at('a.txt')), disk.get(at('sub/a.txt'))]).toEqual(['a', 'another']);
 });
 
 test.each(['', '  ', 'a.txt'])('the name "%s" changes and creates nothing', async (name) => {
