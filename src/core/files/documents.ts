@@ -9,6 +9,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import type { Added, FileContent, FileStamp, Saved, TextStamp } from '../../shared/files.ts';
 import { Turns } from '../../shared/turns.ts';
+import { isDiskAway, noteDisk } from './disks.ts';
 import { decode, encode, encodingOf } from './encodings.ts';
 import { failure, NO_PATH } from './failure.ts';
 import { languageFor, mediaFor } from './kinds.ts';
@@ -42,8 +43,10 @@ export async function readFile(path: string, asText?: boolean): Promise<FileCont
     if (media) return { ...answer, media: { ...media, size: found.size, version: `${found.mtimeMs}-${found.size}` } };
     if (found.size > MAX_TEXT) return { ...answer, error: `${name} is over 64 MB, too large to open.` };
     const { bytes, stats } = await using(await open(path), readAtRest);
-    const writer = writers.get(realPath(path));
+    const place = realPath(path);
+    const writer = writers.get(place);
     if (writer) writer.last = null;
+    noteDisk(place);
     const encoding = encodingOf(bytes);
     if (!encoding && asText !== true) return { ...answer, error: `${name} is not a text file.` };
     // Both take their time with a large file, and neither needs the other.
@@ -119,6 +122,7 @@ async function replaceText(path: string, target: string, content: string, over?:
   const found = await stat(target).catch(() => null);
   if (!found) {
     if (over !== undefined) return { ok: false, changed: true, error: `${name} is no longer there.` };
+    if (isDiskAway(target)) throw new Error('its disk is not there');
     // The whole folder may have gone, and this text is all that is left of it.
     await mkdir(dirname(target), { recursive: true });
     return { ok: true, stamp: await new Replacement(target, Buffer.from(content)).place() };

@@ -146,6 +146,24 @@ test.skipIf(process.getuid!() !== 0)('a file that is mounted by itself is saved 
   expect([readFileSync(join(base, 'outside.txt'), 'utf8'), readdirSync(root).length]).toEqual(['mounted', 2]);
 });
 
+test.skipIf(process.getuid!() !== 0)('what lay on a disk that is away is not written below its place', async () => {
+  const mount = () => execFileSync('mount', ['-t', 'tmpfs', 'none', at('folder')]);
+  const unmount = () => void execFileSync('umount', [at('folder')]);
+  mount();
+  mkdirSync(at('folder/deep'));
+  writeFileSync(at('folder/deep/a.txt'), 'a');
+  await files.readFile(at('folder/deep/a.txt'));
+  unmount();
+  expect(await files.saveFile(at('folder/deep/a.txt'), 'b')).toEqual({
+    ok: false,
+    error: 'a.txt could not be saved: its disk is not there.',
+  });
+  expect(readdirSync(at('folder'))).toEqual([]);
+  mount();
+  onTestFinished(unmount);
+  expect(await files.saveFile(at('folder/deep/a.txt'), 'b')).toMatchObject({ ok: true });
+});
+
 test('only the text that was read is written over', async () => {
   const { stamp } = await files.readFile(at('notes.txt'));
   const saved = await files.saveFile(at('notes.txt'), 'mine', stamp!.hash);
