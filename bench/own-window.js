@@ -16,19 +16,20 @@ const display = new Promise((resolve) => screen.stdout.once('data', (text) => re
 
 /**
  * @param {string} root the program's home, kept from one start to the next
- * @returns when it was started, `ask`, which runs a function in the page, and `end`
+ * @param {{ folder?: string, shell?: string }} [options] a folder to open, and what runs in terminals
+ * @returns when it was started, its process, its display, `ask`, which runs a function in the page, and `end`
  */
-export async function openOwnWindow(root) {
+export async function openOwnWindow(root, { folder, shell = '/bin/sh' } = {}) {
   const [programs, profile] = [join(root, 'bin'), join(root, 'profile')];
   mkdirSync(programs, { recursive: true });
   writeFileSync(join(programs, 'chromium'), '#!/bin/sh\nexec /usr/bin/chromium --remote-debugging-port=0 "$@"\n');
   chmodSync(join(programs, 'chromium'), 0o755);
   const ports = join(profile, 'browser', 'DevToolsActivePort');
   rmSync(ports, { force: true });
-  const env = { ...process.env, DISPLAY: await display, HOME: root, SHELL: '/bin/sh', TARVIK_USER_DATA: profile };
+  const env = { ...process.env, DISPLAY: await display, HOME: root, SHELL: shell, TARVIK_USER_DATA: profile };
 
   const started = Date.now();
-  const program = spawn(process.execPath, ['out/main/main.js'], {
+  const program = spawn(process.execPath, ['out/main/main.js', ...(folder ? [folder] : [])], {
     env: { ...env, PATH: `${programs}:${env.PATH}` },
     stdio: ['ignore', 'ignore', 'inherit'],
   });
@@ -62,6 +63,8 @@ export async function openOwnWindow(root) {
   while (!(await ask(() => 'tarvik' in globalThis).catch(() => false))) await sleep(10);
   return {
     started,
+    program,
+    display: env.DISPLAY,
     ask,
     async end() {
       socket.close();
