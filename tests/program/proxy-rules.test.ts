@@ -150,7 +150,7 @@ test('whoever writes goes on while requests are held, and all that is typed is s
   await editor.getByRole('button', { name: 'Show' }).press('Enter');
   await editor.getByText('Held before the device got it').waitFor();
   await editor.getByRole('textbox', { name: 'Headers' }).fill('X-Late: yes');
-  await page.getByRole('button', { name: 'Continue all' }).click();
+  await page.evaluate((id) => tarvik.proxy.resume(id, { type: 'continue' }), second);
   expect(await answer(second)).toMatch(/^200/);
   await editor.getByText('No longer held').waitFor();
 

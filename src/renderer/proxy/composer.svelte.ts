@@ -188,8 +188,13 @@ export class Composer {
     this.#endHolds();
   }
 
+  /** What somebody has changed goes on as they changed it: the server would get the very order that they were mending. */
   async resumeAll(): Promise<void> {
-    for (const { id } of this.paused) await answered(() => tarvik.proxy.resume(id, { type: 'continue' }));
+    for (const { id, paused } of this.paused) {
+      const draft = this.#held.get(`${id}:${paused}`);
+      if (draft?.isTyped) await this.resume(draft, 'continue');
+      else await answered(() => tarvik.proxy.resume(id, { type: 'continue' }));
+    }
   }
 
   // One's own

@@ -77,6 +77,26 @@ test('a held request stays before the reader until it is let go', async () => {
   expect(proxy.flows.at(-1)!.id).toBe(3_109);
 });
 
+test('an order that was changed goes on changed when all are let go together', async () => {
+  const paused = 'request';
+  const resumed: unknown[][] = [];
+  const { proxy, composer } = newApp({
+    proxy: {
+      detail: async (id: number) => ({ summary: flowOf(id, { paused }), request: { headers: [], text: '1000' } }),
+      resume: async (...given: unknown[]) => (resumed.push(given), { ok: true }),
+    },
+  });
+  proxy.receive([flowOf(1, { paused }), flowOf(2, { paused })]);
+  proxy.select(1);
+  await vi.waitFor(() => expect(composer.held?.text.body).toBe('1000'));
+  composer.held!.text.body = '1';
+  await composer.resumeAll();
+  expect(resumed).toEqual([
+    [1, { type: 'request', method: 'GET', url: '/1', headers: [], body: '1' }],
+    [2, { type: 'continue' }],
+  ]);
+});
+
 test('a page that begins anew shows what is held', async () => {
   const proxy = proxyWith({ flows: async () => [flowOf(1), flowOf(2, { paused: 'request' })] });
   proxy.start();
