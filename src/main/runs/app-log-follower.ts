@@ -155,7 +155,10 @@ export class AppLogFollower {
       // Whoever looks at an app that runs need not wait for its past.
       if (!first || pid === null || goesOn) {
         await this.#sinceKnown;
+        const shown = this.#shown;
         began = await this.#catchUp(pid);
+        // The start that was found may have come after the look at what runs.
+        if (pid === null && shown !== this.#shown && !this.#stopped) ({ pid } = await this.#state());
       }
       if (this.#stopped) return;
       this.#silent = false;
