@@ -73,9 +73,16 @@ for (const language of ['typescript', 'javascript']) {
 /** In these one writes sentences: a word that comes up by itself would take the Enter at the end of a line. */
 const PROSE = ['markdown', 'plaintext', 'restructuredtext'];
 const OF_CODE = { other: true, comments: false, strings: false };
+/** From so many letters on the bracket beside the caret is not matched: that would read the whole text at each pause. */
+const LONG = 1_500_000;
 monaco.editor.onDidCreateEditor((code) => {
-  const follow = () =>
-    code.updateOptions({ quickSuggestions: !PROSE.includes(code.getModel()?.getLanguageId() ?? '') && OF_CODE });
+  const follow = () => {
+    const model = code.getModel();
+    code.updateOptions({
+      quickSuggestions: !PROSE.includes(model?.getLanguageId() ?? '') && OF_CODE,
+      matchBrackets: (model?.getValueLength() ?? 0) > LONG ? 'never' : 'always',
+    });
+  };
   code.onDidChangeModel(follow);
   code.onDidChangeModelLanguage(follow);
 });
