@@ -2,8 +2,19 @@
 import { isAscii, isUtf8 } from 'node:buffer';
 import { execFile } from 'node:child_process';
 import { randomBytes, webcrypto } from 'node:crypto';
-import { type BigIntStats, constants, renameSync, statSync } from 'node:fs';
-import { access, type FileHandle, mkdir, open, rm, stat } from 'node:fs/promises';
+import {
+  type BigIntStats,
+  closeSync,
+  constants,
+  fstatSync,
+  fsync,
+  ftruncateSync,
+  openSync,
+  renameSync,
+  statSync,
+  writeSync,
+} from 'node:fs';
+import { access, type FileHandle, mkdir, open, rm, stat, statfs } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
@@ -24,6 +35,9 @@ const MAX_TEXT = 64 * 1024 * 1024;
  */
 const REST = 20;
 const MAX_LOOKS = 5;
+
+/** For so long after a write by somebody else the next one may be under way (ms). */
+const SHARED = 2_000;
 
 const TEMPORARY = '.tarvik-save-';
 
@@ -107,6 +121,18 @@ class Writer extends Turns {
    * can name only the text before the first.
    */
   last: { over: string; hash: string } | null = null;
+  /** When we wrote it last, and when somebody else did, by the disk's own clock. */
+  #ours = 0;
+  #others = 0;
+
+  noteOurs({ modifiedMs }: TextStamp): void {
+    this.#ours = modifiedMs;
+  }
+
+  isShared({ modifiedMs }: TextStamp): boolean {
+    if (modifiedMs !== this.#ours) this.#others = modifiedMs;
+    return Math.abs(Date.now() - this.#others) < SHARED;
+  }
 }
 
 const writers = new Map<string, Writer>();
@@ -141,14 +167,25 @@ async function replaceText(path: string, target: string, content: string, over?:
     const isOurs = writer.last?.over === over && writer.last?.hash === known.hash;
     if (over !== undefined && over !== known.hash && !isOurs) return changed;
     await access(target, constants.W_OK);
-    const isUntouched = () => over === undefined || isSame(stats, statSync(target, { bigint: true }));
-    const placed = found.nlink > 1 ? null : await new Replacement(target, bytes, isUntouched).placeOver(old);
-    if (placed === 'changed' || (!placed && !isUntouched())) return changed;
-    const stamp = placed ?? (await overwrite(target, bytes, before));
+    const isUntouched = (now: BigIntStats) => over === undefined || isSame(stats, now);
+    // Who watches a file loses sight of it when another takes its place. But what somebody writes at the same moment can
+    // only be told from ours if that goes into a file of its own, and so does what may find no room.
+    const isReplaced = found.nlink === 1 && (writer.isShared(known) || !(await hasRoom(target, bytes)));
+    const placed = isReplaced ? await new Replacement(target, bytes, isUntouched).placeOver(old) : null;
+    const stamp = placed ?? (await overwrite(target, bytes, before, isUntouched));
+    if (stamp === 'changed') return changed;
+    writer.noteOurs(stamp);
     writer.last = over === undefined ? null : { over, hash: stamp.hash };
     return { ok: true, stamp, ...(placed && (await lateTextIn(old, stats))) };
   });
 }
+
+/** Not every disk tells. */
+const hasRoom = (target: string, bytes: Buffer): Promise<boolean> =>
+  statfs(dirname(target)).then(
+    ({ bavail, bsize }) => bavail * bsize > bytes.length,
+    () => true,
+  );
 
 /** A new file that takes the place of an old one in one step. */
 class Replacement {
@@ -157,7 +194,7 @@ class Replacement {
   constructor(
     private target: string,
     private bytes: Buffer,
-    private isUntouched = () => true,
+    private isUntouched: (now: BigIntStats) => boolean = () => true,
   ) {
     this.#temporary = join(dirname(target), TEMPORARY + randomBytes(6).toString('hex'));
   }
@@ -177,7 +214,7 @@ class Replacement {
       try {
         const stats = await this.#write((file) => this.#becomeLike(old, file));
         // Nothing may come between the last look and the step itself.
-        if (!this.isUntouched()) return 'changed';
+        if (!this.isUntouched(statSync(this.target, { bigint: true }))) return 'changed';
         renameSync(this.#temporary, this.target);
         return await stampOf(this.bytes, stats);
       } catch (error) {
@@ -226,20 +263,34 @@ async function lateTextIn(old: FileHandle, known: BigIntStats): Promise<{ late?:
   return encoding ? { late: decode(bytes, encoding) } : {};
 }
 
-async function overwrite(target: string, bytes: Buffer, before: Buffer): Promise<TextStamp> {
-  return using(await open(target, 'r+'), async (file) => {
-    await fill(file, bytes).catch(async (error) => {
-      await fill(file, before).catch(() => {});
+/** The last look and the writing are one step. If Tarvik is ended in the middle, the keeper has the text. */
+async function overwrite(
+  target: string,
+  bytes: Buffer,
+  before: Buffer,
+  isUntouched: (now: BigIntStats) => boolean,
+): Promise<TextStamp | 'changed'> {
+  const file = openSync(target, 'r+');
+  try {
+    if (!isUntouched(fstatSync(file, { bigint: true }))) return 'changed';
+    try {
+      fill(file, bytes);
+    } catch (error) {
+      fill(file, before);
       throw error;
-    });
-    return stampOf(bytes, await file.stat({ bigint: true }));
-  });
+    }
+    const stats = fstatSync(file, { bigint: true });
+    await promisify(fsync)(file);
+    return await stampOf(bytes, stats);
+  } finally {
+    closeSync(file);
+  }
 }
 
-async function fill(file: FileHandle, bytes: Buffer): Promise<void> {
-  for (let at = 0; at < bytes.length;) at += (await file.write(bytes, at, bytes.length - at, at)).bytesWritten;
-  await file.truncate(bytes.length);
-  await file.sync();
+/** Begins with its length, so that what is half written is never longer than the whole. */
+function fill(file: number, bytes: Buffer): void {
+  if (fstatSync(file).size > bytes.length) ftruncateSync(file, bytes.length);
+  for (let at = 0; at < bytes.length;) at += writeSync(file, bytes, at, bytes.length - at, at);
 }
 
 /** What a file holds, and the state it was in then. */

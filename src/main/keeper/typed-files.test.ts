@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, renameSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -60,6 +60,31 @@ test('a text that reached its file is gone, and what was typed meanwhile belongs
   await files.add(file, ['saving']);
   await files.saved(file);
   expect(readdirSync(folder)).toEqual([]);
+});
+
+test('a file that was being saved when all ended is whole again, one that others wrote is theirs', async () => {
+  const long = 'Grüße\n'.repeat(3_000);
+  const cases = [
+    { typed: [0, 0, 'Zoë, '], text: `Zoë, ${long}` },
+    { typed: [0, 6_000, ''], text: long.slice(6_000) },
+  ] as const;
+  for (const { typed, text } of cases) {
+    const { file, open, files } = await scene(long);
+    await files.begin(file, hashOf(long), [[...typed], 'saving']);
+    const [before, after] = [Buffer.from(long), Buffer.from(text)];
+    const half = Buffer.concat([
+      after.subarray(0, 4_096),
+      before.subarray(4_096, Math.min(before.length, after.length)),
+    ]);
+    writeFileSync(file, half);
+    await open();
+    expect(readFileSync(file, 'utf8')).toBe(text);
+    for (const theirs of ['', long.slice(0, 5_000), `${half}more`]) {
+      writeFileSync(file, theirs);
+      await open();
+      expect(readFileSync(file, 'utf8')).toBe(theirs);
+    }
+  }
 });
 
 test('two windows that have ended leave both texts', async () => {

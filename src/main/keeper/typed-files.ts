@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { appendFile, copyFile, link, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readFile as readDocument } from '../../core/files/documents.ts';
+import { bytesOf, decode, encode, encodingOf } from '../../core/files/encodings.ts';
 import { inside, movedPath } from '../../shared/paths.ts';
 import { Turns } from '../../shared/turns.ts';
 import { type Typed, type Version, versionOf } from '../../shared/typed-text.ts';
@@ -24,8 +25,8 @@ type Kept = Head & { name: string; typed: Typed[] };
  * What was typed into files and is not in them yet. Only edits come here from the page, for its texts may be long; what
  * they belong to is copied from the disk.
  *
- * Before a file is written there stands here exactly what it is to hold, until it does. Whoever finds a file half
- * written asks `versions(path)`: the newest version's `content` is the text.
+ * Before a file is written there stands here exactly what it is to hold, until it does: one that is found half written
+ * gets that text at the next start.
  */
 export class TypedFiles {
   #folder = '';
@@ -57,11 +58,28 @@ export class TypedFiles {
         }
       }
       this.#left.set(kept.path, [...(this.#left.get(kept.path) ?? []), kept]);
+      await this.#mend(kept).catch(console.error);
     }
     // Broken off half way, or done with.
     const known = new Set(wanted.map(({ name }) => name));
     const isOver = (name: string) => /\.(typed|baseline)$/.test(name) && !known.has(name.replace(/\.\w+$/, ''));
     for (const name of names.filter(isOver)) await rm(join(folder, name), { force: true });
+  }
+
+  /** The end came in the middle of a save: the file is neither the old text nor the new one. */
+  async #mend({ name, path, typed }: Kept): Promise<void> {
+    const saves = typed.flatMap((entry, at) => (entry === 'saving' ? [at] : []));
+    const now = saves.length > 0 && (await readFile(path).catch(() => null));
+    if (!now) return;
+    let before: Buffer = await readFile(join(this.#folder, name + BASELINE));
+    const encoding = encodingOf(before);
+    if (!encoding) return;
+    const baseline = decode(before, encoding);
+    for (const at of saves) {
+      const after = encode(versionOf(baseline, typed.slice(0, at), null).content, encoding);
+      if (isHalfWritten(now, before, after)) return writeFile(path, after, { flag: 'r+' });
+      before = after;
+    }
   }
 
   /**
@@ -73,7 +91,7 @@ export class TypedFiles {
       const before = this.#all(path);
       const name = `${createHash('sha256').update(path).digest('hex').slice(0, 24)}-${randomUUID().slice(0, 8)}`;
       const place = join(this.#folder, name);
-      if (baseline !== null) await writeFile(place + BASELINE, baseline, { mode: 0o600 });
+      if (baseline !== null) await writeFile(place + BASELINE, bytesOf(baseline), { mode: 0o600 });
       else if (!(await this.#copy(path, hash, place + BASELINE))) return false;
       const kept = { name, path, hash, instead: before.map(({ name }) => name), typed };
       await this.#write(kept);
@@ -145,8 +163,10 @@ export class TypedFiles {
         for (const one of all) await this.#write(Object.assign(one, { path: there }));
         this.#kept.delete(path);
         this.#left.delete(path);
-        if (kept) this.#kept.set(there, kept);
-        const left = all.filter((one) => one !== kept);
+        // What is typed there now has its own.
+        const goesOn = kept && !this.#kept.has(there);
+        if (goesOn) this.#kept.set(there, kept);
+        const left = goesOn ? all.filter((one) => one !== kept) : all;
         if (left.length > 0) this.#left.set(there, [...(this.#left.get(there) ?? []), ...left]);
       }
     });
@@ -185,6 +205,19 @@ export class TypedFiles {
       for (const ending of [ENDING, BASELINE]) await rm(join(this.#folder, name + ending), { force: true });
     }
   }
+}
+
+/** The system writes whole blocks, and after a power cut in any order. */
+const BLOCK = 4_096;
+
+function isHalfWritten(now: Buffer, before: Buffer, after: Buffer): boolean {
+  if (now.equals(before) || now.equals(after)) return false;
+  if (now.length > after.length || now.length < Math.min(before.length, after.length)) return false;
+  for (let at = 0; at < now.length; at += BLOCK) {
+    const block = now.subarray(at, at + BLOCK);
+    if (![before, after].some((text) => text.subarray(at, at + block.length).equals(block))) return false;
+  }
+  return true;
 }
 
 const lineOf = (typed: Typed[]): string => JSON.stringify(typed) + '\n';
