@@ -495,12 +495,11 @@ export class Saving {
 
   async #moveTab(moved: string, tab: DocumentTab): Promise<void> {
     const { id, kind } = tab;
-    for (const [root, { tree }] of this.sections.byRoot) {
-      if (!hasItem(tree, id)) continue;
-      this.sections.amend(root, { tree: renameItem(removeItemEverywhere(tree, moved), id, moved) });
-    }
-    this.flushBuffer(id);
-    if (this.documents.documentOf(moved)) this.#drop(moved);
+    for (const one of [id, moved]) this.flushBuffer(one);
+    const there = this.documents.documentOf(moved);
+    if (there && isUnsaved(there)) return this.#meet(there, tab);
+    this.#showAt(moved, id);
+    if (there) this.#drop(moved);
     if (kind !== 'file' || tab.error !== undefined) {
       this.#drop(id);
       return this.documents.ensureTab(moved);
@@ -514,6 +513,27 @@ export class Saving {
     if (languageId === tab.language || tab.id !== moved) return;
     tab.language = languageId;
     openTexts.get(moved)?.moveTo(moved, languageId);
+  }
+
+  /** What was typed in the place of a moved file, which others had deleted, is in none: it stays, beside what came. */
+  async #meet(there: DocumentTab, moved: DocumentTab): Promise<void> {
+    const { id } = moved;
+    if (isUnsaved(moved)) {
+      const saved = await answered(() => tarvik.saveFile(there.path, moved.content, moved.stamp?.hash));
+      // Its own tab still has that text.
+      if (!saved.ok) return this.notice.refuse(saved.error);
+    }
+    this.#showAt(there.id, id);
+    this.#drop(id);
+    await this.reloadOpenFiles(new Set([there.id]));
+  }
+
+  /** Wherever a document is shown, another one takes its place. */
+  #showAt(moved: string, id: string): void {
+    for (const [root, { tree }] of this.sections.byRoot) {
+      if (!hasItem(tree, id)) continue;
+      this.sections.amend(root, { tree: renameItem(removeItemEverywhere(tree, moved), id, moved) });
+    }
   }
 
   #documentsIn(path: string): DocumentTab[] {

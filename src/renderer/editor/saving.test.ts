@@ -33,6 +33,7 @@ const keeper = {
   },
   addTyped: async (path: string, typed: Typed[]) => void kept.get(path)?.typed.push(...structuredClone(typed)),
   dropTyped: async (path: string) => void kept.delete(path),
+  moved: async () => {},
   async versions(path: string) {
     const { baseline, typed } = kept.get(path) ?? {};
     return typed ? [versionOf(baseline!, typed, disk.files.get(path)?.text ?? null)] : [];
@@ -284,6 +285,24 @@ test('what is typed and what others write meanwhile stand together, whoever come
   writeOutside('/a', 'one\nTWO\ntheirs');
   await later(1_100);
   expect([a!.text(), disk.files.get('/a')!.text]).toEqual(Array(2).fill('one\nTWO\nmine!?.\ntheirs'));
+});
+
+test('what is typed into a file that others deleted stays when another one takes its name', async () => {
+  const [b, a] = await open('/b', '/a');
+  writeOutside('/a', 'another');
+  disk.files.delete('/b');
+  b!.type(', and unsaved');
+  void app.saving.reloadOpenFiles(null);
+  await later(5_000);
+  a!.type(', and late');
+  disk.write('/b', 'another');
+  disk.files.delete('/a');
+  // As the rename left it.
+  app.documents.documentOf('/a')!.stamp = stampOf(disk.files.get('/b')!);
+  void app.saving.followMove('/a', '/b');
+  await later(5_000);
+  expect([tabs(), disk.files.get('/b')!.text]).toEqual([['/b'], 'another, and late']);
+  expect(app.documents.documentOf('/b')).toMatchObject({ content: 'text, and unsaved', standing: 'conflict' });
 });
 
 test('what a formatter makes of a text right after its save takes its place, while one types on', async () => {
