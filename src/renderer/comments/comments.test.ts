@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { OpenedWorkspace } from '../../shared/folder.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 import type { AgentView } from '../agents/agent-screens.svelte.ts';
+import { Draft } from '../git/draft.svelte.ts';
 import { newApp } from '../state/testing.ts';
 import { ReviewNotes } from './review-notes.svelte.ts';
 
@@ -46,4 +47,24 @@ test('a comment that is changed while it is on its way to an agent has still to 
     expect(kept.begunOn('/r', 'x', 'staged').map(({ body }) => body)).toEqual(['Move it down', 'And']);
     expect([kept.overall('/r'), kept.overall('/other')]).toEqual(['', 'Not for them.']);
   }
+});
+
+test('all that is written about a checkout goes along when that moves', async () => {
+  const app = newApp();
+  const { notes } = app.comments;
+  const words = { root: '/r', path: 'x', source: 'work', side: 'new', start: 1, end: 1, code: '' } as const;
+  notes.add({ ...words, body: 'Why?' });
+  notes.write({ ...words, id: 'new', body: 'And' });
+  notes.setOverall('/r', 'Soon, please.');
+  new Draft('/r').message = 'Half a message';
+  app.worktrees.displaced.tell({ from: '/r', to: '/s', isGone: false });
+  for (const kept of [notes, new ReviewNotes()]) {
+    expect([kept.of('/s').length, kept.begunOn('/s', 'x', 'work').length, kept.overall('/s')]).toEqual([
+      1,
+      1,
+      'Soon, please.',
+    ]);
+    expect([kept.of('/r').length, kept.begunOn('/r', 'x', 'work').length, kept.overall('/r')]).toEqual([0, 0, '']);
+  }
+  await expect.poll(() => [new Draft('/r').message, new Draft('/s').message]).toEqual(['', 'Half a message']);
 });

@@ -109,8 +109,13 @@ export class ReviewNotes {
 
   /** Their checkout stands in another folder now. */
   moveRoot(from: string, to: string): void {
-    if (!this.list.some((note) => note.root === from)) return;
-    this.#keep(this.list.map((note) => (note.root === from ? { ...note, root: to } : note)));
+    const isThere = ({ root }: LineNote) => root === from;
+    const moved = (note: LineNote) => (isThere(note) ? { ...note, root: to } : note);
+    if (this.list.some(isThere)) this.#keep(this.list.map(moved));
+    if (this.drafts.some(isThere)) this.#keepDrafts(this.drafts.map(moved));
+    const texts = [this.overall(to), this.overall(from)].filter((text) => text !== '');
+    this.setOverall(to, texts.join('\n'));
+    this.setOverall(from, '');
   }
 
   /** Its checkout is gone. */

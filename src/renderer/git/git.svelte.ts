@@ -58,10 +58,23 @@ export class Git {
   /** Its folder was removed: another one may take its place. */
   forget(root: string): void {
     if (root === this.here.root) return;
-    const draft = this.#checkouts.get(root)?.draft ?? new Draft(root);
+    const draft = this.#draftOf(root);
     draft.message = '';
     draft.amended = null;
     this.#checkouts.delete(root);
+  }
+
+  #draftOf(root: string): Draft {
+    return this.#checkouts.get(root)?.draft ?? new Draft(root);
+  }
+
+  /** It stands in another folder now, and is the same one. */
+  moveDraft(from: string, to: string): void {
+    const [draft, there] = [this.#draftOf(from), this.#draftOf(to)];
+    if (!there.isFree) return;
+    const { lent, message, amended } = draft;
+    Object.assign(there, { lent, message, amended });
+    Object.assign(draft, { message: '', amended: null });
   }
 
   readonly #soon = new Floor(REFRESH_FLOOR, () => {

@@ -68,6 +68,7 @@ export class Moves {
   ) {
     worktrees.missed.add(() => void this.#leaveGone());
     worktrees.displaced.add(({ from, to, isGone }) => {
+      if (!isGone) git.moveDraft(from, to);
       const root = folder.workspace?.rootPath;
       if (!isGone && root !== undefined && inside(root, from)) this.#movedAway = movedPath(root, from, to);
     });
