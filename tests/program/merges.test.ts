@@ -94,6 +94,20 @@ test('one sees on both sides what one decides, undo takes a decision back, and a
   await asks('Conflict 2 of 2', 3);
   await page.keyboard.press('Enter');
   await asks('Conflict 1 of 1', 2);
+
+  // In the result Tab is for the text, until Escape.
+  const result = merge.locator('.pane.result');
+  const line = result.locator('.view-line', { hasText: 'ours 2' });
+  await line.click();
+  await page.keyboard.press('Home');
+  await page.keyboard.press('Tab');
+  await expect.poll(() => line.textContent()).toMatch(/^\s+ours/);
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => line.textContent()).toMatch(/^ours/);
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Shift+Tab');
+  await expect.poll(() => result.locator(':focus').count()).toBe(0);
+
   // A laptop with a full panel leaves the editor hardly any room.
   await page.setViewportSize({ width: 900, height: 300 });
   await merge.getByLabel('Next conflict').click();

@@ -16,6 +16,7 @@ const SIDE_OPTIONS: editor.IStandaloneEditorConstructionOptions = {
   lineHeight: 18,
   // A side is narrow, and what is cut off cannot be decided about.
   wordWrap: 'on',
+  tabFocusMode: true,
   folding: false,
   guides: { indentation: false, bracketPairs: false },
   padding: { top: 0, bottom: 0 },
@@ -57,14 +58,13 @@ export class MergePanes {
         stickyScroll: { enabled: false },
         // The edge of a conflict is no part of the number.
         lineNumbersMinChars: Math.max(3, String(model.getLineCount()).length + 1),
-        // Tab leads on to what settles the conflict.
-        tabFocusMode: true,
         ariaLabel: ARIA_LABELS[name],
         ...options,
         model,
       });
     };
     this.result = make('result');
+    leadOnAfterEscape(this.result);
     this.sides = { ours: make('ours', SIDE_OPTIONS), theirs: make('theirs', SIDE_OPTIONS) };
     this.#marks = new Map(this.#all.map((code) => [code, code.createDecorationsCollection()]));
     this.result.onDidScrollChange(({ scrollTopChanged }) => scrollTopChanged && this.align());
@@ -171,6 +171,20 @@ export class MergePanes {
     if (rooms.length > 0) this.frame.style.setProperty('--sides-room', `${Math.max(...rooms)}px`);
     this.align();
   }
+}
+
+/** Tab indents what one writes. Who has no pointer gets on to what settles the conflict by Escape, then Tab. */
+function leadOnAfterEscape(code: Code): void {
+  const host = code.getContainerDomNode();
+  const lead = (tabFocusMode: boolean) => {
+    if (code.getOption(monaco.editor.EditorOption.tabFocusMode) !== tabFocusMode) code.updateOptions({ tabFocusMode });
+  };
+  code.onKeyDown(({ browserEvent: { key } }) => key !== 'Tab' && key !== 'Shift' && lead(false));
+  // An Escape that closed suggestions, or dropped a selection, was for those, and does not get this far.
+  host.parentElement!.addEventListener('keydown', ({ key, target }) => {
+    if (key === 'Escape' && host.contains(target as Node)) lead(true);
+  });
+  code.onDidBlurEditorText(() => lead(false));
 }
 
 /** As far as the editor itself would for the same turn of the wheel. Its own types do not tell of it. */
