@@ -19,7 +19,14 @@ export type AgentQuestion = {
   /** More is asked than can be read here: nobody can agree to it but on the terminal. */
   isCut?: true;
 };
-type AgentChoice = { index: number; number?: number; label: string; detail: string[] };
+type AgentChoice = {
+  index: number;
+  number?: number;
+  label: string;
+  detail: string[];
+  /** Words are typed into it. Enter without any gives the whole question back unanswered. */
+  takesWords?: true;
+};
 
 const POINTER = /^(\s*)[❯›]\s+(\S.*)$/u;
 const NUMBERED = /^(\d{1,2})[.)]\s+(.*)$/u;
@@ -28,6 +35,8 @@ const BULLET = /^[⏺●•]\s+(\S.*)$/u;
 const RESULT = /^\s+⎿\s+(.*)$/u;
 /** A choice with a box to tick. */
 const TICKED = /^(\s*(?:[❯›]\s+)?)(\d{1,2}[.)]\s+)\[.\]\s/u;
+/** What Claude Code writes into such a field while that is empty. */
+const EMPTY_FIELD = /^(?:\[.\] )?(?:Type something\.?|Tell Claude what to change)$/u;
 /**
  * What agents draw themselves begins at the very edge; a command or a text that they quote never does. So no command can
  * look like the place where a question begins.
@@ -199,6 +208,7 @@ export function findQuestion(cols: number, lines: readonly string[]): { question
     previous = line;
   }
   if (choices.length < 2 || selected.length !== 1) return null;
+  for (const choice of choices) if (EMPTY_FIELD.test(choice.label)) choice.takesWords = true;
   const numbers = choices.flatMap(({ number }) => number ?? []);
   if (numbered && numbers.some((number, index) => number !== index + 1)) return null;
 

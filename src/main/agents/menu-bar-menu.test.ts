@@ -82,6 +82,16 @@ test('a question is answered from the menu, below all that it asks', () => {
   ]);
 });
 
+test('a choice into which words are typed brings its shell', () => {
+  const choice = { index: 0, label: 'Type something.', detail: [], takesWords: true };
+  const { items, done } = asking(['Which?'], { choices: [choice] });
+  (items[1] as { submenu: { click?(): void }[] }).submenu[2]!.click!();
+  expect(done).toEqual([
+    ['p/w', 0],
+    ['reveal', 'p/w'],
+  ]);
+});
+
 test.each([
   ['a long one', Array<string>(21).fill('make'), {}],
   ['one that is not all there', ['Go on?'], { isCut: true }],

@@ -49,9 +49,13 @@ function agentRow(agent: MenuBarAgent, label: string, actions: MenuActions, glyp
   if (question.isCut || asked.length > MOST_ROWS) return { ...row, submenu: [show] };
   const submenu: StatusMenuItem[] = asked.map((label) => ({ label }));
   if (asked.length) submenu.push({ separator: true });
-  for (const { index, number, label: choice } of question.choices) {
+  for (const { index, number, label: choice, takesWords } of question.choices) {
     const [first = '', ...rest] = rowsOf(number === undefined ? choice : `${number}. ${choice}`);
-    submenu.push({ label: first, click: () => actions.answer({ terminalId: id, question, index }) });
+    const answer = () => {
+      actions.answer({ terminalId: id, question, index });
+      if (takesWords) reveal();
+    };
+    submenu.push({ label: first, click: answer });
     submenu.push(...rest.map((label) => ({ label })));
   }
   submenu.push({ separator: true }, show);

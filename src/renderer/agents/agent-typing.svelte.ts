@@ -10,6 +10,7 @@ import type { Notice } from '../frame/notice.svelte.ts';
 import { unsentIn } from '../terminals/sessions.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { AgentScreens } from './agent-screens.svelte.ts';
+import type { Agents } from './agents.svelte.ts';
 
 const ARROW_UP = '\x1b[A';
 const ARROW_DOWN = '\x1b[B';
@@ -61,6 +62,7 @@ export class AgentTyping {
   constructor(
     private notice: Notice,
     private terminals: Terminals,
+    private agents: Agents,
     private screens: AgentScreens,
   ) {
     terminals.closed.add((id) => this.#turns.delete(id));
@@ -86,6 +88,7 @@ export class AgentTyping {
     if (this.answering.has(id)) return;
     const outcome = await this.deliverAnswer(id, asked, index);
     if (!outcome.ok) this.notice.refuse(outcome.message);
+    else if (asked.choices[index]?.takesWords) await this.agents.revealAgentShell(id);
   }
 
   async deliverAnswer(id: string, asked: AgentQuestion, index: number): Promise<AnswerOutcome> {
@@ -111,6 +114,7 @@ export class AgentTyping {
     if (steps && !(await this.#arrivesAt(id, asked, index))) {
       return { ok: false, message: 'That choice could not be selected. Answer it in the terminal.' };
     }
+    if (asked.choices[index]?.takesWords) return { ok: true };
     tarvik.terminal.write(id, ENTER);
     this.screens.readIn(300);
     await this.#untilAnswered(id, asked);

@@ -57,6 +57,16 @@ test.concurrent.each([
   expect(agent.heard('chose')).toEqual([chosen]);
 });
 
+test.concurrent('a choice that takes words is only pointed at, and its shell has the keyboard', async () => {
+  const { id, agent, app, ask } = await withAgent();
+  const revealed = vi.spyOn(app.agents, 'revealAgentShell').mockResolvedValue();
+  const question = await ask('ask Which? First / Tell Claude what to change');
+  await app.agentTyping.answerAgent(id, question, 1);
+  expect((await app.agentTyping.questionIn(id))?.selected).toBe(1);
+  expect(agent.heard('chose')).toEqual([]);
+  expect(revealed).toHaveBeenCalledWith(id);
+});
+
 test.concurrent(
   'a second click, while a busy agent still shows what was answered, does not answer its next question',
   async () => {
