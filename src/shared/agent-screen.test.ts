@@ -25,6 +25,11 @@ test.each<[string, string[], object]>([
     { working: 'Working…', latest: 'Done' },
   ],
   [
+    'a rest with something in the background, which no quoted text can claim',
+    ['● Done', '', '  ⏸ plan mode on · 2 shells', '', RULE, '❯ ', RULE, '  ⏵⏵ auto mode on · 1 shell'],
+    { latest: 'Done', jobs: '1 shell' },
+  ],
+  [
     'a message row that carries the hint itself',
     ['• Ran the migration', '', '• Working (7s • esc to interrupt)'],
     { working: 'Working (7s', latest: 'Ran the migration' },

@@ -11,6 +11,8 @@ export type AgentScreen = {
   latest?: string;
   result?: string;
   question?: AgentQuestion;
+  /** What the agent runs in the background, also while it rests: "1 shell". That ends with it. */
+  jobs?: string;
 };
 export type AgentQuestion = {
   body: string[];
@@ -56,6 +58,8 @@ const LEFT_OUT_WORDS = /Would you like to make the following edits\?|cannot be s
 const CODEX_FOOTER = /^\s*Press enter to /u;
 const TOOL_CALL = /Allow the .* MCP server to run tool /u;
 const CLAUDE_FOOTER = /^\s*[⏵⏸]|shift\+tab to cycle/u;
+/** In the last row, where no quoted text ever stands. */
+const CLAUDE_JOBS = /^\s*[⏵⏸].* · (\d+ (?:shells?|background tasks?))(?: · |\s*$)/u;
 const PROMPT = /^[❯›>]\s/u;
 const INTERRUPT = /esc to interrupt/i;
 /** Before the terminal's title, while an agent is at work: Codex has no other sign when it writes its answer. */
@@ -68,6 +72,8 @@ export function readAgentScreen(cols: number, lines: readonly string[], title = 
   const found = findQuestion(cols, rows);
   const activity = findActivity(rows, found ? found.top : rows.length);
   if (!activity.working && TURNING.test(title)) activity.working = 'Working…';
+  const jobs = CLAUDE_JOBS.exec(rows.findLast((row) => !blank(row)) ?? '')?.[1];
+  if (jobs) activity.jobs = jobs;
   return found ? { ...activity, question: found.question } : activity;
 }
 

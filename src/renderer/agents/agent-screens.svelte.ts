@@ -109,7 +109,7 @@ export class AgentScreens {
       if (view) views.set(id, view);
       else views.delete(id);
       const screen = lines.length ? readAgentScreen(cols, lines, title) : null;
-      const rests = screen !== null && !screen.working && !screen.question && list === null;
+      const rests = screen !== null && !screen.working && !screen.question && !screen.jobs && list === null;
       const said = JSON.stringify([screen, rests]);
       const known = this.#readings.get(shell);
       this.#readings.set(shell, { printed, said, isCertain: known?.printed === printed });

@@ -284,6 +284,23 @@ test('what cannot be carried says why, and stays as it was', async () => {
       },
     ],
     [
+      'The agent has 1 shell running in the background, which would end. Ask it to stop that first.',
+      async ({ app, login, running }) => {
+        running.set('new-1', { agent: 'claude', agentPid: 7 });
+        const id = await app.terminals.newTerminal({ root: LOGIN, cwd: LOGIN });
+        const lines = [
+          '● Done',
+          '',
+          '─'.repeat(40),
+          '❯ ',
+          '─'.repeat(40),
+          '  ⏸ manual mode on · 1 shell · ↓ to manage',
+        ];
+        Object.assign(tarvik.terminal, { screen: async () => ({ cols: 80, lines }) });
+        await app.takeovers.intoChat(login, id);
+      },
+    ],
+    [
       'Several Codex are open in /shop-login. Open the one that is to go on in a chat.',
       async ({ app, login, running }) => {
         Object.assign(tarvik.agents, { installed: async () => ['codex'] });

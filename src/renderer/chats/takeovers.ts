@@ -52,7 +52,7 @@ export class Takeovers {
     const found = await this.#find(row, shell && isChatEngine(shell.awaitedAgent) ? shell : null);
     if (!found) return;
     const { agent, shells } = found;
-    if (await this.#works(shells)) return this.notice.refuse(AGENT_WORKS);
+    if (await this.#works(shells)) return this.#refuse(shells);
     if (isKnown(found) && shells.length === 0) {
       const chat = this.chats.all.find((known) => known.session === found.session);
       if (chat) return this.chats.open(chat);
@@ -76,7 +76,7 @@ export class Takeovers {
       harmless: true,
       close: async () => {
         // It may have been given something to do while the question stood.
-        if (await this.#works(shells)) this.notice.refuse(AGENT_WORKS);
+        if (await this.#works(shells)) this.#refuse(shells);
         else if (isKnown(found)) await this.#take(found, row, await this.#unsentIn(shells));
         else await this.#takeFromCodex(shells[0]!, row);
       },
@@ -147,6 +147,12 @@ export class Takeovers {
   async #works(shells: readonly Shell[]): Promise<boolean> {
     if (shells.length > 0) await this.screens.read();
     return shells.some(({ screen, isResting }) => screen !== null && !isResting);
+  }
+
+  #refuse(shells: readonly Shell[]): void {
+    const jobs = shells.find(({ screen }) => screen?.jobs && !screen.working && !screen.question)?.screen?.jobs;
+    const wouldEnd = `The agent has ${jobs} running in the background, which would end. Ask it to stop that first.`;
+    this.notice.refuse(jobs ? wouldEnd : AGENT_WORKS);
   }
 
   /** What somebody has begun to write to the agent comes along. */
