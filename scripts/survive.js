@@ -251,7 +251,7 @@ async function write(page, until) {
     const place = Object.keys(places)[Math.floor(Math.random() * Object.keys(places).length)];
     await places[place].open(page);
     for (let words = Math.ceil(random(1, 8)); words > 0 && Date.now() < until; words--) {
-      const word = `w${(++count).toString(36)}x`;
+      const word = `w${++count}x`;
       const entry = { word, at: Infinity };
       written[place].push(entry);
       await page.keyboard.type(`${word} `, { delay: random(0, 60) });
