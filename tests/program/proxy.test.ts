@@ -34,6 +34,7 @@ test('a request copied as cURL is the same one when a shell runs it', async () =
     ['GET', '/boats?a[]=1&b={x,y}&c=[1-3]', `it's "$HOME" \`id\``, null],
     ['POST', '/jobs', '', `{"who":"O'Brien",\n"file":"@/etc/passwd"}`],
     ['GET', '/search', 'x', '{"query":{}}'],
+    ['POST', '/form', 'x', `--b\r\nContent-Disposition: form-data; name="it's"\r\n\r\n\\n!\r\n--b--\r\n`],
     ['HEAD', '/boats', 'x', null],
     ['DELETE', '/boats/1', 'x', null],
   ];
@@ -46,7 +47,9 @@ test('a request copied as cURL is the same one when a shell runs it', async () =
     ];
     const detail = { summary: { method, url: base + path }, request: { headers, text: body } } as FlowDetail;
     const env = { ...process.env, no_proxy: '*' };
-    await promisify(execFile)('sh', ['-c', `${curlOf(detail)} --max-time 20`], { cwd: folder, env });
+    // As it is when a terminal has pasted it.
+    const pasted = curlOf(detail).replace(/\r\n?/g, '\n');
+    await promisify(execFile)('bash', ['-c', `${pasted} --max-time 20`], { cwd: folder, env });
     expect(heard).toEqual([method, path, note, body ?? '']);
   }
 });

@@ -19,7 +19,14 @@ const sentHeaders = ({ request }: FlowDetail): HeaderPair[] =>
     ([name]) => !SELF_WRITTEN.has(name.toLowerCase()) && !(request.text && name.toLowerCase() === 'content-encoding'),
   );
 
-const inShell = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;
+const escaped = (text: string, signs: RegExp) =>
+  text.replace(signs, '\\$&').replaceAll('\r', '\\r').replaceAll('\n', '\\n');
+
+/** Pasted into a terminal or an editor, a carriage return is lost: without it no server can tell a form's parts apart. */
+const isLostOnTheWay = (text: string) => text.includes('\r');
+
+const inShell = (text: string) =>
+  isLostOnTheWay(text) ? `$'${escaped(text, /[\\']/g)}'` : `'${text.replaceAll("'", `'\\''`)}'`;
 /** Only letters can be no command of their own. */
 const asWord = (text: string) => (/^[A-Za-z]+$/.test(text) ? text : inShell(text));
 
@@ -56,6 +63,7 @@ export function fetchOf(detail: FlowDetail): string {
 
 /** A raw text where something in it would have to be escaped; its fence is longer than any that could end it, or escape. */
 function inSwift(text: string): string {
+  if (isLostOnTheWay(text)) return `"${escaped(text, /[\\"]/g)}"`;
   if (!/["\\\n]/.test(text)) return `"${text}"`;
   const longest = Math.max(0, ...Array.from(text.matchAll(/["\\](#*)/g), ([, signs]) => signs!.length));
   const fence = '#'.repeat(longest + 1);
@@ -76,7 +84,7 @@ export function swiftOf(detail: FlowDetail): string {
   ].join('\n');
 }
 
-const inKotlin = (text: string) => `"${text.replace(/[\\"$]/g, '\\$&').replaceAll('\n', '\\n')}"`;
+const inKotlin = (text: string) => `"${escaped(text, /[\\"$]/g)}"`;
 
 export function okhttpOf(detail: FlowDetail): string {
   const { method, url } = detail.summary;
