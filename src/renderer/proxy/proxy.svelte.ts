@@ -137,8 +137,11 @@ export class ProxyStore {
     this.#step = news.length > 0 ? setTimeout(() => this.#takeNews(), STEP) : undefined;
     if (news.length === 0) return;
     this.flows = mergeFlows(this.flows, news);
-    if (news.some(({ id }) => id === this.selectedId))
-      this.#lookAgain ??= setTimeout(() => this.#loadDetail(), this.#rest);
+    const looked = news.findLast(({ id }) => id === this.selectedId);
+    const before = this.detail?.summary;
+    // An app waits for whoever looks at what is held now.
+    if (looked && before && (looked.paused !== before.paused || looked.state !== before.state)) void this.#loadDetail();
+    else if (looked) this.#lookAgain ??= setTimeout(() => this.#loadDetail(), this.#rest);
     // What comes in now may hold it too.
     if (this.#bodyMatches) this.#searchBodiesIn(this.#searchRest);
     this.heard.tell();

@@ -77,6 +77,24 @@ test('a held request stays before the reader until it is let go', async () => {
   expect(proxy.flows.at(-1)!.id).toBe(3_109);
 });
 
+test('an answer that is held is there at once, however long its request took to read', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let paused: Flow['paused'] = 'request';
+  const detail = async (id: number) => {
+    await new Promise((resolve) => setTimeout(resolve, paused === 'request' ? 1_000 : 0));
+    return { summary: flowOf(id, { paused }), messages: [] } as unknown as FlowDetail;
+  };
+  const proxy = proxyWith({ detail });
+  proxy.receive([flowOf(1, { paused })]);
+  proxy.select(1);
+  await vi.advanceTimersByTimeAsync(1_000);
+  paused = 'response';
+  proxy.receive([flowOf(1, { paused })]);
+  await vi.advanceTimersByTimeAsync(100);
+  expect(proxy.detail?.summary.paused).toBe('response');
+});
+
 test('an order that was changed goes on changed when all are let go together', async () => {
   const paused = 'request';
   const resumed: unknown[][] = [];
