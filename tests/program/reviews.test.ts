@@ -163,7 +163,11 @@ test('a review is written by keyboard, outlives a reload and a push, and goes ou
   await page.keyboard.press('Enter');
   await page.keyboard.type('Half a thought');
   await page.reload();
+  // With a panel open on a small screen there is no room for the files and the lines.
+  await page.setViewportSize({ width: 800, height: 300 });
   await page.getByRole('navigation', { name: 'What changed' }).getByText('Berths.kt').click();
+  await expect.poll(async () => (await lines.boundingBox())!.y).toBeLessThan(200);
+  await page.setViewportSize({ width: 1280, height: 820 });
   expect(await field('Comment on line 2').inputValue()).toBe('Half a thought');
   await page.getByLabel(`Mark ${PATH} as read`).check();
 
