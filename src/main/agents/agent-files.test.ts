@@ -90,7 +90,12 @@ const user = (content: unknown, more: object = {}) => ({ type: 'user', message: 
 test.each<[string, object[], object[], object]>([
   [
     'what the machinery put in is nobody’s prompt',
-    [user('<system-reminder>x'), user('meta', { isMeta: true }), user([{ type: 'text', text: ' Fix\n  it ' }])],
+    [
+      user('<system-reminder>x'),
+      user('<task-notification>x'),
+      user('meta', { isMeta: true }),
+      user([{ type: 'text', text: ' Fix\n  it ' }]),
+    ],
     [],
     { title: 'Fix it', lastPrompt: null },
   ],

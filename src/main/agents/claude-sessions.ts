@@ -181,5 +181,7 @@ function typedText(content: unknown): string | null {
     ? content.flatMap((part) => (fieldsOf(part)?.['type'] === 'text' ? (textIn(part.text) ?? []) : []))
     : [textIn(content) ?? ''];
   const text = parts.join(' ').trim();
-  return !text || /^<(?:command-|local-command|system-reminder|bash-|user-memory)/.test(text) ? null : clip(text);
+  return !text || /^<(?:command-|local-command|system-reminder|task-notification|bash-|user-memory)/.test(text)
+    ? null
+    : clip(text);
 }

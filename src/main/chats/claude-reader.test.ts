@@ -26,6 +26,7 @@ test.each<[what: string, lines: object[], events: object[]]>([
       { ...user('a'), isSidechain: true },
       { ...user('What was said so far'), isCompactSummary: true },
       { ...user([text('Base directory for this skill: /a')]), isSynthetic: true },
+      { ...user('<task-notification>stopped</task-notification>'), promptSource: 'system' },
       { ...user([{ type: 'tool_result', tool_use_id: 't', content: 'b' }]), isSynthetic: true },
       user([text('[Request interrupted by user for tool use]')]),
     ],

@@ -36,7 +36,12 @@ export class ClaudeReader {
       case 'assistant':
         return this.#readAnswer(message);
       case 'user':
-        return readUser(message['content'], line['isSynthetic'] === true, textIn(line['uuid']));
+        // Its transcripts mark what ended in the background in another way than its output does.
+        return readUser(
+          message['content'],
+          line['isSynthetic'] === true || line['promptSource'] === 'system',
+          textIn(line['uuid']),
+        );
       case 'control_request':
         return readQuestion(line);
       case 'result':
