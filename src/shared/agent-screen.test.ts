@@ -30,6 +30,11 @@ test.each<[string, string[], object]>([
     { latest: 'Done', jobs: '1 shell' },
   ],
   [
+    'the same of Codex',
+    ['• Done', '', '  1 background terminal running · /ps to view · /stop to close', '', '', '› Ask', '', '  gpt-5'],
+    { latest: 'Done', jobs: '1 terminal' },
+  ],
+  [
     'a message row that carries the hint itself',
     ['• Ran the migration', '', '• Working (7s • esc to interrupt)'],
     { working: 'Working (7s', latest: 'Ran the migration' },

@@ -11,7 +11,7 @@ export type AgentScreen = {
   latest?: string;
   result?: string;
   question?: AgentQuestion;
-  /** What the agent runs in the background, also while it rests: "1 shell". That ends with it. */
+  /** What the agent runs in the background, also while it rests: "1 shell". It ends with Claude Code, and keeps Codex's conversation. */
   jobs?: string;
 };
 export type AgentQuestion = {
@@ -60,6 +60,8 @@ const TOOL_CALL = /Allow the .* MCP server to run tool /u;
 const CLAUDE_FOOTER = /^\s*[⏵⏸]|shift\+tab to cycle/u;
 /** In the last row, where no quoted text ever stands. */
 const CLAUDE_JOBS = /^\s*[⏵⏸].* · (\d+ (?:shells?|background tasks?))(?: · |\s*$)/u;
+/** Right above its input row. */
+const CODEX_JOBS = /^ {2}(\d+) background (terminals?) running\b/u;
 const PROMPT = /^[❯›>]\s/u;
 const INTERRUPT = /esc to interrupt/i;
 /** Before the terminal's title, while an agent is at work: Codex has no other sign when it writes its answer. */
@@ -72,9 +74,16 @@ export function readAgentScreen(cols: number, lines: readonly string[], title = 
   const found = findQuestion(cols, rows);
   const activity = findActivity(rows, found ? found.top : rows.length);
   if (!activity.working && TURNING.test(title)) activity.working = 'Working…';
-  const jobs = CLAUDE_JOBS.exec(rows.findLast((row) => !blank(row)) ?? '')?.[1];
+  const jobs = findJobs(rows);
   if (jobs) activity.jobs = jobs;
   return found ? { ...activity, question: found.question } : activity;
+}
+
+function findJobs(rows: readonly string[]): string | undefined {
+  const lastOf = (some: readonly string[]) => some.findLast((row) => !blank(row)) ?? '';
+  const input = rows.findLastIndex((row) => PROMPT.test(row));
+  const [, count, terminals] = CODEX_JOBS.exec(lastOf(rows.slice(0, Math.max(input, 0)))) ?? [];
+  return count ? `${count} ${terminals}` : CLAUDE_JOBS.exec(lastOf(rows))?.[1];
 }
 
 /** What is said of an agent elsewhere; one whose screen was not read yet is starting. */

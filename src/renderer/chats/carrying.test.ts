@@ -284,7 +284,7 @@ test('what cannot be carried says why, and stays as it was', async () => {
       },
     ],
     [
-      'The agent has 1 shell running in the background, which would end. Ask it to stop that first.',
+      'The agent still runs 1 shell in the background. Ask it to stop that first.',
       async ({ app, login, running }) => {
         running.set('new-1', { agent: 'claude', agentPid: 7 });
         const id = await app.terminals.newTerminal({ root: LOGIN, cwd: LOGIN });

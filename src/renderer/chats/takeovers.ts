@@ -151,8 +151,8 @@ export class Takeovers {
 
   #refuse(shells: readonly Shell[]): void {
     const jobs = shells.find(({ screen }) => screen?.jobs && !screen.working && !screen.question)?.screen?.jobs;
-    const wouldEnd = `The agent has ${jobs} running in the background, which would end. Ask it to stop that first.`;
-    this.notice.refuse(jobs ? wouldEnd : AGENT_WORKS);
+    const running = `The agent still runs ${jobs} in the background. Ask it to stop that first.`;
+    this.notice.refuse(jobs ? running : AGENT_WORKS);
   }
 
   /** What somebody has begun to write to the agent comes along. */
