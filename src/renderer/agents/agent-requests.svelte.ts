@@ -17,12 +17,7 @@ import type { Moves } from '../worktrees/moves.svelte.ts';
 import { worktreeTitle } from '../worktrees/project-list.ts';
 import type { OpenProject, Worktrees } from '../worktrees/worktrees.svelte.ts';
 import type { AgentScreens } from './agent-screens.svelte.ts';
-import type { AgentTyping } from './agent-typing.svelte.ts';
 import type { Agents } from './agents.svelte.ts';
-
-/** How long the agent that asked waits for another one to be ready. */
-const MESSAGE_PATIENCE = 20_000;
-const PROMPT_PATIENCE = 25_000;
 
 type Open = Extract<WorktreeMove, { kind: 'open' }>;
 type New = Extract<WorktreeMove, { kind: 'new' }>;
@@ -38,7 +33,6 @@ export class AgentRequests {
     private terminals: Terminals,
     private agents: Agents,
     private screens: AgentScreens,
-    private typing: AgentTyping,
     private runs: Runs,
     private moves: Moves,
     private newWorktrees: NewWorktrees,
@@ -126,7 +120,8 @@ export class AgentRequests {
     if (shell === null) return refuse(`Tarvik could not start ${name} in ${title}.`);
     await show();
     await this.agents.revealAgentShell(shell);
-    switch (await this.typing.handToAgent(shell, message, MESSAGE_PATIENCE, { asWords: true })) {
+    const words = { project: group.entry.path, agent, task: message };
+    switch (await this.newWorktrees.tellAgent(row, shell, words)) {
       case 'sent':
         return told(
           there
@@ -161,20 +156,17 @@ export class AgentRequests {
     const name = agentById(agent)?.name ?? agent;
     const request = { branch, create: true, ...(startPoint && { startPoint }), ...(label && { label }) };
     const launch = { ...(model && { model }), ...(effort && { effort }) };
-    const worktree = await this.newWorktrees.create(request, { agent, launch });
+    const worktree = await this.newWorktrees.create(request, { agent, launch, task: prompt, asWords: true });
     if (!worktree) return refuse(this.newWorktrees.lastError ?? 'Git could not make the worktree.');
 
     const title = worktreeTitle(worktree);
     const moved = this.moves.standsIn(worktree.path);
     const made = moved ? `Made ${title} and moved Tarvik there.` : `Made ${title}. The developer is busy elsewhere.`;
-    const shell = this.#newestShellIn(worktree.path);
-    if (shell === undefined || prompt.trim() === '') return told(made);
-    const setup = this.newWorktrees.setupOf(worktree);
-    if (setup) {
-      void setup.then(() => this.typing.handToAgent(shell, prompt, PROMPT_PATIENCE, { asWords: true, lasting: true }));
+    const taking = this.newWorktrees.takingOf(worktree);
+    if (!taking) return told(made);
+    if (this.newWorktrees.setupOf(worktree))
       return told(`${made} ${name} there gets the prompt as soon as the project's set-up has ended.`);
-    }
-    switch (await this.typing.handToAgent(shell, prompt, PROMPT_PATIENCE, { asWords: true })) {
+    switch (await taking) {
       case 'sent':
         return told(
           moved
@@ -188,9 +180,5 @@ export class AgentRequests {
       case 'gone':
         return told(`Made ${title}, but ${name}'s shell there closed before it took the prompt.`);
     }
-  }
-
-  #newestShellIn(path: string): string | undefined {
-    return this.terminals.on({ path }).at(-1)?.id;
   }
 }

@@ -32,7 +32,7 @@ const ENTER_TRIES = 8;
 
 type AnswerOutcome = { ok: true } | { ok: false; message: string };
 /** "waiting": the patience is over, the attempts go on; "gone": the shell closed, or its agent never got ready. */
-type HandOver = 'sent' | 'waiting' | 'gone';
+export type HandOver = 'sent' | 'waiting' | 'gone';
 
 type Message = {
   text: string;

@@ -318,7 +318,6 @@ export class AppState extends Page {
     this.terminals,
     this.agents,
     this.agentScreens,
-    this.agentTyping,
     this.runs,
     this.moves,
     this.newWorktrees,

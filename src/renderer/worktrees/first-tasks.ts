@@ -12,6 +12,10 @@ export type FirstTask = {
   agent: string;
   launch?: LaunchChoice;
   task: string;
+  /** An agent wrote it: whatever it begins with, it is a message and no command. */
+  asWords?: boolean;
+  /** Of the worktree, where that was there before. */
+  path?: string;
   /** What it was asked for with: git may be ended before there is a worktree. */
   draft?: WorktreeDraft;
 };

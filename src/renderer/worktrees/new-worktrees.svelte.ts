@@ -2,7 +2,7 @@
 import { untrack } from 'svelte';
 import type { CreateWorktreeRequest, WorktreeRow } from '../../shared/worktrees.ts';
 import { agentById } from '../../shared/agents.ts';
-import type { AgentTyping } from '../agents/agent-typing.svelte.ts';
+import type { AgentTyping, HandOver } from '../agents/agent-typing.svelte.ts';
 import type { Agents } from '../agents/agents.svelte.ts';
 import type { LaunchChoice } from '../agents/launch-line.ts';
 import type { Carrying } from '../chats/carrying.ts';
@@ -55,7 +55,7 @@ export type WorktreeDraft = {
 };
 
 /** Who is to work in a new worktree: an agent, which may be empty for nobody, or the one of a chat. */
-type FirstWork = { agent: string; launch?: LaunchChoice; task?: string; chat?: Chat | null };
+type FirstWork = Partial<Pick<FirstTask, 'launch' | 'task' | 'asWords'>> & { agent: string; chat?: Chat | null };
 
 const EMPTY: WorktreeDraft = {
   mode: 'new',
@@ -69,6 +69,15 @@ const EMPTY: WorktreeDraft = {
   agent: null,
   model: '',
   effort: '',
+};
+
+/** What agents ask for was never in the form, which has to give it back all the same. */
+const withDraft = (
+  owed: FirstTask,
+  { startPoint = '', label = '' }: Partial<CreateWorktreeRequest> = {},
+): FirstTask => {
+  const { branch: name, agent, task, launch } = owed;
+  return { ...owed, draft: owed.draft ?? { ...EMPTY, name, base: startPoint, label, task, agent, ...launch } };
 };
 
 export class NewWorktrees {
@@ -87,6 +96,7 @@ export class NewWorktrees {
   /** By the folders of new worktrees. */
   readonly #settingUp = new Map<string, Promise<void>>();
   readonly #firstTasks = new FirstTasks();
+  readonly #taking = new WeakMap<WorktreeRow, Promise<HandOver>>();
   /** First tasks of the last launch whose worktree git had not made when it ended. */
   readonly #unmade = new Set<FirstTask>();
 
@@ -187,7 +197,7 @@ export class NewWorktrees {
    */
   async create(
     request: CreateWorktreeRequest,
-    { agent, launch, task = '', chat = null }: FirstWork,
+    { agent, launch, task = '', asWords, chat = null }: FirstWork,
     draft?: WorktreeDraft,
   ): Promise<WorktreeRow | null> {
     const name = request.label?.trim() || request.branch;
@@ -200,7 +210,7 @@ export class NewWorktrees {
     const asked = performance.now();
     const owed =
       project !== null && agentById(agent) && task.trim()
-        ? { project, branch: request.branch, agent, launch, task, draft }
+        ? withDraft({ project, branch, agent, launch, task, asWords, draft }, request)
         : null;
     if (owed) this.#firstTasks.owe(owed);
     this.lastError = null;
@@ -274,16 +284,41 @@ export class NewWorktrees {
     return this.#settingUp.get(worktree.path) ?? null;
   }
 
+  /** How the agent of a new worktree takes its task; null when it has none. */
+  takingOf(worktree: WorktreeRow): Promise<HandOver> | null {
+    return this.#taking.get(worktree) ?? null;
+  }
+
+  /** Hands the one in a worktree what another agent has to say. It may ask something first, for however long. */
+  async tellAgent(
+    worktree: WorktreeRow,
+    shell: string,
+    words: Pick<FirstTask, 'project' | 'agent' | 'task'>,
+  ): Promise<HandOver> {
+    const branch = worktree.branch ?? worktreeTitle(worktree);
+    const owed = withDraft({ ...words, branch, path: worktree.path, asWords: true });
+    this.#firstTasks.owe(owed);
+    return this.#giveTask(worktree, shell, owed);
+  }
+
+  #giveTask(worktree: WorktreeRow, shell: string, owed: FirstTask): Promise<HandOver> {
+    const taking = this.#handOver(worktree, shell, owed);
+    this.#taking.set(worktree, taking);
+    return taking;
+  }
+
   /** After its set-up: the agent's first tests would fail, and it would install the same things beside it. */
-  async #giveTask(worktree: WorktreeRow, shell: string, owed: FirstTask): Promise<void> {
-    const setup = this.setupOf(worktree);
+  async #handOver(worktree: WorktreeRow, shell: string, owed: FirstTask): Promise<HandOver> {
+    const setup = owed.path === undefined ? this.setupOf(worktree) : null;
     if (setup) this.notice.flash(`${worktreeTitle(worktree)} gets its task once it is set up`);
     await setup;
     const settled = (outcome: string) => void this.#settle(owed, outcome === 'sent');
-    const outcome = await this.typing.handToAgent(shell, owed.task, TASK_PATIENCE, { lasting: true, settled });
+    const { task, asWords } = owed;
+    const outcome = await this.typing.handToAgent(shell, task, TASK_PATIENCE, { asWords, lasting: true, settled });
     const title = worktreeTitle(worktree);
     if (outcome === 'waiting') this.notice.flash(`${title} gets its task once its agent is ready`);
     if (outcome === 'gone') this.notice.refuse(`The agent in ${title} closed before it took its task`);
+    return outcome;
   }
 
   /** When the program ends, git and all agents end with it: the next launch still owes the task. */
@@ -299,7 +334,9 @@ export class NewWorktrees {
     for (const owed of left) {
       const rows = groups.find(({ entry }) => entry.path === owed.project)?.rows ?? [];
       if (rows.length === 0) continue;
-      const row = rows.find(({ main, branch }) => !main && branch === owed.branch);
+      const row = rows.find(({ path, main, branch }) =>
+        owed.path === undefined ? !main && branch === owed.branch : path === owed.path,
+      );
       // git locks one that it is still writing.
       if (row?.locked) continue;
       left.delete(owed);
@@ -315,7 +352,8 @@ export class NewWorktrees {
 
   async #takeUp(row: WorktreeRow, owed: FirstTask): Promise<void> {
     await this.terminals.restoreShells(row.path);
-    const there = this.terminals.on(row).find(({ agent, resuming }) => agent ?? resuming);
+    const working = this.terminals.on(row).filter(({ awaitedAgent }) => awaitedAgent !== null);
+    const there = working.find(({ awaitedAgent }) => awaitedAgent === owed.agent) ?? working[0];
     const shell = there?.id ?? (await this.#startAgent(row, owed.agent, owed.launch));
     if (shell !== null) await this.#giveTask(row, shell, owed);
   }

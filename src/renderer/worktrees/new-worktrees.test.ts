@@ -145,6 +145,31 @@ test('a first task outlives the page that was to hand it over, and is handed ove
   }
 });
 
+test('what an agent has to say to another outlives the page too, still as words', async () => {
+  const settingUp = { ...done.worktree, taskPrefix: 'worktree:new:', settingUp: true };
+  const { app: first } = await opened(undefined, async () => ({ ok: true, worktree: settingUp }));
+  const asked = first.agentRequests.move({ kind: 'new', from: '/code/a', branch: 'feat/new', prompt: '!Look' });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await asked).toMatchObject({ ok: true, note: expect.stringContaining('as soon as') });
+
+  const { app: second, typed } = await opened();
+  second.newWorktrees.start();
+  flushSync();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(typed.filter((text) => text !== 'claude\r')).toEqual([' !Look', '\r']);
+
+  screen = ASKING;
+  const told = second.agentRequests.move({ kind: 'open', path: '/code/a-worktrees/new', message: '!Go on' });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(await told).toMatchObject({ ok: true, note: expect.stringContaining('not ready') });
+  // Once more without that worktree.
+  const { app: without } = await opened([row('/code/a', true)]);
+  without.newWorktrees.start();
+  flushSync();
+  expect(without.newWorktrees.takeDraft()).toMatchObject({ mode: 'new', name: 'feat/new', task: '!Go on' });
+  screen = ['❯ '];
+});
+
 test('a worktree that a quit cut off is asked for again with what was written', async () => {
   const { app: ended, made, answer } = await creating('claude', DRAFT.task);
   ended.sections.quitting = true;
@@ -174,7 +199,7 @@ test.each([
   [false, '/code/a-worktrees/new', 'Opened a worktree for feat/new'],
 ])('the window stays with a conversation that cannot leave its chat: %s', async (isThere, folder, message) => {
   const { app } = await opened(undefined, async () => done);
-  const chat = { agent: 'claude', thread: { busy: true }, canGoOn: async () => isThere } as Chat;
+  const chat = { agent: 'claude', thread: { busy: true, jobs: [] as string[] }, canGoOn: async () => isThere } as Chat;
   await app.newWorktrees.create({ branch: 'feat/new', create: true }, { agent: '', chat });
   expect([app.folder.workspace?.rootPath, app.notice.statusMessage]).toEqual([folder, message]);
 });
