@@ -199,7 +199,11 @@ test.each([
   [false, '/code/a-worktrees/new', 'Opened a worktree for feat/new'],
 ])('the window stays with a conversation that cannot leave its chat: %s', async (isThere, folder, message) => {
   const { app } = await opened(undefined, async () => done);
-  const chat = { agent: 'claude', thread: { busy: true, jobs: [] as string[] }, canGoOn: async () => isThere } as Chat;
+  const chat = {
+    agent: 'claude',
+    thread: { busy: true, jobs: [] as string[] },
+    canGoOn: async () => isThere,
+  } as unknown as Chat;
   await app.newWorktrees.create({ branch: 'feat/new', create: true }, { agent: '', chat });
   expect([app.folder.workspace?.rootPath, app.notice.statusMessage]).toEqual([folder, message]);
 });

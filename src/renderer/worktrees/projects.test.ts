@@ -237,7 +237,7 @@ describe('several projects', () => {
     const [typed, saved] = [`${gone}/typed`, `${gone}/saved`];
     for (const id of [typed, saved]) app.sections.placeInSection(gone, file(id));
     app.documents.tabs = [typed, saved].map(
-      (path) => ({ id: path, path, kind: 'file', dirty: path === typed }) as never,
+      (path) => ({ id: path, path, kind: 'file', content: 'text', baseline: '', dirty: path === typed }) as never,
     );
     // Whoever writes in a chat goes on with that.
     app.panes.showChat('chat');
