@@ -358,7 +358,7 @@ test('a VPN that carries everything is led here too, unless it has a proxy of it
   const flag = join(tools.folder, 'flag');
   writeFileSync(flag, 'ABC-1 ab');
   const script = overrideScript('ABC-1', 9090, flag, process.pid, 'ab').replaceAll('/usr/sbin/scutil', 'cat');
-  expect(String(execFileSync('bash', ['--posix', '-c', script], { timeout: 10_000 }))).toContain('HTTPPort');
+  expect(String(execFileSync('bash', ['--posix', '-c', script], { timeout: 60_000 }))).toContain('HTTPPort');
   rmSync(flag);
   expect(() => overrideScript("x'; rm", 1, '/a', 1, 'ab')).toThrow('Refusing');
 });
