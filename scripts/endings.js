@@ -121,7 +121,7 @@ const press = ({ ask }, label) =>
 
 /** For whoever has to find out what went wrong. */
 async function screens(window) {
-  const shown = [];
+  const shown = [`Conversations: ${await sessions(window)}`];
   for (const { id, agent } of await shellsIn(window)) {
     const lines = (await screenOf(window, id)).split('\n').filter((line) => line.trim());
     shown.push(`--- ${id} ${agent}`, ...lines.slice(-8));
@@ -146,8 +146,12 @@ async function startAgents(window) {
     await until(`${agent} is ready`, async () => /❯|›/.test(await screenOf(window, id)));
     await sleep(3_000);
     await type(window, id, 'hello');
-    await sleep(500);
-    await type(window, id, '\r');
+    // Which may have shown its prompt before it took any key.
+    await until(`${agent} answers`, async () => {
+      await type(window, id, '\r');
+      await sleep(3_000);
+      return (await screenOf(window, id)).includes('You said hello');
+    });
   }
   return until('every conversation is known', async () => {
     const known = await sessions(window);
@@ -199,12 +203,20 @@ async function checkCommits(window) {
   git('reset', '--quiet', '--hard', 'begun');
 }
 
+/** As a person does: one question about all that is at work, and then nothing of it is left. */
+async function closeTabs(window) {
+  await press(window, 'Close All Tabs');
+  await until('the question about the tabs', async () => /^Close .*tab/.test((await question(window)).trim()));
+  await press(window, 'Close and Stop');
+  await until('the tabs are closed', async () => (await shellsIn(window)).length === 0);
+}
+
 async function endBy(way, window) {
   const { program, display } = window;
   const ended = new Promise((resolve) => program.once('exit', resolve));
   const signal = { quit: 'SIGTERM', 'hang-up': 'SIGHUP', kill: 'SIGKILL' }[way];
   if (way === 'tabs') {
-    for (const { id } of await shellsIn(window)) await window.ask((id) => tarvik.terminal.kill(id), id);
+    await closeTabs(window);
     await sleep(10_000);
     lookAtRest(
       'after its tabs were closed',
@@ -268,12 +280,13 @@ for (let round = 0; round < Number(rounds); round++) {
         const back = (await shellsIn(window)).filter(({ agent }) => agent);
         return back.length === conversations.length && agents().length >= conversations.length;
       });
-      await until('every conversation is back', async () => `${await sessions(window)}` === `${conversations}`);
+      await until(`${conversations} are back`, async () => `${await sessions(window)}` === `${conversations}`);
     }
     if (way === 'idle window') {
-      for (const { id, agent } of await shellsIn(window))
-        if (agent) await window.ask((id) => tarvik.terminal.kill(id), id);
+      await closeTabs(window);
       conversations = [];
+      // One shell in another has nothing to lose.
+      await type(window, await newShell(window), 'sh\r');
     } else {
       await workIn(window);
       void window.ask(() => tarvik.git.rebase('main')).catch(() => {});
