@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { GitOperation } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { gitAtWork } from './git-at-work.ts';
@@ -8,6 +9,7 @@ import type { Repository } from './repository.ts';
 import { revParse } from './revisions.ts';
 import { GitError } from './run-git.ts';
 
+const SETTLING_MS = 500;
 const NOTHING_OPEN: Outcome = { ok: false, error: 'No operation is in progress.' };
 
 /**
@@ -44,7 +46,8 @@ export async function rebaseSkip(repository: Repository, force = false): Promise
 
 /** Two gits at one list of commits would each pick what the other one has already done. */
 async function needRest(repository: Repository, operation: GitOperation): Promise<void> {
-  const busy = await gitAtWork(repository);
+  // What a git leaves behind as it ends, to tidy up, goes by its words for a moment.
+  const busy = (await gitAtWork(repository)) && (await sleep(SETTLING_MS), await gitAtWork(repository));
   if (busy)
     throw new GitError(`Git is still at work on this ${operation}, in process ${busy}. Wait until it has ended.`);
 }
