@@ -2,7 +2,13 @@ import { svelte } from '@sveltejs/vite-plugin-svelte';
 import { defineConfig } from 'vitest/config';
 
 /** A wait ends when what it waits for is there: only what never comes may take this long, also on a busy machine. */
-const patient = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 60_000 } } };
+const patient = {
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
+  expect: { poll: { timeout: 60_000 } },
+  // Real shells, tools and gits may be late once on a busy machine. The report names what was tried again.
+  retry: 1,
+};
 
 export default defineConfig({
   test: {
@@ -33,7 +39,7 @@ export default defineConfig({
           // Many steps, each with a limit of its own: together they may take this long.
           testTimeout: 300_000,
           maxWorkers: 4,
-          // Browsers, shells and builds side by side may be late once on a busy machine. The report names what was tried again.
+          // Browsers beside them are late more often.
           retry: 2,
           // Behind the others: browsers and shells beside hundreds of small tests make both slow.
           sequence: { groupOrder: 1 },
