@@ -145,7 +145,7 @@ test('two projects keep apart what runs in them, what it says and what is wrong'
   // Whoever comes back finds what the server said.
   await open(first);
   await expect.poll(rows).toContain(`first ${server}.`);
-  // Of a closed project nothing runs on that nobody could stop.
+  // Of a closed project nothing runs on that nobody could stop, and nothing ends unasked.
   await page.click('.stripe [title="Workspaces"]');
   const group = page.getByRole('region', { name: basename(first) });
   await group
@@ -153,6 +153,10 @@ test('two projects keep apart what runs in them, what it says and what is wrong'
     .first()
     .hover();
   await group.getByRole('button', { name: `Close ${basename(first)}` }).click();
+  const stop = page.getByRole('button', { name: /^Close and Stop Program/ });
+  await stop.waitFor();
+  expect(isRunning(server)).toBe(true);
+  await stop.click();
   await expect.poll(() => isRunning(server)).toBe(false);
 });
 
