@@ -35,7 +35,7 @@ function realShells() {
 test('where the system does not tell where a shell has gone, a slow program does, if somebody must know', async () => {
   // As it answers when one of them has ended: what it says of the others holds.
   const log = join(folder, 'asked');
-  const answer = `#!/bin/sh\necho "$@" >>'${log}'\nprintf 'p%s\\nfcwd\\nn/work/tree ü\\n' 999999902\nexit 1\n`;
+  const answer = `#!/bin/sh\necho "$@" >>'${log}'\nprintf 'p%s\\nfcwd\\nn/projects/tree ü\\n' 999999902\nexit 1\n`;
   writeFileSync(join(folder, 'lsof'), answer, { mode: 0o755 });
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
   let pid = 999_999_900;
@@ -51,7 +51,7 @@ test('where the system does not tell where a shell has gone, a slow program does
   const folders = async (surely: boolean) => (await service.activity(surely)).map((row) => row.folder);
   expect(await folders(false)).toEqual([null, null]);
   expect(existsSync(log)).toBe(false);
-  expect(await folders(true)).toEqual([null, '/work/tree ü']);
+  expect(await folders(true)).toEqual([null, '/projects/tree ü']);
   expect(readFileSync(log, 'utf8')).toBe('-a -d cwd -Fpn -p 999999901,999999902\n');
 });
 
