@@ -175,6 +175,12 @@ const places = {
       const row = notes.getByRole('listitem').first();
       if ((await note(page)) === '') await notes.getByRole('button', { name: 'New note' }).first().click();
       else await row.getByRole('button').first().click();
+      // Until then the editor in sight is a file's.
+      await page
+        .locator('.tab.active')
+        .filter({ hasNotText: /\.txt|main/ })
+        .first()
+        .waitFor();
       await page.locator('.monaco-editor .view-line').first().click();
       await page.keyboard.press('Control+End');
     },
