@@ -9,5 +9,4 @@ export function standAlone(environment) {
   const foreign = execFileSync('git', ['rev-parse', '--local-env-vars'], { encoding: 'utf8' }).split('\n');
   for (const name of foreign.filter(Boolean)) delete environment[name];
   for (const kind of ['DATA', 'CONFIG', 'STATE', 'CACHE']) delete environment[`XDG_${kind}_HOME`];
-  return environment;
 }
