@@ -80,8 +80,8 @@ export type ChatEvent =
   | { kind: 'tool'; id: string; name: string; input: Record<string, unknown> }
   | { kind: 'result'; id: string; output: string; error: boolean }
   /**
-   * `id` is the one that it was sent with; `coming`: its agent has not written it down yet, and may never get it. What is
-   * no more than an order to the agent has no text.
+   * `id` is the one that it was sent with; `coming`: its agent has not written it down yet, and may never get it. What the
+   * agent only notes there has no text.
    */
   | { kind: 'user'; text: string; images: number; id?: string; coming?: boolean }
   | {

@@ -44,6 +44,24 @@ test.each<[what: string, lines: object[], events: object[]]>([
     ],
   ],
   [
+    'a command that somebody typed, and its answer',
+    [
+      user(
+        '<command-name>/clear</command-name>\n <command-message>clear</command-message>\n <command-args></command-args>',
+      ),
+      { type: 'system', subtype: 'local_command', uuid: 'a', content: '<local-command-stdout></local-command-stdout>' },
+      user(
+        '<command-message>ship</command-message>\n<command-name>/ship</command-name>\n<command-args>a\nb</command-args>',
+      ),
+      { ...user('<local-command-stdout>\x1b[1mDone\x1b[22m </local-command-stdout>'), uuid: 'b' },
+    ],
+    [
+      { kind: 'user', text: '/clear', images: 0 },
+      { kind: 'user', text: '/ship a\nb', images: 0 },
+      { kind: 'text', message: 'b', index: 0, text: 'Done' },
+    ],
+  ],
+  [
     'results of tools',
     [
       user([

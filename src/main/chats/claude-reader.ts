@@ -1,4 +1,5 @@
 /** What Claude Code writes, on its standard output and in its transcripts, as the events of a chat. */
+import { stripVTControlCharacters } from 'node:util';
 import type { ChatEvent } from '../../shared/chats.ts';
 import { type Fields, fieldsOf, parseFields, textIn } from '../agents/agent-files.ts';
 import { cutInput, cutOutput } from './long-texts.ts';
@@ -7,6 +8,10 @@ import { writtenPlaces } from './written-places.ts';
 /** What the agent's own machinery puts into a person's messages. */
 const MACHINERY =
   /<(system-reminder|command-name|command-message|command-args|local-command-stdout|local-command-stderr|local-command-caveat)>[^]*?<\/\1>/g;
+
+/** How it notes a command that somebody typed, and what the command answered without any model. */
+const COMMAND = /<command-name>(\/[^<]*)<\/command-name>(?:[^]*<command-args>([^]*)<\/command-args>)?/;
+const ANSWER = /^\s*<local-command-(stdout|stderr)>([^]*)<\/local-command-\1>\s*$/;
 
 /** A turn that was stopped is noted as if the person had said so. */
 const STOP_NOTE = /^\[Request interrupted by user[^\]]*\]$/;
@@ -79,7 +84,9 @@ export class ClaudeReader {
 }
 
 /** It tells its mode when a turn begins, and whenever that changes: with a plan that is agreed to, for one. */
-function readSystem({ subtype, session_id: session, model, permissionMode, tasks }: Fields): ChatEvent[] {
+function readSystem(line: Fields): ChatEvent[] {
+  const { subtype, session_id: session, model, permissionMode, tasks, content, uuid } = line;
+  if (subtype === 'local_command') return answerIn(textIn(content), textIn(uuid));
   if (subtype === 'background_tasks_changed' && Array.isArray(tasks))
     return [{ kind: 'jobs', jobs: tasks.map((task) => textIn(fieldsOf(task)?.['description']) || 'A task') }];
   const mode = textIn(permissionMode);
@@ -97,9 +104,20 @@ function readUser(content: unknown, isNote: boolean, id: string | null): ChatEve
     );
   if (isNote) return [];
   const said = textIn(content) ?? blocks.flatMap((block) => textOfBlock(block) ?? []).join('\n');
-  const text = said.replace(MACHINERY, '').trim().replace(STOP_NOTE, '');
+  if (ANSWER.test(said)) return answerIn(said, id);
+  const text = said.replace(MACHINERY, '').trim().replace(STOP_NOTE, '') || commandIn(said);
   const images = blocks.filter(({ type }) => type === 'image').length;
   return text || images || id ? [{ kind: 'user', text, images, ...(id && { id }) }] : [];
+}
+
+function commandIn(said: string): string {
+  const [, name = '', given = ''] = COMMAND.exec(said) ?? [];
+  return `${name} ${given}`.trim();
+}
+
+function answerIn(said: string | null, message: string | null): ChatEvent[] {
+  const text = stripVTControlCharacters(ANSWER.exec(said ?? '')?.[2] ?? '').trim();
+  return text && message ? [{ kind: 'text', message, index: 0, text }] : [];
 }
 
 function readQuestion({ request_id: request, request: asked }: Fields): ChatEvent[] {
