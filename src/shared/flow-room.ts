@@ -6,10 +6,11 @@
 /** Of those recorded, and as many again of those imported: a colleague's file takes no place of what happened here. */
 export const MOST_FLOWS = 3_000;
 
-type Listed = { id: number; paused?: unknown; client?: { kind: string } | null };
+type Listed = { id: number; paused?: unknown; scripted?: true; client?: { kind: string } | null };
 
-/** Somebody has to let it go, or cut it off: nothing else takes it off a list. */
-export const isHeld = ({ paused }: Pick<Listed, 'paused'>): boolean => paused !== undefined && paused !== null;
+/** Somebody has to let it go, or cut it off: nothing else takes it off a list. A script answers by itself. */
+export const isHeld = ({ paused, scripted }: Pick<Listed, 'paused' | 'scripted'>): boolean =>
+  paused !== undefined && paused !== null && !scripted;
 
 export const isImported = ({ client }: Pick<Listed, 'client'>): boolean => client?.kind === 'import';
 

@@ -22,13 +22,13 @@ export interface ProxyCore {
   proxyCreateCa(): Promise<{ cert: string; key: string }>;
   /** Hosts whose certificate a client refused are read again. */
   proxyForgetRefusals(): Promise<void>;
-  /** Null: cleared, or too old. */
+  /** Null: cleared, or too old; but for one that a script holds. */
   proxyDetail(id: number): Promise<FlowDetailRow | null>;
   /** The flows whose headers or bodies hold a text. */
   proxySearch(text: string): Promise<number[]>;
-  /** Answers which are held: they stay on the list. */
+  /** Answers which are held for somebody: they stay on the list. */
   proxyClear(): Promise<number[]>;
-  /** One that is held is cut off. */
+  /** One that is held for somebody is cut off. */
   proxyRemove(ids: number[]): Promise<void>;
   /** Takes back that flows were removed or cleared; answers how many of them were still there. */
   proxyRestore(ids: number[]): Promise<number>;
@@ -94,6 +94,10 @@ export type FlowRow = {
   paused?: 'request' | 'response';
   /** The id of the rule that holds it. */
   pausedBy?: string;
+  /** That rule's script has to let it go. */
+  scripted?: true;
+  /** On no list: it was cleared, or nothing is recorded. Only a script waits for it. */
+  unlisted?: true;
   client?: FlowClient;
   graphql?: string;
   messages?: number;

@@ -24,6 +24,7 @@ export type Flow = {
   graphql: string | null;
   paused: 'request' | 'response' | null;
   pausedBy: string | null;
+  scripted?: true; // its rule's script has to let it go, and nobody else
   edited: boolean;
   messages: number;
   remote: string | null;

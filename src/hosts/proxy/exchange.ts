@@ -142,10 +142,20 @@ async function holdRequest(exchange: Exchange, rule: ActiveRule): Promise<void> 
   flow.change({ edited: true, method: exchange.method, ...placeOf(action.url) });
 }
 
-/** The server's answer, as the rules leave it. */
-export async function answered(exchange: Exchange, mock: Answer | null): Promise<Answer> {
+/** An answer's headers, as a rule leaves them. */
+export function editedBy({ name, action }: ActiveRule, headers: HeaderPair[], flow: Flow): HeaderPair[] {
+  if (action.type !== 'headers' || action.response.length === 0) return headers;
+  flow.acted(name);
+  return edited(headers, action.response);
+}
+
+/**
+ * An answer, as the rules leave it.
+ * @param given null: the server is asked
+ */
+export async function answered(exchange: Exchange, given: Answer | null): Promise<Answer> {
   const { flow } = exchange;
-  const answer = mock ?? (await fromServer(exchange));
+  const answer = given ?? (await fromServer(exchange));
   let isRecorded = false;
   const record = () => {
     if (isRecorded || !answer.body) return;
@@ -160,13 +170,9 @@ export async function answered(exchange: Exchange, mock: Answer | null): Promise
   });
   let link: Link | null = null;
   for (const rule of exchange.rules) {
-    const { action } = rule;
-    if (action.type === 'throttle') link ??= rule.links!.down;
-    else if (action.type === 'headers' && action.response.length > 0) {
-      answer.headers = edited(answer.headers, action.response);
-      flow.response.headers = answer.headers;
-      flow.acted(rule.name);
-    } else if (holds(rule, 'response')) {
+    answer.headers = flow.response.headers = editedBy(rule, answer.headers, flow);
+    if (rule.action.type === 'throttle') link ??= rule.links!.down;
+    else if (holds(rule, 'response')) {
       record();
       await holdResponse(exchange, answer, rule);
       flow.acted(rule.name);
@@ -199,7 +205,7 @@ function forHop({ method, url, headers, body }: Exchange): HeaderPair[] {
   return lines;
 }
 
-function answerOf(response: IncomingMessage, method: string): Answer {
+export function answerOf(response: IncomingMessage, method: string): Answer {
   const status = response.statusCode!;
   const hasBody = method !== 'HEAD' && status !== 204 && status !== 304;
   if (!hasBody) response.resume();

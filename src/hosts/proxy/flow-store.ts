@@ -39,14 +39,14 @@ export class Flow {
     store: FlowStore,
     readonly row: FlowRow,
     headers: Headers,
-    private isRecorded: boolean,
+    private isRead: boolean,
   ) {
     this.#store = store;
     this.request = this.body(headers);
   }
 
   body(headers: Headers): KeptBody {
-    return new KeptBody(headers, this.isRecorded ? MOST_KEPT : 0, (bytes) => {
+    return new KeptBody(headers, this.isRead ? MOST_KEPT : 0, (bytes) => {
       this.#store.grow(bytes);
       this.grew();
     });
@@ -144,9 +144,15 @@ export class FlowStore {
 
   /**
    * @param client null: a program that is none of our business, and whose requests pass unseen
-   * @param isAwaited somebody must see it, also while nothing is recorded
+   * @param wanted also while nothing is recorded: somebody must see it, or a script read it
    */
-  begin(method: string, address: string, client: FlowClient | null, headers: Headers, isAwaited = false): Flow {
+  begin(
+    method: string,
+    address: string,
+    client: FlowClient | null,
+    headers: Headers,
+    { isAwaited = false, isRead = false } = {},
+  ): Flow {
     const row: FlowRow = {
       id: ++this.lastId,
       started: Date.now(),
@@ -159,9 +165,9 @@ export class FlowStore {
       rules: [],
       ...(client && { client }),
     };
-    const isRecorded = client !== null && (this.isRecording || isAwaited);
-    const flow = new Flow(this, row, headers, isRecorded);
-    if (isRecorded) {
+    const isListed = client !== null && (this.isRecording || isAwaited);
+    const flow = new Flow(this, row, headers, isListed || isRead);
+    if (isListed) {
       this.list(flow);
       this.tell(flow);
       if (++this.#begun >= LOOK_FLOWS) this.#makeRoom();
@@ -217,7 +223,7 @@ export class FlowStore {
     for (const id of ids) {
       const flow = this.#flows.get(id);
       this.#flows.delete(id);
-      this.#news.delete(id);
+      if (!flow?.row.scripted) this.#news.delete(id);
       if (flow) this.#removed.set(id, flow);
     }
     this.#makeRoom();
@@ -243,7 +249,8 @@ export class FlowStore {
   }
 
   tell({ row }: Flow): void {
-    if (!this.#flows.has(row.id)) return;
+    // Whoever cleared the list has not let it go: its script still has to hear of it.
+    if (!this.#flows.has(row.id) && !row.scripted) return;
     this.#news.set(row.id, row);
     this.#heard?.();
   }
@@ -258,7 +265,7 @@ export class FlowStore {
     }
     const rows = [...this.#news.values()].sort((a, b) => a.id - b.id);
     this.#news.clear();
-    return rows.map((row) => ({ ...row }));
+    return rows.map((row) => ({ ...row, ...(!this.#flows.has(row.id) && { unlisted: true }) }));
   }
 
   /** In any letter case. */

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { DeviceInfo } from '../../shared/devices.ts';
+import { isHeld } from '../../shared/flow-room.ts';
 import { DEFAULT_LOG_LINES, MAX_LOG_LINES } from '../../shared/mcp/limits.ts';
 import { numberArg, stringArg, type ToolResult, toolText } from '../../shared/mcp/protocol.ts';
 import type { Outcome } from '../../shared/outcome.ts';
@@ -144,15 +145,12 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
       return refuse(proxy.getStatus().running ? error : `${error} Proxy is not running: call start_proxy first.`);
     }
     const { id } = result;
-    const { rules } = await proxy.settings(workspace.rootPath);
-    const scripts = new Set(rules.flatMap((rule) => (rule.action.type === 'script' ? rule.id : [])));
     const deadline = Date.now() + waitOf(args, ANSWER_WAIT_SECONDS);
     for (;;) {
       const { version } = proxy.flows;
       const detail = await proxy.detail(id);
-      // Held by a script it goes on by itself; at a breakpoint it waits for somebody.
-      const { state, paused, pausedBy } = detail?.summary ?? {};
-      if (detail && (paused ? !scripts.has(pausedBy!) : state !== 'pending')) {
+      const { state, paused } = detail?.summary ?? {};
+      if (detail && (paused ? isHeld(detail.summary) : state !== 'pending')) {
         const text = detailText(detail, mostOf(args));
         const held = `Held at a breakpoint. Call resume_request with ${id} to let it go.`;
         return toolText(paused ? `${text}\n\n${held}` : text);
@@ -343,7 +341,7 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
     async resume_request(args, caller) {
       const own = await reachOf(caller);
       const { flows } = proxy.flows.list(own === undefined ? {} : { repository: own });
-      const held = flows.filter((flow) => flow.paused !== null && !proxy.isScripting(flow.id));
+      const held = flows.filter(isHeld);
       const { id, action: how = 'continue' } = args;
       // What has gone on cannot be called back.
       if (how === 'continue' && EDITED_FIELDS.some((field) => args[field] != null)) {

@@ -283,9 +283,8 @@ export class ProxyService {
         const rows = await this.host.core.proxyNext(POLL_MS).catch(() => null);
         if (rows === null) await sleep(AFTER_FAILURE_MS, undefined, { ref: false });
         if (!rows?.length || this.#isOver) continue;
-        const flows = rows.map(toFlow);
-        this.#hear(flows);
-        for (const flow of flows) void this.answerScript(flow);
+        this.#hear(rows.filter(({ unlisted }) => !unlisted).map(toFlow));
+        for (const row of rows) void this.#answerScript(row);
         const awaited = this.#holding.rules.some(({ enabled, action }) => enabled && action.type === 'script');
         if (!awaited) await sleep(FRAME_MS, undefined, { ref: false });
       }
@@ -311,21 +310,18 @@ export class ProxyService {
     })();
   }
 
-  isScripting(id: number): boolean {
-    return this.#scripting.has(id);
-  }
-
   /** A request that a script's rule holds goes on as the script leaves it; others wait for a person or an agent. */
-  async answerScript({ id, paused, pausedBy }: Flow): Promise<void> {
-    const rule = this.#holding.rules.find((one) => one.id === pausedBy);
-    if (!paused || rule?.action.type !== 'script' || this.#scripting.has(id)) return;
+  async #answerScript({ id, paused, pausedBy, scripted }: FlowRow): Promise<void> {
+    if (!paused || !scripted || this.#scripting.has(id)) return;
     this.#scripting.add(id);
     try {
-      const detail = await this.detail(id);
-      if (!detail) return;
+      // The engine may know a rule a moment earlier.
+      const script = this.#scriptOf(pausedBy) ?? (await this.#saves.next(async () => this.#scriptOf(pausedBy)));
+      const detail = script && (await this.detail(id));
+      // Deleted meanwhile, or of the project that was left: the app would wait for nobody.
+      if (!detail) return void (await this.resume(id, { type: 'continue' }));
       const say = (level: ProxyLogEntry['level'], text: string) =>
-        this.host.log({ ruleId: rule.id, flowId: id, level, text, at: Date.now() });
-      const script = { id: rule.id, code: rule.action.code };
+        this.host.log({ ruleId: script.id, flowId: id, level, text, at: Date.now() });
       const made = await this.host.scripts.runScript(script, paused, detail, say);
       const resumed = await this.resume(id, made);
       if (resumed.ok || made.type === 'continue') return;
@@ -334,6 +330,11 @@ export class ProxyService {
     } finally {
       this.#scripting.delete(id);
     }
+  }
+
+  #scriptOf(ruleId: string | undefined): { id: string; code: string } | null {
+    const rule = this.#holding.rules.find(({ id }) => id === ruleId);
+    return rule?.action.type === 'script' ? { id: rule.id, code: rule.action.code } : null;
   }
 
   // Requests

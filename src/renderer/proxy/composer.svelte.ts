@@ -1,4 +1,5 @@
 /** Requests that a person writes or changes: new ones, and those that a breakpoint holds. */
+import { isHeld } from '../../shared/flow-room.ts';
 import type { Flow, FlowBody, HeaderPair, ResumeAction, SendRequest } from '../../shared/proxy.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import { answered } from '../failure.ts';
@@ -33,7 +34,7 @@ export class Composer {
   /** Was held while somebody wrote, and comes up when they have done. */
   #late: number | null = null;
 
-  readonly paused: readonly Flow[] = $derived.by(() => this.proxy.flows.filter((flow) => this.#waits(flow)));
+  readonly paused: readonly Flow[] = $derived.by(() => this.proxy.flows.filter(isHeld));
   readonly held = $derived.by((): RequestDraft | null => {
     const now = this.paused.find(({ id }) => id === this.proxy.selectedId);
     return now?.paused ? this.#heldDraft(now.id, now.paused) : null;
@@ -91,11 +92,6 @@ export class Composer {
     const question = writtenCloseQuestion(this.#written.length, this.rules.unsavedCount);
     this.notice.ask({ question, agents: [], close, keep: () => tarvik.window.stay() });
     return false;
-  }
-
-  /** Whether it waits for a person; a script answers by itself. */
-  #waits({ paused, pausedBy }: Flow): boolean {
-    return paused !== null && paused !== undefined && !this.rules.isScript(pausedBy);
   }
 
   // Those that are held

@@ -78,10 +78,6 @@ export class Rules {
     if (here === this.folder.here) this.here = rules;
   }
 
-  isScript(id: string | null): boolean {
-    return this.here.rules.some((rule) => rule.id === id && rule.action.type === 'script');
-  }
-
   open(id?: string): void {
     if (id !== undefined) this.here.edit(id);
     this.inSheet = this.here;
