@@ -83,6 +83,19 @@ test('one sees on both sides what one decides, undo takes a decision back, and a
   const height = async (name: string) => (await merge.locator(`.pane.${name}`).boundingBox())!.height;
   expect(await height('ours')).toBeLessThan((await height('result')) / 2);
 
+  // A small laptop, with Commit, the history and the tabs of a day.
+  await page.setViewportSize({ width: 1000, height: 700 });
+  await page.getByTitle('Git', { exact: true }).click();
+  const tabs = page.getByRole('tab');
+  for (let at = 2; at < 8; at++) {
+    await page.getByTitle('New Terminal').click();
+    await expect.poll(() => tabs.count()).toBe(at + 1);
+  }
+  await tabs.filter({ hasText: 'a.txt' }).click();
+  await asks('Conflict 1 of 3', 1);
+  await page.getByTitle('Git', { exact: true }).click();
+  await page.setViewportSize({ width: 1280, height: 820 });
+
   await merge.getByText('Accept Left').click();
   await asks('Conflict 1 of 2', 2);
   await merge.getByLabel('Next conflict').click();

@@ -34,6 +34,8 @@ const ARIA_LABELS: Record<SideName | 'result', string> = {
 
 /** Shown of a side around its half of the conflict: one above it, two below. */
 const CONTEXT_LINES = 3;
+/** An editor of so few lines shows nothing beside a conflict that is longer. */
+const LOW_LINES = 6;
 
 /** The three editors of a merge. The sides show the place that the result shows, and all three every conflict. */
 export class MergePanes {
@@ -111,7 +113,7 @@ export class MergePanes {
     const { top, height } = span(this.result, linesOf(region));
     const spare = this.result.getLayoutInfo().height - height;
     this.result.setScrollTop(
-      top - (spare > 0 ? spare / 2 : lineHeight(this.result)),
+      top - (spare > 0 ? spare / 2 : roomAround(this.result)),
       monaco.editor.ScrollType.Immediate,
     );
     this.result.setPosition({ lineNumber: region.startLine + 1, column: 1 });
@@ -150,8 +152,9 @@ export class MergePanes {
     // In columns of one height both begin at the same one, if all of it can be read there.
     if (spare >= line) return part.top - (room === view ? Math.min(Math.max(above, line), spare) : line);
     // One that is longer than its room goes along, from its first line to its last.
+    const around = roomAround(code);
     const read = Math.min(Math.max(-above / Math.max(1, whole.height - view), 0), 1);
-    return part.top - line + read * (2 * line - spare);
+    return part.top - around + read * (2 * around - spare);
   }
 
   #besideMiddle(side: SideName, places: Record<SideName, SidePlaces>): number {
@@ -194,6 +197,9 @@ const scrollBy = (code: Code, event: WheelEvent) =>
   );
 
 const linesOf = ({ startLine, endLine }: ConflictRegion): Lines => ({ start: startLine, end: endLine + 1 });
+
+/** Beside a conflict that is longer than the editor: a line, but where there are few the conflict has them all. */
+const roomAround = (code: Code) => (code.getLayoutInfo().height > LOW_LINES * lineHeight(code) ? lineHeight(code) : 0);
 
 const lineHeight = (code: Code) => code.getOption(monaco.editor.EditorOption.lineHeight);
 
