@@ -49,6 +49,7 @@ const reviews: Each = (older, newer) => ({
 
 const PLACES = {
   'tarvik.chats.draft.': below,
+  'tarvik.chats.pictures.': asJson(lists),
   'tarvik.chats.sent.': asJson(lists),
   'tarvik.commit.draft.': asJson(commits),
   'tarvik.merge:': (_older, newer) => newer,

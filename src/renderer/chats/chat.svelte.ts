@@ -9,7 +9,6 @@ import {
   isChatEngine,
   isChatMode,
   MAX_CHAT_FOLDERS,
-  MAX_CHAT_IMAGES,
   type PermissionAnswer,
 } from '../../shared/chats.ts';
 import { joinTexts, type Place } from '../../shared/keeper.ts';
@@ -21,7 +20,7 @@ import { AGENT_KEY, type ChatRecord } from './chat-records.ts';
 import { ChatServers } from './chat-servers.svelte.ts';
 import { threadStatus } from './chat-status.ts';
 import { type ChatChoices, DEFAULT_CHOICES, rememberLast } from './choices.ts';
-import type { Picture } from './pictures.ts';
+import { packPictures, type Picture, unpackPictures } from './pictures.ts';
 import { baseName } from './steps.ts';
 import {
   addNotice,
@@ -34,10 +33,10 @@ import {
   withHistory,
 } from './thread.ts';
 
-/** A message that its agent may not have written down yet. */
-type Sent = { id: string; text: string };
-
 type ChatDraft = { text: string; pictures: readonly Picture[] };
+
+/** A message that its agent may not have written down yet. */
+type Sent = ChatDraft & { id: string };
 
 /** What a chat leaves to the list of all. */
 interface ChatHost {
@@ -52,8 +51,8 @@ const DEAF_MS = 3_000;
 
 const parseSent = (found: unknown): Sent[] =>
   (Array.isArray(found) ? found : []).flatMap((sent) => {
-    const { id, text } = isRecord(sent) ? sent : {};
-    return typeof id === 'string' && typeof text === 'string' ? [{ id, text }] : [];
+    const { id, text, pictures } = isRecord(sent) ? sent : {};
+    return typeof id === 'string' && typeof text === 'string' ? [{ id, text, pictures: unpackPictures(pictures) }] : [];
   });
 
 export class Chat {
@@ -90,7 +89,7 @@ export class Chat {
   /** When the page last had all of it. */
   #toldAt = -Infinity;
   /** The last message, as long as no agent has said that it is at it. */
-  #untaken: (ChatDraft & Sent) | null = null;
+  #untaken: Sent | null = null;
   #sent: readonly Sent[];
   /** The message that was sent last. */
   #last: string | undefined;
@@ -115,7 +114,7 @@ export class Chat {
     this.carried = record.carried;
     this.model = record.model;
     this.choices = choices;
-    this.#draft = { text: readText(this.#draftKey) ?? '', pictures: [] };
+    this.#draft = { text: readText(this.#draftKey) ?? '', pictures: unpackPictures(readJson(this.#picturesKey)) };
     this.#sent = parseSent(readJson(this.#sentKey));
     this.#unsure = new Set(this.#sent.map(({ id }) => id));
   }
@@ -176,14 +175,21 @@ export class Chat {
     return `tarvik.chats.draft.${this.id}`;
   }
 
+  get #picturesKey(): Place {
+    return `tarvik.chats.pictures.${this.id}`;
+  }
+
   get draft(): ChatDraft {
     return this.#draft;
   }
 
-  /** The words also outlive the program. */
+  /** It outlives the program. Pictures are heavy, and are not written with each letter. */
   set draft(draft: ChatDraft) {
-    if (draft.text === '') removeText(this.#draftKey);
-    else if (draft.text !== this.#draft.text) writeText(this.#draftKey, draft.text);
+    const { text, pictures } = draft;
+    if (text === '') removeText(this.#draftKey);
+    else if (text !== this.#draft.text) writeText(this.#draftKey, text);
+    if (pictures.length === 0) removeText(this.#picturesKey);
+    else if (pictures !== this.#draft.pictures) writeText(this.#picturesKey, JSON.stringify(packPictures(pictures)));
     this.#draft = draft;
   }
 
@@ -196,7 +202,10 @@ export class Chat {
   #keepSent(sent: readonly Sent[]): void {
     this.#sent = sent;
     if (sent.length === 0) removeText(this.#sentKey);
-    else writeText(this.#sentKey, JSON.stringify(sent));
+    else {
+      const packed = sent.map((message) => ({ ...message, pictures: packPictures(message.pictures) }));
+      writeText(this.#sentKey, JSON.stringify(packed));
+    }
   }
 
   #isWritten(id: string | undefined): void {
@@ -204,12 +213,10 @@ export class Chat {
   }
 
   /** Back into the field, before what stands there. It may still stand there from before it was sent. */
-  #takeBack({ id, text, pictures = [] }: Sent & Partial<ChatDraft>): void {
+  #takeBack({ id, text, pictures }: Sent): void {
     const { draft } = this;
-    this.draft = {
-      text: joinTexts(this.#draftKey, text, draft.text),
-      pictures: [...pictures, ...draft.pictures].slice(0, MAX_CHAT_IMAGES),
-    };
+    const others = draft.pictures.filter((picture) => !pictures.some(({ id }) => id === picture.id));
+    this.draft = { text: joinTexts(this.#draftKey, text, draft.text), pictures: [...pictures, ...others] };
     this.#isWritten(id);
   }
 
@@ -387,7 +394,7 @@ export class Chat {
     const id = crypto.randomUUID();
     this.#last = id;
     // In this order: however all ends, it is in one of the two.
-    if (words !== '') this.#keepSent([...this.#sent, { id, text }]);
+    this.#keepSent([...this.#sent, { id, text, pictures }]);
     this.draft = { text: '', pictures: [] };
     const urls = pictures.map(({ url }) => url);
     this.thread = addUserMessage(this.thread, words, urls);

@@ -94,12 +94,16 @@ test('what a page has sent is in the talk or in the field of the next one, once'
   const sending = vi.fn((_: string, __: string, ___: { id: string }) => new Promise(() => {}));
   const { chat } = await withChat({ history: async () => [], send: sending });
   const ids: string[] = [];
+  const picture = (name: string) => {
+    const data = btoa(name);
+    return { id: name, mediaType: 'image/png', data, url: `data:image/png;base64,${data}` } as const;
+  };
   for (const text of ['Lost', 'Written', 'On its way']) {
-    void chat.send(text, []);
+    void chat.send(text, [picture(text)]);
     await vi.waitFor(() => expect(sending).toHaveBeenCalledTimes(ids.length + 1));
     ids.push(sending.mock.lastCall![2].id);
   }
-  chat.draft = { text: 'And more', pictures: [] };
+  chat.draft = { text: 'And more', pictures: [picture('More')] };
 
   let said: object[] = [
     { kind: 'user', text: 'Written', images: 0, id: ids[1] },
@@ -107,12 +111,14 @@ test('what a page has sent is in the talk or in the field of the next one, once'
   ];
   const { chat: next } = await withChat({ history: async () => said });
   await vi.waitFor(() => expect(next.draft.text).toBe('Lost\nAnd more'));
+  expect(next.draft.pictures).toEqual([picture('Lost'), picture('More')]);
   expect(next.thread).toMatchObject({ busy: true, items: [{ text: 'Written' }, { text: 'On its way' }] });
   said = [];
   next.hear([{ kind: 'done', error: 'Claude Code is not installed.', stopped: false }]);
   await vi.waitFor(() => expect(next.draft.text).toBe('On its way\nLost\nAnd more'));
   const { chat: last } = await withChat({ history: async () => said });
   expect([last.hasUnsure, last.draft.text]).toEqual([false, 'On its way\nLost\nAnd more']);
+  expect(last.draft.pictures.map(({ id }) => id)).toEqual(['On its way', 'Lost', 'More']);
 });
 
 test('nothing that an agent runs in the background ends without a yes', async () => {

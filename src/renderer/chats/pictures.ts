@@ -1,5 +1,6 @@
 /** Pictures given to a message: made to fit what the agent takes, and kept as they are where they do already. */
 import { type ChatImage, MAX_CHAT_IMAGE_BASE64 } from '../../shared/chats.ts';
+import { isRecord } from '../../shared/is-record.ts';
 
 /** `url` is the same picture, for the page. */
 export type Picture = ChatImage & { id: string; url: string };
@@ -16,6 +17,16 @@ function dataUrlParts(url: string): ChatImage | null {
   const [head, mediaType] = SENT_AS_IS.exec(url) ?? [];
   return head ? { mediaType: mediaType as ChatImage['mediaType'], data: url.slice(head.length) } : null;
 }
+
+/** As they are kept until somebody has them: the address holds all the rest. */
+export const packPictures = (pictures: readonly Picture[]) => pictures.map(({ id, url }) => ({ id, url }));
+
+export const unpackPictures = (found: unknown): Picture[] =>
+  (Array.isArray(found) ? found : []).flatMap((picture) => {
+    const { id, url } = isRecord(picture) ? picture : {};
+    const parts = typeof url === 'string' && dataUrlParts(url);
+    return parts && typeof id === 'string' ? [{ ...parts, id, url: url as string }] : [];
+  });
 
 /** Never larger than it is. */
 function fitSize(width: number, height: number, longest = LONGEST_SIDE): { width: number; height: number } {
