@@ -132,6 +132,13 @@ test('whoever writes goes on while requests are held, and all that is typed is s
   expect(await url.inputValue()).toBe(`${base}/other`);
   await page.keyboard.press('ControlOrMeta+Enter');
   await editor.getByText('Held before the device got it').waitFor();
+  await page.setViewportSize({ width: 760, height: 820 });
+  const isWhole = (button: Element) => {
+    const { left, right } = button.getBoundingClientRect();
+    const side = button.closest('.side')!.getBoundingClientRect();
+    return left >= side.left && right <= side.right;
+  };
+  await expect.poll(() => editor.getByRole('button', { name: 'Continue' }).evaluate(isWhole)).toBe(true);
   // Whoever has made the window wider, and read on since, is heard at the first click.
   await page.setViewportSize({ width: 1400, height: 820 });
   await page.waitForTimeout(1_500);
