@@ -49,14 +49,12 @@ test('a folder is found by path or by walking there', async () => {
   await page.keyboard.press('Enter');
   await dialogs.getByText('This folder does not exist.').waitFor();
   expect(await dialogs.getByLabel('Folder', { exact: true }).inputValue()).toBe('~/nowhere');
-  await dialogs.getByLabel('Folder', { exact: true }).fill('~');
-  await page.keyboard.press('Enter');
+  await dialogs.getByLabel('Folder', { exact: true }).fill('~/');
   await dialogs.getByRole('option', { name: 'work' }).dblclick();
   // From the list too, a path is typed as it is.
   await expect.poll(() => dialogs.locator('[role=option]:focus').innerText()).toBe('harbor');
-  await page.keyboard.type('~/work');
-  expect(await dialogs.getByLabel('Folder', { exact: true }).inputValue()).toBe('~/work');
-  await page.keyboard.press('Enter');
+  await page.keyboard.type('~/work/');
+  expect(await dialogs.getByLabel('Folder', { exact: true }).inputValue()).toBe('~/work/');
   await dialogs.getByRole('option', { name: 'harbor' }).click();
   await dialogs.getByRole('button', { name: 'Open', exact: true }).click();
   await expect.poll(() => page.title()).toBe('harbor, Tarvik');
@@ -73,7 +71,8 @@ test('a folder is found by path or by walking there', async () => {
     }
     const folder = join(home, wrong ? 'work' : 'work/harbor/src');
     await field.fill(folder);
-    await dialogs.getByRole('button', { name: 'Open', exact: true }).click();
+    if (wrong) await page.keyboard.press('Enter');
+    else await dialogs.getByRole('button', { name: 'Open', exact: true }).click();
     await expect.poll(() => page.title()).toBe(folder);
   }
 });

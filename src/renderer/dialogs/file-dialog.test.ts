@@ -93,7 +93,7 @@ test('a name typed in the list leads to that folder, not to another that begins 
   await unmount(dialogs);
 });
 
-test("a file's whole path chooses it", async () => {
+test("a file's whole path and Enter choose it", async () => {
   const said: FromDialogs[] = [];
   const line = { post: (message: FromDialogs) => said.push(message), receive: null } as unknown as Line;
   const dialogs = mount(Dialogs, { target: document.body, props: { line } });
@@ -107,7 +107,6 @@ test("a file's whole path chooses it", async () => {
   const entries = ['a.har', 'b.har'].map((name) => ({ name, folder: false }));
   line.receive!({ listing: { ...listing('/logs'), asked: '/logs/b.har', entries } } satisfies ToDialogs);
   flushSync();
-  document.querySelector<HTMLButtonElement>('.answers button:last-child')!.click();
   expect(said.at(-1)).toEqual({ answer: ['/logs/b.har'] });
   await unmount(dialogs);
 });
