@@ -18,7 +18,7 @@ function open() {
   const waiting: { answer: (value: any) => void; what: unknown[] }[] = [];
   const later = (...what: unknown[]) => new Promise<any>((answer) => waiting.push({ answer, what }));
   const { agentModels } = newApp({ chatAgent: { catalog: later, mcp: later } });
-  const { servers } = new Chat(newRecord(id, 1), DEFAULT_CHOICES, { keep() {}, ask() {} });
+  const { servers } = new Chat(newRecord(id, 1), DEFAULT_CHOICES, { keep() {}, ask() {}, nameOf: () => undefined });
   return {
     servers,
     agentModels,

@@ -43,6 +43,8 @@ interface ChatHost {
   /** The list and its choices are to be written down. */
   keep(): void;
   ask(question: CloseQuestion): void;
+  /** What another chat is called. */
+  nameOf(id: string): string | undefined;
 }
 
 const TITLE_LENGTH = 80;
@@ -417,7 +419,11 @@ export class Chat {
     const send = (anyway = false) =>
       answered(() => tarvik.chatAgent.send(this.id, words, { ...options, anyway }, images));
     let outcome = await send();
-    if (outcome.ends && (await this.#mayEnd(outcome.ends))) outcome = await send(true);
+    if (outcome.ends) {
+      // Without a yes they stay.
+      if (await this.#mayTakeAway(outcome.ends)) outcome = await send(true);
+      else this.#addFolders(outcome.ends.folders);
+    }
     if (outcome.ok) {
       // From now on the history tells of this message too.
       this.#history ??= Promise.resolve();
@@ -428,21 +434,19 @@ export class Chat {
     if (!outcome.isHanded) this.#giveBack();
   }
 
-  /** A folder that its agent was started with leaves it only with a new start. Without a yes it stays. */
-  #mayEnd({ jobs, folders }: NonNullable<ChatSent['ends']>): Promise<boolean> {
+  /** A folder that its agent was started with leaves it only with a new start. */
+  #mayTakeAway({ jobs, folders }: NonNullable<ChatSent['ends']>): Promise<boolean> {
     const names = folders.map((folder) => `“${baseName(folder)}”`).join(', ');
     const ended = 'Claude Code has to start anew for that, which ends what it runs in the background:';
-    return new Promise((answer) =>
-      this.host.ask({
-        question: { message: `Take away ${names}?`, detail: [ended, ...jobs].join('\n\n'), confirm: 'Start Anew' },
-        agents: [this.agent],
-        close: () => answer(true),
-        keep: () => {
-          this.#addFolders(folders);
-          answer(false);
-        },
-      }),
-    );
+    return this.#mayEnd(`Take away ${names}?`, [ended, ...jobs], 'Start Anew');
+  }
+
+  #mayEnd(message: string, details: readonly string[], confirm: string): Promise<boolean> {
+    return new Promise((answer) => {
+      const no = () => answer(false);
+      const question = { message, detail: details.join('\n\n'), confirm };
+      this.host.ask({ question, agents: [this.agent], close: () => answer(true), keep: no, replaced: no });
+    });
   }
 
   /** A message is to be sent again once the reason is gone. */
@@ -459,9 +463,22 @@ export class Chat {
     else tarvik.chatAgent.interrupt(this.id);
   }
 
-  /** Whatever its agent says, or does not say any more: nobody is at it after that. */
+  /**
+   * Whatever its agent says, or does not say any more: nobody is at it after that. Somebody who only wants an answer to
+   * end does not mean all that ends with the agent.
+   */
   async #end(): Promise<void> {
-    const ended = await answered(() => tarvik.chatAgent.stop(this.id, true));
+    const { jobs } = this.thread;
+    const ends = 'It does not stop by itself. With it ends what it runs in the background:';
+    if (jobs.length > 0 && !(await this.#mayEnd('End Claude Code in this chat?', [ends, ...jobs], 'End It'))) return;
+    if (!this.thread.busy) return;
+    const stop = (anyway: boolean) => answered(() => tarvik.chatAgent.stop(this.id, anyway));
+    let ended = await stop(false);
+    if (!ended.ok && ended.atWork && this.thread.busy) {
+      const others = `It does not stop by itself, and is also at work in “${this.host.nameOf(ended.atWork)}”.`;
+      if (!(await this.#mayEnd('End Codex in all chats?', [others], 'End It')) || !this.thread.busy) return;
+      ended = await stop(true);
+    }
     if (!this.thread.busy) return;
     if (ended.ok) this.hear([{ kind: 'exit', error: null }]);
     else this.thread = addNotice(this.thread, ended.error, 'danger');

@@ -115,7 +115,11 @@ export class Chats {
     writeText(CHATS_KEY, JSON.stringify(this.all.map(({ record }) => record)));
   };
 
-  readonly #host = { keep: this.#keep, ask: (question: CloseQuestion) => this.notice.ask(question) };
+  readonly #host = {
+    keep: this.#keep,
+    ask: (question: CloseQuestion) => this.notice.ask(question),
+    nameOf: (id: string) => this.all.find((chat) => chat.id === id)?.label,
+  };
 
   /** Another window has the same chats: what it wrote down must not be lost with the next word from here. */
   #followOthers(): void {

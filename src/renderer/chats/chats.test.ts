@@ -131,20 +131,29 @@ test('nothing that an agent runs in the background ends without a yes', async ()
   const { app, chat } = await withChat({ send, history: async () => [] });
   chat.hear([{ kind: 'jobs', jobs: ends.jobs }]);
   expect(app.chats.atWork).toEqual(['Claude Code']);
-  const answer = async (text: string, yes: boolean) => {
+  const question = { message: 'Close?', detail: '', confirm: 'Close' };
+  const answer = async (text: string, yes: boolean | null) => {
     const sent = chat.send(text, []);
     await vi.waitFor(() => expect(app.notice.closeQuestion?.question.detail).toContain('npm run dev'));
-    app.notice.answerCloseQuestion(yes);
+    // Null: another question comes up over it.
+    if (yes === null) app.notice.ask({ question, agents: [], close: () => {} });
+    else app.notice.answerCloseQuestion(yes);
     await sent;
   };
   await answer('One', true);
-  await answer('Two', false);
-  // The folder stays, and the words can be sent again.
-  expect([chat.choices.folders, chat.draft.text]).toEqual([['/a/site'], 'Two']);
+  for (const no of [false, null]) {
+    await answer('Two', no);
+    // The folder stays, and the words can be sent again.
+    expect([chat.choices.folders, chat.draft.text]).toEqual([['/a/site'], 'Two']);
+    chat.removeFolder('/a/site');
+    chat.draft = { text: '', pictures: [] };
+  }
+  chat.choices = { ...chat.choices, folders: ['/a/site'] };
   await chat.send('Two', []);
   expect(asked).toEqual([
     ['One', [], false],
     ['One', [], true],
+    ['Two', [], false],
     ['Two', [], false],
     ['Two', ['/a/site'], false],
   ]);
@@ -197,20 +206,45 @@ test('a chat keeps what was said before "/clear", also for other windows', async
   expect(chat.session).toBe(id(3));
 });
 
-test('a second "Stop" ends a turn of which nobody tells the end', async () => {
+test('a second "Stop" ends a turn of which nobody tells the end, and nothing else without a yes', async () => {
   const asked: unknown[] = [];
-  const { chat } = await withChat({
+  const { app, chat } = await withChat({
     interrupt: () => asked.push('interrupt'),
-    stop: async (_: string, anyway: boolean) => (asked.push(anyway), { ok: true }),
+    stop: async (_: string, anyway: boolean) => {
+      asked.push(anyway);
+      return anyway || chat.agent === 'claude' ? { ok: true } : { ok: false, error: 'At work.', atWork: id(1) };
+    },
   });
-  const now = vi.spyOn(performance, 'now').mockReturnValue(0);
-  chat.hear([{ kind: 'thinking' }]);
-  chat.stop();
-  now.mockReturnValue(3_001);
-  chat.stop();
-  await vi.waitFor(() => expect(chat.thread.busy).toBe(false));
+  const now = vi.spyOn(performance, 'now');
+  const stopTwice = () => {
+    chat.hear([{ kind: 'thinking' }]);
+    for (const time of [0, 3_001]) {
+      now.mockReturnValue(time);
+      chat.stop();
+    }
+  };
+  const isOver = () => vi.waitFor(() => expect(chat.thread.busy).toBe(false));
+  const question = (about: string) =>
+    vi.waitFor(() => expect(app.notice.closeQuestion?.question.detail).toContain(about));
+
+  stopTwice();
+  await isOver();
   expect(chat.thread.items).toMatchObject([{ text: 'Stopped' }]);
-  expect(asked).toEqual(['interrupt', true]);
+  expect(asked.splice(0)).toEqual(['interrupt', false]);
+
+  chat.hear([{ kind: 'jobs', jobs: ['npm run dev'] }]);
+  stopTwice();
+  await question('npm run dev');
+  app.notice.answerCloseQuestion(false);
+  expect([chat.thread.busy, asked.splice(0)]).toEqual([true, ['interrupt']]);
+  chat.hear([{ kind: 'exit', error: null }]);
+
+  chat.agent = 'codex';
+  stopTwice();
+  await question('“Untitled”');
+  app.notice.answerCloseQuestion(true);
+  await isOver();
+  expect(asked).toEqual(['interrupt', false, true]);
   now.mockRestore();
 });
 

@@ -16,6 +16,8 @@ export type CloseQuestion = {
   save?: () => Promise<boolean>;
   /** Hears a no. */
   keep?: () => unknown;
+  /** Another question has taken its place, and nobody will answer it. */
+  replaced?: () => unknown;
 };
 
 export class Notice {
@@ -66,7 +68,9 @@ export class Notice {
   }
 
   ask(question: CloseQuestion): void {
+    const before = this.closeQuestion;
     this.closeQuestion = question;
+    before?.replaced?.();
   }
 
   answerCloseQuestion(yes: boolean): void {
