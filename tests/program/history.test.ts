@@ -60,6 +60,21 @@ test('history is rewritten from the log and from the branch menu, and every bran
   await page.locator('.banner').getByRole('button', { name: 'Abort' }).click();
   await expect.poll(() => project.everything()).toEqual(before);
   await page.locator('.banner').waitFor({ state: 'detached' });
+
+  project.write('b', 'in no commit\n');
+  await choose(page, 'Base', 'Reset and discard');
+  await page.frameLocator('iframe').getByRole('button', { name: 'Reset' }).click();
+  await page.getByText('Reset (hard) done').waitFor();
+  const undoAfterReload = async () => {
+    await page.reload();
+    await page.getByTitle('Git', { exact: true }).click();
+    await page.locator('.log .author').first().click();
+    await page.keyboard.press('Control+z');
+  };
+  await undoAfterReload();
+  await expect.poll(() => project.read('b')).toBe('in no commit\n');
+  await undoAfterReload();
+  await page.getByText('Nothing to undo').waitFor();
 });
 
 test('a rebase goes on when Tarvik ends, waits for nobody, and leaves no remark in what is committed in a shell', async () => {

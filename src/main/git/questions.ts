@@ -22,7 +22,7 @@ export function resetQuestion(names: string[]): MessageBox {
   return {
     kind: 'warning',
     message: `Reset and discard the changes to ${one ? 'this file' : `${names.length} files`}?`,
-    detail: 'No commit holds them. Undo brings them back until this window is closed or loaded anew.',
+    detail: 'No commit holds them. Undo brings them back until this window is closed.',
     quotes: names.map((name) => ({ name })),
     buttons: ['Reset', 'Cancel'],
     standard: 0,

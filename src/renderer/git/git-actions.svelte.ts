@@ -81,18 +81,19 @@ export class GitActions {
    * committed since
    * @param tab the document in which it was done
    * @returns call it as soon as it is done: whoever takes back the newest step at once means this one. It takes the way
-   * back, or why there is none, the commit that was left, where that is known, and the branch that it was done on, where
-   * that was looked up for it: somebody may have switched since the last reading. It answers how to forget the entry
+   * back, or why there is none, the commit that was left, where that is known, the branch that it was done on, where
+   * that was looked up for it: somebody may have switched since the last reading, and when, if not now. It answers how
+   * to forget the entry
    */
   recorder(
     label: string,
     detail: string,
     outlives?: () => boolean,
     tab?: string,
-  ): (undo: string | (() => Promise<WayBack>), left?: string | null, branch?: string) => () => void {
+  ): (undo: string | (() => Promise<WayBack>), left?: string | null, branch?: string, at?: number) => () => void {
     const checkout = this.git.here;
     const { git, root: folder } = checkout;
-    return (undo, left, branch = checkout.head) => {
+    return (undo, left, branch = checkout.head, at = Date.now()) => {
       if (typeof undo === 'string') {
         return this.history.record({ label, detail, irreversible: undo, folder });
       }
@@ -108,7 +109,7 @@ export class GitActions {
         if (await stands()) return this.undo(undo);
         return closed(`${label} cannot be undone any more: the branch has moved since.`);
       };
-      return this.history.record({ label, detail, undo: back, folder, ...(tab !== undefined && { tab }) });
+      return this.history.record({ label, detail, undo: back, folder, at, ...(tab !== undefined && { tab }) });
     };
   }
 

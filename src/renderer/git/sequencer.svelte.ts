@@ -10,6 +10,7 @@ import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { Operation, OperationHistory } from '../state/operation-history.svelte.ts';
+import { readSession, writeSession } from '../state/storage.ts';
 import { changedFiles, type Checkout, hasNoChanges, hasOwnClash, headOf } from './checkout.svelte.ts';
 import { wouldHarm } from './git-messages.ts';
 import type { GitActions } from './git-actions.svelte.ts';
@@ -41,6 +42,18 @@ export type Stopped = {
   watched: boolean;
 };
 type WayBack = string | (() => Promise<Outcome>);
+/** A hard reset, and all that leads back from it: no commit holds what it threw away, and the page may be loaded anew. */
+type HardReset = {
+  folder: string | null;
+  at: number;
+  detail: string;
+  head: string;
+  left: string | null;
+  branch: string;
+  discarded: string;
+};
+const RESETS = 'tarvik.resets';
+const resets = () => (readSession(RESETS) ?? []) as HardReset[];
 
 const UNCLEAN = 'Commit or stash your changes first. Undoing this resets the working tree.';
 const refuse = (error: string): Outcome => ({ ok: false, error });
@@ -59,9 +72,15 @@ export class Sequencer {
     private gitActions: GitActions,
     remotes: Remotes,
   ) {
-    folder.moved.add(() => {
+    const outlived = new Set(resets());
+    folder.moved.add(({ root }) => {
       this.rebasePlan = null;
       if (git.here.stopped) git.here.stopped.watched = false;
+      for (const reset of outlived) {
+        if (reset.folder !== root) continue;
+        outlived.delete(reset);
+        this.#recordReset(reset, git.here.git);
+      }
     });
     git.refreshed.add((checkout) => void this.#noteEnd(checkout));
     remotes.diverged.add((upstream) =>
@@ -183,14 +202,19 @@ export class Sequencer {
       await checkout.refresh();
       const isHere = this.folder.isHere(requests);
       const after = checkout.status;
-      const wayBack = wayBackTo(git, start.head, start.status, back, discarded?.());
+      const wayBack = wayBackTo(git, start.head, start.status, back);
 
       if (outcome.ok && back === 'keep' && discarded === undefined && end === start.head) {
         this.#say('Already up to date', checkout);
         return true;
       }
       if (outcome.ok) {
-        recordEntry(wayBack, end, headOf(start.status));
+        const [branch, at] = [headOf(start.status), Date.now()];
+        if (discarded && start.head) {
+          const reset = { folder, at, detail, head: start.head, left: end, branch, discarded: discarded() };
+          writeSession(RESETS, [...resets(), reset]);
+          this.#recordReset(reset, git, recordEntry);
+        } else recordEntry(wayBack, end, branch);
         if (hasOwnClash(after)) {
           this.#say(`${label} done, but your own changes are in conflict with it`, checkout);
           if (isHere) this.docks.show('commit');
@@ -216,6 +240,19 @@ export class Sequencer {
       if (hasStopped && isHere) this.docks.show('commit', asked);
       return false;
     });
+  }
+
+  #recordReset(reset: HardReset, git: GitRequests, record = this.gitActions.recorder('Reset (hard)', reset.detail)) {
+    const undo = async () => {
+      const outcome = await takeBack(git, reset);
+      if (outcome.ok)
+        writeSession(
+          RESETS,
+          resets().filter(({ at }) => at !== reset.at),
+        );
+      return outcome;
+    };
+    record(undo, reset.left, reset.branch, reset.at);
   }
 
   /** Whoever ended it, here or in a shell: from now on the way back leads from where it has led. */
@@ -354,22 +391,15 @@ function changesNothing({ operation, staged, conflicted }: GitStatus): boolean {
 
 type GitRequests = typeof tarvik.git;
 
+async function takeBack(git: GitRequests, { head, discarded }: HardReset): Promise<Outcome> {
+  if (!hasNoChanges(await git.status())) return refuse(UNCLEAN);
+  const outcome = await git.reset('keep', head);
+  return outcome.ok && discarded ? git.stashApply(discarded) : outcome;
+}
+
 /** How to put a branch back where it stood, or why that is not possible. */
-function wayBackTo(
-  git: GitRequests,
-  head: string | null,
-  before: GitStatus | null,
-  back: ResetMode,
-  discarded?: string,
-): WayBack {
+function wayBackTo(git: GitRequests, head: string | null, before: GitStatus | null, back: ResetMode): WayBack {
   if (head === null) return 'there was no commit to go back to';
-  if (discarded !== undefined) {
-    return async () => {
-      if (!hasNoChanges(await git.status())) return refuse(UNCLEAN);
-      const outcome = await git.reset('keep', head);
-      return outcome.ok && discarded ? git.stashApply(discarded) : outcome;
-    };
-  }
   if (back === 'mixed' && !hasNoChanges(before)) return 'the working tree was not clean when it ran';
   if (back !== 'keep') return () => git.reset(back, head);
   return async () => {
