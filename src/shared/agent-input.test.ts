@@ -21,6 +21,8 @@ test.each([
   ['other', 'hello', false],
   ['[Pasted text #1 +3 lines]', 'a\nb', true],
   ['[Pasted text #1 +3 lines]', 'hello', false],
+  ['Fix', 'Fix\nthe test', true],
+  ['Fi', 'Fix\nthe test', false],
 ])('%j in the row holds %j: %s', (text, message, holds) => expect(inputHolds(typed(text), message)).toBe(holds));
 
 test.each([

@@ -29,7 +29,8 @@ export function inputHolds(lines: readonly string[], message: string): boolean {
   if (!typed || !start) return false;
   if (message.includes('\n') && PASTE_NOTE.test(typed)) return true;
   if (typed.length >= start.length) return typed.startsWith(start);
-  return typed.length >= TELLING_LENGTH && start.startsWith(typed);
+  const isWholeLine = message.includes('\n') && typed === oneLine(message.trimStart().split('\n', 1)[0]!);
+  return (isWholeLine || typed.length >= TELLING_LENGTH) && start.startsWith(typed);
 }
 
 /**
@@ -37,11 +38,13 @@ export function inputHolds(lines: readonly string[], message: string): boolean {
  * @param asWords a "!" at its start begins no command of the shell
  */
 export function agentInputKeys(text: string, asWords = false): string {
-  const words = text
-    .replace(/\r\n?/g, '\n')
-    .replace(/[\0-\x08\x0b-\x1f\x7f]/g, '')
-    .trim();
-  const typed = asWords && words.startsWith('!') ? ` ${words}` : words;
+  const words = text.trim();
+  return unsentKeys(asWords && words.startsWith('!') ? ` ${words}` : words);
+}
+
+/** What to write so that somebody can go on with a text, as far as it had come. */
+export function unsentKeys(text: string): string {
+  const typed = text.replace(/\r\n?/g, '\n').replace(/[\0-\x08\x0b-\x1f\x7f]/g, '');
   // A line break by itself would send what stands before it.
   return typed.includes('\n') ? `\x1b[200~${typed}\x1b[201~` : typed;
 }

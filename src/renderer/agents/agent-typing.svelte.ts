@@ -2,7 +2,7 @@
  * Types for the developer into an agent's shell: answers its questions and hands it messages. A key can approve what
  * nobody read, so the screen is looked at before each Enter, and one job at a time writes into a shell.
  */
-import { agentAwaitsInput, agentInputKeys, ENTER, inputHolds } from '../../shared/agent-input.ts';
+import { agentAwaitsInput, agentInputKeys, ENTER, inputHolds, unsentKeys } from '../../shared/agent-input.ts';
 import { type AgentQuestion, readAgentScreen, sameQuestion } from '../../shared/agent-screen.ts';
 import type { TerminalScreen } from '../../shared/terminals.ts';
 import { Turns } from '../../shared/turns.ts';
@@ -171,7 +171,7 @@ export class AgentTyping {
 
   /** What somebody had begun to write there stands in its row again; Enter is theirs. */
   async putBack(id: string, text: string): Promise<void> {
-    const message: Message = { text, keys: agentInputKeys(text), typed: false, readerSince: null };
+    const message: Message = { text, keys: unsentKeys(text), typed: false, readerSince: null };
     await this.#untilDone(id, message, true, async () => {
       if (!(await this.#isReady(id, message))) return false;
       const { cols, lines } = await tarvik.terminal.screen(id);

@@ -38,8 +38,7 @@ export class UnsentMessages {
   }
 
   async #look(id: string): Promise<void> {
-    // A terminal sends the lines of a pasted text as if each had been entered.
-    const text = unsentIn(id).text.replace(/\r\n?/g, '\n');
+    const { text } = unsentIn(id);
     const screen = text.trim() === '' ? null : await tarvik.terminal.screen(id).catch(() => null);
     const shell = this.terminals.shell(id);
     const message = shell?.agent && screen && inputHolds(screen.lines, text) ? text : '';
