@@ -169,6 +169,7 @@ export class Desktop extends EventEmitter<Events> {
       () => this.#sockets.main,
       () => this.dark,
       once(this, 'opened'),
+      () => Promise.race([once(this, 'opened'), sleep(RETURN_LIMIT, null, { ref: false })]),
     );
     const hasX = process.platform === 'linux' && process.env.DISPLAY && !display.silent && findProgram('xclip');
     this.clipboard = hasX ? new XClipboard() : new PageClipboard(() => this.#sockets.main);

@@ -36,6 +36,8 @@ export class Dialogs {
     private dark: () => boolean,
     /** The first page is there: at the start nobody can answer yet. */
     private shown: Promise<unknown>,
+    /** Settles when another page is there, or when none comes any more. */
+    private nextPage: () => Promise<unknown>,
   ) {
     const sockets = new WebSocketServer({ noServer: true, perMessageDeflate: false });
     server.upgrade('dialogs', DIALOGS_PATH, (request, socket, head) => {
@@ -64,8 +66,19 @@ export class Dialogs {
 
   async #ask(question: Question): Promise<number | string[] | null> {
     await this.shown;
-    const page = this.page();
-    if (!page) return null;
+    for (let page = this.page(); page; page = this.page()) {
+      const answer = await this.#askIn(page, question);
+      // With its page goes whoever wanted a dialog there. What nobody in it wanted is asked again in the next one: a
+      // window that was loaded anew has said neither yes nor no.
+      const isOver = question.box !== 'message' || !question.ask.unasked;
+      if (answer !== null || isOver) return answer;
+      if (!this.page() || this.page() === page) await this.nextPage();
+    }
+    return null;
+  }
+
+  /** Null: there is no answer. */
+  async #askIn(page: SocketPage, question: Question): Promise<number | string[] | null> {
     const closed = new Promise<null>((resolve) => page.whenGone(() => resolve(null)));
     // Else an Enter that was meant for a shell would be its answer.
     if (question.box === 'message' && question.ask.unasked) {

@@ -16,7 +16,7 @@ export interface MessageBox {
   quotes?: Quote[];
   kind?: 'question' | 'warning';
   buttons: string[];
-  /** The button that Enter presses. */
+  /** The button that Enter presses, unless nobody asked for the box: then none. */
   standard: number;
   /** The answer to Escape, and of a window that closes meanwhile. */
   cancel: number;

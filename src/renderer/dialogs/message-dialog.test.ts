@@ -1,5 +1,5 @@
 import '../components/testing.ts';
-import { flushSync, mount, unmount } from 'svelte';
+import { flushSync, mount, tick, unmount } from 'svelte';
 import { expect, test, vi } from 'vitest';
 import MessageDialog from './MessageDialog.svelte';
 
@@ -12,6 +12,9 @@ test.each([
   const ask = { message: 'Switch?', buttons: ['Switch', 'Stay'], standard: 0, cancel: 1, unasked };
   const box = mount(MessageDialog, { target: document.body, props: { ask, answer: (button) => given.push(button) } });
   flushSync();
+  for (const _ of [1, 2]) await tick();
+  // Enter presses what has the keyboard.
+  expect(document.activeElement!.localName).toBe(unasked ? 'div' : 'button');
   const click = (on: string) => {
     const event = new MouseEvent('click', { bubbles: true, detail: 1 });
     document.querySelector(on)!.dispatchEvent(event);
