@@ -29,6 +29,7 @@ test.each<[what: string, lines: object[], events: object[]]>([
       { ...user('<task-notification>stopped</task-notification>'), promptSource: 'system' },
       { ...user([{ type: 'tool_result', tool_use_id: 't', content: 'b' }]), isSynthetic: true },
       user([text('[Request interrupted by user for tool use]')]),
+      { type: 'assistant', message: { id: 'm', model: '<synthetic>', content: [text('No response requested.')] } },
     ],
     [{ kind: 'result', id: 't', output: 'b', error: false }],
   ],

@@ -16,6 +16,9 @@ const ANSWER = /^\s*<local-command-(stdout|stderr)>([^]*)<\/local-command-\1>\s*
 /** A turn that was stopped is noted as if the person had said so. */
 const STOP_NOTE = /^\[Request interrupted by user[^\]]*\]$/;
 
+/** Put by the agent itself where an answer would stand, after a turn that was cut off. */
+const NO_ANSWER = 'No response requested.';
+
 /** Reads one stream or one transcript, line by line. What it does not know gives no events. */
 export class ClaudeReader {
   /** The message being streamed. */
@@ -70,8 +73,9 @@ export class ClaudeReader {
     return text && this.#message ? [{ kind: 'delta', message: this.#message, index, text }] : [];
   }
 
-  #readAnswer({ id: message, content }: Fields): ChatEvent[] {
+  #readAnswer({ id: message, model, content }: Fields): ChatEvent[] {
     if (typeof message !== 'string' || !Array.isArray(content)) return [];
+    if (model === '<synthetic>' && textIn(fieldsOf(content[0])?.['text']) === NO_ANSWER) return [];
     return content.flatMap((part): ChatEvent[] => {
       const index = this.#blocks.get(message) ?? 0;
       this.#blocks.set(message, index + 1);
