@@ -3,7 +3,9 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { GitChange } from '../../shared/git.ts';
 import { core, type GitCheckout } from '../core.ts';
+import { findRepository } from './repository.ts';
 import { refused, Scratch, scratchFolder, scratchRepository } from './scratch-repository.ts';
+import { readStatus } from './status.ts';
 
 let git: GitCheckout;
 
@@ -90,6 +92,26 @@ test('whoever asks during a reading learns what was there when they asked', asyn
   expect(second!.unstaged).toMatchObject([{ path: 'new' }]);
   expect(third).toBe(second);
   expect(await first).not.toBe(second);
+});
+
+test('an operation that ends during a reading is not half seen', async () => {
+  const scratch = scratchRepository();
+  scratch.commit('base', { a: 'base' });
+  scratch.git('switch', '--quiet', '--create', 'topic');
+  scratch.commit('topic', { a: 'topic' });
+  scratch.git('switch', '--quiet', 'main');
+  scratch.commit('main', { a: 'main' });
+  expect(() => scratch.git('rebase', 'topic')).toThrow();
+  const repository = (await findRepository(scratch.root))!;
+  const read = repository.readNames.bind(repository);
+  repository.readNames = async (args) => {
+    const names = await read(args);
+    if (scratch.git('branch', '--show-current') === '') scratch.git('rebase', '--abort');
+    return names;
+  };
+  const status = await readStatus(repository);
+  expect(status).toMatchObject({ branch: 'main', detached: false, conflicted: [] });
+  expect(status).not.toHaveProperty('operation');
 });
 
 test('an upstream counts only while it is on a remote and there', async () => {

@@ -29,6 +29,7 @@ export function readStatus(repository: Repository): Promise<GitStatus> {
 async function read(repository: Repository): Promise<GitStatus> {
   const last = repository.lastStatus?.status ?? NO_REPOSITORY;
   const marks = checkoutMarks(repository, last);
+  const operation = operationInProgress(repository);
   const [parts, upstream] = await Promise.all([
     repository.readNames([
       'status',
@@ -42,9 +43,10 @@ async function read(repository: Repository): Promise<GitStatus> {
     // The status names an upstream without saying whether it is on a remote, or still there.
     repository.read(['rev-parse', '--symbolic-full-name', '@{upstream}'], { none: /^/ }),
   ]);
+  // Stopped or ended meanwhile, it would look as if it had left the branch where it stood half-way.
+  if (operationInProgress(repository) !== operation) return read(repository);
   const index: KnownEntries = new Map();
   const status = parseStatus(repository.root, parts, upstream.trim(), index);
-  const operation = operationInProgress(repository);
   if (operation) status.operation = operation;
   const rebasing = operation === 'rebase' ? branchInRebase(repository) : undefined;
   if (rebasing) status.rebasing = rebasing;

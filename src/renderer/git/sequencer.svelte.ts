@@ -264,10 +264,13 @@ export class Sequencer {
       return;
     }
     checkout.stopped = null;
-    const head = await checkout.git.revParse('HEAD');
-    stopped.forget();
-    // Aborted, it has left nothing to take back.
-    if (stopped.watched && head !== stopped.head) stopped.record(head);
+    // An undo pressed now waits for it, and means what has just ended.
+    await checkout.work.whileBusy(async () => {
+      const head = await checkout.git.revParse('HEAD');
+      stopped.forget();
+      // Aborted, it has left nothing to take back.
+      if (stopped.watched && head !== stopped.head) stopped.record(head);
+    });
   }
 
   // Replaying commits by a plan

@@ -134,9 +134,8 @@ describe('stopped at conflicts', () => {
       expect(app.reports.current).toBeNull();
     }
     expect(app.git.here.operation).toBeUndefined();
-    await expect.poll(() => app.history.next !== undefined).toBe(true);
     expect(entries(app)).toEqual([label, 'Something else']);
-    await expect.poll(() => app.history.undoLast()).toEqual({ ok: true, label });
+    expect(await app.history.undoLast()).toEqual({ ok: true, label });
     expect(scratch.everything()).toEqual(before);
   });
 });
