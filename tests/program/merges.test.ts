@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
-import { type Scratch, scratchRepository } from '../../src/core/git/scratch-repository.ts';
+import { Scratch, scratchRepository } from '../../src/core/git/scratch-repository.ts';
 import { startProgram } from './harness.ts';
 
 const png = (width: number) =>
@@ -183,4 +183,26 @@ test('pictures in conflict are seen side by side, and an open one follows its fi
   await expect.poll(widths).toEqual([50]);
   project.write('logo.png', await png(60));
   await expect.poll(widths).toEqual([60]);
+});
+
+test('a worktree that moves takes along the diffs that are open, and what was chosen in a merge', async () => {
+  const project = await conflicted();
+  project.git('merge', '--abort');
+  project.git('worktree', 'add', '--quiet', '../tree', '-b', 'tree');
+  const tree = new Scratch(join(project.root, '../tree'));
+  expect(() => tree.git('merge', 'topic')).toThrow();
+  tree.write('new.txt', 'new');
+  const { page } = await startProgram({ folder: tree.root });
+  await page.getByTitle('Commit', { exact: true }).first().click();
+  await resolve(page, 'a.txt');
+  await page.getByText('Accept Left').click();
+  await page.getByText('Conflict 1 of 2').waitFor();
+  await page.locator('.changes .change', { hasText: 'new.txt' }).click();
+  await page.locator('.diff .modified .view-line', { hasText: 'new' }).waitFor();
+
+  project.git('worktree', 'move', '../tree', '../moved');
+  await page.getByText('tree was moved').waitFor();
+  await page.locator('.diff .modified .view-line', { hasText: 'new' }).waitFor();
+  await page.getByRole('tab', { name: 'a.txt' }).click();
+  await page.getByText('Conflict 1 of 2').waitFor();
 });

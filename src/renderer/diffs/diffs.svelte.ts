@@ -15,7 +15,10 @@ import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import type { Tabs } from '../panes/tabs.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
+import { placesFrom } from '../state/keeper.ts';
+import type { Worktrees } from '../worktrees/worktrees.svelte.ts';
 import type { Place } from '../../shared/keeper.ts';
+import { inside, movedPath } from '../../shared/paths.ts';
 import { readJson, readText, removeText, writeText } from '../state/storage.ts';
 import { changeLabel, diffTabId, mediaDiffId, mergeTabId, parseChangeId } from './change-ids.ts';
 
@@ -36,6 +39,7 @@ export class Diffs {
     private tabs: Tabs,
     private reports: Reports,
     private git: Git,
+    worktrees: Worktrees,
     private documents: Documents,
   ) {
     documents.kinds.push(
@@ -55,6 +59,21 @@ export class Diffs {
       void this.#followMerges();
       void this.#followPictures();
     });
+    worktrees.displaced.add(({ from, to, isGone }) => isGone || this.#moveRoot(from, to));
+  }
+
+  /** Their checkout stands in another folder now, and what was chosen in its merges goes along. */
+  #moveRoot(from: string, to: string): void {
+    for (const tab of this.documents.tabs) {
+      if (tab.root === undefined || !inside(tab.root, from)) continue;
+      tab.root = movedPath(tab.root, from, to);
+      if (tab.file !== undefined) tab.file = movedPath(tab.file, from, to);
+    }
+    const beginning = keptAt(from, '');
+    for (const place of placesFrom(beginning)) {
+      writeText(keptAt(to, place.slice(beginning.length)), readText(place)!);
+      removeText(place);
+    }
   }
 
   setInline(inline: boolean): void {

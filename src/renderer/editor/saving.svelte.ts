@@ -491,6 +491,8 @@ export class Saving {
     void tarvik.keeper.moved(from, to).catch(() => {});
     await Promise.all(moves);
     this.sections.persistLayout();
+    // Where it was, it may have been seen to be gone before anybody knew that it had moved.
+    await this.reloadOpenFiles(new Set(this.#documentsIn(to).map(({ id }) => id)));
   }
 
   async #moveTab(moved: string, tab: DocumentTab): Promise<void> {

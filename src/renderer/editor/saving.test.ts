@@ -481,6 +481,11 @@ test('a deleted file says so, and comes back only with the save key', async () =
   void app.saving.reloadOpenFiles(null);
   await later(10);
   expect(disk.reads).toEqual([]);
+  // It had only moved.
+  disk.write('/b', 'text!');
+  void app.saving.followMove('/a', '/b');
+  await later(10);
+  expect(app.documents.documentOf('/b')!.standing).toBeUndefined();
 });
 
 test('what was typed while a file was gone is written once it is back', async () => {

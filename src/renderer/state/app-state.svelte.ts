@@ -130,6 +130,7 @@ export class AppState extends Page {
     this.tabs,
     this.reports,
     this.git,
+    this.worktrees,
     this.documents,
   );
   readonly search = new Search(this.folder, this.docks, this.documents, this.saving);

@@ -34,6 +34,9 @@ export function beginWith(kept: Record<string, string>): void {
   for (const [place, text] of Object.entries(kept)) if (isPlace(place)) texts.set(place, text);
 }
 
+/** Where there is something, among the places whose names begin so. */
+export const placesFrom = (beginning: Place): Place[] => [...texts.keys()].filter((one) => one.startsWith(beginning));
+
 export const kept = (place: Place): string | null => texts.get(place) ?? null;
 
 export function keep(place: Place, text: string): void {
