@@ -15,6 +15,7 @@ import { findDisplay } from './display.ts';
 import { findProgram } from './find-program.ts';
 import { Ground } from './ground.ts';
 import { Host } from './host.ts';
+import { takeLock, whileLocked } from './lock.ts';
 import { type Menu, type MenuShortcut, shortcutsOf } from './menu.ts';
 import { servePages, tellsOfNobody } from './pages.ts';
 import { portIn, prepareProfile } from './profile.ts';
@@ -76,6 +77,8 @@ const RETURN_LIMIT = 12_000;
  * one stays in view meanwhile; a new window would stay empty.
  */
 const PICTURE = '<svg width="1" height="1"><rect width="1" height="1" fill="transparent" /></svg>';
+/** The lock of a program that ends. */
+const END_LOCK = 'ending';
 /** What a link may open outside the program. */
 const OPENABLE = ['http:', 'https:', 'mailto:'];
 
@@ -195,6 +198,11 @@ export class Desktop extends EventEmitter<Events> {
     return this.#sockets.main;
   }
 
+  /** Whether its window is ours, unless that cannot be opened; else it is a page in a browser of the person's. */
+  get drawsWindows(): boolean {
+    return this.#drawsWindows;
+  }
+
   /** The version of the browser that shows the page. */
   get browser(): string {
     return this.#sockets.main?.browser ?? '';
@@ -256,6 +264,8 @@ export class Desktop extends EventEmitter<Events> {
   /** Serves the pages. */
   async start(): Promise<void> {
     prepareProfile(this.folders.profile);
+    // Whoever closes the window and opens it again at once finds all that stood there, not a second window's.
+    await whileLocked(join(this.folders.profile, END_LOCK), async () => {}).catch(() => {});
     // Whoever looks in from another machine has led a port of that one here.
     const file = join(this.folders.profile, 'port');
     const remembered = portIn(file);
@@ -486,6 +496,7 @@ export class Desktop extends EventEmitter<Events> {
       console.log('Not everything could be saved: the window asks what to do. Another request within a minute quits.');
       return;
     }
+    takeLock(join(this.folders.profile, END_LOCK));
     let held = false;
     this.emit('quit', { hold: () => (held = true) });
     if (!held) await this.exit(0);

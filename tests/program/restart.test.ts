@@ -66,6 +66,29 @@ test('a reload and a restart bring back the window as it was left, a reload with
   await stands(next);
 });
 
+test('who starts it again while it ends finds the same window, with what was being written', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tarvik-again-'));
+  const program = await startProgram({ folder });
+  const { page } = program;
+  await until(async () => expect(await page.locator('.xterm-rows').innerText()).toMatch(/[#$]/));
+  // It has to be killed, which takes a while.
+  await page.locator('.xterm-helper-textarea').focus();
+  await page.keyboard.type(`trap "" HUP TERM; sleep 1234\n`);
+  await until(async () => expect(JSON.stringify(await activity(page))).toContain('"sleep"'));
+  await page.getByTitle('Split Right').first().click();
+  const left = await arrangement(page);
+  await page.evaluate(() => (globalThis as any).tarvik.keeper.keep('tarvik.chats.draft.a', 'half a'));
+
+  const ended = once(program.process, 'exit');
+  program.process.kill('SIGTERM');
+  const next = await program.open(await program.start());
+  await ended;
+  await until(async () => expect(await arrangement(next)).toEqual(left));
+  expect(await next.evaluate(() => (globalThis as any).tarvik.keeper.texts({}))).toMatchObject({
+    'tarvik.chats.draft.a': 'half a',
+  });
+});
+
 test('a window shows its sections before any script runs, and they stay where they are', async () => {
   const program = await startProgram({ folder: mkdtempSync(join(tmpdir(), 'tarvik-sketch-')) });
   const { context } = program;

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { Desktop } from '../../desktop/desktop.ts';
+import { claimFolder } from '../../desktop/folder-lock.ts';
 import { isRecord } from '../../shared/is-record.ts';
 import type { PageMemory, StoredSettings } from '../../shared/settings.ts';
 import { JsonFile } from '../profile/json-file.ts';
@@ -13,8 +14,10 @@ export class ForeignMemory {
   #known: PageMemory = { local: {}, session: {} };
 
   constructor(private desktop: Desktop) {
-    const path = join(desktop.folders.profile, 'foreign-window.json');
-    this.#file = new JsonFile(path, (found) => apply({}, found), { mode: 0o600 });
+    const place = join(desktop.folders.profile, 'foreign-window');
+    // Of two programs without a display each has its own.
+    const mine = desktop.drawsWindows ? place : claimFolder(place).folder;
+    this.#file = new JsonFile(`${mine}.json`, (found) => apply({}, found), { mode: 0o600 });
   }
 
   async restore(): Promise<void> {
