@@ -88,8 +88,9 @@ process.on('exit', () => {
   rmSync(root, { recursive: true, force: true, maxRetries: 5 });
 });
 
-async function start() {
-  const ports = join(profile, 'browser', 'DevToolsActivePort');
+/** @param browser its folder: that of a second window on the same profile has a name of its own */
+async function start(browser = 'browser') {
+  const ports = join(profile, browser, 'DevToolsActivePort');
   rmSync(ports, { force: true });
   const env = { ...process.env, ...seen, DISPLAY, SHELL: '/bin/sh', TARVIK_USER_DATA: profile };
   env.PATH = `${programs}:${env.PATH}`;
@@ -252,9 +253,12 @@ const random = (least, most) => least + Math.random() * (most - least);
 const written = Object.fromEntries(Object.keys(places).map((place) => [place, []]));
 let [count, failures] = [0, 0];
 
-async function write(page, until) {
+/** Into files it is no second window that writes beside the first, but another program. */
+const ELSEWHERE = ['a commit message', 'a comment'];
+
+async function write(page, until, among = Object.keys(places)) {
   while (Date.now() < until) {
-    const place = Object.keys(places)[Math.floor(Math.random() * Object.keys(places).length)];
+    const place = among[Math.floor(Math.random() * among.length)];
     await places[place].open(page);
     for (let words = Math.ceil(random(1, 8)); words > 0 && Date.now() < until; words--) {
       const word = `w${++count}x`;
@@ -292,13 +296,15 @@ await reads(page);
 await sleep(4_000);
 
 for (let round = 1; round <= ROUNDS; round++) {
+  const other = round % 3 === 0 ? await start('browser-2') : null;
   const until = Date.now() + random(6_000, 25_000);
-  const writing = write(page, until).catch((error) => Date.now() < until && console.error(`Round ${round}: ${error}`));
+  const tell = (error) => Date.now() < until && console.error(`Round ${round}: ${error}`);
+  const writing = [write(page, until).catch(tell), other && write(other.page, until, ELSEWHERE).catch(tell)];
   while (Date.now() < until) await sleep(10);
   const killed = Date.now();
   killAll();
-  await writing;
-  await driver.close().catch(() => {});
+  await Promise.all(writing);
+  for (const window of [driver, other?.driver]) await window?.close().catch(() => {});
   ({ driver, page } = await start());
   await check(page, round, killed);
   // The next one begins with the other setting.
