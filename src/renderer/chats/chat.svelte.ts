@@ -502,6 +502,13 @@ export class Chat {
     this.#choose({ mode });
     rememberLast(this.engine, this.choices);
     tarvik.chatAgent.setMode(this.id, mode);
+    // Somebody who means to hold it back must know that this does not.
+    if (this.engine === 'codex' && this.thread.busy)
+      this.thread = addNotice(
+        this.thread,
+        'Codex goes on as before, and follows that from your next message on.',
+        'quiet',
+      );
   }
 
   /** Until something was said it may be one of the other agent. */

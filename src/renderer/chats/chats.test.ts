@@ -185,6 +185,10 @@ test('a chat shows how its agent says that it goes about it', async () => {
   chat.setMode('plan');
   told('default');
   expect([chat.choices, chat.record]).toMatchObject([{ mode: 'plan', model: null }, { model: 'gpt-5-mini' }]);
+  expect(chat.thread.items).toEqual([]);
+  chat.hear([{ kind: 'thinking' }]);
+  chat.setMode('default');
+  expect(chat.thread.items).toMatchObject([{ text: expect.stringContaining('from your next message on') }]);
 });
 
 test('a chat keeps what was said before "/clear", also for other windows', async () => {
