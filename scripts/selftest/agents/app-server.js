@@ -8,6 +8,7 @@
  *     edit a.txt -- old | ++new  asks to put a line in the place of another
  *     move a.txt b.txt           asks to move a file
  *     call db drop all           asks to use that server's tool, with the words after it as "what"
+ *     leave npm run dev          begins a command that goes on after its turn, until somebody ends it
  */
 import { randomUUID } from 'node:crypto';
 import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
@@ -35,19 +36,32 @@ export async function serve(files, args) {
   const threads = new Map();
   const questions = new Map();
   let asked = 0;
+  let endsTerminals = false;
   const write = (message) => process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`);
   const tell = (method, params) => write({ method, params });
   const loaded = (id) => threads.get(id) ?? refuse(`thread not found: ${id}`);
 
   function load(conversation, { model = modelIn(files.home) }) {
     if (!conversation.enter()) refuse(`thread ${conversation.id} already has an active writer`);
-    threads.set(conversation.id, { conversation, turn: null });
+    threads.set(conversation.id, { conversation, turn: null, terminals: new Map() });
     files.hear({ session: conversation.id });
     return { thread: conversation.tell(), model };
   }
 
   const methods = {
-    initialize: () => ({ userAgent: 'played' }),
+    initialize({ capabilities }) {
+      endsTerminals = capabilities?.experimentalApi === true;
+      return { userAgent: 'played' };
+    },
+    'thread/backgroundTerminals/list'({ threadId }) {
+      if (!endsTerminals) refuse('thread/backgroundTerminals/list requires experimentalApi capability');
+      return { data: [...loaded(threadId).terminals].map(([processId, { itemId }]) => ({ itemId, processId })) };
+    },
+    'thread/backgroundTerminals/terminate'({ threadId, processId }) {
+      const terminal = loaded(threadId).terminals.get(processId);
+      terminal?.end();
+      return { terminated: terminal !== undefined };
+    },
     'thread/start': (params) => load(files.create(params.cwd), params),
     'thread/resume': (params) =>
       load(files.find(params.threadId) ?? refuse(`no rollout found for thread id ${params.threadId}`), params),
@@ -154,6 +168,15 @@ export async function serve(files, args) {
       const kind = { type: 'update', move_path: to };
       return change([{ path, kind, diff: `\n\nMoved to: ${to}` }], () => renameSync(path, to));
     }
+    function leave(command) {
+      const processId = `${thread.terminals.size + 1}`;
+      const item = start({ type: 'commandExecution', id: randomUUID(), command, status: 'inProgress' });
+      const end = () => {
+        thread.terminals.delete(processId);
+        complete({ ...item, status: 'failed', aggregatedOutput: null, exitCode: -1 });
+      };
+      thread.terminals.set(processId, { itemId: item.id, end });
+    }
     async function call(server, tool, what) {
       const item = start({ type: 'mcpToolCall', id: randomUUID(), server, tool, arguments: { what } });
       const { result } = await ask('mcpServer/elicitation/request', {
@@ -207,6 +230,7 @@ export async function serve(files, args) {
       orders: (say) => [
         [/^strange$/, () => beStrange(say)],
         [/^cling$/, () => new Promise(() => {})],
+        [/^leave (.+)$/, leave],
         [/^delete (\S+)$/, (name) => remove(pathOf(name))],
         [/^edit (\S+) (.+) \| (.+)$/, (name, old, fresh) => edit(pathOf(name), old, fresh)],
         [/^move (\S+) (\S+)$/, (name, to) => move(pathOf(name), pathOf(to))],

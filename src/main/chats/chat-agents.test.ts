@@ -102,8 +102,8 @@ test('after "/clear" the chat is in the next conversation, and the one before is
   const asked = async (session: string, isLast: boolean) =>
     (await agents.history(chat.id, session, isLast)).flatMap((event) => (event.kind === 'user' ? event.text : []));
   expect(await asked(chat.session, false)).toEqual(['say Before']);
-  expect(await asked(next, true)).toEqual(['', 'silent']);
-  expect(await asked(chat.session, true)).toEqual(['say Before', '', 'silent']);
+  expect(await asked(next, true)).toEqual(['/clear', 'silent']);
+  expect(await asked(chat.session, true)).toEqual(['say Before', '/clear', 'silent']);
 });
 
 test('pictures in a conversation do not take the place of what was said before them', async () => {

@@ -189,6 +189,32 @@ test('a page that opens in the middle of a turn is told what came of it, and can
   expect((await chat.until('done', 2))[1]).toEqual({ kind: 'done', error: 'Out of credit', stopped: false });
 });
 
+test('what it runs in the background is known, and ends with the turn that was stopped or with the chat', async () => {
+  const { agents, openChat } = begin();
+  const [chat, other] = [openChat(), openChat()];
+  const session = await talk(chat, 'leave npm run dev');
+  expect(await chat.until('jobs')).toEqual([{ kind: 'jobs', jobs: ['npm run dev'] }]);
+  expect(chat.all('result')).toMatchObject([{ output: 'It goes on in the background.', error: false }]);
+  chat.forget();
+  agents.tellAgain();
+  await chat.until('jobs');
+
+  // A stopped turn takes along what it has begun, and nothing of an earlier one.
+  await chat.send('leave make deploy\nsilent');
+  await chat.until('tool');
+  agents.interrupt(chat.id);
+  await chat.until('done');
+  const ended = () => asked('thread/backgroundTerminals/terminate', session).map(({ processId }) => processId);
+  await expect.poll(ended).toEqual(['2']);
+
+  // Another chat does not end the server under it.
+  await other.send('cling');
+  expect(await agents.stop(other.id)).toMatchObject({ ok: false, atWork: chat.id });
+  await agents.stop(chat.id);
+  expect(ended()).toEqual(['2', '1']);
+  expect([chat.all('result'), chat.all('exit')]).toMatchObject([[], [{ error: null }]]);
+});
+
 test('when Codex ends, whoever it worked for hears of it, and the next message goes on', async () => {
   const { agents, openChat } = begin();
   const [chat, idle] = [openChat(), openChat()];

@@ -18,6 +18,7 @@ import { isFree } from '../agents/claude-sessions.ts';
 import { ChatFeed } from './chat-feed.ts';
 import { IN_OTHER_WINDOW } from './chat-folders.ts';
 import type { ChatHost } from './claude-chat.ts';
+import { CodexCommands } from './codex-commands.ts';
 import { changesIn, type FileChange, readNotification, toolOfServer } from './codex-reader.ts';
 import type { CodexServer, Reply, ThreadOwner } from './codex-server.ts';
 import { type DrivenChat, type Ended, IN_TERMINAL } from './driven-chats.ts';
@@ -32,6 +33,7 @@ const ASK_MS = 1_000;
 const isKept = ({ error }: Reply): boolean => error?.endsWith('already has an active writer') === true;
 const KEPT = 'Codex still keeps this conversation for the shell that it was in. It goes on here within a minute.';
 const NO_SERVER = 'Codex is not installed, or would not start.';
+const GOES_ON = 'It goes on in the background.';
 const LEFT: Reply = { result: {}, error: 'Codex was stopped before it answered.' };
 
 interface CodexChatHost extends Pick<ChatHost, 'folders' | 'emit'> {
@@ -77,6 +79,7 @@ export class CodexChat implements DrivenChat, ThreadOwner {
   #questions = new Map<string, Question>();
   /** By step: what it is to change. Codex does not say it again when it asks for leave. */
   #changes = new Map<string, FileChange[]>();
+  #commands = new CodexCommands((step) => this.#endCommand(step));
   /** Where it works. */
   #folder: string | null = null;
   #feed: ChatFeed;
@@ -103,7 +106,7 @@ export class CodexChat implements DrivenChat, ThreadOwner {
   }
 
   get isWorking(): boolean {
-    return this.#turn !== null;
+    return this.#turn !== null || this.#commands.jobs.length > 0;
   }
 
   async send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<ChatSent> {
@@ -279,6 +282,7 @@ export class CodexChat implements DrivenChat, ThreadOwner {
     if (!server) return { ok: true };
     // Who insists has waited before.
     if (turn) await Promise.race([turn.ended, late(anyway ? 1_000 : PATIENCE)]);
+    await Promise.race([this.#commands.stopAll(), late()]);
     if (thread && !this.#unwanted && !this.#turn && (await Promise.race([server.letsGo(), late()])))
       await Promise.race([server.release(thread.id), late()]);
     else {
@@ -294,6 +298,22 @@ export class CodexChat implements DrivenChat, ThreadOwner {
   tellAgain(): void {
     this.#isPageNew = true;
     this.#feed.tellAgain();
+    if (this.#commands.jobs.length > 0) this.#tellJobs();
+  }
+
+  #tellJobs(): void {
+    this.#feed.tell({ kind: 'jobs', jobs: this.#commands.jobs });
+  }
+
+  async #endCommand(step: unknown): Promise<boolean> {
+    if (!this.#thread) return false;
+    const { id: threadId, server } = this.#thread;
+    const { result } = await server.request('thread/backgroundTerminals/list', { threadId });
+    const terminals = Array.isArray(result['data']) ? result['data'].filter(isRecord) : [];
+    // A step is told before its command has begun: its process has no name by then.
+    const processId = terminals.find(({ itemId }) => itemId === step)?.['processId'];
+    const ended = await server.request('thread/backgroundTerminals/terminate', { threadId, processId });
+    return ended.result['terminated'] === true;
   }
 
   /** What Codex remembers of the conversation, and what it has only just been asked. */
@@ -310,7 +330,22 @@ export class CodexChat implements DrivenChat, ThreadOwner {
     } else if (method === 'item/started' && item['type'] === 'fileChange' && typeof item['id'] === 'string') {
       this.#changes.set(item['id'], changesIn(item));
     } else if (method === 'turn/completed' && this.#turn) this.#endTurn(this.#turn);
-    for (const event of readNotification(method, params)) this.#feed.tell(event);
+    if (method === 'item/started') this.#commands.begin(item);
+    const was = method === 'item/completed' ? this.#commands.ended(item) : undefined;
+    // It stands there as stopped.
+    if (was === 'unwanted') return;
+    const events = readNotification(method, params);
+    for (const event of events) {
+      this.#feed.tell(event);
+      if (event.kind === 'done') void this.#endCommands(event.stopped);
+    }
+    if (was === 'left behind') this.#tellJobs();
+  }
+
+  async #endCommands(isStopped: boolean): Promise<void> {
+    const left = await this.#commands.endTurn(isStopped);
+    for (const id of left) this.#feed.tell({ kind: 'result', id, output: GOES_ON, error: false });
+    if (left.length > 0) this.#tellJobs();
   }
 
   ask(id: Id, method: string, params: Fields): boolean {
@@ -360,6 +395,7 @@ export class CodexChat implements DrivenChat, ThreadOwner {
     const isCutOff = Boolean(this.#turn?.id) && !this.#isLeaving;
     this.host.folders.leave(this.id);
     this.#thread = null;
+    this.#commands.forget();
     if (this.#turn) this.#endTurn(this.#turn);
     this.#feed.tell({ kind: 'exit', error: isCutOff ? 'Codex stopped.' : null });
   }

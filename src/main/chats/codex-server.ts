@@ -57,7 +57,9 @@ export class CodexServer {
 
   async #greet(version: string): Promise<boolean> {
     const clientInfo = { name: 'tarvik', title: 'Tarvik', version };
-    const { error } = await this.request('initialize', { clientInfo });
+    // Without that nobody can end what a conversation runs in the background.
+    const capabilities = { experimentalApi: true };
+    const { error } = await this.request('initialize', { clientInfo, capabilities });
     const isGreeted = error === null && this.#process.write({ jsonrpc: '2.0', method: 'initialized' });
     if (!isGreeted) void this.stop();
     return isGreeted;

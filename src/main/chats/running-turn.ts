@@ -57,7 +57,11 @@ export class RunningTurn {
       this.#handed = [];
     } else if (event.kind === 'delta' || event.kind === 'text') this.#noteText(event);
     // Jobs outlive the turn: whoever has them tells of them.
-    else if (event.kind !== 'jobs') this.events.push(event);
+    else if (event.kind !== 'jobs' && !this.#isOfAnEarlierOne(event)) this.events.push(event);
+  }
+
+  #isOfAnEarlierOne(event: ChatEvent): boolean {
+    return event.kind === 'result' && !this.events.some((step) => step.kind === 'tool' && step.id === event.id);
   }
 
   answered(request: string): void {

@@ -11,6 +11,7 @@ import {
   MAX_CHAT_FOLDERS,
   type PermissionAnswer,
 } from '../../shared/chats.ts';
+import { agentById } from '../../shared/agents.ts';
 import { joinTexts, type Place } from '../../shared/keeper.ts';
 import { answered } from '../failure.ts';
 import type { CloseQuestion } from '../frame/notice.svelte.ts';
@@ -470,7 +471,8 @@ export class Chat {
   async #end(): Promise<void> {
     const { jobs } = this.thread;
     const ends = 'It does not stop by itself. With it ends what it runs in the background:';
-    if (jobs.length > 0 && !(await this.#mayEnd('End Claude Code in this chat?', [ends, ...jobs], 'End It'))) return;
+    const name = agentById(this.agent)?.name;
+    if (jobs.length > 0 && !(await this.#mayEnd(`End ${name} in this chat?`, [ends, ...jobs], 'End It'))) return;
     if (!this.thread.busy) return;
     const stop = (anyway: boolean) => answered(() => tarvik.chatAgent.stop(this.id, anyway));
     let ended = await stop(false);
