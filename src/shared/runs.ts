@@ -20,9 +20,6 @@ export type TaskAtWork = { id: string; name: string };
 
 export type RunApp = { session: string; state: 'running' | 'ended' | 'crashed' };
 
-/** Where one run is to go and what it builds; null: the variant that is chosen. */
-export type RunChoice = { device: string; variant: string | null };
-
 export type SyncOutcome = Outcome<{ variants: number; syncMs: number; dependencies: string[] }>;
 
 export type AppLogStart = { ok: true; app: string } | { ok: false; reason: string };

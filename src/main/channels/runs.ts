@@ -1,10 +1,8 @@
 import type { daemons as declaredDaemons, runs } from '../../shared/channels/runs.ts';
 import { isRunSession, isSync, RUN_SESSION_ID, worktreeLogOf } from '../../shared/consoles.ts';
-import { isRecord } from '../../shared/is-record.ts';
-import type { RunChoice } from '../../shared/runs.ts';
 import type { Root } from '../root.ts';
 import type { Planned } from '../runs/run.ts';
-import { isOn, textOf, textsOf } from './arguments.ts';
+import { isOn, textsOf } from './arguments.ts';
 import type { Handlers } from './handlers.ts';
 
 /** What is built and run is the folder in the window, with its devices and variants. */
@@ -25,18 +23,18 @@ export function runHandlers(root: Root): Handlers<typeof runs> {
   }
 
   /** What the window would run now, for the checkout in it. */
-  async function plan(asked: unknown, mode: 'run' | 'build', on?: RunChoice): Promise<Planned> {
+  async function plan(asked: unknown, mode: 'run' | 'build'): Promise<Planned> {
     const { rootPath } = workspace;
     const place = { folder: rootPath ?? '', session: folder.taskPrefix() + RUN_SESSION_ID, home: folder.home };
-    const planned = folders.isOpen(asked) ? await workspace.planRun(mode, on) : NOT_OPEN;
+    const planned = folders.isOpen(asked) ? await workspace.planRun(mode) : NOT_OPEN;
     // Planning takes a while when the devices or variants must be read first.
     if (workspace.rootPath !== rootPath) return NOT_OPEN;
     return 'plan' in planned ? { plan: { ...planned.plan, ...place } } : planned;
   }
 
   return {
-    async runProject(mode: unknown, on: unknown) {
-      const planned = await plan(this.folder, mode === 'build' ? 'build' : 'run', choiceIn(on));
+    async runProject(mode: unknown) {
+      const planned = await plan(this.folder, mode === 'build' ? 'build' : 'run');
       return 'plan' in planned ? runService.start(planned.plan) : { ok: false, error: planned.error };
     },
     attachAppLog() {
@@ -63,11 +61,6 @@ export function runHandlers(root: Root): Handlers<typeof runs> {
       }
     },
   };
-}
-
-function choiceIn(value: unknown): RunChoice | undefined {
-  const { device, variant } = isRecord(value) ? value : {};
-  return typeof device === 'string' ? { device, variant: textOf(variant) } : undefined;
 }
 
 export function daemonHandlers({ daemons }: Root): Handlers<typeof declaredDaemons> {

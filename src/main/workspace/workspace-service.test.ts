@@ -58,12 +58,6 @@ test('a cross-platform app is run through the native project that its variant ca
       installation: { rootPath: tools.env['ANDROID_HOME'] },
     },
   });
-  // An agent has another one in mind, for this once.
-  tools.connect('R6');
-  const release = (await service.getVariants()).find(({ name }) => name === 'release')!.id;
-  const asked = await service.planRun('run', { device: 'android:R6', variant: release });
-  expect(asked).toMatchObject({ plan: { target: { id: 'R6' }, variant: { name: 'release' } } });
-  expect(await service.planRun()).toMatchObject({ plan: { target: { id: 'R5' }, variant: { name: 'debug' } } });
   const tasks = new WorkspaceTasks(service, devices, createTasks(() => core, { push: () => {} }).runner, () => '');
   const install = (await tasks.list()).find(({ name }) => name === 'android: install');
   expect(await tasks.run(install!.id)).toEqual({

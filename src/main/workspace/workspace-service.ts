@@ -5,7 +5,6 @@ import type { DiskChanges } from '../../shared/files.ts';
 import type { OpenedWorkspace } from '../../shared/folder.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { isBuildFile, isManifest, labelOf, PLATFORM_FOLDERS } from '../../shared/project-kinds.ts';
-import type { RunChoice } from '../../shared/runs.ts';
 import type { BuildVariant, DetectedProject, RunTarget, Task, Toolchain } from '../../shared/workspace.ts';
 import type { Devices } from '../devices/devices.ts';
 
@@ -157,18 +156,15 @@ export class WorkspaceService {
     return this.#pickVariant(await this.getVariants());
   }
 
-  #pickVariant(variants: BuildVariant[], wanted = this.#selectedVariant): BuildVariant | null {
-    const chosen = variants.find((variant) => variant.id === wanted);
+  #pickVariant(variants: BuildVariant[]): BuildVariant | null {
+    const chosen = variants.find((variant) => variant.id === this.#selectedVariant);
     return chosen ?? variants.find((variant) => variant.runnable) ?? variants[0] ?? null;
   }
 
-  /**
-   * Plans a run or build, or says in one sentence what is missing for it.
-   * @param on instead of what is chosen
-   */
-  async planRun(mode: 'run' | 'build' = 'run', on?: RunChoice): Promise<{ plan: RunPlan } | { error: string }> {
+  /** Plans a run or build, or says in one sentence what is missing for it. */
+  async planRun(mode: 'run' | 'build' = 'run'): Promise<{ plan: RunPlan } | { error: string }> {
     try {
-      const chosen = on?.device ?? this.devices.getSelectedDeviceId();
+      const chosen = this.devices.getSelectedDeviceId();
       const target = chosen === null ? null : await this.devices.findDevice(chosen);
       if (!target && mode === 'run') return { error: 'Choose a device to run on first.' };
       const provider = target?.providerId ?? (await this.resolveVariant())?.providerId;
@@ -185,7 +181,7 @@ export class WorkspaceService {
         return { error: provider === 'android' ? 'The Android SDK is not installed.' : 'Xcode is not installed.' };
       }
       const variants = (await this.getVariants()).filter((variant) => variant.providerId === provider);
-      const variant = this.#pickVariant(variants, on?.variant ?? undefined);
+      const variant = this.#pickVariant(variants);
       const project = projects.find(({ rootPath }) => rootPath === variant?.metadata?.projectRoot) ?? projects[0]!;
       return { plan: { project, installation, target, variant, mode } };
     } catch (error) {

@@ -2,7 +2,6 @@
 import { isRunSession } from '../../shared/consoles.ts';
 import type { DeviceInfo } from '../../shared/devices.ts';
 import type { Outcome } from '../../shared/outcome.ts';
-import type { RunChoice } from '../../shared/runs.ts';
 import type { Devices } from '../devices/devices.svelte.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { GitReport, OfferedAction, Reports } from '../git/reports.svelte.ts';
@@ -136,8 +135,7 @@ export class Runs {
       await Promise.allSettled([this.devices.refreshDevices(true), this.devices.refreshToolchains()]);
   }
 
-  /** @param asked where an agent wants it: what the person has chosen stays as it is, for their own next Run */
-  async runProject(mode: 'run' | 'build' = 'run', asked?: RunChoice): Promise<Outcome> {
+  async runProject(mode: 'run' | 'build' = 'run'): Promise<Outcome> {
     const session = this.tasks.runSessionId;
     if (this.tasks.isWanted(session)) return this.#refuseBusy(ALREADY_RUNNING, session, mode);
     this.#takeBackOffer();
@@ -146,9 +144,8 @@ export class Runs {
     this.tasks.noteStart(session);
 
     const { here, workspace } = this.folder;
-    const { devices, selectedDevice, selectedVariant } = this.devices;
-    const device = asked ? devices.find(({ id }) => id === asked.device) : selectedDevice;
-    const started = await this.tasks.starting(() => here.runProject(mode, asked));
+    const { selectedDevice, selectedVariant } = this.devices;
+    const started = await this.tasks.starting(() => here.runProject(mode));
     if (!started.ok) {
       this.tasks.noteRefused(session);
       const error = started.error || (mode === 'build' ? 'The build could not start.' : 'The run could not start.');
@@ -157,9 +154,9 @@ export class Runs {
       const isBusy = elsewhere !== undefined && /already in progress/.test(error);
       return isBusy ? this.#refuseBusy(error, elsewhere, mode) : this.#refuse(error);
     }
-    if (mode === 'run' && device) {
-      if (workspace && !asked) this.devices.noteRun(workspace.rootPath, device.id, selectedVariant?.id ?? null);
-      this.#followRunDevice(device);
+    if (mode === 'run' && selectedDevice) {
+      if (workspace) this.devices.noteRun(workspace.rootPath, selectedDevice.id, selectedVariant?.id ?? null);
+      this.#followRunDevice(selectedDevice);
     }
     return { ok: true };
   }
@@ -185,14 +182,19 @@ export class Runs {
     if (devices.variants.length === 0) await devices.refreshProject();
     // The device and the variant were chosen for the app that was on screen.
     if (root !== this.folder.workspace?.rootPath) return refuse('The window has moved on to another folder.');
+    if (deviceId !== devices.selectedDeviceId) devices.selectDevice(deviceId);
     if (devices.gradleStale && !(await devices.syncGradle())) {
       return refuse('The Gradle build could not be read. See the Run console in Tarvik.');
     }
-    if (variantId !== null && !devices.variants.some((variant) => variant.id === variantId)) {
-      return refuse('That variant is no longer in the project. Call list_variants again.');
+    // A sync drops a choice that it no longer finds.
+    if (variantId !== null && variantId !== devices.selectedVariantId) {
+      if (!devices.variants.some((variant) => variant.id === variantId)) {
+        return refuse('That variant is no longer in the project. Call list_variants again.');
+      }
+      devices.selectVariant(variantId);
     }
     if (!devices.canRunProject) return refuse('Tarvik found no app to run in this folder.');
-    return this.runProject('run', { device: deviceId, variant: variantId });
+    return this.runProject();
   }
 
   /** Stops the newest task of this checkout, and with nothing running the followed log; never what runs elsewhere. */

@@ -1,9 +1,9 @@
 import type { Outcome } from '../outcome.ts';
-import type { AppLogStart, DaemonState, RunChoice, TaskAtWork, TaskBatch } from '../runs.ts';
+import type { AppLogStart, DaemonState, TaskAtWork, TaskBatch } from '../runs.ts';
 import { event, message, request } from './kinds.ts';
 
 export const runs = {
-  runProject: request<(mode: 'run' | 'build', on?: RunChoice) => Outcome>('run:project'),
+  runProject: request<(mode: 'run' | 'build') => Outcome>('run:project'),
   attachAppLog: request<() => AppLogStart>('appLog:attach'),
   /** Dropped by hand, it begins anew where it is wanted again; else it goes on. */
   detachAppLog: message<(dropped?: boolean) => void>('appLog:detach'),

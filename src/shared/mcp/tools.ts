@@ -127,7 +127,7 @@ export const TOOLS = [
     {
       device: RUN_DEVICE,
       variant: text(
-        'A build variant from list_variants, by id, name or part of its name. Leave it out for the one chosen in Tarvik, which stays chosen whatever you name.',
+        'A build variant from list_variants, by id, name or part of its name. Leave it out for the chosen one; the one you name becomes the chosen one.',
       ),
       wait_seconds: wait(`How long to wait for the run. Default ${RUN_WAIT_SECONDS}.`),
     },
