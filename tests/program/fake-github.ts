@@ -182,7 +182,7 @@ export class OwnGitHub {
     const isListed = ({ lists, repository }: Fields) =>
       (lists as string[]).includes(list!) &&
       (!place || (repository as { nameWithOwner: string }).nameWithOwner === place);
-    return { nodes: this.pulls.filter(isListed) };
+    return { nodes: this.pulls.filter(isListed).map(asRead) };
   };
 
   #settle = (isResolved: boolean) => (given: { input: { threadId: string } }) => {
@@ -197,15 +197,16 @@ export class OwnGitHub {
       const isAsked = ({ number, repository }: Fields) =>
         number === asked.number && (repository as { nameWithOwner: string }).nameWithOwner === `${owner}/${name}`;
       const pull = this.pulls.find(isAsked);
-      const threads = pull?.['reviewThreads'] as { nodes: Fields[] };
-      return pull ? { ...pull, reviewThreads: { totalCount: threads.nodes.length, ...threads } } : null;
+      return pull ? asRead(pull) : null;
     },
     pullRequests: ({ headRefName }: { headRefName: string }) => ({
-      nodes: this.pulls.filter(
-        (pull) =>
-          pull['headRefName'] === headRefName &&
-          (pull['repository'] as { nameWithOwner: string }).nameWithOwner === `${owner}/${name}`,
-      ),
+      nodes: this.pulls
+        .filter(
+          (pull) =>
+            pull['headRefName'] === headRefName &&
+            (pull['repository'] as { nameWithOwner: string }).nameWithOwner === `${owner}/${name}`,
+        )
+        .map(asRead),
     }),
   });
 
@@ -285,6 +286,23 @@ export class OwnGitHub {
       ...more,
     });
   }
+}
+
+type Connection = { totalCount?: number; nodes?: Fields[] };
+
+/** No more than was asked for, from the end that was asked for. */
+const pages =
+  ({ nodes = [], ...more }: Connection = {}) =>
+  ({ first, last }: { first?: number; last?: number }) => ({
+    totalCount: nodes.length,
+    ...more,
+    nodes: last === undefined ? nodes.slice(0, first) : nodes.slice(-last),
+  });
+
+function asRead(pull: Fields): Fields {
+  const { comments, reviews, reviewThreads } = pull as Record<string, Connection>;
+  const threads = reviewThreads!.nodes!.map((one) => ({ ...one, comments: pages(one['comments'] as Connection) }));
+  return { ...pull, comments: pages(comments), reviews: pages(reviews), reviewThreads: pages({ nodes: threads }) };
 }
 
 export const person = (login: string) => ({ __typename: 'User', login, avatarUrl: '' });

@@ -248,3 +248,57 @@ test('what GitHub took while its answer got lost is not said again, whatever is 
   expect(said()).toHaveLength(4);
   expect((own.pulls[0]!['comments'] as { nodes: unknown[] }).nodes).toHaveLength(4);
 });
+
+test('in a talk of hundreds, each thing whose answer got lost is there once', async () => {
+  const { own, page } = await start();
+  const [pull] = own.pulls as Record<string, { nodes: Record<string, unknown>[] }>[];
+  const many = (count: number, from: number) =>
+    Array.from({ length: count }, (_, at) => comment(from + at, 'jolind', `Said ${from + at}`));
+  pull!['comments'] = { nodes: many(150, 1_000) };
+  const threads = many(130, 2_000).map((first, at) => thread(`T${at}`, PATH, (at % 3) + 1, [first]));
+  threads.at(-1)!.comments.nodes.push(...many(120, 3_000));
+  pull!['reviewThreads'] = { nodes: threads };
+  await page.evaluate(() => tarvik.github.addToken('ada1'));
+  await page.reload();
+  await page.locator('.branch-widget .widget').click();
+  await page.getByRole('menuitem', { name: 'Pull Requests' }).click();
+  await page.getByText('Show free berths first').click();
+  await page.getByRole('button', { name: 'Review', exact: true }).click();
+  await page.getByText('101 older entries are not shown').waitFor();
+  await page.getByRole('navigation', { name: 'What changed' }).getByText('Berths.kt').click();
+  const lines = page.getByRole('group', { name: `Lines of ${PATH}` });
+  const field = (name: string | RegExp) => page.getByRole('textbox', { name });
+  /** GitHub takes it, and nobody hears of that. */
+  const sendUnheard = async (name: string | RegExp, words: string, send: () => Promise<unknown>) => {
+    await field(name).fill(words);
+    own.lost = 1;
+    await send();
+    await expect.poll(() => lines.getByText(words, { exact: true }).count()).toBe(1);
+    await expect.poll(() => field(name).count()).toBe(0);
+  };
+  const talk = lines.getByRole('region', { name: `Comments on ${PATH}` }).filter({ hasText: 'Said 3119' });
+  await talk.getByRole('button', { name: 'Reply' }).click();
+  await sendUnheard('Reply', 'The last word', () => page.keyboard.press('Control+Enter'));
+
+  const write = async () => {
+    await lines.focus();
+    await page.keyboard.press('ArrowDown');
+    await page.keyboard.press('Enter');
+  };
+  await write();
+  await sendUnheard(/^Comment on line/, 'One more', () => page.getByText('Comment now').click());
+  await write();
+  await field(/^Comment on line/).fill('And another');
+  await page.getByText('Add to review').click();
+  await page.getByRole('button', { name: 'Finish review' }).click();
+  own.lost = 1;
+  await page.getByRole('button', { name: 'Approve' }).click();
+  // As after any answer, one sees what came of it.
+  const verdict = page.locator('.card', { hasText: 'ada approved' });
+  await expect.poll(async () => (await verdict.boundingBox())?.y).toBeLessThan(700);
+  expect(own.written.map(({ route }) => route.replace(/.*214/, ''))).toEqual([
+    '/comments/3000002129/replies',
+    '/comments',
+    '/reviews',
+  ]);
+});

@@ -166,7 +166,7 @@ const detailQuery = (teams: boolean) => `
       reviews(last: 100) { totalCount nodes { id state body submittedAt url ${AUTHOR} } }
       reviewThreads(last: 100) { totalCount nodes {
         id isResolved isOutdated path line startLine diffSide viewerCanResolve
-        comments(first: 50) { nodes { ${COMMENT} diffHunk } }
+        comments(first: 50) { totalCount nodes { ${COMMENT} diffHunk } }
         newest: comments(last: 50) { nodes { ${COMMENT} } }
       } }
     } }
@@ -178,6 +178,10 @@ function detailIn(node: Reply): Read | null {
   const pull = pullRequestIn(node);
   if (!pull) return null;
   const { repo: _, comments: __, ...facts } = pull;
+  const threads = nodesIn(node['reviewThreads']);
+  const unlisted = ['comments', 'reviews', 'reviewThreads'].map((name) => unlistedIn(node[name]));
+  // Of a long thread the middle is missing.
+  for (const { comments, newest } of threads) unlisted.push(Math.max(0, unlistedIn(comments) - nodesIn(newest).length));
   const [run] = nodesIn(node['runs']);
   const rollup = objectIn(objectIn(run?.['commit'])['statusCheckRollup']);
   return {
@@ -188,10 +192,10 @@ function detailIn(node: Reply): Read | null {
     baseSha: textIn(node['baseRefOid']) ?? '',
     viewerDidAuthor: node['viewerDidAuthor'] === true,
     checkRuns: nodesIn(rollup['contexts']).flatMap((check) => checkIn(check) ?? []),
-    unlisted: ['comments', 'reviews', 'reviewThreads'].reduce((sum, name) => sum + unlistedIn(node[name]), 0),
+    unlisted: unlisted.reduce((sum, count) => sum + count),
     comments: commentsIn(node['comments']),
     reviews: nodesIn(node['reviews']).flatMap((review) => reviewIn(review) ?? []),
-    threads: nodesIn(node['reviewThreads']).flatMap((thread) => threadIn(thread) ?? []),
+    threads: threads.flatMap((thread) => threadIn(thread) ?? []),
   };
 }
 

@@ -290,6 +290,8 @@ export class Review {
         this.#isBehind = true;
         this.#forget(said);
       } else if (answer.refused) this.unanswered = null;
+      // Nobody is told that something failed which GitHub has.
+      else if ((await this.refresh()).ok && !this.unanswered) return { ok: true };
       this.#keep();
       return answer;
     });
