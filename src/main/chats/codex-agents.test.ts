@@ -347,6 +347,9 @@ test('what cannot be sent says why', async () => {
   play('initialize');
   expect(await begin({ limit: 500 }).openChat().send('Hello')).toEqual(NO_SERVER);
   play('turn/start');
+  // It may have the message all the same: nobody sends it a second time.
+  const late = { ok: false, error: 'Codex did not answer turn/start.', isHanded: true };
+  expect(await begin({ limit: 4_000 }).openChat().send('Hello')).toEqual(late);
   const { openChat: openHanging, agents } = begin();
   const chat = openHanging();
   const sent = chat.send('Hello');

@@ -160,16 +160,15 @@ export class CodexChat implements DrivenChat, ThreadOwner {
             ? { type: 'readOnly' }
             : { type: 'workspaceWrite', writableRoots: folders, networkAccess: false },
       })
-      .then(({ result, error }) => {
-        if (error === null) this.#name(turn, result);
+      .then((reply) => {
+        if (reply.error === null) this.#name(turn, reply.result);
         else this.#endTurn(turn);
-        return { result, error };
+        return reply;
       });
-    const reply = await this.#unlessLeft(taken, LEFT);
-    const { error } = reply;
+    const { error, isLate = false } = await this.#unlessLeft(taken, { ...LEFT, isLate: true });
     return error === null
       ? { ok: true, session: thread.id }
-      : { ok: false, error: error || 'Codex did not take the message.', isHanded: reply === LEFT };
+      : { ok: false, error: error || 'Codex did not take the message.', isHanded: isLate };
   }
 
   /** @returns why there is no conversation, otherwise */

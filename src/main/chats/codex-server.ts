@@ -6,8 +6,8 @@ import { AgentProcess } from './agent-process.ts';
 
 const METHOD_NOT_FOUND = -32601;
 
-/** An error is one sentence. */
-export type Reply = { result: Fields; error: string | null };
+/** An error is one sentence. With `isLate` nobody knows whether it was done all the same. */
+export type Reply = { result: Fields; error: string | null; isLate?: true };
 
 /** Whoever a conversation on the server belongs to. */
 export interface ThreadOwner {
@@ -73,7 +73,7 @@ export class CodexServer {
         this.#waiting.delete(id);
         resolve(reply);
       };
-      const late = setTimeout(() => end(refused(`Codex did not answer ${method}.`)), this.limit);
+      const late = setTimeout(() => end({ ...refused(`Codex did not answer ${method}.`), isLate: true }), this.limit);
       this.#waiting.set(id, end);
       if (!this.#process.write({ jsonrpc: '2.0', id, method, params })) end(refused('Codex is not running.'));
     });
