@@ -8,7 +8,8 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { WebSocket } from 'ws';
 
-const screen = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1400x900x24'], {
+// Else it begins anew whenever all its programs have ended, and refuses the next one meanwhile.
+const screen = spawn('Xvfb', ['-displayfd', '1', '-noreset', '-screen', '0', '1400x900x24'], {
   stdio: ['ignore', 'pipe', 'ignore'],
 });
 process.on('exit', () => screen.kill());

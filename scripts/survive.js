@@ -70,7 +70,8 @@ writeFileSync(join(profile, 'settings.json'), JSON.stringify({ 'tarvik.tour.seen
 const browser = join(programs, 'chromium');
 writeFileSync(browser, '#!/bin/sh\nexec /usr/bin/chromium --remote-debugging-port=0 "$@"\n');
 chmodSync(browser, 0o755);
-const screen = spawn('Xvfb', ['-displayfd', '1', '-screen', '0', '1600x1000x24'], {
+// Else it begins anew whenever all its programs have ended, and refuses the next one meanwhile.
+const screen = spawn('Xvfb', ['-displayfd', '1', '-noreset', '-screen', '0', '1600x1000x24'], {
   stdio: ['ignore', 'pipe', 'ignore'],
 });
 const DISPLAY = `:${String(await new Promise((done) => screen.stdout.once('data', done))).trim()}`;
