@@ -74,6 +74,25 @@ test('while a path is typed its folder is listed, and no list changes the field 
   await unmount(dialogs);
 });
 
+test('in a folder without anything a path is typed in its place, and a new file is named and written with one Enter', async () => {
+  const said: FromDialogs[] = [];
+  const line = { post: (message: FromDialogs) => said.push(message), receive: null } as unknown as Line;
+  const dialogs = mount(Dialogs, { target: document.body, props: { line } });
+  flushSync();
+  line.receive!({ question: { box: 'file', dark: true, ask: { ...ASK, pick: 'new file' } } } satisfies ToDialogs);
+  flushSync();
+  line.receive!({ listing: listing(ASK.folder) } satisfies ToDialogs);
+  flushSync();
+  const [folder, name] = document.querySelectorAll('input');
+  await expect.poll(() => document.activeElement).toBe(folder);
+  expect([folder!.selectionStart, folder!.selectionEnd]).toEqual([0, ASK.folder.length]);
+  name!.value = 'a.har';
+  name!.dispatchEvent(new Event('input', { bubbles: true }));
+  name!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  expect(said.at(-1)).toEqual({ answer: ['/home/kim/a.har'] });
+  await unmount(dialogs);
+});
+
 test('a name typed in the list leads to that folder, not to another that begins alike', async () => {
   const line = { post: () => {}, receive: null } as unknown as Line;
   const dialogs = mount(Dialogs, { target: document.body, props: { line } });
