@@ -8,8 +8,8 @@ type Entry = { output: Output } | { exit: Exit } | { problem: BuildProblem } | {
 const GATHER_MS = 12;
 /** Every batch costs the page one redraw: never more than one a frame. */
 const APART_MS = 17;
-const BATCH_SIZE = 128 * 1024;
-const CROWDED_SIZE = 16 * BATCH_SIZE;
+const BATCH_SIZE = 512 * 1024;
+const CROWDED_SIZE = 4 * BATCH_SIZE;
 const PIECE_SIZE = 64 * 1024;
 /** How long a begun line waits for its rest: others speak in the same console, but never in the middle of it. */
 const LINE_MS = 50;

@@ -25,7 +25,9 @@ const RESET = '\x1bc';
 /** Above this a console no longer draws all that it is told, as long as more keeps coming. */
 const FLOOD = 256 * 1024;
 const QUIET_MS = 50;
-const PAUSE_MS = 100;
+/** After so long what comes is no more of the same. */
+const SILENCE_MS = 1_000;
+const PAUSE_MS = 250;
 
 /** What the terminal may have to parse at a time; the rest waits where it can still be left out. */
 const MOST_PARSING = 256 * 1024;
@@ -48,6 +50,8 @@ export class ConsoleTerminal {
   #place = new TerminalPlace(this.terminal);
   #backlog = new Backlog(SCROLLBACK);
   #toldAt = 0;
+  /** How long nothing must come until a flood is over: on a busy machine more of it is long on its way. */
+  #patience = QUIET_MS;
   #breather: ReturnType<typeof setTimeout> | undefined;
   #flowing = true;
   #flow = new FlowControl(
@@ -72,7 +76,11 @@ export class ConsoleTerminal {
 
   /** @param folder where whoever says it runs */
   write(text: string, folder?: string): void {
-    this.#toldAt = performance.now();
+    const now = performance.now();
+    const apart = now - this.#toldAt;
+    // Several pieces come in one go: the gap between them says nothing.
+    this.#patience = apart < SILENCE_MS ? Math.max(QUIET_MS, 3 * apart, 0.95 * this.#patience) : QUIET_MS;
+    this.#toldAt = now;
     this.#draw(this.lines.feed(text, folder));
   }
 
@@ -163,7 +171,7 @@ export class ConsoleTerminal {
       if (piece === undefined) return;
       this.#flow.wrote(piece.length);
       this.terminal.write(piece, () => this.#flow.acknowledged(piece.length));
-      if (this.#backlog.size < FLOOD || performance.now() - this.#toldAt > QUIET_MS) continue;
+      if (this.#backlog.size < FLOOD || performance.now() - this.#toldAt > this.#patience) continue;
       this.#breather = setTimeout(() => {
         this.#breather = undefined;
         this.#pour();
