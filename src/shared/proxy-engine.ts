@@ -127,6 +127,8 @@ export type ImportEntry = {
   responseBase64?: string;
   durationMs?: number;
   ttfbMs?: number;
+  /** What went wrong with it, also after an answer had begun. */
+  error?: string;
   messages?: FlowMessage[];
 };
 

@@ -75,7 +75,7 @@ export function fromHar(file: string): ImportEntry[] {
   const { entries } = fields(fields(JSON.parse(file.replace(/^\uFEFF/, '')))['log']);
   if (!Array.isArray(entries)) throw new Error('This is not a HAR file');
   return entries.flatMap((entry: unknown): ImportEntry[] => {
-    const { startedDateTime, request, response, time, timings, _webSocketMessages } = fields(entry);
+    const { startedDateTime, request, response, time, timings, _error, _webSocketMessages } = fields(entry);
     const asked = fields(request);
     const url = text(asked['url']);
     if (url === undefined) return [];
@@ -92,6 +92,7 @@ export function fromHar(file: string): ImportEntry[] {
         ...answerIn(fields(response)),
         durationMs: positive(time),
         ttfbMs: positive(fields(timings)['wait']),
+        error: text(_error),
         ...(Array.isArray(_webSocketMessages) && { messages: _webSocketMessages.map(messageIn) }),
       },
     ];
