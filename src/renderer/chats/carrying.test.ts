@@ -376,7 +376,13 @@ test('a conversation that somebody takes up by hand in a shell leaves its chat',
   const id = (await app.terminals.newTerminal({ root: LOGIN, cwd: LOGIN }))!;
   running.set(id, { agent: 'claude', agentPid: 7 });
   Object.assign(tarvik.agents, { claudeSession: async () => ({ id: SAID, cwd: LOGIN }) });
+  // What the chat's agent runs in the background would end with it.
+  chat.hear([{ kind: 'jobs', jobs: ['npm run dev'] }]);
   await app.terminals.look();
+  await wait(1_000);
+  expect([chat.carried, done]).toEqual([null, []]);
+  chat.hear([{ kind: 'jobs', jobs: [] }]);
+  app.terminals.surveyed.tell(false);
   await wait(1_000);
   expect([chat.carried, app.carrying.placeOf(chat)?.shell, done]).toEqual([LOGIN, id, ['chat left']]);
 });
