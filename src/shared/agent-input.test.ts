@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { agentAwaitsInput, agentInputKeys, inputHolds } from './agent-input.ts';
+import { agentAwaitsInput, agentInputKeys, unsentKeys, fieldHolds, inputHolds } from './agent-input.ts';
 
 const BOX = ['⏺ Done', '╭────╮', '│ ❯  │', '╰────╯', '  ? for shortcuts'];
 const typed = (text: string) => BOX.map((row) => row.replace('❯  ', `❯ ${text} `));
@@ -28,7 +28,7 @@ test.each([
 test.each([
   [' one line\n', 'one line'],
   ['two\r\nlines\r', '\x1b[200~two\nlines\x1b[201~'],
-  ['\x1b[Aup\x03\tgo', '[Aup\tgo'],
+  ['\x1b[Aup\x03\tgo', '\x1b[200~[Aup\tgo\x1b[201~'],
 ])('%j is typed as %j', (text, keys) => expect(agentInputKeys(text)).toBe(keys));
 
 test('a message of more rows than are looked at holds by its end', () => {
@@ -46,4 +46,52 @@ test('a message of more rows than are looked at holds by its end', () => {
   ]);
   expect(inputHolds([...typed, ...rows('')], message)).toBe(false);
   expect(inputHolds(typed, `${message} again`)).toBe(false);
+});
+
+const RULE = '─'.repeat(40);
+const claude = (...rows: string[]) => ['⏺ Done', '', RULE, ...rows, RULE, '  ⏵⏵ auto mode on (shift+tab to cycle)'];
+const codex = (...rows: string[]) => ['• Done', '', ...rows, '', '  gpt-5.2 default · ~/shop', '  ? for shortcuts'];
+
+test.each<[string, string, string[], string?]>([
+  ['lines', 'Fix it\n\n  and\ttest', claude('❯ Fix it', '', '    and  test')],
+  ['lines in Codex', 'Fix it\n\n  and test', codex('› Fix it', '', '    and test')],
+  [
+    'a text wider than the pane',
+    `${'word '.repeat(14)}end`,
+    claude(`❯ ${'word '.repeat(7)}`, `  ${'word '.repeat(7)}`, '  end'),
+  ],
+  [
+    'a paste between words',
+    `See\n${'log\n'.repeat(9)}and mend`,
+    claude('❯ See', '  [Pasted text #1 +9 lines]and mend'),
+  ],
+  ['what has scrolled', 'one\ntwo\nthree\nfour', ['─── ↑ 2 more ───────', '  three', '  four ', RULE, '  ⏵⏵ auto']],
+  ['what has scrolled in Codex', 'one\ntwo\nthree\nfour', ['• Done', '› three                ↑', '  four']],
+  // As it stands there, not as the keys came.
+  ['a completed name', 'Look at @src/m please', codex('› Look at @src/main.ts please'), 'Look at @src/main.ts please'],
+  [
+    'a word put in between',
+    'The first words of this second line new',
+    claude('❯ The first new words of this', '  second line'),
+    'The first new words of this\nsecond line',
+  ],
+  ['a sent text', 'Fix it all', codex('› Ask Codex to do anything'), ''],
+  [
+    'a text in a dialog',
+    'sk-1234567890123456789012345',
+    [
+      '> Use your own key',
+      '╭API key────────╮',
+      '│sk-1234567890123456789012345   │',
+      '╰───────────────╯',
+      '  Press enter to save',
+    ],
+    '',
+  ],
+  ['words for a question', 'no, later', [RULE, ' Run it?', ' ❯ 1. Yes', '   2. no, later'], ''],
+])('%s: what the field holds', (_, typed, lines, held = typed) => expect(fieldHolds(40, lines, typed)).toBe(held));
+
+test('what comes back stands there as it was typed, and nothing is sent', () => {
+  expect(unsentKeys('Fix it\n and \x1btest ')).toBe('Fix it\x1b\r and test ');
+  expect(unsentKeys('a\tb')).toBe('\x1b[200~a\tb\x1b[201~');
 });

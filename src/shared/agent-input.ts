@@ -14,6 +14,24 @@ const TELLING_LENGTH = 8;
 /** What agents draw in the place of a long paste. */
 const PASTE_NOTE = /^\[Pasted (?:text|content)\b/i;
 
+/** All but tabs and line breaks. */
+const CONTROL = /[\0-\x08\x0b-\x1f\x7f]/g;
+/** Shift+Enter, as agents and shells know it. */
+export const NEW_LINE = '\x1b\r';
+/** Above the row to type into and below it; the upper one may say how many rows are out of sight. */
+const FIELD_RULE = /^─{3}.*─{3}\s*$/u;
+const FIELD_BEGINS = /^[❯›!](?:\s|$)/u;
+/** At the right edge of the first row, and in the rule above it. */
+const MORE_ABOVE = /↑(?: \d+ more ─+)?\s*$/u;
+/** Below the rows to type into there are at most so many of hints. */
+const HINTS = 3;
+const PASTE_NOTES = /\[Pasted(?:text|content)[^\]]*\]/i;
+const PICTURE_NOTES = /\[Image #\d+\] ?/g;
+/** So many signs at either end tell that two texts are one, in which somebody has mended a word. */
+const ALIKE = 8;
+/** What is typed at once in larger pieces is taken for a paste, of which only a note is shown. */
+const MOST_KEYS = 500;
+
 export function agentAwaitsInput(cols: number, lines: readonly string[]): boolean {
   const rows = lines.map(unbox);
   return !findQuestion(cols, rows) && inputRows(rows).length > 0;
@@ -38,15 +56,63 @@ export function inputHolds(lines: readonly string[], message: string): boolean {
  * @param asWords a "!" at its start begins no command of the shell
  */
 export function agentInputKeys(text: string, asWords = false): string {
-  const words = text.trim();
-  return unsentKeys(asWords && words.startsWith('!') ? ` ${words}` : words);
+  const words = text.replace(/\r\n?/g, '\n').replace(CONTROL, '').trim();
+  const typed = asWords && words.startsWith('!') ? ` ${words}` : words;
+  // A line break by itself would send what stands before it, and a tab completes it.
+  return /[\n\t]/.test(typed) ? `\x1b[200~${typed}\x1b[201~` : typed;
 }
 
-/** What to write so that somebody can go on with a text, as far as it had come. */
+/**
+ * What an agent's own field holds of a text that somebody has typed there: as it stands there now, for agents complete
+ * names, and who goes back to mend a word types it elsewhere. Empty where that text is not in the field, but in a question
+ * or a form: that may ask for a password.
+ */
+export function fieldHolds(cols: number, lines: readonly string[], typed: string): string {
+  const field = typed.trim() ? inputField(lines) : null;
+  const [shown, wanted] = [unspaced(field?.rows.join('') ?? ''), unspaced(typed)];
+  if (!field || !shown) return '';
+  const [start, end] = [shown.split(PASTE_NOTES)[0]!, shown.split(PASTE_NOTES).at(-1)!];
+  const isWhole = !field.isCut && !PASTE_NOTES.test(shown);
+  if (isWhole ? shown === wanted : (field.isCut || wanted.startsWith(start)) && wanted.endsWith(end)) return typed;
+  const length = Math.min(ALIKE, shown.length, wanted.length);
+  const isAlike = wanted.startsWith(shown.slice(0, length)) || wanted.endsWith(shown.slice(-length));
+  // What is out of sight nobody can read: better the words as they were typed than without some of them.
+  return !isAlike ? '' : isWhole ? joined(field.rows, cols).replace(PICTURE_NOTES, '') : typed;
+}
+
+/** The rows of what is being written to an agent, without the signs before them. */
+function inputField(lines: readonly string[]): { rows: string[]; isCut: boolean } | null {
+  const begin = lines.findLastIndex((line) => FIELD_BEGINS.test(line));
+  const bottom = lines.findLastIndex((line) => FIELD_RULE.test(line));
+  const top = lines.findLastIndex((line, at) => at < bottom && FIELD_RULE.test(line));
+  const isCut = MORE_ABOVE.test(lines[bottom > begin ? top : begin] ?? '');
+  if (begin < 0 && !isCut) return null;
+  let rows = lines.slice(begin);
+  if (bottom > begin) {
+    if (top < 0 || (begin !== top + 1 && !isCut)) return null;
+    rows = lines.slice(top + 1, bottom);
+  } else {
+    const last = rows.findLastIndex((row) => !blank(row));
+    const hints = rows.findLastIndex((row, at) => at < last && blank(row));
+    if (hints > 0 && last - hints <= HINTS) rows = rows.slice(0, hints);
+  }
+  return { rows: rows.map((row) => row.replace(MORE_ABOVE, '').slice(2).trimEnd()), isCut };
+}
+
+/** Where the next word would have had room there was a line break. */
+function joined(rows: readonly string[], cols: number): string {
+  return rows.reduce((text, row, at) => {
+    const before = rows[at - 1]!.length + 2;
+    const isFull = before + 1 + row.split(' ', 1)[0]!.length >= cols - 2;
+    return text + (!isFull ? '\n' : before >= cols - 3 ? '' : ' ') + row;
+  });
+}
+
+/** What to write so that a text stands there as if somebody had just typed it. */
 export function unsentKeys(text: string): string {
-  const typed = text.replace(/\r\n?/g, '\n').replace(/[\0-\x08\x0b-\x1f\x7f]/g, '');
-  // A line break by itself would send what stands before it.
-  return typed.includes('\n') ? `\x1b[200~${typed}\x1b[201~` : typed;
+  const words = text.replace(/\r\n?/g, '\n').replace(CONTROL, '');
+  const isPaste = words.length > MOST_KEYS || words.includes('\t');
+  return isPaste ? `\x1b[200~${words}\x1b[201~` : words.replaceAll('\n', NEW_LINE);
 }
 
 /** A message of many lines moves the row that it begins in far up, or out of the screen. */

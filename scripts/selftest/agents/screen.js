@@ -1,7 +1,7 @@
 /** The screen of a coding agent: messages, what it is busy with, its questions, its subagents, and a row to type into. */
 import { randomBytes } from 'node:crypto';
 
-const KEYS = /\x1b\[200~([^]*?)\x1b\[201~|\x1b[[O]([AB])|\x1b(?!\[2)|[\r\x03\x7f]|[^\x1b\r\x03\x7f]+/g;
+const KEYS = /\x1b\[200~([^]*?)\x1b\[201~|\x1b\r|\x1b[[O]([AB])|\x1b(?!\[2)|[\r\x03\x7f]|[^\x1b\r\x03\x7f]+/g;
 const PASTE_BEGINS = '\x1b[200~';
 const rule = () => '─'.repeat(process.stdout.columns || 80);
 
@@ -121,6 +121,8 @@ export function play(files, look) {
     } else if (step) {
       const count = entries().length;
       if (count > 1) pointed = pointed === null ? 0 : Math.min(Math.max(pointed + step, 0), count - 1);
+    } else if (key === '\x1b\r') {
+      input += '\n';
     } else if (key === '\x1b') {
       pointed = null;
     } else if (key === '\r') {

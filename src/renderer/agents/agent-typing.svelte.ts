@@ -2,7 +2,14 @@
  * Types for the developer into an agent's shell: answers its questions and hands it messages. A key can approve what
  * nobody read, so the screen is looked at before each Enter, and one job at a time writes into a shell.
  */
-import { agentAwaitsInput, agentInputKeys, ENTER, inputHolds, unsentKeys } from '../../shared/agent-input.ts';
+import {
+  agentAwaitsInput,
+  agentInputKeys,
+  unsentKeys,
+  ENTER,
+  fieldHolds,
+  inputHolds,
+} from '../../shared/agent-input.ts';
 import { type AgentQuestion, readAgentScreen, sameQuestion } from '../../shared/agent-screen.ts';
 import type { TerminalScreen } from '../../shared/terminals.ts';
 import { Turns } from '../../shared/turns.ts';
@@ -175,7 +182,7 @@ export class AgentTyping {
     await this.#untilDone(id, message, true, async () => {
       if (!(await this.#isReady(id, message))) return false;
       const { cols, lines } = await tarvik.terminal.screen(id);
-      if (inputHolds(lines, text)) return true;
+      if (fieldHolds(cols, lines, text)) return true;
       // Whoever writes something else there sends that first.
       if (!agentAwaitsInput(cols, lines) || unsentIn(id).text) return false;
       tarvik.terminal.write(id, message.keys);

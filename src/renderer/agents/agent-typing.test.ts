@@ -2,7 +2,7 @@ import { afterAll, expect, test, vi } from 'vitest';
 import { openAgent } from '../../../scripts/selftest/agents/stage.js';
 import type { AgentQuestion } from '../../shared/agent-screen.ts';
 import { newApp } from '../state/testing.ts';
-import { awaitCommand, handEarly } from '../terminals/sessions.ts';
+import { awaitCommand, handEarly, noteKeys } from '../terminals/sessions.ts';
 
 /** Every agent that a test opened, by its shell. */
 const agents = new Map<string, ReturnType<typeof openAgent>>();
@@ -226,4 +226,17 @@ test('what was typed for an agent before it was there stands in its row, and ans
   await Promise.all([ready, asking].map(({ id }) => handEarly(id)));
   await ready.says('❯ fix 1 bug');
   expect(await asking.app.agentTyping.questionIn(asking.id)).toBeDefined();
+});
+
+test.concurrent('what somebody had begun to write stands in its row again, once, and goes on from there', async () => {
+  const { id, agent, app, says } = await withAgent();
+  app.unsentMessages.start();
+  const message = 'Fix it\n\n- with tests ';
+  app.terminals.restored.tell(id, { cwd: '/p', title: '', agent: null, session: null, message });
+  for (const _ of [1, 2]) app.terminals.surveyed.tell(false);
+  await says('- with tests');
+  agent.write('and');
+  noteKeys(id, 'and');
+  await vi.waitFor(() => expect(app.terminals.shell(id)!.message).toBe(`${message}and`), 30_000);
+  expect([agent.heard('typed').join(''), agent.heard('took')]).toEqual(['Fix it\x1b\r\x1b\r- with tests and', []]);
 });

@@ -1,5 +1,5 @@
 /** Takes a conversation out of the shells of a worktree into a chat: the way back is in carrying.ts. */
-import { inputHolds } from '../../shared/agent-input.ts';
+import { fieldHolds } from '../../shared/agent-input.ts';
 import { isChatEngine, isSessionId } from '../../shared/chats.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 import type { AgentScreens } from '../agents/agent-screens.svelte.ts';
@@ -158,8 +158,9 @@ export class Takeovers {
   /** What somebody has begun to write to the agent comes along. */
   async #unsentIn(shells: readonly Shell[]): Promise<string> {
     for (const { id } of shells) {
-      const text = unsentIn(id).text.trim();
-      if (text && inputHolds((await tarvik.terminal.screen(id)).lines, text)) return text;
+      const { cols, lines } = await tarvik.terminal.screen(id);
+      const text = fieldHolds(cols, lines, unsentIn(id).text).trim();
+      if (text) return text;
     }
     return '';
   }

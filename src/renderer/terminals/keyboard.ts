@@ -1,5 +1,6 @@
 /** The keys that the page's terminals take before the program in them does. */
 import type { Terminal } from '@xterm/xterm';
+import { NEW_LINE } from '../../shared/agent-input.ts';
 import { letterOrDigit } from '../../shared/pressed-key.ts';
 import { inForeignBrowser } from '../foreign-browser.ts';
 import { keymap } from '../keymap/keymap.svelte.ts';
@@ -32,8 +33,6 @@ type KeyAction =
 type Key = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey' | 'isComposing'>;
 type Platform = 'mac' | 'other';
 
-/** Starts a line in a prompt without sending it. */
-const NEW_LINE = '\x1b\r';
 const WORD_LEFT = '\x1bb';
 const WORD_RIGHT = '\x1bf';
 const LINE_START = '\x01';

@@ -124,6 +124,12 @@ export function unsentIn(id: string): Unsent {
   return known;
 }
 
+/** A person has typed into a shell, or pasted. */
+export function noteKeys(id: string, data: string): void {
+  unsentIn(id).typed(data);
+  hooks.onTyped(id);
+}
+
 export function terminalSelection(id: string): string {
   return sessions.get(id)?.terminal.getSelection() ?? '';
 }
@@ -191,7 +197,7 @@ export function noCommandComes(id: string): void {
 function keepEarly(id: string, data: string): boolean {
   const text = early.get(id);
   if (text === undefined || REPORT.test(data)) return false;
-  const keys = data.replace(/\x1b\[20[01]~/g, '').replace(/[\r\n]+/g, ' ');
+  const keys = data.replace(/\x1b\[20[01]~/g, '').replace(/\x1b?[\r\n]+/g, ' ');
   if (keys === '\x7f') early.set(id, text.slice(0, -1));
   else if (!/^[\0-\x1f]/.test(keys)) early.set(id, text + keys);
   return true;
@@ -208,10 +214,7 @@ const shellHooks: ShellHooks = {
   onPictureLink: (link) => hooks.onPictureLink(link),
   onFileLink: (path) => hooks.onFileLink(path),
   onTyping: () => hooks.onTyping(),
-  onKeys(id, data) {
-    unsentIn(id).typed(data);
-    hooks.onTyped(id);
-  },
+  onKeys: noteKeys,
   onCommand: (id, line) => hooks.onCommand(id, line),
   mentions: () => hooks.mentions,
   find: findInTerminal,

@@ -103,8 +103,16 @@ export class ShellTerminal {
     this.#releaseKeyboard = attachKeyboard(terminal, {
       copy: (text) => tarvik.clipboard.writeText(text),
       paste: () => this.paste(),
-      send,
-      sendToReader: (shell, program) => tarvik.terminal.writeToReader(id, shell, program),
+      send: (data) => {
+        if (hooks.keepEarly(id, data)) return;
+        hooks.onKeys(id, data);
+        send(data);
+      },
+      async sendToReader(shell, program) {
+        const isShell = await tarvik.terminal.writeToReader(id, shell, program);
+        if (!isShell) hooks.onKeys(id, program);
+        return isShell;
+      },
       find: () => hooks.find(id),
       hasAgent: () => hooks.agentIn(id),
     });

@@ -400,13 +400,13 @@ export class Terminals {
     else this.notice.refuse('That file is outside the project');
   }
 
-  #add(session: TerminalSession, resuming: StoredShell | null = null): void {
+  #add(session: TerminalSession, resuming: StoredShell | null = null, message = ''): void {
     this.terminalError = null;
     const shell = new Shell(session);
     shell.startedAt = performance.now();
     shell.begin();
     shell.resuming = resuming;
-    shell.message = resuming?.message ?? '';
+    shell.message = message;
     this.shells = [...this.shells, shell];
     this.watchTerminals();
   }
@@ -530,7 +530,7 @@ export class Terminals {
     const wanted = section !== undefined && this.pendingShells.has(tab) && hasItem(section.tree, tab);
     if (created.ok && wanted) {
       const { id } = created.session;
-      this.#add({ ...created.session, cwd: shell.cwd }, shell.agent ? shell : null);
+      this.#add({ ...created.session, cwd: shell.cwd }, shell.agent ? shell : null, shell.message);
       this.sections.amend(root, { tree: renameItem(section.tree, tab, id) });
       this.#handEarly(id, tab, goesOn(shell));
       this.restored.tell(id, shell);

@@ -1,3 +1,4 @@
+import { NEW_LINE } from '../../shared/agent-input.ts';
 import { REPORT } from './typed-lines.ts';
 
 /** Whoever pauses for so long has stopped to look. */
@@ -40,7 +41,7 @@ const EDITS: [edit: Edit, ...keys: string[]][] = [
   [eraseBehind(WORD_BEHIND), '\x1bd'],
   [erase(LINE_BEFORE), '\x15'],
   [eraseBehind(LINE_BEHIND), '\x0b'],
-  [(before, behind) => [`${before}\n`, behind], '\x1b\r', '\n'],
+  [(before, behind) => [`${before}\n`, behind], NEW_LINE, '\n'],
   // Behind a "\" it begins a new line.
   [(before, behind) => (before.endsWith('\\') ? [`${before.slice(0, -1)}\n`, behind] : ['', '']), '\r'],
   [nothing, '\x03'],
@@ -66,8 +67,13 @@ export class Unsent {
     return this.#typedAt > -Infinity;
   }
 
+  /** How long (ms) ago the last key was pressed. */
+  get restedFor(): number {
+    return performance.now() - this.#typedAt;
+  }
+
   get isGrowing(): boolean {
-    return performance.now() - this.#typedAt < PAUSE_MS;
+    return this.restedFor < PAUSE_MS;
   }
 
   typed(data: string): void {
