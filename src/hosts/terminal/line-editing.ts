@@ -1,4 +1,5 @@
 /** Whether a shell reads the keyboard of a terminal, or something that runs in it. */
+import type { Standing } from './process-table.ts';
 
 const SHELLS = new Set('zsh bash fish sh dash ksh tcsh csh nu pwsh xonsh elvish'.split(' '));
 /** Options with which a shell runs one command or file, and those that are followed by a word of their own. */
@@ -32,14 +33,26 @@ const SWITCH = /\x1b\[\?(?:\d+;)*2004(?:;\d+)*([hl])/g;
 const LONGEST_SWITCH = 16;
 
 /**
+ * How much deeper a shell stands while it searches its history, or edits a second line of one command. In bash a question
+ * comes as close as that when functions ask in one another.
+ */
+const DEEPER = 2_000;
+const DEEPER_IN_BASH = 150;
+
+/**
  * Most shells ask for marks around pasted text just while they edit a line: one that did so and has taken it back runs
  * something, also where that has no process of its own, as a function, or a script read with a dot.
+ *
+ * Such a script may have a line edited, too, with `read -e`, `vared` or fish's `read`. But it asks from another depth of
+ * the shell's own calls than the prompt does.
  */
 export class LineEditing {
   #isOn = false;
   #tail = '';
   /** By command line: the copy that a shell makes of itself for a part of a script has the same one. */
   #telling = new Set<string>();
+  /** By place: how deep a shell stands there at its prompt. */
+  #depths = new Map<string, number>();
 
   /** @param inFront answers the command line that has the keyboard */
   printed(text: string, inFront: () => string): void {
@@ -51,10 +64,22 @@ export class LineEditing {
     if (isShell(command.split(' ', 1)[0]!)) this.#telling.add(command);
   }
 
-  isAtPrompt(inFront: string): boolean {
+  /** A line is entered. The first one that a shell has edited is a command: it has run none that could ask. */
+  enters(standing: () => Standing | null): void {
+    const at = this.#isOn ? standing() : null;
+    if (at && !this.#depths.has(at.place)) this.#depths.set(at.place, at.depth);
+  }
+
+  isAtPrompt(inFront: string, standing: () => Standing | null): boolean {
     const words = inFront.split(' ');
     if (!isShell(words[0]!) || taskOf(words) !== undefined) return false;
-    return this.#isOn || !this.#telling.has(inFront);
+    return this.#isOn ? this.#isCommand(baseName(words[0]!), standing()) : !this.#telling.has(inFront);
+  }
+
+  #isCommand(shell: string, at: Standing | null): boolean {
+    const deeper = at ? at.depth - (this.#depths.get(at.place) ?? at.depth) : 0;
+    const most = shell === 'bash' ? DEEPER_IN_BASH : DEEPER;
+    return Math.abs(deeper) <= most;
   }
 }
 

@@ -42,6 +42,17 @@ function below(roots: readonly number[]): ProcessRow[] {
   return rows;
 }
 
+/** The processes that were started in these shells, with the shell of each: also when that has ended. Linux tells. */
+export function sessionsOf(shells: readonly number[]): Map<number, number> {
+  const all = TELLS_CHILDREN ? readdirSync('/proc').filter((name) => /^\d+$/.test(name)) : [];
+  const session = (pid: string) => {
+    const stat = read(`/proc/${pid}/stat`);
+    return Number(stat.slice(stat.lastIndexOf(')') + 2).split(' ')[3]);
+  };
+  const found = all.map((pid): [number, number] => [Number(pid), session(pid)]);
+  return new Map(found.filter(([pid, shell]) => pid !== shell && shells.includes(shell)));
+}
+
 /** One process as it is at this moment; null where it has ended, or the system does not tell at once. */
 export function processNow(pid: number): ProcessRow | null {
   const stat = read(`/proc/${pid}/stat`);
@@ -81,6 +92,19 @@ export function isRunning(pid: number): boolean {
     return false;
   }
   return !/^State:\s+Z/m.test(read(`/proc/${pid}/status`));
+}
+
+/** Where a process waits: `depth` bytes down in its own calls. */
+export type Standing = { place: string; depth: number };
+
+/** Null while it is at work, or where the system does not tell. */
+export function standingOf(pid: number): Standing | null {
+  const call = read(`/proc/${pid}/syscall`).trim().split(' ');
+  const stat = read(`/proc/${pid}/stat`);
+  const stack = Number(stat.slice(stat.lastIndexOf(')') + 2).split(' ')[25]);
+  const top = Number(call.at(-2));
+  // Another program in the same process has another stack.
+  return top && stack ? { place: `${stack} ${call[0]}`, depth: stack - top } : null;
 }
 
 /** What the system says behind the name of a folder that has been removed. */

@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { endUnserved } from './endings.ts';
 import { isRunning, parseTable, processesUnder } from './process-table.ts';
 import type { Launch, PseudoTerminal } from './pseudo-terminal.ts';
 import { describeSpawnFailure, TerminalService, type Output } from './terminal-service.ts';
@@ -29,7 +30,7 @@ function realShells() {
     return created.session;
   };
   const until = (id: string, text: string | RegExp) => expect.poll(() => printed.get(id)).toMatch(text);
-  return { service, exits, start, until };
+  return { service, printed, exits, start, until };
 }
 
 test('where the system does not tell where a shell has gone, a slow program does, if somebody must know', async () => {
@@ -113,6 +114,7 @@ test.runIf(process.platform === 'linux')(
   async () => {
     writeFileSync(join(folder, 'deploy.sh'), '#!/bin/bash\nread -p "Deploy? " answer\n', { mode: 0o755 });
     // Without a first line it runs in a copy of the shell.
+    writeFileSync(join(folder, 'edit.sh'), 'if true; then read -e -p "Deploy? " answer; fi\n');
     writeFileSync(join(folder, 'plain.sh'), 'read -p "Deploy? " answer\n', { mode: 0o755 });
     vi.stubEnv('SHELL', '/bin/bash');
     const { service, start, until } = realShells();
@@ -143,6 +145,19 @@ test.runIf(process.platform === 'linux')(
       service.write(id, '\x03');
       await is(true, null);
     }
+    // The shell edits a line for these as it does for a command.
+    for (const command of ['. ./edit.sh', 'ask() { read -e -p "Which? " answer; }; ask']) {
+      type(command);
+      await until(id, /\? $/);
+      await is(false, 'bash');
+      service.write(id, '\r');
+      await is(true, null);
+    }
+    // Nothing runs while somebody looks for a command.
+    service.write(id, '\x12dep');
+    await until(id, /i-search/);
+    await is(true, null);
+    service.write(id, '\x07\x15');
 
     // One shell in another is idle, whether it edits lines or not.
     for (const shell of ['sh', 'bash --norc', 'dash', 'exec bash --norc -i']) {
@@ -195,6 +210,30 @@ test('shells that are ended take along what runs in them alone, also what ignore
   expect(process.kill(server(), 'SIGKILL')).toBe(true);
   await expect.poll(() => exits).toHaveLength(1);
 }, 10_000);
+
+test.runIf(process.platform === 'linux')(
+  'an agent does not outlive a shell that nobody serves any more',
+  async () => {
+    const { service, printed, start, until } = realShells();
+    writeFileSync(join(folder, 'claude'), 'trap "" HUP; while :; do sleep 0.1; done');
+    const { id } = start();
+    service.write(id, 'nohup sleep 600 > log & sh claude & echo p$((1))ds $$ $! $(pgrep -P $$ sleep)\r');
+    await until(id, /p1ds \d+ \d+ \d+/);
+    const [shell, agent, other] = printed
+      .get(id)!
+      .match(/p1ds (\d+) (\d+) (\d+)/)!
+      .slice(1)
+      .map(Number);
+    // The system gives what it has started to another parent.
+    process.kill(shell!, 'SIGKILL');
+    await expect.poll(() => isRunning(shell!)).toBe(false);
+    expect(isRunning(agent!)).toBe(true);
+    await endUnserved([shell!]);
+    expect([agent!, other!].map(isRunning)).toEqual([false, true]);
+    process.kill(other!);
+  },
+  10_000,
+);
 
 test('a long text for a program that does not read holds up no other shell and arrives whole', async () => {
   const { service, start, until } = realShells();

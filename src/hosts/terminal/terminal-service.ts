@@ -1,20 +1,19 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import { agentInCommand } from '../../shared/agents.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { TerminalActivity, TerminalSession } from '../../shared/terminals.ts';
-import { allUnder, endingWith, waitingBehind } from './endings.ts';
+import { allUnder, endingWith, untilEnded, waitingBehind } from './endings.ts';
 import { isShell, LineEditing, programName } from './line-editing.ts';
 import {
   folderOf,
   hasLostFolder,
   isInFront,
-  isRunning,
   processesUnder,
   processNow,
   type ProcessRow,
   processTree,
   readsTerminal,
   slowFoldersOf,
+  standingOf,
 } from './process-table.ts';
 import { startPseudoTerminal, type PseudoTerminal } from './pseudo-terminal.ts';
 
@@ -25,9 +24,6 @@ export type Created = Outcome<{ session: TerminalSession }>;
 export const FIRST_SIZE = { cols: 80, rows: 24 };
 const COALESCE_MS = 4;
 const COALESCE_MAX = 64 * 1024;
-/** How long (ms) programs have to end when their shell does; and how often we look. */
-const GRACE_MS = 3_000;
-const LOOK_MS = 50;
 
 /** The program that waits for a build and shows how it goes: where there is a wrapper, that is started by its jar. */
 const GRADLE = /\bjava .*(?:gradle-wrapper\.jar|GradleWrapperMain|GradleMain)\b/;
@@ -93,6 +89,7 @@ export class TerminalService {
     const shell = this.#shells.get(id);
     if (!shell || !data) return;
     this.#typed.add(id);
+    if (data.includes('\r')) this.#editing.get(id)!.enters(() => standingOf(inFront(shell)?.pid ?? 0));
     shell.write(data);
   }
 
@@ -127,16 +124,13 @@ export class TerminalService {
   async #endAll(shells: PseudoTerminal[], ending: typeof allUnder): Promise<void> {
     // Read before: what a shell has started is below it only while it lives.
     const table = (await this.readProcesses(shells.map(({ pid }) => pid))) ?? [];
-    let left = shells.flatMap(({ pid }) => [pid, ...ending(table, pid).map((row) => row.pid)]);
+    const pids = shells.flatMap(({ pid }) => [pid, ...ending(table, pid).map((row) => row.pid)]);
     for (const shell of shells) {
       // Nobody would read the end of a paused one.
       quietly(() => shell.resume());
       quietly(() => shell.hangUp());
     }
-    for (const until = Date.now() + GRACE_MS; (left = left.filter(isRunning)).length > 0; await sleep(LOOK_MS)) {
-      // One that a shell has left running, or that ignores its end.
-      if (Date.now() > until) left.forEach((pid) => quietly(() => process.kill(pid, 'SIGKILL')));
-    }
+    await untilEnded(pids);
   }
 
   /** Hangs up on every shell, and waits until all has ended that ends with them. */
@@ -152,7 +146,8 @@ export class TerminalService {
     if (!shell) return false;
     const front = inFront(shell);
     // A shell that is fed by a file or another program asks for no command.
-    return front === null || (!front.isFed && this.#editing.get(id)!.isAtPrompt(front.command));
+    if (front === null) return true;
+    return !front.isFed && this.#editing.get(id)!.isAtPrompt(front.command, () => standingOf(front.pid));
   }
 
   /**
@@ -232,14 +227,14 @@ export class TerminalService {
 }
 
 /** What has the keyboard of a shell's terminal; null where nobody can tell. */
-function inFront(shell: PseudoTerminal): { command: string; isFed: boolean } | null {
+function inFront(shell: PseudoTerminal): { pid: number; command: string; isFed: boolean } | null {
   const front = processNow(shell.pid)?.foreground ?? 0;
   if (front <= 0) {
     const command = quietly(() => shell.foreground());
-    return command ? { command, isFed: false } : null;
+    return command ? { pid: 0, command, isFed: false } : null;
   }
   // Empty where the first program of a pipeline has ended and others go on.
-  return { command: processNow(front)?.command ?? '', isFed: !readsTerminal(front) };
+  return { pid: front, command: processNow(front)?.command ?? '', isFed: !readsTerminal(front) };
 }
 
 /** The same where that is no prompt, by the name that people know it by. */

@@ -1,6 +1,7 @@
 import { guard } from '../../core/tasks/guard.ts';
 import type { Page } from '../../desktop/channels.ts';
 import { Host } from '../../desktop/host.ts';
+import { endUnserved } from '../../hosts/terminal/endings.ts';
 import type { HostToMain, MainToHost } from '../../hosts/terminal/protocol.ts';
 import { TERMINAL_LINE } from '../../shared/channels/terminals.ts';
 import type { Outcome } from '../../shared/outcome.ts';
@@ -155,8 +156,11 @@ export class TerminalHost {
   #lose(host: Host): void {
     if (this.#host !== host) return;
     this.#host = null;
-    // Nobody tells of their end any more, and their numbers will be given to others: not so where Tarvik ends as well.
-    if (!this.#isOver) for (const pid of this.#processes) guard.release(pid);
+    if (!this.#isOver) {
+      const shells = [...this.#processes];
+      // Nobody else tells of their end any more, and their numbers will be given to others.
+      void endUnserved(shells).finally(() => shells.forEach((pid) => guard.release(pid)));
+    }
     this.#processes.clear();
     const lost = [...this.#shells.keys()];
     this.#shells.clear();
