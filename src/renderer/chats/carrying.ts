@@ -105,7 +105,14 @@ export class Carrying {
     for (const { id, conversation, cwd } of shells) {
       const chat = conversation === null ? undefined : this.chats.holding(conversation);
       // Its agent leaves once it has nothing under way, nor in the background: that would end unasked.
-      if (!chat || chat.thread.busy || chat.thread.jobs.length > 0 || !this.terminals.shell(id) || this.terminals.isChatTerminal(id)) continue;
+      if (
+        !chat ||
+        chat.thread.busy ||
+        chat.thread.jobs.length > 0 ||
+        !this.terminals.shell(id) ||
+        this.terminals.isChatTerminal(id)
+      )
+        continue;
       chat.carryTo(this.worktrees.worktreeHolding(cwd)?.path ?? cwd);
       void tarvik.chatAgent.stop(chat.id);
     }
