@@ -13,7 +13,8 @@ import { agentContext } from '../agents/context.ts';
 import { installedAgents } from '../agents/installed.ts';
 import { subagentsOf } from '../agents/subagents.ts';
 import type { Root } from '../root.ts';
-import { absolutePath, textOf } from './arguments.ts';
+import { renewSearchPath } from '../login/login-environment.ts';
+import { absolutePath, isOn, textOf } from './arguments.ts';
 import type { Handlers } from './handlers.ts';
 
 const processId = (value: unknown): number | null =>
@@ -32,7 +33,10 @@ export function agentHandlers({
   // What opens a worktree in a self-test expects a plain shell there.
   const testing = process.env['TARVIK_SMOKE'] === '1';
   return {
-    installed: () => installedAgents(),
+    async installed(anew) {
+      if (isOn(anew)) await renewSearchPath();
+      return installedAgents();
+    },
     models: async () => (testing ? [] : (await Promise.all([claudeCatalog.modelList(), codexAgents.models()])).flat()),
     async claudeSessions(cwd) {
       const folder = absolutePath(cwd);

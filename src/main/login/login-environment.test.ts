@@ -3,7 +3,7 @@ import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { applyLoginEnvironment, askShell, parseLoginEnvironment } from './login-environment.ts';
+import { applyLoginEnvironment, askShell, parseLoginEnvironment, renewSearchPath } from './login-environment.ts';
 
 function shell(profile: string): string {
   const folder = mkdtempSync(join(tmpdir(), 'shell-'));
@@ -38,6 +38,12 @@ two" SHLVL=7
     MULTI: 'one\ntwo',
     EMPTY: 'filled',
   });
+});
+
+test('a folder that new shells know is looked in, too, and nothing else of theirs is taken', async () => {
+  const environment = { SHELL: shell('export PATH="/new/bin:$PATH" GIT_DIR=/elsewhere'), PATH: '/usr/bin:/app/bin' };
+  await renewSearchPath(environment);
+  expect(environment).toEqual({ SHELL: environment.SHELL, PATH: '/new/bin:/usr/bin:/app/bin' });
 });
 
 test('a shell that is not there, or says nothing of use, changes nothing', async () => {

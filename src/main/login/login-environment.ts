@@ -26,11 +26,20 @@ type Environment = Record<string, string | undefined>;
  */
 export async function applyLoginEnvironment(environment: Environment = process.env): Promise<void> {
   if (process.platform === 'win32') return;
-  const shell = environment['SHELL'] || (process.platform === 'darwin' ? '/bin/zsh' : '/bin/sh');
-  mergeLoginEnvironment(environment, parseLoginEnvironment(await askShell(shell, environment)));
+  mergeLoginEnvironment(environment, parseLoginEnvironment(await askShell(loginShell(environment), environment)));
   // Not before: the profiles of many start one where they see none.
   for (const name of OUTER_TERMINALS) delete environment[name];
 }
+
+/** What was installed since may lie in folders that only new shells know. */
+export async function renewSearchPath(environment: Environment = process.env): Promise<void> {
+  if (process.platform === 'win32') return;
+  const path = parseLoginEnvironment(await askShell(loginShell(environment), environment)).get('PATH');
+  if (path) mergeLoginEnvironment(environment, new Map([['PATH', path]]));
+}
+
+const loginShell = (environment: Environment) =>
+  environment['SHELL'] || (process.platform === 'darwin' ? '/bin/zsh' : '/bin/sh');
 
 /** All that the shell printed until it ended, or until its time was over. */
 export function askShell(shell: string, environment: Environment, limit = LIMIT): Promise<string> {

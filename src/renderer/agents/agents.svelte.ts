@@ -53,6 +53,8 @@ export class Agents {
   readonly claims: Claims;
   readonly #opened = new Set<string>();
   readonly #openings = new Turns();
+  /** Agents that ran though nobody had found them: they are looked for once. */
+  readonly #sought = new Set<string>();
 
   constructor(
     private notice: Notice,
@@ -62,10 +64,19 @@ export class Agents {
     private terminals: Terminals,
   ) {
     this.claims = new Claims(terminals);
+    terminals.surveyed.add(() => {
+      // Somebody has installed it since, and starts it by hand.
+      const found = terminals.withAgents.find(({ agent }) => this.isMissing(agent) && !this.#sought.has(agent));
+      if (!found) return;
+      this.#sought.add(found.agent);
+      void this.refreshInstalledAgents(found.agent).catch(() => {});
+    });
   }
 
-  async refreshInstalledAgents(): Promise<void> {
+  /** @param wanted one that is missing is looked for wherever a new shell would find it */
+  async refreshInstalledAgents(wanted = ''): Promise<void> {
     this.installedAgents = await tarvik.agents.installed();
+    if (this.isMissing(wanted)) this.installedAgents = await tarvik.agents.installed(true);
   }
 
   /** Until that is known, every agent counts as there. */

@@ -37,3 +37,14 @@ test('of two agents that ask in one checkout, the card shows the question that o
     expect(app.agentScreens.agentScreenIn({ path: '/shop' })?.terminalId).toBe(front);
   }
 });
+
+test('an agent that was installed since is there for chats, too, once somebody has started it', async () => {
+  const activity = async () => [{ id: 'a', agent: 'claude', agentPid: 7 }];
+  const installed = async (anew = false) => (anew ? ['claude'] : []);
+  const app = newApp({ terminal: { activity }, agents: { installed } }, [{ id: 'a', cwd: '/shop', title: 'a' }]);
+  await app.agents.refreshInstalledAgents();
+  expect(app.agents.isMissing('claude')).toBe(true);
+  await app.terminals.look();
+  app.terminals.surveyed.tell(false);
+  await expect.poll(() => app.agents.isMissing('claude')).toBe(false);
+});

@@ -273,7 +273,7 @@ export class Chats {
 
   /** Whether an agent can be talked to in a chat here; if not, the window says why. */
   async canStart(agent: string): Promise<boolean> {
-    await this.agents.refreshInstalledAgents().catch(() => {});
+    await this.agents.refreshInstalledAgents(agent).catch(() => {});
     const isInstalled = this.agents.installedAgents?.includes(agent);
     if (isInstalled) await this.load();
     if (isInstalled && this.root !== '') return true;

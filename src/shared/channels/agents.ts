@@ -19,7 +19,8 @@ export const agentReplies = {
 };
 
 export const agents = {
-  installed: request<() => string[]>('agents:installed'),
+  /** With `anew` also where only a new shell would look. */
+  installed: request<(anew?: boolean) => string[]>('agents:installed'),
   models: request<() => ChatModel[]>('agents:models'),
   claudeSessions: request<(cwd: string) => ClaudeSession[]>('agents:claudeSessions'),
   /** The conversations that a process is in, wherever it runs. */
