@@ -140,6 +140,7 @@ const showCommit = async (page) => {
   if (!(await commitField(page).isVisible())) await page.getByTitle('Commit', { exact: true }).click();
   await commitField(page).waitFor();
 };
+const message = (page) => page.getByLabel('Message', { exact: true });
 const change = (page, name) => page.locator('.change', { hasText: name }).first();
 const note = (page) =>
   page.evaluate(async () => {
@@ -213,8 +214,21 @@ const places = {
       return page.locator('.merge .pane.result .view-lines').innerText();
     },
   },
+  'a chat': {
+    async open(page) {
+      if (!(await message(page).isVisible())) await page.locator('.stripe-button[title="Chats"]').click();
+      await message(page).click();
+      await page.keyboard.press('Control+End');
+    },
+    async read(page) {
+      await places['a chat'].open(page);
+      return message(page).inputValue();
+    },
+  },
   'a message to an agent': {
     async open(page) {
+      // A chat stands in front of the shells.
+      if (await message(page).isVisible()) await toFile(page, 'short.txt');
       const shell = page.locator('.tab', { hasText: /main|Terminal/ }).first();
       await shell.click();
       await reads(page);
