@@ -207,12 +207,19 @@ test('what it runs in the background is known, and ends with the turn that was s
   const ended = () => asked('thread/backgroundTerminals/terminate', session).map(({ processId }) => processId);
   await expect.poll(ended).toEqual(['2']);
 
+  // What nobody has agreed to by then has never begun.
+  chat.forget();
+  await chat.send('ask rm -r out');
+  await chat.until('permission');
+  agents.interrupt(chat.id);
+  await chat.until('done');
+
   // Another chat does not end the server under it.
   await other.send('cling');
   expect(await agents.stop(other.id)).toMatchObject({ ok: false, atWork: chat.id });
   await agents.stop(chat.id);
   expect(ended()).toEqual(['2', '1']);
-  expect([chat.all('result'), chat.all('exit')]).toMatchObject([[], [{ error: null }]]);
+  expect([chat.all('result'), chat.all('jobs'), chat.all('exit')]).toMatchObject([[], [], [{ error: null }]]);
 });
 
 test('when Codex ends, whoever it worked for hears of it, and the next message goes on', async () => {

@@ -79,7 +79,10 @@ export class CodexChat implements DrivenChat, ThreadOwner {
   #questions = new Map<string, Question>();
   /** By step: what it is to change. Codex does not say it again when it asks for leave. */
   #changes = new Map<string, FileChange[]>();
-  #commands = new CodexCommands((step) => this.#endCommand(step));
+  #commands = new CodexCommands(async (what, params) => {
+    const { id: threadId, server } = this.#thread ?? {};
+    return (await server?.request(`thread/backgroundTerminals/${what}`, { threadId, ...params })) ?? LEFT;
+  });
   /** Where it works. */
   #folder: string | null = null;
   #feed: ChatFeed;
@@ -302,17 +305,6 @@ export class CodexChat implements DrivenChat, ThreadOwner {
 
   #tellJobs(): void {
     this.#feed.tell({ kind: 'jobs', jobs: this.#commands.jobs });
-  }
-
-  async #endCommand(step: unknown): Promise<boolean> {
-    if (!this.#thread) return false;
-    const { id: threadId, server } = this.#thread;
-    const { result } = await server.request('thread/backgroundTerminals/list', { threadId });
-    const terminals = Array.isArray(result['data']) ? result['data'].filter(isRecord) : [];
-    // A step is told before its command has begun: its process has no name by then.
-    const processId = terminals.find(({ itemId }) => itemId === step)?.['processId'];
-    const ended = await server.request('thread/backgroundTerminals/terminate', { threadId, processId });
-    return ended.result['terminated'] === true;
   }
 
   /** What Codex remembers of the conversation, and what it has only just been asked. */
