@@ -30,6 +30,8 @@ export type GitChange = {
   staged: boolean;
   originalPath?: string; // renames and copies
   conflictKind?: string; // "both modified"
+  /** A repository within this one that stands where it should: only its own files have changed. */
+  isInside?: true;
 };
 /** A version of a file to be read; `whole` when it is no text, and the words only tell it from another one. */
 export type FileVersion = { text: string; whole?: true };

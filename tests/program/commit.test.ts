@@ -330,6 +330,13 @@ test('a rollback keeps files that no commit holds, and comes back unless somebod
   await page.keyboard.press('Control+z');
   await hasSaid(page, 'was changed since');
   expect(project.read('a.txt')).toBe('by an agent\n');
+
+  // It only leaves the index: there is nothing to ask about.
+  project.git('add', 'added.txt');
+  await page.getByTitle('Refresh status').click();
+  await row(page, 'Staged', 'added.txt').click({ button: 'right' });
+  await page.getByText(/^Rollback/).click();
+  await row(page, 'Unversioned files', 'added.txt').waitFor();
 });
 
 test('a conflict is settled region by region, and what an agent writes meanwhile is not written over unseen', async () => {

@@ -264,7 +264,10 @@ export class Commit {
     }
     const checkout = this.git.here;
     const { git } = checkout;
-    if (confirm && !(await git.confirmRollback(targets.map((path) => this.folder.relative(path))))) return false;
+    // What was never committed stays as it is, and only leaves the index.
+    const added = checkout.status!.staged.filter(({ status }) => status === 'added').map((one) => one.absolutePath);
+    const changed = targets.filter((path) => !added.includes(path)).map((path) => this.folder.relative(path));
+    if (confirm && changed.length > 0 && !(await git.confirmRollback(changed))) return false;
 
     const rollBack = async () => {
       const outcome = await git.rollback(targets);

@@ -11,9 +11,12 @@ import { Work } from './work.svelte.ts';
 
 const UNPUSHED_LIMIT = 50;
 
-/** The files that git follows and that are not as they were committed. New ones it leaves alone, and never writes over. */
+/**
+ * The files that git follows and that are not as they were committed. New ones it leaves alone, and never writes over, and
+ * so it does with what lies in repositories within this one.
+ */
 export const changedFiles = ({ staged, unstaged, conflicted }: GitStatus): GitChange[] =>
-  [...staged, ...unstaged, ...conflicted].filter(({ status }) => status !== 'untracked');
+  [...staged, ...unstaged, ...conflicted].filter(({ status, isInside }) => status !== 'untracked' && !isInside);
 
 export const hasNoChanges = (status: GitStatus | null): boolean => status !== null && changedFiles(status).length === 0;
 

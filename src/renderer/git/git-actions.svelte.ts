@@ -62,6 +62,8 @@ export class GitActions {
   /** The way back of an entry in the undo list. */
   async undo(action: () => Promise<WayBack & { warning?: string }>): Promise<WayBack> {
     const checkout = this.git.here;
+    // What it says may be what is being taken back.
+    this.reports.clear();
     const undo = () => answered(() => this.folder.changing(action));
     const outcome: WayBack & { warning?: string } = await checkout.work.announcedLate('Undoing', undo);
     if (!outcome.ok) return { ...outcome, error: knownGitError(outcome.error) ?? (outcome.error || 'git refused') };

@@ -91,6 +91,25 @@ test.each<[string, Partial<GitStatus>, BranchInfo[], LogCommit[], object]>([
   expect(app.git.here).toMatchObject(expected);
 });
 
+test('only what git would write over keeps a branch from being rewritten', async () => {
+  const change = (more: object) => ({
+    path: 'a',
+    absolutePath: '/p/a',
+    status: 'modified' as const,
+    staged: false,
+    ...more,
+  });
+  let unstaged = [change({ status: 'untracked' }), change({ isInside: true })];
+  const app = newApp({
+    git: { status: async () => status({ unstaged }), branches: async () => [], log: async () => [] },
+  });
+  await app.git.here.refresh();
+  expect(app.git.here.isClean).toBe(true);
+  unstaged = [change({})];
+  await app.git.here.refresh();
+  expect(app.git.here.isClean).toBe(false);
+});
+
 test('a broken repository says so once and keeps what was read before', async () => {
   let fail = false;
   const git = {
