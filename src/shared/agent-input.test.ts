@@ -9,6 +9,15 @@ test.each<[string, string[], boolean]>([
   ['a text in it', typed('hello'), true],
   ['a question', [' ❯ 1. Yes', '   2. No'], false],
   ['a plain shell', ['$ '], false],
+  // A shell of seven rows shows one choice of each.
+  ['a question of trust', ['', ' Security guide', '', ' ❯ No, exit', '', ' Enter to confirm · Esc to cancel'], false],
+  [
+    'a tool of a server',
+    ['  Field 1/1', '  › 1. Allow  Run the tool and', '  option 1/4 | enter to submit | e'],
+    false,
+  ],
+  ['a command', ['  [… 8 lines] ^a view all', '› 1. Yes, proceed (y)', '  Press enter to confirm or esc to'], false],
+  ['a numbered text', ['• Done', '', '› 1. mend the login', '', '  gpt-5.2 default'], true],
   ['an input row far above', [...BOX, ...Array<string>(10).fill('output')], false],
 ])('%s: ready %#', (_, rows, ready) => expect(agentAwaitsInput(80, rows)).toBe(ready));
 

@@ -222,7 +222,10 @@ export function findQuestion(cols: number, lines: readonly string[]): { question
     }
     previous = line;
   }
-  if (choices.length < 2 || selected.length !== 1) return null;
+  // A small shell has room for one: whoever took that for a row to type into would choose it with the next Enter.
+  const below = lines[bottom + 1] ?? '';
+  const isAlone = choices.length === 1 && (CODEX_FOOTER.test(below) || (lead !== '' && !OWN_BOX.test(below)));
+  if ((choices.length < 2 && !isAlone) || selected.length !== 1) return null;
   for (const choice of choices) if (EMPTY_FIELD.test(choice.label)) choice.takesWords = true;
   const numbers = choices.flatMap(({ number }) => number ?? []);
   if (numbered && numbers.some((number, index) => number !== index + 1)) return null;
@@ -231,7 +234,7 @@ export function findQuestion(cols: number, lines: readonly string[]): { question
   const asked = lines.slice(start ?? 0, top).filter((line) => !blank(line) && !OWN_DASHES.test(line));
   const margin = Math.min(...asked.map(indentOf));
   const body = asked.map((line) => line.slice(margin).trimEnd());
-  const isCut = start === null || leavesOut(lines.slice(start), choices);
+  const isCut = isAlone || start === null || leavesOut(lines.slice(start), choices);
   return { question: { body, choices, selected: selected[0]!, ...(isCut && { isCut }) }, top: start ?? 0 };
 }
 
