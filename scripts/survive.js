@@ -195,7 +195,8 @@ const places = {
       await change(page, 'said.txt').locator('.open').click();
       const code = page.locator('.diff .modified .view-line', { hasText: 'TWO' });
       await code.click();
-      const field = page.getByLabel('Comment on line 2');
+      // Two windows may have left one each.
+      const field = page.getByLabel('Comment on line 2').first();
       if (!(await field.isVisible())) await page.keyboard.press('Control+Alt+m');
       await field.click();
       await page.keyboard.press('Control+End');
