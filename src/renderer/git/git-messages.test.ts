@@ -41,7 +41,7 @@ test.each([
   [
     "fatal: Unable to create '/a/index.lock': File exists.\n\nremove the file manually to continue.",
     'Commit',
-    'Another program is at work in this repository. Try again when it has ended.',
+    'Another program is at work in this repository, or has left its lock there. The details name the file.',
   ],
   [
     '*** Please tell me who you are.\n\nRun\n\n  git config\n\nfatal: no email was given',

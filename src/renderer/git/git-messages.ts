@@ -20,7 +20,7 @@ const KNOWN: Known[] = [
   ],
   [
     /index\.lock': file exists|unable to write index/i,
-    'Another program is at work in this repository. Try again when it has ended.',
+    'Another program is at work in this repository, or has left its lock there. The details name the file.',
   ],
   [/please tell me who you are/i, 'Git does not know your name and e-mail yet. The details say how to tell it.'],
   [HELD, 'That branch is checked out in another worktree.'],

@@ -300,7 +300,7 @@ test('what is typed is saved before git writes, and what cannot be saved stops i
   expect(app.reports.current).toMatchObject({ failed: true, text: expect.stringContaining('a.ts') });
 });
 
-test('a pull that leaves own changes in conflict is no plain success', async () => {
+test('a pull that leaves conflicts is no plain success, and leads to them where it has stopped', async () => {
   const done = async () => ({ ok: true, output: 'Your changes are safe in the stash.' });
   const conflicted = [
     { path: 'a', absolutePath: '/a', status: 'conflicted', staged: false },
@@ -311,6 +311,13 @@ test('a pull that leaves own changes in conflict is no plain success', async () 
   await vi.runAllTimersAsync();
   await pull;
   expect(app.reports.current).toMatchObject({ failed: true, text: expect.stringContaining('in conflict') });
+
+  const stopped = async () => ({ ok: false, error: 'CONFLICT (content): Merge conflict in a' });
+  const other = newApp({ git: { ...ask, fetch: done, pull: stopped } });
+  const stops = other.remotes.pull();
+  await vi.runAllTimersAsync();
+  await stops;
+  expect(other.docks.isOpen('commit')).toBe(true);
 });
 
 test('an action that takes long is announced and can be stopped', async () => {

@@ -1,5 +1,6 @@
 /** Fetch, pull and push. */
 import type { Outcome } from '../../shared/outcome.ts';
+import type { Docks } from '../docks/docks.svelte.ts';
 import { answered } from '../failure.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import { Listeners } from '../state/listeners.ts';
@@ -12,6 +13,7 @@ import type { OfferedAction, Reports } from './reports.svelte.ts';
 export class Remotes {
   constructor(
     private folder: Folder,
+    private docks: Docks,
     private reports: Reports,
     private git: Git,
   ) {}
@@ -39,7 +41,6 @@ export class Remotes {
         return outcome.output;
       }
       this.reports.fail(running, outcome.error, await instead?.(outcome.error), checkout.requests);
-      // A pull may have stopped half way.
       void checkout.refresh();
       return null;
     } finally {
@@ -73,8 +74,14 @@ export class Remotes {
     };
     const mergeInstead = (error: string) =>
       upstream && this.folder.isHere(requests) && divergedPull(error) ? this.diverged.tell(upstream) : [];
+    const asked = performance.now();
     const output = await this.#run(checkout, 'Pulling', pull, mergeInstead);
-    if (output === null) return;
+    if (output === null) {
+      await checkout.refresh();
+      // It has stopped half way: there one goes on.
+      if (checkout.hasConflicts && this.folder.isHere(requests)) this.docks.show('commit', asked);
+      return;
+    }
     const clashes = hasOwnClash(checkout.status);
     const text = clashes ? 'Pulled, but your own changes are in conflict with it.' : pullMessage(output);
     this.reports.show(text, clashes, output, undefined, requests);

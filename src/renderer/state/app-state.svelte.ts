@@ -92,7 +92,7 @@ export class AppState extends Page {
   readonly tour = new Tour(this.folder, this.panes, this.docks);
   readonly git = new Git(this.folder, this.reports, this.docks);
   readonly gitActions = new GitActions(this.folder, this.history, this.reports, this.git);
-  readonly remotes = new Remotes(this.folder, this.reports, this.git);
+  readonly remotes = new Remotes(this.folder, this.docks, this.reports, this.git);
   readonly branches = new Branches(this.notice, this.folder, this.history, this.reports, this.git, this.gitActions);
   readonly github = new GitHub(
     this.notice,
