@@ -319,14 +319,18 @@ export class Chats {
     const id = known?.id ?? crypto.randomUUID();
     this.coming = { typed: '' };
     const made = await answered(() => tarvik.chats.create(id));
-    const { typed } = this.coming;
+    const written = draft + this.coming.typed;
     this.coming = null;
-    if (!made.ok) return this.notice.refuse(made.error);
+    if (!made.ok) {
+      // Its agent may have left with it.
+      if (written) tarvik.clipboard.writeText(written);
+      return this.notice.refuse(made.error + (written ? ' What was being written is in the clipboard.' : ''));
+    }
     const record = { ...newRecord(id, Date.now(), agent), session, title, worked: true };
     const chat = known ?? new Chat(record, DEFAULT_CHOICES, this.#host);
     if (!known) this.#set(withinLimit([...this.all, chat]));
     chat.comeBack(leave(), folder);
-    const text = [chat.draft.text, draft + typed].filter((words) => words !== '').join('\n');
+    const text = [chat.draft.text, written].filter((words) => words !== '').join('\n');
     chat.draft = { ...chat.draft, text };
     this.open(chat);
   }

@@ -260,6 +260,24 @@ test('a conversation that is read twice at a time stands there once', async () =
   expect(chat.thread.items).toMatchObject([{ text: 'Before' }]);
 });
 
+test('half a message that has no chat to go to is in the clipboard', async () => {
+  const { app } = await withChat({}, { create: async () => ({ ok: false, error: 'The disk is full.' }) });
+  const copied: string[] = [];
+  Object.assign(tarvik, { clipboard: { writeText: (text: string) => copied.push(text) } });
+  const leave = vi.fn();
+  const conversation = {
+    agent: 'codex',
+    session: id(9),
+    title: 'Plan',
+    folder: '/a',
+    draft: 'half a thought',
+  } as const;
+  await app.chats.takeOver(conversation, leave);
+  expect(copied).toEqual(['half a thought']);
+  expect(app.notice.statusMessage).toBe('The disk is full. What was being written is in the clipboard.');
+  expect(leave).not.toHaveBeenCalled();
+});
+
 test('chats that cannot be listed stay, and one whose folder stays does too', async () => {
   const failed = async () => {
     throw new Error('No disk');
