@@ -11,6 +11,16 @@ const STEPS = Array.from({ length: 21 }, (_, step) => step / 20);
 let wheeledAt = -Infinity;
 addEventListener('wheel', () => (wheeledAt = performance.now()), { capture: true, passive: true });
 
+/** Presses in one place with less than that (ms) between them are one act: whoever goes on so has not looked. */
+const SERIES = 500;
+let series = { began: -Infinity, last: -Infinity, x: 0, y: 0 };
+const press = ({ clientX: x, clientY: y }: PointerEvent) => {
+  const now = performance.now();
+  const goesOn = now - series.last < SERIES && Math.abs(x - series.x) <= NEAR && Math.abs(y - series.y) <= NEAR;
+  series = { began: goesOn ? series.began : now, last: now, x, y };
+};
+addEventListener('pointerdown', press, { capture: true, passive: true });
+
 /**
  * Attach to a button whose click has consequences, where lists grow and shrink by themselves or one view takes the place
  * of another: a click meant for what was there a moment ago does nothing.
@@ -30,7 +40,8 @@ function guard(button: HTMLElement, movedAt: number): () => void {
     if (event.detail === 0) return;
     // The second half of a double click comes before anybody was told.
     if (watch.isElsewhere()) watch.again();
-    if (performance.now() - movedAt > UNREAD) return;
+    const beganBefore = series.began < movedAt && series.last > movedAt;
+    if (performance.now() - movedAt > UNREAD && !beganBefore) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };
