@@ -16,7 +16,7 @@ function shell(profile: string): string {
 test('what the login shell knows is added, and nothing is replaced', async () => {
   const SHELL = shell(`
     echo "Welcome! __TARVIK_ENV"
-    export PATH="/sdk/bin::/usr/bin:/bin" ANDROID_HOME=/shell/sdk JAVA_HOME="/opt/a=b c" MULTI="one
+    export PATH="./node_modules/.bin:/sdk/bin::/usr/bin:/bin" ANDROID_HOME=/shell/sdk JAVA_HOME="/opt/a=b c" MULTI="one
 two" SHLVL=7
     export EMPTY=filled
   `);
@@ -32,7 +32,7 @@ two" SHLVL=7
   await applyLoginEnvironment(environment);
   expect(environment).toEqual({
     SHELL,
-    PATH: '/sdk/bin:/usr/bin:/bin:/app/bin',
+    PATH: '/sdk/bin:/usr/bin:/bin:/app/bin:./node_modules/.bin',
     ANDROID_HOME: '/given',
     JAVA_HOME: '/opt/a=b c',
     MULTI: 'one\ntwo',

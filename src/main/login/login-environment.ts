@@ -1,4 +1,4 @@
-import { delimiter } from 'node:path';
+import { delimiter, isAbsolute } from 'node:path';
 import { spawnGuarded } from '../../core/tasks/guarded.ts';
 import { signalGroup } from '../../core/tasks/process-group.ts';
 
@@ -92,7 +92,12 @@ function mergeLoginEnvironment(target: Environment, login: Map<string, string>):
     if (SHELLS_OWN.has(name) || name.startsWith('BASH_FUNC_')) continue;
     if (name === 'PATH') {
       const entries = [...value.split(delimiter), ...(target['PATH'] ?? '').split(delimiter)];
-      target['PATH'] = [...new Set(entries.filter(Boolean))].join(delimiter);
+      const folders = [...new Set(entries.filter(Boolean))];
+      // Many have "./node_modules/.bin" in it: in the folder that Tarvik was started from, a `ps` of the project's own
+      // would be run for ours.
+      target['PATH'] = [...folders.filter(isAbsolute), ...folders.filter((entry) => !isAbsolute(entry))].join(
+        delimiter,
+      );
     } else if (!target[name]) {
       target[name] = value;
     }
