@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Task } from '../../shared/workspace.ts';
@@ -191,13 +191,12 @@ test.each<[string, string[], run?: string, build?: string]>([
 test('packages with the same scripts are told apart, also those of a workspace', async () => {
   const dev = '{"scripts":{"dev":"true"}}';
   const listed = async () => (await workspace.workspaceTasks()).map(({ name, cwd }) => [name, basename(cwd)]);
-  const { root } = await open({ 'backend/package.json': dev, 'frontend/package.json': dev });
+  const { root } = await open({ '.git/HEAD': '', 'backend/package.json': dev, 'frontend/package.json': dev });
   expect(await listed()).toEqual([
     ['backend: dev', 'backend'],
     ['frontend: dev', 'frontend'],
   ]);
   const [backend] = await workspace.workspaceTasks();
-  mkdirSync(join(root, '.git'));
   workspace.setWorkspace(await workspace.detectWorkspace(join(root, 'backend'), 2));
   // The folder may be opened alone, beside its checkout: it is the same task.
   expect(await workspace.workspaceTasks()).toMatchObject([{ id: backend!.id, name: 'dev' }]);
