@@ -57,7 +57,7 @@ test('what the disk refuses is written once there is room', async () => {
   const keeper = await open(folder);
   rmSync(join(folder, 'written'), { recursive: true });
   writeFileSync(join(folder, 'written'), '');
-  await expect(keeper.keep('tarvik.chats.draft.a', 'words')).rejects.toThrow(/^written could not be/);
+  await expect(keeper.keep('tarvik.chats.draft.a', 'words')).rejects.toThrow(/^it could not be written down/);
   rmSync(join(folder, 'written'));
   mkdirSync(join(folder, 'written'));
   await keeper.stop();

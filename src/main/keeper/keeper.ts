@@ -96,7 +96,7 @@ export class Keeper {
       } catch (error) {
         clearTimeout(this.#retry);
         this.#retry = setTimeout(() => void this.stop().catch(() => {}), RETRY);
-        throw new Error(failure(this.#folder, 'written to', error));
+        throw new Error(failure('it', 'written down', error));
       }
       if (text === undefined) this.#stored.delete(place);
       else this.#stored.set(place, text);

@@ -201,7 +201,8 @@ export class FileOnDisk {
 
   async #save(insists: boolean): Promise<Outcome> {
     const { tab } = this;
-    if (tab.standing === 'conflict') await this.#look(insists);
+    // One that was gone may be there again, with what others wrote: a disk that comes back tells nobody.
+    if (tab.standing === 'conflict' || tab.standing === 'deleted') await this.#look(insists);
     for (let tries = 0; ; tries++) {
       this.text.flush();
       if (!isUnsaved(tab) && !(insists && tab.standing === 'deleted')) return { ok: true };

@@ -213,7 +213,8 @@ export class Saving {
     stop(this.#saveTimers, tab.id);
     const outcome = await this.#fileOf(tab).save(insists);
     if (outcome.ok) openTexts.get(tab.id)?.saved?.();
-    const isRefused = !outcome.ok && !('changed' in outcome) && !tab.standing;
+    const isTried = !tab.standing || (insists && tab.standing === 'deleted');
+    const isRefused = !outcome.ok && !('changed' in outcome) && isTried;
     tab.unwritten = isRefused ? outcome.error || `${tab.name} could not be saved.` : undefined;
     if (isRefused) this.#saveSoon(tab.id, RETRY_DELAY);
     this.#keep(tab);

@@ -4,6 +4,7 @@ import type { OpenedWorkspace } from '../../shared/folder.ts';
 import type { GitStatus } from '../../shared/git.ts';
 import { type Typed, versionOf } from '../../shared/typed-text.ts';
 import { openTexts } from './open-texts.ts';
+import { troubleOf } from './trouble.ts';
 import type { AppState } from '../state/app-state.svelte.ts';
 import { newApp } from '../state/testing.ts';
 
@@ -498,6 +499,24 @@ test('what was typed while a file was gone is written once it is back', async ()
   void app.saving.reloadOpenFiles(null);
   await later(1_100);
   expect([disk.files.get('/a')!.text, dirty()]).toEqual(['text!', []]);
+});
+
+test('a file whose disk comes back unheard is joined, not written over, by the save key', async () => {
+  const [a] = await open('/a');
+  disk.files.delete('/a');
+  void app.saving.reloadOpenFiles(null);
+  a!.type('!');
+  await later(1_100);
+  disk.refuses = '/a';
+  void app.saving.saveActive();
+  await later(10);
+  expect(troubleOf(app.documents.documentOf('/a')!)).toBe('The disk is full.');
+  disk.refuses = null;
+  disk.write('/a', 'text\ntheirs');
+  void app.saving.saveActive();
+  await later(10);
+  expect([disk.files.get('/a')!.text, dirty()]).toEqual(['text!\ntheirs', []]);
+  expect(troubleOf(app.documents.documentOf('/a')!)).toBeNull();
 });
 
 test('what is typed stays when others write the same files, and the window says so', async () => {

@@ -8,4 +8,4 @@ const STANDING = {
 
 /** What keeps a file's text from the disk, and what the save key would do about it. */
 export const troubleOf = (file: DocumentTab | null): string | null =>
-  (file?.standing ? STANDING[file.standing] : file?.unwritten) ?? null;
+  file?.unwritten ?? (file?.standing ? STANDING[file.standing] : null);
