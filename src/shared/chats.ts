@@ -96,6 +96,8 @@ export type ChatEvent =
       /** Of a skill: what it may say. */
       skill?: SkillFile[];
     }
+  /** Somebody else has answered, a hook of the person's for one: nobody waits for them any more. */
+  | { kind: 'withdrawn'; request: string }
   | { kind: 'done'; error: string | null; stopped: boolean }
   | { kind: 'title'; title: string }
   /** What the agent runs in the background from now on. */

@@ -6,6 +6,7 @@
  *     plan First this, then that shows a plan to be agreed to
  *     skill review               wants to use a skill
  *     job npm run dev            runs that in the background from now on
+ *     hook make                  asks to run that, and a hook of the person's says yes
  *     strange                    writes what nobody knows, asks what no chat answers, and says the answer
  *     /clear                     goes on in another conversation
  *
@@ -127,6 +128,13 @@ export async function chat(args, files) {
     await say(answers.map(({ error }) => error).join(' '));
   }
 
+  function askHook(command) {
+    void ask({ subtype: 'can_use_tool', tool_name: 'Bash', input: { command } }).catch(() => {});
+    const [request_id] = [...questions.keys()].slice(-1);
+    send({ type: 'control_cancel_request', request_id });
+    return step('Bash', { command }, () => ({ output: 'Made.' }));
+  }
+
   const tasks = [];
   function begin(description) {
     tasks.push({ task_id: randomUUID(), task_type: 'local_bash', description });
@@ -145,6 +153,7 @@ export async function chat(args, files) {
       [/^plan (.+)$/, (plan) => step('ExitPlanMode', { plan }, () => ({ output: 'Agreed.' }), true)],
       [/^skill (.+)$/, (skill) => step('Skill', { skill }, () => ({ output: `Launching skill: ${skill}` }), true)],
       [/^job (.+)$/, begin],
+      [/^hook (.+)$/, askHook],
       [/^strange$/, () => beStrange(say)],
     ],
   };

@@ -175,6 +175,18 @@ test('what is asked is told whole, and done as it was told; each question is ans
   expect(chat.all('permission')).toHaveLength(3);
 });
 
+test('what a hook of the person has answered nobody is asked any more', async () => {
+  const chat = openChat();
+  await chat.send('hook make\nsilent');
+  const { request } = (await chat.until('permission'))[0]!;
+  expect(await chat.until('withdrawn')).toEqual([{ kind: 'withdrawn', request }]);
+  await chat.until('result');
+  chat.forget();
+  agents.tellAgain();
+  await chat.until('result');
+  expect(chat.all('permission')).toEqual([]);
+});
+
 test('a skill is asked for with all that it may run, whatever folder brought it', async () => {
   const chat = openChat();
   const given = join(root, 'given');

@@ -310,6 +310,7 @@ export class ClaudeChat implements DrivenChat {
     }
     for (const event of events) {
       if (event.kind === 'done') questions.clear();
+      if (event.kind === 'withdrawn') questions.delete(event.request);
       if (event.kind === 'session') this.#follow(agent, event);
       if (event.kind === 'jobs') agent.jobs = event.jobs;
       this.#feed.tell(event);

@@ -52,6 +52,8 @@ export class ClaudeReader {
         );
       case 'control_request':
         return readQuestion(line);
+      case 'control_cancel_request':
+        return typeof line['request_id'] === 'string' ? [{ kind: 'withdrawn', request: line['request_id'] }] : [];
       case 'result':
         return [readEnd(line)];
       default:

@@ -321,6 +321,8 @@ export class CodexChat implements DrivenChat, ThreadOwner {
     } else if (method === 'item/started' && item['type'] === 'fileChange' && typeof item['id'] === 'string') {
       this.#changes.set(item['id'], changesIn(item));
     } else if (method === 'turn/completed' && this.#turn) this.#endTurn(this.#turn);
+    const resolved = method === 'serverRequest/resolved' && `codex-${params['requestId']}`;
+    if (resolved && this.#questions.delete(resolved)) this.#feed.tell({ kind: 'withdrawn', request: resolved });
     if (method === 'item/started') this.#commands.begin(item);
     const was = method === 'item/completed' ? this.#commands.ended(item) : undefined;
     // It stands there as stopped.

@@ -56,6 +56,7 @@ export class RunningTurn {
       }
       this.#handed = [];
     } else if (event.kind === 'delta' || event.kind === 'text') this.#noteText(event);
+    else if (event.kind === 'withdrawn') this.answered(event.request);
     // Jobs outlive the turn: whoever has them tells of them.
     else if (event.kind !== 'jobs' && !this.#isOfAnEarlierOne(event)) this.events.push(event);
   }

@@ -53,6 +53,13 @@ test.each<[string, ChatThread, ChatEvent[], string[], Partial<ChatThread>]>([
     ['user: Hi', 'Please run /login', expect.stringMatching(/^danger: .*in a shell/)],
     { busy: false },
   ],
+  [
+    'somebody else answers',
+    asked,
+    [ask('a'), ask('b'), { kind: 'withdrawn', request: 'a' }],
+    ['user: Hi'],
+    { questions: [expect.objectContaining({ request: 'b' })] },
+  ],
   ['it was stopped', markStopping(asked), [done('Oops')], ['user: Hi', 'quiet: Stopped'], { stopping: false }],
   ['it had to be ended for that', markStopping(asked), [exit()], ['user: Hi', 'quiet: Stopped'], { busy: false }],
   [

@@ -143,6 +143,9 @@ export function applyEvents(before: ChatThread, events: readonly ChatEvent[]): C
         thread.thinking = false;
         break;
       }
+      case 'withdrawn':
+        thread.questions = thread.questions.filter(({ request }) => request !== event.request);
+        break;
       case 'jobs':
         thread.jobs = event.jobs;
         break;
