@@ -360,7 +360,8 @@ test('what cannot be sent says why', async () => {
   const { openChat: openHanging, agents } = begin();
   const chat = openHanging();
   const sent = chat.send('Hello');
-  await chat.until('session');
+  const [begun] = await chat.until('session');
+  await expect.poll(() => asked('turn/start', begun!.session)).toHaveLength(1);
   void agents.stop(chat.id);
   expect(await sent).toEqual({ ok: false, error: 'Codex was stopped before it answered.', isHanded: true });
   expect(await chat.until('done')).toEqual([{ kind: 'done', error: null, stopped: false }]);

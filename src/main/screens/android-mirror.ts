@@ -118,8 +118,14 @@ export class AndroidMirror {
     this.tell = tell;
     if (this.#away) tell({ kind: 'waiting' });
     if (this.stillsOnly) tell({ kind: 'reset', transport: 'images' });
-    // The new page can begin with a whole picture only, and a recording begins with one.
-    else this.refresh(true);
+    else {
+      // The new page can begin with a whole picture only, and a recording begins with one. What is left of this one it
+      // could not read, and between two of them nothing else would tell it to begin.
+      this.#pending = [];
+      this.#pendingBytes = 0;
+      tell({ kind: 'reset', transport: 'video' });
+      this.refresh(true);
+    }
   }
 
   /** Starts the recording anew, for the whole picture at its beginning. */
