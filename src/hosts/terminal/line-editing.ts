@@ -38,6 +38,8 @@ const LONGEST_SWITCH = 16;
  */
 const DEEPER = 2_000;
 const DEEPER_IN_BASH = 150;
+/** So long (ms) an entered line may lie unread, on a busy machine. Enter may also choose from a list and end none. */
+const UNREAD_MS = 2_000;
 
 /**
  * Most shells ask for marks around pasted text just while they edit a line: one that did so and has taken it back runs
@@ -53,12 +55,16 @@ export class LineEditing {
   #telling = new Set<string>();
   /** By place: how deep a shell stands there at its prompt. */
   #depths = new Map<string, number>();
+  /** A line was entered, and the shell has not taken it up yet. */
+  #enteredAt = -Infinity;
 
   /** @param inFront answers the command line that has the keyboard */
   printed(text: string, inFront: () => string): void {
     const last = lastSwitch(text) ?? lastSwitch(this.#tail + text.slice(0, LONGEST_SWITCH));
     this.#tail = (this.#tail + text.slice(-LONGEST_SWITCH)).slice(-LONGEST_SWITCH);
-    if (last === undefined || last === this.#isOn) return;
+    if (last === undefined) return;
+    this.#enteredAt = -Infinity;
+    if (last === this.#isOn) return;
     this.#isOn = last;
     const command = last ? inFront() : '';
     if (isShell(command.split(' ', 1)[0]!)) this.#telling.add(command);
@@ -66,14 +72,17 @@ export class LineEditing {
 
   /** A line is entered. The first one that a shell has edited is a command: it has run none that could ask. */
   enters(standing: () => Standing | null): void {
-    const at = this.#isOn ? standing() : null;
+    if (!this.#isOn) return;
+    this.#enteredAt = performance.now();
+    const at = standing();
     if (at && !this.#depths.has(at.place)) this.#depths.set(at.place, at.depth);
   }
 
   isAtPrompt(inFront: string, standing: () => Standing | null): boolean {
     const words = inFront.split(' ');
     if (!isShell(words[0]!) || taskOf(words) !== undefined) return false;
-    return this.#isOn ? this.#isCommand(baseName(words[0]!), standing()) : !this.#telling.has(inFront);
+    if (!this.#isOn) return !this.#telling.has(inFront);
+    return performance.now() - this.#enteredAt > UNREAD_MS && this.#isCommand(baseName(words[0]!), standing());
   }
 
   #isCommand(shell: string, at: Standing | null): boolean {

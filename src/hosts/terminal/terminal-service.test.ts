@@ -117,7 +117,7 @@ test.runIf(process.platform === 'linux')(
     writeFileSync(join(folder, 'edit.sh'), 'if true; then read -e -p "Deploy? " answer; fi\n');
     writeFileSync(join(folder, 'plain.sh'), 'read -p "Deploy? " answer\n', { mode: 0o755 });
     vi.stubEnv('SHELL', '/bin/bash');
-    const { service, start, until } = realShells();
+    const { service, printed, start, until } = realShells();
     const { id } = start();
     await until(id, /\x1b\[\?2004h/);
     const state = async () => {
@@ -140,7 +140,11 @@ test.runIf(process.platform === 'linux')(
       ['true | sleep 600', 'sleep'],
       ['sh < /dev/zero', 'sh'],
     ] as const) {
+      const before = printed.get(id)!.length;
       type(command);
+      // What is typed now is for what the line starts, though the shell has not even read it.
+      expect(service.isAtPrompt(id)).toBe(false);
+      await expect.poll(() => printed.get(id)!.slice(before)).toContain('\x1b[?2004l');
       await is(false, name);
       service.write(id, '\x03');
       await is(true, null);
