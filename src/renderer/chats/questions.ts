@@ -12,6 +12,9 @@ export interface ChoiceQuestion {
 /** By question: the labels, in the order in which they were picked. */
 export type Picks = Readonly<Record<string, readonly string[]>>;
 
+/** As long as a question stands: whoever looks something up in another chat finds what they had picked. */
+export const picksOf = new WeakMap<object, Picks>();
+
 export const recordsIn = (value: unknown): Record<string, unknown>[] =>
   Array.isArray(value) ? value.map((entry) => (isRecord(entry) ? entry : {})) : [];
 
