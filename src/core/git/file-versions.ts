@@ -3,11 +3,12 @@ import { existsSync } from 'node:fs';
 import { lstat, readFile, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ConflictStages, FileVersion } from '../../shared/git.ts';
-import { decode, encodingOf } from '../files/encodings.ts';
+import { bytesOf, decode, encodingOf, isText } from '../files/encodings.ts';
 import { pathArgument, refArgument } from './arguments.ts';
 import { changedFiles, type Side } from './changed-files.ts';
 import { listEntries } from './index-entries.ts';
 import { asOnDisk, filterOf } from './filters.ts';
+import { lastVersions } from './last-commit.ts';
 import { NO_REVISION, type Repository } from './repository.ts';
 import { revParse } from './revisions.ts';
 import { GitError, runGit, saidByGit } from './run-git.ts';
@@ -74,13 +75,33 @@ export async function showFile(
   path: string,
   revision: '' | 'HEAD' | null,
 ): Promise<FileVersion | null> {
-  if (revision === null) return versionOnDisk(join(repository.root, pathArgument(repository.root, path)));
-  const version = await storedVersion(repository, nameAt(repository, path, revision));
-  if (version !== null) return filtered(repository, path, nameAt(repository, path, revision), version);
-  const list = revision === 'HEAD' ? ['ls-tree', '-z', 'HEAD'] : ['ls-files', '--stage', '-z'];
   const name = pathArgument(repository.root, path);
+  if (!isText(name)) {
+    const version = await versionNamed(repository, name, revision);
+    // No editor could write into it.
+    return version && { ...version, whole: true };
+  }
+  if (revision === null) return versionOnDisk(join(repository.root, name));
+  const blob = nameAt(repository, path, revision);
+  const version = await storedVersion(repository, blob);
+  if (version !== null) return filtered(repository, path, blob, version);
+  const list = revision === 'HEAD' ? ['ls-tree', '-z', 'HEAD'] : ['ls-files', '--stage', '-z'];
   const [entry = ''] = await repository.readNames(['--literal-pathspecs', ...list, '--', name], { none: NO_REVISION });
   return entry.startsWith(SUBMODULE) ? submodule(/[0-9a-f]{40,}/.exec(entry)![0]) : null;
+}
+
+/** By its blob: only what is text can stand on a command line. */
+async function versionNamed(
+  repository: Repository,
+  name: string,
+  revision: '' | 'HEAD' | null,
+): Promise<FileVersion | null> {
+  if (revision === null) return versionOnDisk(join(repository.root, name));
+  const held =
+    revision === 'HEAD'
+      ? (await lastVersions(repository, [name])).committed.get(name)
+      : (await listEntries(repository, [name])).find(({ stage }) => stage === '0');
+  return held ? storedVersion(repository, held.blob) : null;
 }
 
 async function filtered(
@@ -97,10 +118,11 @@ async function filtered(
 }
 
 async function versionOnDisk(file: string): Promise<FileVersion | null> {
-  const found = await lstat(file).catch(() => null);
+  const place = bytesOf(file);
+  const found = await lstat(place).catch(() => null);
   // A link's text is its target, as git keeps it; what lies there is no file of the checkout.
-  if (found?.isSymbolicLink()) return { text: await readlink(file), whole: true };
-  if (found?.isFile()) return readFile(file).then(versionOf, () => null);
+  if (found?.isSymbolicLink()) return { text: await readlink(place, 'utf8'), whole: true };
+  if (found?.isFile()) return readFile(place).then(versionOf, () => null);
   return found?.isDirectory() ? submoduleIn(file) : null;
 }
 
@@ -131,7 +153,8 @@ export async function fileAtCommit(
 
 /** The versions that clash in a conflicted file; a side that has no such file is null. */
 export async function conflictStages(repository: Repository, path: string): Promise<ConflictStages> {
-  const held = await listEntries(repository, [pathArgument(repository.root, path)]);
+  const name = pathArgument(repository.root, path);
+  const held = await listEntries(repository, [name]);
   const clashing = held.filter(({ stage }) => stage !== '0');
   const [base, ours, theirs] = await Promise.all(
     ['1', '2', '3'].map(async (stage) => {
@@ -139,8 +162,9 @@ export async function conflictStages(repository: Repository, path: string): Prom
       if (!entry) return null;
       if (entry.mode === SUBMODULE) return submodule(entry.blob);
       const version = await storedVersion(repository, entry.blob);
-      // Its text is where it leads: git never joins two of them.
-      return version && entry.mode === LINK ? { ...version, whole: true as const } : version;
+      // The text of a link is where it leads: git never joins two of them.
+      const isWhole = entry.mode === LINK || !isText(name);
+      return version && isWhole ? { ...version, whole: true as const } : version;
     }),
   );
   const versions = clashing.map(({ mode, blob, stage }) => `${mode} ${blob} ${stage}`);

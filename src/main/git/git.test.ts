@@ -55,7 +55,15 @@ test('a diff has the right two sides, and none for a file outside', async () => 
   expect(await sides('link', false)).toEqual(['', '../secret', 'Untracked', 'Working tree']);
   expect(readFileSync(join(scratch.root, '../secret'), 'utf8')).toBe('secret');
 
+  // A name from before UTF-8 is one that no editor can write to.
+  const old = (text: string) => writeFileSync(Buffer.from(`${scratch.root}/caf\xe9`, 'latin1'), text);
+  old('one\n');
+  expect(await sides('caf\udce9', false)).toEqual(['', 'one\n', 'Untracked', 'Working tree']);
+  expect(await documents.diff('caf\udce9', false)).toMatchObject({ whole: true });
   const hash = scratch.commit('second', { 'a.ts': 'four\n' });
+  old('two\n');
+  scratch.git('add', '--all');
+  expect(await sides('caf\udce9', true)).toEqual(['one\n', 'two\n', 'HEAD', 'Staged']);
   expect(await documents.commitFileDiff(hash, 'a.ts')).toMatchObject({
     original: 'one\n',
     modified: 'four\n',

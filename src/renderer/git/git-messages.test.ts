@@ -43,6 +43,7 @@ test.each([
     'Commit',
     'Another program is at work in this repository, or has left its lock there. The details name the file.',
   ],
+  ['ENOSPC: no space left on device, write', 'Merge', 'The disk is full. Make room, and try again.'],
   [
     '*** Please tell me who you are.\n\nRun\n\n  git config\n\nfatal: no email was given',
     'Commit',

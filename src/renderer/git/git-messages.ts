@@ -22,6 +22,7 @@ const KNOWN: Known[] = [
     /index\.lock': file exists|unable to write index/i,
     'Another program is at work in this repository, or has left its lock there. The details name the file.',
   ],
+  [/no space left on device|out of diskspace/i, 'The disk is full. Make room, and try again.'],
   [/please tell me who you are/i, 'Git does not know your name and e-mail yet. The details say how to tell it.'],
   [HELD, 'That branch is checked out in another worktree.'],
   [/refusing to merge unrelated histories/i, 'The remote history is unrelated to this one.'],
