@@ -64,7 +64,10 @@ const CLOSED = { tab: 'the tab', tabs: 'the tabs', project: 'the project', windo
  */
 export function programCloseQuestion(running: string[], closed: 'tabs' | 'window' | 'project', project = ''): Question {
   const one = running.length === 1;
-  const names = [...new Set(running)];
+  const names = [...new Set(running)].map((name) => {
+    const { length } = running.filter((other) => other === name);
+    return length > 1 ? `${name} (${length})` : name;
+  });
   const listed = names.length > 4 ? [...names.slice(0, 3), `${names.length - 3} more`] : names;
   const all = listed.length > 1 ? `${listed.slice(0, -1).join(', ')} and ${listed.at(-1)}` : listed[0];
   const tabs = one ? `Close the tab running ${all}?` : `Close ${running.length} tabs with running programs?`;

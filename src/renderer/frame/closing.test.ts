@@ -31,4 +31,7 @@ test('the window closes over nothing that is at work, unless a yes has just name
   app.notice.answerCloseQuestion(true);
   running.idle = 'vim';
   expect(await app.closing.prepare()).toBe(false);
+  running.idle = 'deploy.sh';
+  await app.closing.prepare();
+  expect(asked()).toMatch(/^deploy.sh \(2\) and upload are still running/);
 });
