@@ -31,8 +31,7 @@ const rule = (id: string, url: string): ProxyRule => ({
   action: { type: 'mock', status: 200, headers: [], body: id },
 });
 
-function open({ place = folder, point = async () => {} } = {}) {
-  const engine = new ProxyEngine();
+function open({ place = folder, point = async () => {}, engine = new ProxyEngine() } = {}) {
   const statuses: ProxyStatus[] = [];
   const told: Flow[] = [];
   let project = '/one';
@@ -213,6 +212,30 @@ test('what was under way when the engine died has failed', async () => {
   await expect.poll(() => told.at(-1)).toMatchObject({ path: '/next', state: 'done' });
   silent.closeAllConnections();
   silent.close();
+  await service.dispose();
+});
+
+test('scripts that hold a request one right after the other all let it go', async () => {
+  const engine = new ProxyEngine();
+  const resume = engine.proxyResume.bind(engine);
+  // From its own program the news of the next hold may come before the answer.
+  engine.proxyResume = async (...given) => {
+    await resume(...given);
+    await new Promise((resolve) => setTimeout(resolve, 30));
+  };
+  const { service } = open({ place: mkdtempSync(join(tmpdir(), 'tarvik-proxy-')), engine });
+  const script = (id: string): ProxyRule => ({
+    ...rule(id, '*'),
+    action: { type: 'script', code: 'onRequest onResponse' },
+  });
+  const rules = [script('a'), script('b'), rule('answer', '*')];
+  expect(await service.saveSettings('/one', { decryptAll: true, hosts: [], rules })).toEqual({ ok: true });
+  await service.start([]);
+  const sent = await Promise.all(
+    Array.from({ length: 20 }, () => service.send({ method: 'GET', url: origin, headers: [], body: null })),
+  );
+  const states = () => new Set(sent.map((one) => one.ok && service.flows.get(one.id)?.state));
+  await expect.poll(states, { timeout: 5_000 }).toEqual(new Set(['done']));
   await service.dispose();
 });
 

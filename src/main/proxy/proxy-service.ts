@@ -74,8 +74,8 @@ export class ProxyService {
   #saves = new Turns();
   /** The rules that hold now, and whose they are. */
   #holding: Holding = { project: '', rules: [] };
-  /** Requests whose script runs. */
-  #scripting = new Set<number>();
+  /** By request, side and rule: holds whose script runs. The next one may come before the last has ended here. */
+  #scripting = new Set<string>();
   /** What the page has not heard yet, and the telling that goes on. */
   #news = new Map<number, Flow>();
   #telling: Promise<void> | null = null;
@@ -312,8 +312,9 @@ export class ProxyService {
 
   /** A request that a script's rule holds goes on as the script leaves it; others wait for a person or an agent. */
   async #answerScript({ id, paused, pausedBy, scripted }: FlowRow): Promise<void> {
-    if (!paused || !scripted || this.#scripting.has(id)) return;
-    this.#scripting.add(id);
+    const hold = `${id} ${paused} ${pausedBy}`;
+    if (!paused || !scripted || this.#scripting.has(hold)) return;
+    this.#scripting.add(hold);
     try {
       // The engine may know a rule a moment earlier.
       const script = this.#scriptOf(pausedBy) ?? (await this.#saves.next(async () => this.#scriptOf(pausedBy)));
@@ -328,7 +329,7 @@ export class ProxyService {
       say('error', resumed.error);
       await this.resume(id, { type: 'continue' });
     } finally {
-      this.#scripting.delete(id);
+      this.#scripting.delete(hold);
     }
   }
 
