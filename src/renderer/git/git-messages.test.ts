@@ -43,6 +43,11 @@ test.each([
     'Commit',
     'Another program is at work in this repository, or has left its lock there. The details name the file.',
   ],
+  [
+    'You must edit all merge conflicts and then\nmark them as resolved using git add',
+    'Continue',
+    'There are changes that are not staged. Tick those that belong here, and roll back the others.',
+  ],
   ['ENOSPC: no space left on device, write', 'Merge', 'The disk is full. Make room, and try again.'],
   [
     '*** Please tell me who you are.\n\nRun\n\n  git config\n\nfatal: no email was given',

@@ -22,6 +22,11 @@ const KNOWN: Known[] = [
     /index\.lock': file exists|unable to write index/i,
     'Another program is at work in this repository, or has left its lock there. The details name the file.',
   ],
+  // Where nothing is in conflict, git says so of all that is not staged.
+  [
+    /you must edit all merge conflicts/i,
+    'There are changes that are not staged. Tick those that belong here, and roll back the others.',
+  ],
   [/no space left on device|out of diskspace/i, 'The disk is full. Make room, and try again.'],
   [/please tell me who you are/i, 'Git does not know your name and e-mail yet. The details say how to tell it.'],
   [HELD, 'That branch is checked out in another worktree.'],
