@@ -48,6 +48,11 @@ test.each([
     'Continue',
     'There are changes that are not staged. Tick those that belong here, and roll back the others.',
   ],
+  [
+    'On branch main\nUntracked files:\n\ta\n\nnothing added to commit but untracked files present',
+    'Commit',
+    'Nothing is staged any more. Somebody else may have committed it.',
+  ],
   ['ENOSPC: no space left on device, write', 'Merge', 'The disk is full. Make room, and try again.'],
   [
     '*** Please tell me who you are.\n\nRun\n\n  git config\n\nfatal: no email was given',

@@ -22,6 +22,10 @@ const KNOWN: Known[] = [
     /index\.lock': file exists|unable to write index/i,
     'Another program is at work in this repository, or has left its lock there. The details name the file.',
   ],
+  [
+    /nothing (added )?to commit|no changes added to commit/i,
+    'Nothing is staged any more. Somebody else may have committed it.',
+  ],
   // Where nothing is in conflict, git says so of all that is not staged.
   [
     /you must edit all merge conflicts/i,
