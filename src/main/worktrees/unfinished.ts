@@ -9,6 +9,8 @@ export class UnfinishedSetups {
   #file: JsonFile<readonly string[]>;
   #known: Promise<ReadonlySet<string>> | null = null;
   #isQuitting = false;
+  /** By folder: the set-up that was begun there last. */
+  #latest = new Map<string, symbol>();
 
   constructor(profile: string) {
     this.#file = new JsonFile(join(profile, 'worktree-setups.json'), pathsOf);
@@ -18,7 +20,23 @@ export class UnfinishedSetups {
     return (this.#known ??= this.#file.read().then((paths) => new Set(paths)));
   }
 
-  async note(path: string, isUnfinished: boolean): Promise<void> {
+  /** Notes one that begins. Call the answer after a good end: that counts unless another has begun there meanwhile. */
+  begin(path: string): () => Promise<void> {
+    const mine = Symbol();
+    this.#latest.set(path, mine);
+    const noted = this.#note(path, true);
+    return async () => {
+      await noted;
+      if (this.#latest.get(path) === mine) await this.forget(path);
+    };
+  }
+
+  forget(path: string): Promise<void> {
+    this.#latest.delete(path);
+    return this.#note(path, false);
+  }
+
+  async #note(path: string, isUnfinished: boolean): Promise<void> {
     if (this.#isQuitting || (await this.all()).has(path) === isUnfinished) return;
     const change = (paths: Iterable<string>) => [
       ...[...paths].filter((other) => other !== path),

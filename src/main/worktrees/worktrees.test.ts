@@ -17,6 +17,7 @@ import { refused, Scratch, scratchFolder, scratchRepository } from '../../core/g
 import { createTasks } from '../tasks/tasks.ts';
 import { findRepositories } from './find-repositories.ts';
 import { removalOf, removeManyText, removeOneText } from './removal-text.ts';
+import { UnfinishedSetups } from './unfinished.ts';
 import { Worktrees } from './worktrees.ts';
 
 process.env['SHELL'] = '/bin/sh';
@@ -73,6 +74,8 @@ test('a worktree is made, set up, named, and goes with its name but without its 
   expect(made).toMatchObject({ branch: 'feat/login', label: `The login ${'x'.repeat(50)}`, settingUp: true });
   await expect.poll(async () => (await rows())[1]?.settingUp).toBe(false);
   expect(new Scratch(made.path).read('where')).toBe(`${made.path}\n`);
+  // A busy disk may take longer than the command.
+  await expect.poll(() => read('worktree-setups.json')).toEqual([]);
 
   for (const name of ['fail', 'hold']) writeFileSync(join(made.path, name), '');
   expect(await worktrees.setup(git, made.path)).toEqual({ ok: true });
@@ -80,7 +83,7 @@ test('a worktree is made, set up, named, and goes with its name but without its 
   rmSync(join(made.path, 'hold'));
   await expect.poll(async () => (await rows())[1]?.setupFailed).toBe(true);
 
-  // So it is in the next launch, until it has run to a good end. A busy disk may take longer than the command.
+  // So it is in the next launch, until it has run to a good end.
   await expect.poll(() => read('worktree-setups.json')).toEqual([made.path]);
   worktrees = open();
   expect((await rows())[1]).toMatchObject({ label: made.label, setupFailed: true });
@@ -105,6 +108,15 @@ test('a worktree is made, set up, named, and goes with its name but without its 
   const outside = await core.gitOpen(scratchFolder());
   expect(await worktrees.create(outside, { branch: 'x', create: true })).toEqual(refused(/^This folder is not a git/));
   expect(await worktrees.config(outside)).toEqual({ root: '', setup: '', agent: '' });
+});
+
+test('a set-up that is run again is unfinished, however late the good end of the one before is noted', async () => {
+  const setups = new UnfinishedSetups(profile);
+  const [first, second] = [setups.begin('/a'), setups.begin('/a')];
+  await first();
+  expect([...(await setups.all())]).toEqual(['/a']);
+  await second();
+  expect([...(await setups.all())]).toEqual([]);
 });
 
 test('removing ends what still writes there, and says then what would be lost', async () => {

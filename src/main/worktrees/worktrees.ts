@@ -134,14 +134,13 @@ export class Worktrees {
 
   /** The line is the developer's own, for their own project: it runs as if they had typed it. */
   async #runSetup(path: string, line: string): Promise<void> {
-    const noted = this.#unfinished.note(path, true);
+    const hasEnded = this.#unfinished.begin(path);
     const [shell, args] =
       process.platform === 'win32'
         ? [process.env.COMSPEC || 'cmd.exe', ['/c', line]]
         : [process.env.SHELL || '/bin/bash', ['-lc', line]];
     const outcome = await this.surroundings.tasks.run(this.#setupTask(path), shell, args, path).catch(() => null);
-    await noted;
-    if (outcome && (outcome.code === 0 || outcome.cancelled)) await this.#unfinished.note(path, false);
+    if (outcome && (outcome.code === 0 || outcome.cancelled)) await hasEnded();
   }
 
   quit(): void {
@@ -170,7 +169,7 @@ export class Worktrees {
     await this.endWork(git, path);
     const outcome = await git.gitWorktreeDiscard(path, force);
     if (!outcome.ok) return { ok: false, error: outcome.error || 'Git could not remove the worktree.' };
-    await this.#unfinished.note(path, false);
+    await this.#unfinished.forget(path);
     if ((await this.#labels.all())[path] !== undefined) await this.rename(path, '');
     return { ok: true };
   }
