@@ -207,8 +207,13 @@ test('keys that edit a line and saved commands are for the prompt, not for a pro
   const saved = page.getByRole('button', { name: 'echo from-$((1))' });
   await saved.waitFor();
   await run(page, `awk 'BEGIN { print "re" "ady"; fflush() } { print "got " $0 }'`, 'ready');
-  await saved.click({ force: true });
-  await page.getByText('is running in this shell: the command was not typed.').waitFor();
+  // It has just made room for the new one, and takes no click at first.
+  const refused = page.getByText('is running in this shell: the command was not typed.');
+  const press = async () => {
+    await saved.click({ force: true });
+    return refused.count();
+  };
+  await expect.poll(press).toBe(1);
   for (const key of ['Home', 'Shift+ArrowLeft', 'Control+Shift+End']) await page.keyboard.press(key);
   await shows(page, 'ready\n^[[H^[[1;2D^[[1;6F');
 });
