@@ -118,6 +118,14 @@ test.each(WAYS)("git's own state, also of a linked worktree, and nothing that it
   }
 });
 
+test('a large folder is in use before all of it is watched: what was written there meanwhile is asked of git', async () => {
+  git(root, 'init', '-q');
+  for (let at = 0; at < 1_100; at++) mkdirSync(join(root, `folder-${at}`, 'below'), { recursive: true });
+  watch = await FolderWatch.start(root, () => {});
+  write('folder-1099/below/early.txt');
+  await reported('.git/index');
+});
+
 test('more changes than can be listed, and more than the system keeps', async () => {
   git(root, 'init', '-q', '-b', 'main');
   git(root, 'commit', '-q', '--allow-empty', '-m', 'empty');

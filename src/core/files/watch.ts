@@ -86,7 +86,7 @@ export class FolderWatch {
     started.#watch(root);
     await new Promise<void>((resolve, reject) => {
       started.#started = resolve;
-      started.#whole = started.#watchAll();
+      started.#whole = started.#watchAll().then(() => started.#tellOfBeginning());
       started.#whole.then(resolve, reject);
     });
     return started;
@@ -193,6 +193,11 @@ export class FolderWatch {
     await this.#watchGit();
     await this.#grow([{ folder: this.root, checkout: this.root }]);
     for (const folder of this.#followed) this.#tryToWatch(folder);
+  }
+
+  /** What was written in one of many folders before its turn had come went by unseen: git knows of it. */
+  #tellOfBeginning(): void {
+    if (this.#watchers.size > FOLDERS_AT_START && this.#git) this.#notice(join(this.#git.own, 'index'), false);
   }
 
   /** A commit made in a terminal changes nothing but git's own files. */
