@@ -9,7 +9,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { makePrograms } from '../../scripts/selftest/fixture.js';
 import { scratchFolder, scratchRepository } from '../../src/core/git/scratch-repository.ts';
 import { FakeTools, GRADLEW } from '../../src/core/workspace/fake-tools.ts';
-import { startProgram, TestProgram } from './harness.ts';
+import { answerWith, startProgram, TestProgram } from './harness.ts';
 
 const RELAY = resolve(import.meta.dirname, '../../out/relay/tarvik-mcp.cjs');
 
@@ -149,16 +149,11 @@ test('an agent’s work moves to a new worktree when the developer agrees, and n
     expect(seen).toMatch(part);
   }
   expect(existsSync(`${project.root}-worktrees`)).toBe(false);
-  // It takes clicks only once it can have been read.
-  await page.waitForTimeout(1_000);
-  await box.getByRole('button', { name: 'Not Now' }).click();
+  await answerWith(box.getByRole('button', { name: 'Not Now' }));
   expect(await declined).toMatchObject({ failed: false, text: expect.stringContaining('The developer said no.') });
 
   const agreed = suggest();
-  const create = box.getByRole('button', { name: 'Create Worktree' });
-  await create.waitFor();
-  await page.waitForTimeout(1_000);
-  await create.click();
+  await answerWith(box.getByRole('button', { name: 'Create Worktree' }));
   expect((await agreed).text).toContain('Made fix/login');
   const heard = join(program.home, '.claude/heard.jsonl');
   await expect.poll(() => readFileSync(heard, 'utf8')).toMatch(/"took":" ?!touch trap"/);
@@ -168,9 +163,7 @@ test('an agent’s work moves to a new worktree when the developer agrees, and n
   const idle = `${project.root}-idle`;
   project.git('worktree', 'add', '-b', 'idle', idle);
   const switched = call('open_worktree', { worktree: 'idle', reason: 'It belongs there.', message: 'look around' });
-  await box.getByRole('button', { name: 'Switch' }).waitFor();
-  await page.waitForTimeout(1_000);
-  await box.getByRole('button', { name: 'Switch' }).click();
+  await answerWith(box.getByRole('button', { name: 'Switch' }));
   expect((await switched).text).toContain('with Claude Code started there and given the message.');
   const lines = readFileSync(heard, 'utf8').trim().split('\n');
   expect(lines.map((line) => JSON.parse(line)).filter(({ args, cwd }) => args && cwd === idle)).toHaveLength(1);
@@ -236,8 +229,7 @@ test('an agent records a phone, answers for the server, holds, changes and repea
   const started = call('start_proxy', { reason: 'The list stays empty.' });
   const box = page.frameLocator('iframe');
   await box.getByText("An agent wants to record Pixel 9's network traffic in Proxy").waitFor();
-  await page.waitForTimeout(1_000);
-  await box.getByRole('button', { name: 'Start Proxy' }).click();
+  await answerWith(box.getByRole('button', { name: 'Start Proxy' }));
   expect(await started).toMatchObject({
     failed: false,
     text: expect.stringMatching(/^Proxy is running on port \d+\.\nRecording:\n- Pixel 9/),

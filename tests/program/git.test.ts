@@ -4,7 +4,7 @@ import { createServer, type AddressInfo, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { startProgram } from './harness.ts';
+import { answerWith, startProgram } from './harness.ts';
 
 const git = (cwd: string, ...args: string[]) =>
   execFileSync('git', ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.test', ...args], {
@@ -200,9 +200,7 @@ test('what an unpacked repository names for its files runs once somebody has rea
   await changed.waitFor();
   await dialogs.getByText(command).waitFor();
   expect(existsSync(trace)).toBe(false);
-  // It takes clicks only once it can have been read.
-  await page.waitForTimeout(1_000);
-  await dialogs.getByRole('button', { name: 'Run', exact: true }).click();
+  await answerWith(dialogs.getByRole('button', { name: 'Run', exact: true }));
   await changed.waitFor({ state: 'detached' });
   expect(existsSync(trace)).toBe(true);
 });

@@ -2,8 +2,8 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core';
-import { onTestFinished } from 'vitest';
+import { type Browser, type BrowserContext, chromium, type Locator, type Page } from 'playwright-core';
+import { expect, onTestFinished } from 'vitest';
 import { packSeen, TOUR_STEPS } from '../../src/renderer/tour/tour-steps.ts';
 
 const TOUR_SEEN = packSeen(TOUR_STEPS.map(({ id }) => id));
@@ -141,6 +141,17 @@ export async function startProgram(options: ProgramOptions = {}): Promise<TestPr
   const program = new TestProgram(options);
   onTestFinished(() => program.end());
   return program.launch();
+}
+
+/** Answers a question, which takes no click before it can have been read: whoever is not heard presses again. */
+export async function answerWith(button: Locator): Promise<void> {
+  await button.waitFor();
+  const pressed = async () => {
+    await button.click({ timeout: 5_000 }).catch(() => {});
+    return button.count();
+  };
+  // Quick presses in one place would be taken for one.
+  await expect.poll(pressed, { interval: 1_000 }).toBe(0);
 }
 
 export function findChromium(): string {
