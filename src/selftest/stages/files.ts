@@ -26,6 +26,9 @@ export const files: Stage = {
         if (missing) return missing;
         const isCreated = Boolean(await until(() => names().includes(created)));
 
+        // It opens, and takes the keyboard: from whatever is typed into next, if that comes first.
+        const isOpen = await until(() => document.activeElement?.closest('.monaco-editor'));
+
         const row = all('.tree-root .row').find((candidate) => text(candidate).includes(created));
         if (row) rightClick(row, 40, 10);
         (await until(() => all('.menu .item').find((item) => text(item).includes('Rename'))))?.click();
@@ -44,7 +47,7 @@ export const files: Stage = {
         await sleep(400);
         await show('Project');
         await sleep(800);
-        return { ...before, created: isCreated, renamed: isRenamed };
+        return { ...before, created: isCreated, opened: Boolean(isOpen), renamed: isRenamed };
       },
       NEW,
       RENAMED,
@@ -55,6 +58,7 @@ export const files: Stage = {
     problems.unless(seen.folderIcons !== 0, 'no folder icons rendered');
     problems.unless(seen.vcsColoured !== 0, 'no filenames carry a VCS status colour');
     problems.unless(seen.created, 'creating a file from the tree failed');
+    problems.unless(seen.opened, 'a file made in the tree did not open with the keyboard in it');
     problems.unless(seen.renamed, 'renaming from the context menu failed');
     return seen;
   },
