@@ -103,11 +103,10 @@ test('a stage that fails itself, as for a picture that cannot be written, leaves
     },
   };
   const inPage = workflow('light tour', (test) => test.evaluate('light: a menu', async () => ({})));
-  const env = { TARVIK_SMOKE_SHOTS: '/nowhere', TARVIK_SMOKE_FOLDER: '/f' };
+  // No folder can come to stand in a file.
+  const env = { TARVIK_SMOKE_SHOTS: import.meta.filename, TARVIK_SMOKE_FOLDER: '/f' };
   const { printed } = await run([pictures, inPage, stage('last', [])], env, {}, new Error('no menu'), { a: 1 });
-  expect(printed).toContain(
-    "\n  - render: the stage itself failed: ENOENT: no such file or directory, open '/nowhere/",
-  );
+  expect(printed).toContain('\n  - render: the stage itself failed: ENOTDIR: not a directory, open ');
   expect(printed).toContain('\n  - light tour: the stage itself failed: script error in light: a menu: no menu\n');
   expect(printed).toContain('"a": 1');
 });
