@@ -10,17 +10,16 @@ import { JsonFile } from '../profile/json-file.ts';
  * to outlive, as a request that was not sent, is not written down.
  */
 export class ForeignMemory {
-  #file: JsonFile<StoredSettings>;
+  #file: JsonFile<StoredSettings> | null = null;
   #known: PageMemory = { local: {}, session: {} };
 
-  constructor(private desktop: Desktop) {
-    const place = join(desktop.folders.profile, 'foreign-window');
-    // Of two programs without a display each has its own.
-    const mine = desktop.drawsWindows ? place : claimFolder(place).folder;
-    this.#file = new JsonFile(`${mine}.json`, (found) => apply({}, found), { mode: 0o600 });
-  }
+  constructor(private desktop: Desktop) {}
 
   async restore(): Promise<void> {
+    const place = join(this.desktop.folders.profile, 'foreign-window');
+    // Of two programs without a display each has its own.
+    const mine = this.desktop.drawsWindows ? place : claimFolder(place).folder;
+    this.#file = new JsonFile(`${mine}.json`, (found) => apply({}, found), { mode: 0o600 });
     this.#offer({ local: await this.#file.read(), session: {} });
   }
 
@@ -28,12 +27,12 @@ export class ForeignMemory {
     if (!isRecord(changes)) return;
     const { local, session } = this.#known;
     this.#offer({ local: apply(local, changes.local), session: apply(session, changes.session) });
-    if (changes.local) await this.#file.update((old) => apply(old, changes.local));
+    if (changes.local) await this.#file?.update((old) => apply(old, changes.local));
   }
 
   /** Settles once all that was told is written down. */
   async written(): Promise<void> {
-    await this.#file.read();
+    await this.#file?.read();
   }
 
   #offer(memory: PageMemory): void {
