@@ -69,6 +69,7 @@ test.each<[string, string, string[], string?]>([
     `${'word '.repeat(14)}end`,
     claude(`❯ ${'word '.repeat(7)}`, `  ${'word '.repeat(7)}`, '  end'),
   ],
+  ['a text that the terminal wrapped', `${'word '.repeat(8)}end`, claude(`❯ ${'word '.repeat(7)}wor`, 'd end')],
   [
     'a paste between words',
     `See\n${'log\n'.repeat(9)}and mend`,

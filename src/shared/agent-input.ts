@@ -21,6 +21,8 @@ export const NEW_LINE = '\x1b\r';
 /** Above the row to type into and below it; the upper one may say how many rows are out of sight. */
 const FIELD_RULE = /^─{3}.*─{3}\s*$/u;
 const FIELD_BEGINS = /^[❯›!](?:\s|$)/u;
+/** A row that the terminal had to wrap has none. */
+const ROW_SIGN = /^(?:[❯›!](?:\s|$)|\s{2})/u;
 /** At the right edge of the first row, and in the rule above it. */
 const MORE_ABOVE = /↑(?: \d+ more ─+)?\s*$/u;
 /** Below the rows to type into there are at most so many of hints. */
@@ -96,7 +98,7 @@ function inputField(lines: readonly string[]): { rows: string[]; isCut: boolean 
     const hints = rows.findLastIndex((row, at) => at < last && blank(row));
     if (hints > 0 && last - hints <= HINTS) rows = rows.slice(0, hints);
   }
-  return { rows: rows.map((row) => row.replace(MORE_ABOVE, '').slice(2).trimEnd()), isCut };
+  return { rows: rows.map((row) => row.replace(MORE_ABOVE, '').replace(ROW_SIGN, '').trimEnd()), isCut };
 }
 
 /** Where the next word would have had room there was a line break. */
