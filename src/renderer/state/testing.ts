@@ -29,6 +29,7 @@ const QUIET: Given = {
   selectDevice: async () => {},
   selectVariant: async () => {},
   fileStamps: nothing,
+  readAdded: async () => null,
   keeper: {
     texts: async () => ({}),
     keep: async () => {},
@@ -70,7 +71,7 @@ function sideOf(declarations: Declarations, given: Given, quiet: Given): Given {
     if (!isDeclaration(entry)) return [name, sideOf(entry, (given[name] ?? {}) as Given, (quiet[name] ?? {}) as Given)];
     if (answer !== undefined) return [name, answer];
     if (entry.kind !== 'request') return [name, () => (/^on[A-Z]/.test(name) ? () => {} : undefined)];
-    const unknown = () => {
+    const unknown = async () => {
       throw new Error(`This test answers no "${entry.channel}".`);
     };
     return [name, unknown];
