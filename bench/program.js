@@ -40,6 +40,8 @@ export async function openProgram({ folder, shell = '/bin/sh', preload, prepare 
   const args = ['--no-sandbox', '--disable-features=DeferRendererTasksAfterInput'];
   const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args });
   const context = await browser.newContext({ viewport: { width: 1280, height: 820 } });
+  // On a busy machine a figure is bad, but it comes.
+  context.setDefaultTimeout(300_000);
   const page = await context.newPage();
   await page.goto(address);
   await page.waitForFunction(() => globalThis.tarvik !== undefined);
