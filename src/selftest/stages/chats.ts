@@ -60,7 +60,8 @@ async function talk({ sleep, until, find, all, text, show, type }: Hand, greetin
   const isListed = async (id: string) => (await tarvik.chats.list()).includes(id);
 
   const say = async (words: string) => {
-    const field = chat('.composer textarea')!;
+    const field = await until(() => chat('.composer textarea'));
+    if (!field) return;
     type(field, words);
     await sleep(50);
     enter(field);

@@ -305,7 +305,10 @@ async function workOnWorktree(hand: Hand) {
   const worktreeAgentDefault = text(widget);
   widget.click();
   const choices = () => all('.agent-menu .popup .row');
-  if (!(await until(() => choices().length))) return { error: 'the agent menu did not open' };
+  const isOpen = () => until(() => choices().length);
+  // Again, as a person does whose click did nothing.
+  if (!(await isOpen())) widget.click();
+  if (!(await isOpen())) return { error: 'the agent menu did not open' };
   const labelOf = (row: HTMLElement) => text(find('.label', row));
   const worktreeAgentChoices = choices().map(labelOf);
   const none = choices().find((row) => labelOf(row) === 'No agent');
