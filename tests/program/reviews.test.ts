@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdtempSync, realpathSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { startProgram } from './harness.ts';
 import { comment, OwnGitHub, thread } from './fake-github.ts';
@@ -34,6 +35,15 @@ async function start() {
   const { page } = program;
   await expect.poll(() => page.evaluate(async () => (await tarvik.github.state()).project)).not.toBe(null);
   return { own, page, program };
+}
+
+async function openReview(page: Page) {
+  await page.evaluate(() => tarvik.github.addToken('ada1'));
+  await page.reload();
+  await page.locator('.branch-widget .widget').click();
+  await page.getByRole('menuitem', { name: 'Pull Requests' }).click();
+  await page.getByText('Show free berths first').click();
+  await page.getByRole('button', { name: 'Review', exact: true }).click();
 }
 
 test('a pull request is read whole and answered, and what GitHub refuses says why', async () => {
@@ -212,12 +222,7 @@ test('a review is written by keyboard, outlives a reload and a push, and goes ou
 
 test('what GitHub took while its answer got lost is not said again, whatever is pressed and after a reload', async () => {
   const { own, page } = await start();
-  await page.evaluate(() => tarvik.github.addToken('ada1'));
-  await page.reload();
-  await page.locator('.branch-widget .widget').click();
-  await page.getByRole('menuitem', { name: 'Pull Requests' }).click();
-  await page.getByText('Show free berths first').click();
-  await page.getByRole('button', { name: 'Review', exact: true }).click();
+  await openReview(page);
   const talk = page.locator('footer textarea');
   const said = () => own.written.map(({ body }) => body['body']);
   const press = () => page.locator('footer').getByRole('button', { name: 'Comment', exact: true }).click();
@@ -258,12 +263,7 @@ test('in a talk of hundreds, each thing whose answer got lost is there once', as
   const threads = many(130, 2_000).map((first, at) => thread(`T${at}`, PATH, (at % 3) + 1, [first]));
   threads.at(-1)!.comments.nodes.push(...many(120, 3_000));
   pull!['reviewThreads'] = { nodes: threads };
-  await page.evaluate(() => tarvik.github.addToken('ada1'));
-  await page.reload();
-  await page.locator('.branch-widget .widget').click();
-  await page.getByRole('menuitem', { name: 'Pull Requests' }).click();
-  await page.getByText('Show free berths first').click();
-  await page.getByRole('button', { name: 'Review', exact: true }).click();
+  await openReview(page);
   await page.getByText('101 older entries are not shown').waitFor();
   await page.getByRole('navigation', { name: 'What changed' }).getByText('Berths.kt').click();
   const lines = page.getByRole('group', { name: `Lines of ${PATH}` });

@@ -6,18 +6,7 @@ import { awaitCommand, handEarly, noteKeys } from '../terminals/sessions.ts';
 
 /** Every agent that a test opened, by its shell. */
 const agents = new Map<string, ReturnType<typeof openAgent>>();
-/** What looks at them goes on looking, also when the page of the tests has gone. */
-const looking = new Set<ReturnType<typeof globalThis.setInterval>>();
-const { setInterval } = globalThis;
-vi.stubGlobal('setInterval', (...args: Parameters<typeof setInterval>) => {
-  const timer = setInterval(...args);
-  looking.add(timer);
-  return timer;
-});
-afterAll(() => {
-  agents.forEach((agent) => agent.end());
-  looking.forEach((timer) => clearInterval(timer));
-});
+afterAll(() => agents.forEach((agent) => agent.end()));
 
 const bridge = {
   terminal: {

@@ -3,13 +3,23 @@
  * `app` or a component imports this file first.
  */
 import '../components/testing.ts';
-import { beforeEach } from 'vitest';
+import { afterAll, beforeEach } from 'vitest';
 import { channels } from '../../shared/channels.ts';
 import { type Declarations, isDeclaration } from '../../shared/channels/kinds.ts';
 import { noScreen, type TerminalSession } from '../../shared/terminals.ts';
 import { AppState } from './app-state.svelte.ts';
 import { beginWith } from './keeper.ts';
 import { readRestoredWindow } from './restored-window.ts';
+
+/** What a store looks at again and again it would look at once more when the page of the tests has gone. */
+const { setInterval } = globalThis;
+const repeating: ReturnType<typeof setInterval>[] = [];
+globalThis.setInterval = ((...args: Parameters<typeof setInterval>) => {
+  const timer = setInterval(...args);
+  repeating.push(timer);
+  return timer;
+}) as typeof setInterval;
+afterAll(() => repeating.forEach((timer) => clearInterval(timer)));
 
 /** What members of `tarvik` answer, nested as they are there. */
 type Given = { [member: string]: unknown };
