@@ -300,7 +300,8 @@ async function workOnWorktree(hand: Hand) {
   if (!field) return { error: 'no branch field appeared' };
   type(field, 'smoke-worktree');
   await sleep(200);
-  const widget = find('.dialog.create .agent-menu .widget');
+  // Until git has done with a worktree that is just being removed, nothing can be chosen.
+  const widget = await until(() => find('.dialog.create .agent-menu .widget:enabled'), 90);
   if (!widget) return { error: 'the create form offers no agent choice' };
   const worktreeAgentDefault = text(widget);
   widget.click();
