@@ -71,6 +71,8 @@ export class KeptText {
     return () => {
       this.#beginWith(this.#edits?.slice(saved) ?? null);
       this.tab.isKept = this.#edits?.length !== 0;
+      // What came here meanwhile may have found nothing there any more to stand beside.
+      if (this.#edits?.length) this.keep();
     };
   }
 

@@ -32,7 +32,7 @@ const AUTO_SAVE_DELAY = 1_000;
 const RETRY_DELAY = 5_000;
 
 /** So long after a letter what is typed is kept, also while one types on. */
-const KEEP_DELAY = 1_000;
+const KEEP_DELAY = 500;
 
 /** A burst of writes costs one look at the repository. */
 const GIT_REFRESH_DELAY = 700;

@@ -19,7 +19,7 @@ const PREFIX = 'note:';
 /** How long typing pauses before a note is written. */
 const SAVE_DELAY = 600;
 /** Whoever types without a pause loses no more than this, whatever happens to the program. */
-const LONGEST_DELAY = 3_000;
+const LONGEST_DELAY = 2_000;
 /** Until what could not be written is tried again. */
 const RETRY_DELAY = 5_000;
 /** The sign of a title, behind which one begins to write. */
