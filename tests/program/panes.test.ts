@@ -119,6 +119,10 @@ test('the name of what one types into is in sight, however many tabs there are',
     await page.setViewportSize({ width, height: 820 });
     await expect.poll(isInSight).toBe(true);
   }
+  // Narrow and low at once.
+  await page.setViewportSize({ width: 820, height: 700 });
+  await page.locator('.stripe-button[title^="Ledgra"]').click();
+  await expect.poll(isInSight).toBe(true);
 });
 
 test('a project, its panes and a shell by keyboard alone', async () => {
