@@ -42,6 +42,8 @@ test('history is rewritten from the log and from the branch menu, and every bran
   await expect.poll(subjects).toEqual(['<b>Two</b>', 'Base']);
   await expect.poll(() => commit(page, 'One').count()).toBe(0);
   await page.getByText('Rebase done').waitFor();
+  await page.reload();
+  await page.getByTitle('Git', { exact: true }).click();
   await undo();
 
   await choose(page, 'Base', 'Squash commits after');

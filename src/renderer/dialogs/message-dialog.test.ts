@@ -21,7 +21,13 @@ test.each([
   };
   click('.answers button:last-child');
   expect(given).toEqual(early);
+  const presses = (repeat: boolean) => {
+    const enter = new KeyboardEvent('keydown', { key: 'Enter', repeat, bubbles: true, cancelable: true });
+    return document.querySelector('.answers button')!.dispatchEvent(enter);
+  };
+  expect(presses(false)).toBe(false);
   vi.advanceTimersByTime(1_000);
+  expect([presses(true), presses(false)]).toEqual([false, true]);
   click('dialog');
   click('.answers button:last-child');
   expect(given).toEqual(unasked ? [0] : [0, 1, 0]);

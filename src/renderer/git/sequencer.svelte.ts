@@ -41,21 +41,27 @@ export type Stopped = {
   /** The window has seen it open since it came here: what has happened elsewhere may be more than its end. */
   watched: boolean;
 };
-type WayBack = string | (() => Promise<Outcome>);
-/** A hard reset, and all that leads back from it: no commit holds what it threw away, and the page may be loaded anew. */
-type HardReset = {
+/** What has moved the branch, and all that leads back from it: the page may be loaded anew. */
+type Done = {
+  label: string;
+  detail: string;
   folder: string | null;
   at: number;
-  detail: string;
   head: string;
   left: string | null;
   branch: string;
-  discarded: string;
+  back: Back;
+  /** What a hard reset threw away, and no commit holds. */
+  discarded?: string;
 };
-const RESETS = 'tarvik.resets';
-const resets = () => (readSession(RESETS) ?? []) as HardReset[];
+/** How the branch is put back where it stood. */
+type Back = Exclude<ResetMode, 'hard'>;
+const DONE = 'tarvik.git.done';
+const MOST = 50;
+const readDone = () => (readSession(DONE) ?? []) as Done[];
 
 const UNCLEAN = 'Commit or stash your changes first. Undoing this resets the working tree.';
+const NO_COMMIT = 'there was no commit to go back to';
 const refuse = (error: string): Outcome => ({ ok: false, error });
 const short = (ref: string) => ref.slice(0, 7);
 
@@ -72,14 +78,14 @@ export class Sequencer {
     private gitActions: GitActions,
     remotes: Remotes,
   ) {
-    const outlived = new Set(resets());
+    const outlived = new Set(readDone());
     folder.moved.add(({ root }) => {
       this.rebasePlan = null;
       if (git.here.stopped) git.here.stopped.watched = false;
-      for (const reset of outlived) {
-        if (reset.folder !== root) continue;
-        outlived.delete(reset);
-        this.#recordReset(reset, git.here.git);
+      for (const done of outlived) {
+        if (done.folder !== root) continue;
+        outlived.delete(done);
+        this.#record(done, git.here.git);
       }
     });
     git.refreshed.add((checkout) => void this.#noteEnd(checkout));
@@ -167,14 +173,13 @@ export class Sequencer {
   }
 
   /**
-   * @param back how the branch is put back where it stood
    * @param discarded the changes that it threw away, once it is done: they come back too
    */
   async #run(
     label: string,
     detail: string,
     action: () => Promise<Outcome>,
-    back: Exclude<ResetMode, 'hard'> = 'keep',
+    back: Back = 'keep',
     discarded?: () => string,
   ): Promise<boolean> {
     const checkout = this.git.here;
@@ -202,19 +207,22 @@ export class Sequencer {
       await checkout.refresh();
       const isHere = this.folder.isHere(requests);
       const after = checkout.status;
-      const wayBack = wayBackTo(git, start.head, start.status, back);
+      const { head } = start;
+      const record = (left: string | null, branch: string) => {
+        const none = whyNoWayBack(head, start.status, back);
+        if (head === null || none) return void recordEntry(none, left, branch);
+        const thrown = discarded && { discarded: discarded() };
+        const done: Done = { label, detail, folder, at: Date.now(), head, left, branch, back, ...thrown };
+        writeSession(DONE, [...readDone(), done].slice(-MOST));
+        this.#record(done, git, recordEntry);
+      };
 
-      if (outcome.ok && back === 'keep' && discarded === undefined && end === start.head) {
+      if (outcome.ok && back === 'keep' && !discarded?.() && end === head) {
         this.#say('Already up to date', checkout);
         return true;
       }
       if (outcome.ok) {
-        const [branch, at] = [headOf(start.status), Date.now()];
-        if (discarded && start.head) {
-          const reset = { folder, at, detail, head: start.head, left: end, branch, discarded: discarded() };
-          writeSession(RESETS, [...resets(), reset]);
-          this.#recordReset(reset, git, recordEntry);
-        } else recordEntry(wayBack, end, branch);
+        record(end, headOf(start.status));
         if (hasOwnClash(after)) {
           this.#say(`${label} done, but your own changes are in conflict with it`, checkout);
           if (isHere) this.docks.show('commit');
@@ -230,9 +238,8 @@ export class Sequencer {
         return false;
       }
       if (hasStopped) {
-        const forget = this.history.record({ label, detail, folder, ...halfWay(git, wayBack) });
-        const record = (head: string | null) => recordEntry(wayBack, head);
-        checkout.stopped = { head: start.head, forget, record, watched: isHere };
+        const forget = this.history.record({ label, detail, folder, ...halfWay(git, head) });
+        checkout.stopped = { head, forget, record: (left) => record(left, checkout.head), watched: isHere };
       }
       if (hasStopped && after.conflicted.length > 0) {
         this.#say(`${label} stopped at conflicts, resolve them to continue`, checkout);
@@ -242,17 +249,14 @@ export class Sequencer {
     });
   }
 
-  #recordReset(reset: HardReset, git: GitRequests, record = this.gitActions.recorder('Reset (hard)', reset.detail)) {
+  #record(done: Done, git: GitRequests, record = this.gitActions.recorder(done.label, done.detail)) {
     const undo = async () => {
-      const outcome = await takeBack(git, reset);
-      if (outcome.ok)
-        writeSession(
-          RESETS,
-          resets().filter(({ at }) => at !== reset.at),
-        );
+      const outcome = await takeBack(git, done);
+      const others = readDone().filter(({ at }) => at !== done.at);
+      if (outcome.ok) writeSession(DONE, others);
       return outcome;
     };
-    record(undo, reset.left, reset.branch, reset.at);
+    record(undo, done.left, done.branch, done.at);
   }
 
   /** Whoever ended it, here or in a shell: from now on the way back leads from where it has led. */
@@ -394,29 +398,29 @@ function changesNothing({ operation, staged, conflicted }: GitStatus): boolean {
 
 type GitRequests = typeof tarvik.git;
 
-async function takeBack(git: GitRequests, { head, discarded }: HardReset): Promise<Outcome> {
-  if (!hasNoChanges(await git.status())) return refuse(UNCLEAN);
+async function takeBack(git: GitRequests, { head, back, discarded }: Done): Promise<Outcome> {
+  if (back !== 'keep') return git.reset(back, head);
+  const now = await git.status();
+  if (discarded !== undefined) {
+    if (!hasNoChanges(now)) return refuse(UNCLEAN);
+    const outcome = await git.reset('keep', head);
+    return outcome.ok && discarded ? git.stashApply(discarded) : outcome;
+  }
+  // Files that it leaves alone may have been written to, before or since. What was staged would not stay so.
+  if (now?.staged.length !== 0 || now.conflicted.length > 0) return refuse(UNCLEAN);
   const outcome = await git.reset('keep', head);
-  return outcome.ok && discarded ? git.stashApply(discarded) : outcome;
+  return outcome.ok || hasNoChanges(now) ? outcome : refuse(UNCLEAN);
 }
 
-/** How to put a branch back where it stood, or why that is not possible. */
-function wayBackTo(git: GitRequests, head: string | null, before: GitStatus | null, back: ResetMode): WayBack {
-  if (head === null) return 'there was no commit to go back to';
-  if (back === 'mixed' && !hasNoChanges(before)) return 'the working tree was not clean when it ran';
-  if (back !== 'keep') return () => git.reset(back, head);
-  return async () => {
-    const now = await git.status();
-    // Files that it leaves alone may have been written to, before or since. What was staged would not stay so.
-    if (now?.staged.length !== 0 || now.conflicted.length > 0) return refuse(UNCLEAN);
-    const outcome = await git.reset('keep', head);
-    return outcome.ok || hasNoChanges(now) ? outcome : refuse(UNCLEAN);
-  };
+/** Empty: there is one. */
+function whyNoWayBack(head: string | null, before: GitStatus | null, back: Back): string {
+  if (head === null) return NO_COMMIT;
+  return back === 'mixed' && !hasNoChanges(before) ? 'the working tree was not clean when it ran' : '';
 }
 
 /** What the history says of an operation while it is open. */
-function halfWay(git: GitRequests, wayBack: WayBack): Pick<Operation, 'undo' | 'irreversible'> {
-  if (typeof wayBack === 'string') return { irreversible: wayBack };
+function halfWay(git: GitRequests, head: string | null): Pick<Operation, 'undo' | 'irreversible'> {
+  if (head === null) return { irreversible: NO_COMMIT };
   return {
     undo: async () => refuse(hasNoChanges(await git.status()) ? 'Finish or abort it first.' : UNCLEAN),
   };
