@@ -101,10 +101,16 @@ export type ChatEvent =
   | { kind: 'done'; error: string | null; stopped: boolean }
   | { kind: 'title'; title: string }
   /** What the agent runs in the background from now on. */
-  | { kind: 'jobs'; jobs: string[] }
+  | { kind: 'jobs'; jobs: ChatJob[] }
   /** Why nothing happens yet. */
   | { kind: 'delay'; reason: string }
   | { kind: 'exit'; error: string | null };
+
+/** A command, or whatever else its agent runs in the background; `id` is the agent's own. */
+export interface ChatJob {
+  id: string;
+  name: string;
+}
 
 export interface SkillFile {
   path: string;

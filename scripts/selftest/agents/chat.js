@@ -136,9 +136,14 @@ export async function chat(args, files) {
   }
 
   const tasks = [];
-  function begin(description) {
-    tasks.push({ task_id: randomUUID(), task_type: 'local_bash', description });
-    send({ type: 'system', subtype: 'background_tasks_changed', tasks });
+  const tellTasks = () => send({ type: 'system', subtype: 'background_tasks_changed', tasks });
+  function begin(command) {
+    const task = { task_id: randomUUID(), task_type: 'local_bash', description: 'Runs it' };
+    const id = `toolu_${randomUUID()}`;
+    assistant({ type: 'tool_use', id, name: 'Bash', input: { command, run_in_background: true } });
+    tasks.push(task);
+    tellTasks();
+    send({ type: 'system', subtype: 'task_started', task_id: task.task_id, tool_use_id: id });
   }
 
   const agent = {
@@ -198,6 +203,9 @@ export async function chat(args, files) {
       if (request.mode === 'auto' && files.usualMode !== 'auto')
         return { subtype: 'error', request_id, error: 'Cannot set permission mode to auto: disabled by settings' };
       turnTo(request.mode);
+    } else if (subtype === 'stop_task') {
+      tasks.splice(tasks.findIndex(({ task_id: id }) => id === request.task_id) >>> 0, 1);
+      tellTasks();
     } else if (subtype === 'set_model') model = request.model ?? 'claude-opus-4-6';
     else if (subtype !== 'apply_flag_settings') return { subtype: 'error', request_id, error: `Unknown: ${subtype}` };
     return { subtype: 'success', request_id, response: {} };

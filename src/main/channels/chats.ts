@@ -68,6 +68,8 @@ export function chatAgentHandlers({
     codexThreads: (asked) => codexAgents.chatThreads(asked),
     codexLatest: (folder) => codexAgents.latest(folder),
     interrupt: (chatId) => all.forEach((agents) => agents.interrupt(chatId)),
+    endJob: async (chatId, job, engine) =>
+      (engine === 'codex' ? codexAgents : chatAgents).endJob(chatId, textOf(job) ?? ''),
     answer: (chatId, request, answer) => all.forEach((agents) => agents.answer(chatId, request, answer)),
     setMode: (chatId, mode) => chatAgents.setMode(chatId, mode),
     setModel: (chatId, model) => chatAgents.setModel(chatId, model),

@@ -284,9 +284,19 @@ test('a folder that is added ends nothing, and one is taken away only with a yes
   expect(await say('say None', [])).toMatchObject({ ok: false, ends });
   chat.forget();
   agents.tellAgain();
-  expect(await chat.until('jobs')).toMatchObject([{ jobs: ends.jobs }]);
+  const jobs = () => chat.all('jobs').at(-1)?.jobs ?? [];
+  const names = () => jobs().map(({ name }) => name);
+  await expect.poll(names).toEqual(ends.jobs);
   expect(await say('say None', [], true)).toEqual({ ok: true });
   expect([chat.heard().length, chat.all('exit').length]).toEqual([2, 0]);
+
+  // Whoever wants to see one of them end names it.
+  chat.forget();
+  await say('job npm test', []);
+  await say('job npm run dev', []);
+  await expect.poll(names).toEqual(['npm test', 'npm run dev']);
+  expect(await agents.endJob(chat.id, jobs()[0]!.id)).toMatchObject({ ok: true });
+  await expect.poll(names).toEqual(['npm run dev']);
 });
 
 test('nobody is answered in a conversation that another program is in, until that has left it', async () => {

@@ -1,4 +1,4 @@
-import type { ChatEvent, ChatImage, ChatSendOptions, ChatSent, PermissionAnswer } from '../../shared/chats.ts';
+import type { ChatEvent, ChatImage, ChatJob, ChatSendOptions, ChatSent, PermissionAnswer } from '../../shared/chats.ts';
 import { isChatEffort, isChatMode, isChatModel, isSessionId } from '../../shared/chats.ts';
 import { isRecord } from '../../shared/is-record.ts';
 import type { Outcome } from '../../shared/outcome.ts';
@@ -31,7 +31,7 @@ interface Agent {
   /** Those beside the chat's own that it may work in by now. */
   folders: string[];
   /** What it runs in the background. */
-  jobs: string[];
+  jobs: ChatJob[];
   /** What it asks leave for, whole: the page sees long texts cut. */
   questions: Map<string, Fields>;
   /** How it goes about its work, as it said last. */
@@ -124,7 +124,8 @@ export class ClaudeChat implements DrivenChat {
 
   /** It takes more while it runs, but those that it was started with leave it only with a new start. */
   async #changeFolders(agent: Agent, folders: string[], options: ChatSendOptions): Promise<ChatSent | null> {
-    const { process, jobs } = agent;
+    const { process } = agent;
+    const jobs = agent.jobs.map(({ name }) => name);
     // One that is gone from the disk was not taken away.
     const lost = process.folders.slice(1).filter((folder) => !options.folders.includes(folder));
     if (lost.length > 0) {
@@ -146,6 +147,10 @@ export class ClaudeChat implements DrivenChat {
   interrupt(): void {
     this.#giveUp();
     void this.#agent?.process.ask({ subtype: 'interrupt' });
+  }
+
+  async endJob(job: string): Promise<Outcome> {
+    return this.#agent?.process.ask({ subtype: 'stop_task', task_id: job }) ?? { ok: true };
   }
 
   /** What has not reached the agent yet never does. */

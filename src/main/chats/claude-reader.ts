@@ -1,6 +1,7 @@
 /** What Claude Code writes, on its standard output and in its transcripts, as the events of a chat. */
 import { stripVTControlCharacters } from 'node:util';
-import type { ChatEvent } from '../../shared/chats.ts';
+import type { ChatEvent, ChatJob } from '../../shared/chats.ts';
+import { isRecord } from '../../shared/is-record.ts';
 import { type Fields, fieldsOf, parseFields, textIn } from '../agents/agent-files.ts';
 import { cutInput, cutOutput } from './long-texts.ts';
 import { writtenPlaces } from './written-places.ts';
@@ -25,6 +26,11 @@ export class ClaudeReader {
   #message = '';
   /** How many blocks came of each message: each comes in a line of its own, without its number. */
   #blocks = new Map<string, number>();
+  /** What each step runs: the agent's own words for what goes on in the background do not tell that. */
+  #commands = new Map<unknown, string>();
+  #tasks: Fields[] = [];
+  /** By task. */
+  #running = new Map<unknown, string | undefined>();
 
   readLines(text: string): ChatEvent[] {
     return text.split('\n').flatMap((line) => this.read(parseFields(line)));
@@ -38,7 +44,7 @@ export class ClaudeReader {
     const message = fieldsOf(line['message']) ?? {};
     switch (line['type']) {
       case 'system':
-        return readSystem(line);
+        return this.#readTasks(line) ?? readSystem(line);
       case 'stream_event':
         return this.#readStream(fieldsOf(line['event']) ?? {});
       case 'assistant':
@@ -59,6 +65,20 @@ export class ClaudeReader {
       default:
         return [];
     }
+  }
+
+  #readTasks({ subtype, tasks, task_id: task, tool_use_id: step }: Fields): ChatEvent[] | null {
+    if (subtype === 'background_tasks_changed' && Array.isArray(tasks)) this.#tasks = tasks.filter(isRecord);
+    else if (subtype !== 'task_started') return null;
+    else {
+      this.#running.set(task, this.#commands.get(step));
+      // What one waits for is a step like any other.
+      if (!this.#tasks.some(({ task_id: id }) => id === task)) return [];
+    }
+    const jobs = this.#tasks.map(({ task_id: id, description }): ChatJob => {
+      return { id: textIn(id) ?? '', name: this.#running.get(id) ?? (textIn(description) || 'A task') };
+    });
+    return [{ kind: 'jobs', jobs }];
   }
 
   #readStream(event: Fields): ChatEvent[] {
@@ -84,6 +104,8 @@ export class ClaudeReader {
       const { type, text, id, name, input } = fieldsOf(part) ?? {};
       if (type === 'text' && typeof text === 'string' && text.trim()) return [{ kind: 'text', message, index, text }];
       if (type !== 'tool_use' || typeof id !== 'string' || typeof name !== 'string') return [];
+      const command = textIn(fieldsOf(input)?.['command']);
+      if (command) this.#commands.set(id, command);
       return [{ kind: 'tool', id, name, input: shortened(input) }];
     });
   }
@@ -91,10 +113,8 @@ export class ClaudeReader {
 
 /** It tells its mode when a turn begins, and whenever that changes: with a plan that is agreed to, for one. */
 function readSystem(line: Fields): ChatEvent[] {
-  const { subtype, session_id: session, model, permissionMode, tasks, content, uuid } = line;
+  const { subtype, session_id: session, model, permissionMode, content, uuid } = line;
   if (subtype === 'local_command') return answerIn(textIn(content), textIn(uuid));
-  if (subtype === 'background_tasks_changed' && Array.isArray(tasks))
-    return [{ kind: 'jobs', jobs: tasks.map((task) => textIn(fieldsOf(task)?.['description']) || 'A task') }];
   const mode = textIn(permissionMode);
   const isTold = subtype === 'init' || (subtype === 'status' && mode !== null);
   return isTold && typeof session === 'string' ? [{ kind: 'session', session, model: textIn(model), mode }] : [];

@@ -193,7 +193,7 @@ test('what it runs in the background is known, and ends with the turn that was s
   const { agents, openChat } = begin();
   const [chat, other] = [openChat(), openChat()];
   const session = await talk(chat, 'leave npm run dev');
-  expect(await chat.until('jobs')).toEqual([{ kind: 'jobs', jobs: ['npm run dev'] }]);
+  expect(await chat.until('jobs')).toMatchObject([{ jobs: [{ name: 'npm run dev' }] }]);
   expect(chat.all('result')).toMatchObject([{ output: 'It goes on in the background.', error: false }]);
   chat.forget();
   agents.tellAgain();
@@ -214,11 +214,21 @@ test('what it runs in the background is known, and ends with the turn that was s
   agents.interrupt(chat.id);
   await chat.until('done');
 
+  // One of them ends alone.
+  chat.forget();
+  await chat.send('leave npm test');
+  const [both] = await chat.until('jobs');
+  const [dev, test] = both!.jobs;
+  expect(await agents.endJob(chat.id, test!.id)).toEqual({ ok: true });
+  expect((await chat.until('jobs', 2))[1]!.jobs).toEqual([dev]);
+  expect(ended()).toEqual(['2', '2']);
+  chat.forget();
+
   // Another chat does not end the server under it.
   await other.send('cling');
   expect(await agents.stop(other.id)).toMatchObject({ ok: false, atWork: chat.id });
   await agents.stop(chat.id);
-  expect(ended()).toEqual(['2', '1']);
+  expect(ended()).toEqual(['2', '2', '1']);
   expect([chat.all('result'), chat.all('jobs'), chat.all('exit')]).toMatchObject([[], [], [{ error: null }]]);
 });
 

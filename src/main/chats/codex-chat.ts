@@ -243,6 +243,12 @@ export class CodexChat implements DrivenChat, ThreadOwner {
     else this.#giveUp();
   }
 
+  async endJob(job: string): Promise<Outcome> {
+    const isOver = await this.#commands.end(job);
+    this.#tellJobs();
+    return isOver ? { ok: true } : { ok: false, error: 'Codex did not end it.' };
+  }
+
   #end(turn: Turn): void {
     turn.isUnwanted = true;
     const [thread, turnId] = [this.#thread, turn.id];

@@ -1,3 +1,4 @@
+import type { ChatJob } from '../../shared/chats.ts';
 import { isRecord } from '../../shared/is-record.ts';
 import { type Fields, fieldsOf, textIn } from '../agents/agent-files.ts';
 import type { Reply } from './codex-server.ts';
@@ -33,8 +34,15 @@ export class CodexCommands {
   }
 
   /** What goes on in the background. */
-  get jobs(): string[] {
-    return [...this.#begun.values()].filter(({ state }) => state === 'left behind').map(({ name }) => name);
+  get jobs(): ChatJob[] {
+    const left = [...this.#begun].filter(([, { state }]) => state === 'left behind');
+    return left.map(([step, { name }]) => ({ id: String(step), name }));
+  }
+
+  /** Answers whether it does not go on. */
+  async end(job: string): Promise<boolean> {
+    const command = this.#begun.get(job);
+    return command?.state !== 'left behind' || (await this.#settle([[job, command]], true)).length === 0;
   }
 
   /**

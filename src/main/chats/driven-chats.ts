@@ -17,6 +17,8 @@ export type Ended = Outcome<{ atWork?: string }>;
 export interface DrivenChat {
   send(text: string, options: ChatSendOptions, images: ChatImage[]): Promise<ChatSent>;
   interrupt(): void;
+  /** Ends one thing that the agent runs in the background. */
+  endJob(job: string): Promise<Outcome>;
   /** Answers what the agent waits to hear, once. */
   answer(request: string, answer: PermissionAnswer): void;
   /**
@@ -43,6 +45,10 @@ export abstract class DrivenChats<Chat extends DrivenChat> {
 
   interrupt(chatId: string): void {
     this.chat(chatId)?.interrupt();
+  }
+
+  async endJob(chatId: string, job: string): Promise<Outcome> {
+    return this.chat(chatId)?.endJob(job) ?? { ok: true };
   }
 
   answer(chatId: string, request: string, answer: PermissionAnswer): void {

@@ -319,9 +319,9 @@ test('what cannot be carried says why, and stays as it was', async () => {
       },
     ],
     [
-      '“npm run dev” still runs in the chat, and would end. Ask the chat to stop it first.',
+      '“npm run dev” still runs in the chat, and would end. Wait for it, or end it there.',
       ({ app, chat, login }) => {
-        chat.hear([{ kind: 'jobs', jobs: ['npm run dev'] }]);
+        chat.hear([{ kind: 'jobs', jobs: [{ id: 'job', name: 'npm run dev' }] }]);
         return app.carrying.continueIn(chat, login);
       },
     ],
@@ -377,7 +377,7 @@ test('a conversation that somebody takes up by hand in a shell leaves its chat',
   running.set(id, { agent: 'claude', agentPid: 7 });
   Object.assign(tarvik.agents, { claudeSession: async () => ({ id: SAID, cwd: LOGIN }) });
   // What the chat's agent runs in the background would end with it.
-  chat.hear([{ kind: 'jobs', jobs: ['npm run dev'] }]);
+  chat.hear([{ kind: 'jobs', jobs: [{ id: 'job', name: 'npm run dev' }] }]);
   await app.terminals.look();
   await wait(1_000);
   expect([chat.carried, done]).toEqual([null, []]);

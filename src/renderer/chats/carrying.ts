@@ -150,7 +150,8 @@ export class Carrying {
   mayLeave({ thread: { busy, jobs } }: Chat): boolean {
     const [job] = jobs;
     if (busy) this.notice.refuse(CHAT_WORKS);
-    else if (job) this.notice.refuse(`“${job}” still runs in the chat, and would end. Ask the chat to stop it first.`);
+    else if (job)
+      this.notice.refuse(`“${job.name}” still runs in the chat, and would end. Wait for it, or end it there.`);
     return !busy && !job;
   }
 

@@ -469,7 +469,7 @@ export class Chat {
    * end does not mean all that ends with the agent.
    */
   async #end(): Promise<void> {
-    const { jobs } = this.thread;
+    const jobs = this.thread.jobs.map(({ name }) => name);
     const ends = 'It does not stop by itself. With it ends what it runs in the background:';
     const name = agentById(this.agent)?.name;
     if (jobs.length > 0 && !(await this.#mayEnd(`End ${name} in this chat?`, [ends, ...jobs], 'End It'))) return;
@@ -484,6 +484,12 @@ export class Chat {
     if (!this.thread.busy) return;
     if (ended.ok) this.hear([{ kind: 'exit', error: null }]);
     else this.thread = addNotice(this.thread, ended.error, 'danger');
+  }
+
+  /** One thing that its agent runs in the background. */
+  async endJob(job: string): Promise<void> {
+    const ended = await answered(() => tarvik.chatAgent.endJob(this.id, job, this.engine));
+    if (!ended.ok) this.thread = addNotice(this.thread, ended.error, 'danger');
   }
 
   answer(request: string, answer: PermissionAnswer): void {

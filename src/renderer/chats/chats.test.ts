@@ -129,7 +129,7 @@ test('nothing that an agent runs in the background ends without a yes', async ()
     return anyway || folders.length > 0 ? { ok: true } : { ok: false, error: 'That would end it.', ends };
   };
   const { app, chat } = await withChat({ send, history: async () => [] });
-  chat.hear([{ kind: 'jobs', jobs: ends.jobs }]);
+  chat.hear([{ kind: 'jobs', jobs: [{ id: 'job', name: 'npm run dev' }] }]);
   expect(app.chats.atWork).toEqual(['Claude Code']);
   const question = { message: 'Close?', detail: '', confirm: 'Close' };
   const answer = async (text: string, yes: boolean | null) => {
@@ -236,7 +236,7 @@ test('a second "Stop" ends a turn of which nobody tells the end, and nothing els
   expect(chat.thread.items).toMatchObject([{ text: 'Stopped' }]);
   expect(asked.splice(0)).toEqual(['interrupt', false]);
 
-  chat.hear([{ kind: 'jobs', jobs: ['npm run dev'] }]);
+  chat.hear([{ kind: 'jobs', jobs: [{ id: 'job', name: 'npm run dev' }] }]);
   stopTwice();
   await question('npm run dev');
   app.notice.answerCloseQuestion(false);

@@ -2,7 +2,7 @@
  * A conversation as the page draws it. Events of the agent are folded into it; nothing is changed in place, so that what
  * stays the same stays drawn.
  */
-import type { ChatEvent } from '../../shared/chats.ts';
+import type { ChatEvent, ChatJob } from '../../shared/chats.ts';
 
 type TextItem = { kind: 'text'; key: string; text: string; streaming: boolean };
 export type ToolStep = {
@@ -30,7 +30,7 @@ export interface ChatThread {
   /** The agent runs. */
   live: boolean;
   /** What the agent runs in the background, also between turns. */
-  jobs: readonly string[];
+  jobs: readonly ChatJob[];
   /** The person asked the turn to stop. */
   stopping: boolean;
   /** Of the last message or notice, which have no id of their own. */

@@ -45,6 +45,8 @@ export const chatAgent = {
   codexThreads: request<(chats: { id: ChatId; session: string }[]) => CodexThread[]>('chatAgent:codexThreads'),
   codexLatest: request<(folder: string) => CodexThread | null>('chatAgent:codexLatest'),
   interrupt: message<(chatId: ChatId) => void>('chatAgent:interrupt'),
+  /** Ends one of those things that the agent runs in the background. */
+  endJob: request<(chatId: ChatId, job: string, engine: ChatEngine) => Outcome>('chatAgent:endJob'),
   answer: message<(chatId: ChatId, request: string, answer: PermissionAnswer) => void>('chatAgent:answer'),
   setMode: message<(chatId: ChatId, mode: string) => void>('chatAgent:setMode'),
   setModel: message<(chatId: ChatId, model: string | null) => void>('chatAgent:setModel'),
