@@ -26,6 +26,8 @@ const REST_MS = 1_000;
  */
 export class Dialogs {
   #line: Promise<Line> | null = null;
+  /** Of the question that was asked last. */
+  #id = 0;
   #opened: (line: Line) => void = () => {};
   /** One dialog at a time; the next waits until the one before is answered. */
   #turns = new Turns();
@@ -48,9 +50,12 @@ export class Dialogs {
     });
   }
 
-  /** The number of the button that was pressed. */
-  async message(ask: MessageBox): Promise<number> {
-    const answer = await this.#show({ box: 'message', dark: this.dark(), ask });
+  /**
+   * The number of the button that was pressed.
+   * @param gone nobody waits for it any more: it is taken away, and counts as cancelled
+   */
+  async message(ask: MessageBox, gone?: AbortSignal): Promise<number> {
+    const answer = await this.#show({ box: 'message', dark: this.dark(), ask }, gone);
     return typeof answer === 'number' ? answer : ask.cancel;
   }
 
@@ -60,29 +65,30 @@ export class Dialogs {
     return Array.isArray(answer) ? answer : null;
   }
 
-  #show(question: Question): Promise<number | string[] | null> {
-    return this.#turns.next(() => this.#ask(question));
+  #show(question: Question, gone?: AbortSignal): Promise<number | string[] | null> {
+    return this.#turns.next(() => this.#ask(question, gone));
   }
 
-  async #ask(question: Question): Promise<number | string[] | null> {
+  async #ask(question: Question, gone?: AbortSignal): Promise<number | string[] | null> {
     await this.shown;
-    for (let page = this.page(); page; page = this.page()) {
-      const answer = await this.#askIn(page, question);
+    for (let page = this.page(); page && !gone?.aborted; page = this.page()) {
+      const answer = await this.#askIn(page, question, gone);
       // With its page goes whoever wanted a dialog there. What nobody in it wanted is asked again in the next one: a
       // window that was loaded anew has said neither yes nor no.
       const isOver = question.box !== 'message' || !question.ask.unasked;
-      if (answer !== null || isOver) return answer;
+      if (answer !== null || isOver || gone?.aborted) return answer;
       if (!this.page() || this.page() === page) await this.nextPage();
     }
     return null;
   }
 
   /** Null: there is no answer. */
-  async #askIn(page: SocketPage, question: Question): Promise<number | string[] | null> {
+  async #askIn(page: SocketPage, question: Question, gone?: AbortSignal): Promise<number | string[] | null> {
     const closed = new Promise<null>((resolve) => page.whenGone(() => resolve(null)));
     // Else an Enter that was meant for a shell would be its answer.
     if (question.box === 'message' && question.ask.unasked) {
       await Promise.race([page.ask('keyboardRests', REST_MS), closed]);
+      if (gone?.aborted) return null;
     }
     this.#line ??= new Promise((resolve) => (this.#opened = resolve));
     void page.ask('showDialogs', `${this.server.origin('dialogs')}/dialogs.html`, question.dark);
@@ -91,6 +97,7 @@ export class Dialogs {
       this.#line = null;
       return null;
     }
+    const id = ++this.#id;
     const answer = await new Promise<number | string[] | null>((resolve) => {
       line.closed = () => {
         this.#line = null;
@@ -98,10 +105,17 @@ export class Dialogs {
       };
       line.receive = (message) => {
         const said = message as FromDialogs;
-        if ('answer' in said) resolve(said.answer);
+        // A click may have been on its way to a question that was taken away.
+        if ('answer' in said) said.id === id && resolve(said.answer);
         else void list(said.list).then((listing) => line.post({ listing } satisfies ToDialogs));
       };
-      line.post({ question } satisfies ToDialogs);
+      const withdraw = () => {
+        if (id === this.#id) line.post({ question: null, id } satisfies ToDialogs);
+        resolve(null);
+      };
+      if (gone?.aborted) return withdraw();
+      gone?.addEventListener('abort', withdraw, { once: true });
+      line.post({ question, id } satisfies ToDialogs);
     });
     void page.ask('hideDialogs');
     return answer;

@@ -39,7 +39,7 @@ export async function proveItself({
     setPulls: (pulls: typeof branchPulls.lent) => (branchPulls.lent = pulls),
     removalQuestion: () => removalQuestions.last,
     async callTool(tool: string, args: Record<string, unknown>) {
-      const { content } = await tools[tool as ToolName](args, { cwd: null });
+      const { content } = await tools[tool as ToolName](args, { cwd: null, gone: new AbortController().signal });
       return content.map((part) => (part.type === 'text' ? part.text : '')).join('\n');
     },
     agentLaunch,

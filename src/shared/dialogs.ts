@@ -52,8 +52,8 @@ export interface Listing {
 }
 
 /** From the main process to the page of the dialogs. */
-export type ToDialogs = { question: Question } | { listing: Listing };
-/** And back: the answer to the question shown (null: none was given), or a folder to look into. */
-export type FromDialogs = { answer: number | string[] | null } | { list: string };
+export type ToDialogs = { question: Question | null; id: number } | { listing: Listing };
+/** And back: the answer to the question with that id (null: none was given), or a folder to look into. */
+export type FromDialogs = { answer: number | string[] | null; id: number } | { list: string };
 
 export const DIALOGS_PATH = '/.dialogs';

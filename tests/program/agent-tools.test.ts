@@ -121,8 +121,8 @@ test('an agent’s work moves to a new worktree when the developer agrees, and n
   const { page } = program;
   const { call } = await connect(program.profile, project.root);
   const box = page.frameLocator('iframe');
-  const suggest = () =>
-    call('new_worktree', {
+  const suggest = (agent = call) =>
+    agent('new_worktree', {
       branch: 'fix/login',
       reason: `It is ${'\n'.repeat(50)}separate.`,
       prompt: '!touch trap',
@@ -151,6 +151,14 @@ test('an agent’s work moves to a new worktree when the developer agrees, and n
   expect(existsSync(`${project.root}-worktrees`)).toBe(false);
   await answerWith(box.getByRole('button', { name: 'Not Now' }));
   expect(await declined).toMatchObject({ failed: false, text: expect.stringContaining('The developer said no.') });
+
+  // Whoever has ended takes along what it asked.
+  const other = await connect(program.profile, project.root);
+  const lost = suggest(other.call).catch(() => 'nobody waits');
+  await box.getByRole('button', { name: 'Create Worktree' }).waitFor();
+  await other.client.close();
+  await box.getByRole('button', { name: 'Create Worktree' }).waitFor({ state: 'detached' });
+  expect(await lost).toBe('nobody waits');
 
   const agreed = suggest();
   await answerWith(box.getByRole('button', { name: 'Create Worktree' }));

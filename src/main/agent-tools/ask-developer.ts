@@ -2,17 +2,20 @@ import type { Desktop } from '../../desktop/desktop.ts';
 import type { MessageBox, Quote } from '../../shared/dialogs.ts';
 
 type ConfirmQuestion = Pick<MessageBox, 'message' | 'detail' | 'quotes'> & { yes: string; no: string };
-/** Whether the developer agrees; without a window nobody does. */
-export type Confirm = (question: ConfirmQuestion) => Promise<boolean>;
+/**
+ * Whether the developer agrees; without a window nobody does.
+ * @param gone nobody waits for the answer any more: the question goes, too
+ */
+export type Confirm = (question: ConfirmQuestion, gone?: AbortSignal) => Promise<boolean>;
 
 export const askDeveloper =
   (desktop: Desktop): Confirm =>
-  async ({ yes, no, ...question }) => {
+  async ({ yes, no, ...question }, gone) => {
     if (!desktop.page) return false;
     // Nobody in the window asked for this: whoever works in another program would never see it.
     await desktop.window?.show().catch(() => {});
     const box = { ...question, buttons: [yes, no], standard: 0, cancel: 1, unasked: true };
-    return (await desktop.dialogs.message(box)) === 0;
+    return (await desktop.dialogs.message(box, gone)) === 0;
   };
 
 /** One line of what an agent says. */

@@ -54,7 +54,8 @@ test('an agent is answered with Tarvik closed, opened, closed under a waiting ca
 
   const calls: unknown[] = [];
   const first = serve(socketPath, async (name, args, caller) => {
-    calls.push([name, args, caller]);
+    calls.push([name, args, caller.cwd]);
+    caller.gone.addEventListener('abort', () => calls.push('gone'));
     return name === 'run_app' ? new Promise(() => {}) : toolText('päckchen');
   });
   expect(await first.start()).toBe(true);
@@ -63,8 +64,9 @@ test('an agent is answered with Tarvik closed, opened, closed under a waiting ca
   expect((await ask(hello)).result.serverInfo.version).toBe('1.2.3');
   input.write(`${JSON.stringify(tool(3, 'run_app', null))}\n${JSON.stringify({ id: 4, method: 'ping' })}\n`);
   await expect.poll(() => answers.at(-1)).toEqual({ jsonrpc: '2.0', id: 4, result: {} });
-  expect(calls).toEqual([['run_app', {}, { cwd: place }]]);
+  expect(calls).toEqual([['run_app', {}, place]]);
   await first.stop();
+  await expect.poll(() => calls.at(-1)).toBe('gone');
   expect(existsSync(socketPath)).toBe(false);
   await expect.poll(() => answers.at(-1).result).toEqual(toolText('Tarvik closed before answering.', true));
 

@@ -7,9 +7,12 @@ import type { ToolName } from '../../shared/mcp/tools.ts';
 /** A line longer than this is none: whoever sends it is no agent. */
 const MAX_LINE_BYTES = 4 * 2 ** 20;
 
-/** Who asks: the folder an agent works in, or null for a client that does not say. */
+/** Who asks. */
 export interface McpCaller {
+  /** The folder an agent works in, or null for a client that does not say. */
   cwd: string | null;
+  /** It has ended, and waits for no answer any more. */
+  gone: AbortSignal;
 }
 
 export interface McpBridgeOptions {
@@ -66,9 +69,14 @@ export class McpBridge {
     const { call, version } = this.options;
     const lines = new Lines();
     let caller: Promise<McpCaller> | null = null;
+    const end = new AbortController();
+    const { signal: gone } = end;
     this.#connections.add(connection);
     connection.setEncoding('utf8');
-    connection.on('close', () => this.#connections.delete(connection));
+    connection.on('close', () => {
+      this.#connections.delete(connection);
+      end.abort();
+    });
     connection.on('error', () => connection.destroy());
 
     const answer = (given: Answer | null) => {
@@ -79,7 +87,7 @@ export class McpBridge {
       const parsed = parseMessage(line);
       if (!caller) {
         const folder = 'message' in parsed ? greetedFrom(parsed.message) : null;
-        caller = folder === null ? Promise.resolve({ cwd: null }) : resolveFolder(folder).then((cwd) => ({ cwd }));
+        caller = (folder === null ? Promise.resolve(null) : resolveFolder(folder)).then((cwd) => ({ cwd, gone }));
         if (folder !== null) return;
       }
       if ('failure' in parsed) return answer(parsed.failure);

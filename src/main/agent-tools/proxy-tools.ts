@@ -215,10 +215,10 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
       return toolText(detailText(detail, mostOf(args)));
     },
 
-    start_proxy: here(async (args) => {
+    start_proxy: here(async (args, { gone }) => {
       const devices = await host.devices.getDevices();
       const chosen = chooseDevice(devices, host.devices.getSelectedDeviceId(), stringArg(args, 'device'));
-      return 'error' in chosen ? refuse(chosen.error) : start(host, chosen.device, stringArg(args, 'reason'));
+      return 'error' in chosen ? refuse(chosen.error) : start(host, chosen.device, stringArg(args, 'reason'), gone);
     }),
 
     stop_proxy: here(async () => {
@@ -378,6 +378,7 @@ async function start(
   { proxy, confirm, openProxy }: ProxyToolsHost,
   device: DeviceInfo,
   reason: string | undefined,
+  gone: AbortSignal,
 ): Promise<ToolResult> {
   const { id, name, state, physical, providerId } = device;
   if (state !== 'online')
@@ -392,13 +393,16 @@ async function start(
   const what = isAndroid
     ? `${excerpt(name, 60)}'s proxy setting is pointed at Tarvik, which records its requests,`
     : "A simulator goes through the Mac's proxy, so the Mac's proxy setting is pointed at Tarvik,";
-  const agreed = await confirm({
-    message: `An agent wants to record ${excerpt(name, 60)}'s network traffic in Proxy`,
-    detail: `${what} until Proxy stops. Then it is put back as it was.`,
-    quotes: reason ? [reasonQuote(reason)] : [],
-    yes: 'Start Proxy',
-    no: 'Cancel',
-  });
+  const agreed = await confirm(
+    {
+      message: `An agent wants to record ${excerpt(name, 60)}'s network traffic in Proxy`,
+      detail: `${what} until Proxy stops. Then it is put back as it was.`,
+      quotes: reason ? [reasonQuote(reason)] : [],
+      yes: 'Start Proxy',
+      no: 'Cancel',
+    },
+    gone,
+  );
   if (!agreed) return toolText('The developer said no. Proxy was not started; do not ask again unless they want it.');
   // The question may have stood for a while.
   const { running, targets } = proxy.getStatus();

@@ -40,7 +40,7 @@ export function worktreeTools({
       return projects ? toolText(worktreeListing(projects, placeOf(projects, cwd))) : refuse(NO_WINDOW);
     },
 
-    async open_worktree(args, { cwd }) {
+    async open_worktree(args, { cwd, gone }) {
       const wanted = stringArg(args, 'worktree');
       const reason = stringArg(args, 'reason');
       const message = stringArg(args, 'message');
@@ -65,12 +65,15 @@ export function worktreeTools({
       const handed = there
         ? `It sends ${nameOfAgent(there.agent)} there`
         : `It starts ${nameOfAgent(agent)} there with`;
-      const agreed = await confirm({
-        message: `${asker(place)} suggests switching to ${worktree.name}`,
-        quotes: [reasonQuote(reason), ...(message === undefined ? [] : [{ label: handed, text: message }])],
-        yes: 'Switch',
-        no: 'Stay',
-      });
+      const agreed = await confirm(
+        {
+          message: `${asker(place)} suggests switching to ${worktree.name}`,
+          quotes: [reasonQuote(reason), ...(message === undefined ? [] : [{ label: handed, text: message }])],
+          yes: 'Switch',
+          no: 'Stay',
+        },
+        gone,
+      );
       if (!agreed) return toolText(DECLINED);
       const given = { ...(message !== undefined && { message }), ...(agent !== undefined && { agent }) };
       const moved = await questions.moveWorktree({ kind: 'open', path: worktree.path, ...given });
@@ -79,7 +82,7 @@ export function worktreeTools({
         : refuse(moved.error ?? 'Tarvik could not switch.');
     },
 
-    async new_worktree(args, { cwd }) {
+    async new_worktree(args, { cwd, gone }) {
       const branch = stringArg(args, 'branch');
       const reason = stringArg(args, 'reason');
       const prompt = stringArg(args, 'prompt');
@@ -116,17 +119,20 @@ export function worktreeTools({
         nameOfAgent(agent) +
         (launch.model ? ` on ${launch.model}` : '') +
         (launch.effort ? `, ${launch.effort} effort` : '');
-      const agreed = await confirm({
-        message: `${asker(place)} suggests carrying on in a new worktree`,
-        quotes: [
-          reasonQuote(reason),
-          { label: 'New branch', name: branch },
-          ...(startPoint === undefined ? [] : [{ label: 'from', name: startPoint }]),
-          { label: `${capital(words)} starts there with`, text: prompt },
-        ],
-        yes: 'Create Worktree',
-        no: 'Not Now',
-      });
+      const agreed = await confirm(
+        {
+          message: `${asker(place)} suggests carrying on in a new worktree`,
+          quotes: [
+            reasonQuote(reason),
+            { label: 'New branch', name: branch },
+            ...(startPoint === undefined ? [] : [{ label: 'from', name: startPoint }]),
+            { label: `${capital(words)} starts there with`, text: prompt },
+          ],
+          yes: 'Create Worktree',
+          no: 'Not Now',
+        },
+        gone,
+      );
       if (!agreed) return toolText(DECLINED);
       const moved = await questions.moveWorktree({
         ...{ kind: 'new', from: here?.path ?? project.path, branch, prompt },

@@ -17,7 +17,7 @@ test.each(['before', 'after'])('a path typed %s the first folder is listed is th
     line.receive!(message);
     flushSync();
   };
-  hear({ question: { box: 'file', dark: true, ask: ASK } });
+  hear({ question: { box: 'file', dark: true, ask: ASK }, id: 1 });
   const field = document.querySelector<HTMLInputElement>('[aria-label=Folder]')!;
   // As the browser does: at the caret, and instead of what is selected.
   const type = (text: string) => {
@@ -31,7 +31,12 @@ test.each(['before', 'after'])('a path typed %s the first folder is listed is th
   if (when === 'after') type('/work/shop');
   document.querySelector<HTMLButtonElement>('.answers button:last-child')!.click();
   hear({ listing: listing('/work/shop') });
-  expect(said).toEqual([{ list: ASK.folder }, { list: '/work/' }, { list: '/work/shop' }, { answer: ['/work/shop'] }]);
+  expect(said).toEqual([
+    { list: ASK.folder },
+    { list: '/work/' },
+    { list: '/work/shop' },
+    { answer: ['/work/shop'], id: 1 },
+  ]);
   await unmount(dialogs);
 });
 
@@ -46,7 +51,7 @@ test('while a path is typed its folder is listed, and no list changes the field 
   };
   const rows = () => [...document.querySelectorAll('[role=option]')].map((row) => row.textContent!.trim());
   const open = () => document.querySelector<HTMLButtonElement>('.answers button:last-child')!.click();
-  hear({ question: { box: 'file', dark: true, ask: ASK } });
+  hear({ question: { box: 'file', dark: true, ask: ASK }, id: 1 });
   hear({ listing: listing(ASK.folder) });
   const field = document.querySelector<HTMLInputElement>('[aria-label=Folder]')!;
   const type = (text: string) => {
@@ -70,7 +75,7 @@ test('while a path is typed its folder is listed, and no list changes the field 
   document.querySelectorAll<HTMLElement>('[role=option]')[1]!.click();
   flushSync();
   open();
-  expect(said.at(-1)).toEqual({ answer: ['/work/store'] });
+  expect(said.at(-1)).toEqual({ answer: ['/work/store'], id: 1 });
   await unmount(dialogs);
 });
 
@@ -79,7 +84,10 @@ test('in a folder without anything a path is typed in its place, and a new file 
   const line = { post: (message: FromDialogs) => said.push(message), receive: null } as unknown as Line;
   const dialogs = mount(Dialogs, { target: document.body, props: { line } });
   flushSync();
-  line.receive!({ question: { box: 'file', dark: true, ask: { ...ASK, pick: 'new file' } } } satisfies ToDialogs);
+  line.receive!({
+    question: { box: 'file', dark: true, ask: { ...ASK, pick: 'new file' } },
+    id: 1,
+  } satisfies ToDialogs);
   flushSync();
   line.receive!({ listing: listing(ASK.folder) } satisfies ToDialogs);
   flushSync();
@@ -89,7 +97,7 @@ test('in a folder without anything a path is typed in its place, and a new file 
   name!.value = 'a.har';
   name!.dispatchEvent(new Event('input', { bubbles: true }));
   name!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
-  expect(said.at(-1)).toEqual({ answer: ['/home/kim/a.har'] });
+  expect(said.at(-1)).toEqual({ answer: ['/home/kim/a.har'], id: 1 });
   await unmount(dialogs);
 });
 
@@ -99,7 +107,7 @@ test('a name typed in the list leads to that folder, not to another that begins 
   flushSync();
   const entries = ['node', 'shop', 'site', 'store'].map((name) => ({ name, folder: true }));
   for (const message of [
-    { question: { box: 'file', dark: true, ask: ASK } },
+    { question: { box: 'file', dark: true, ask: ASK }, id: 1 },
     { listing: { ...listing(ASK.folder), entries } },
   ]) {
     line.receive!(message as ToDialogs);
@@ -117,7 +125,7 @@ test("a file's whole path and Enter choose it", async () => {
   const line = { post: (message: FromDialogs) => said.push(message), receive: null } as unknown as Line;
   const dialogs = mount(Dialogs, { target: document.body, props: { line } });
   flushSync();
-  line.receive!({ question: { box: 'file', dark: true, ask: { ...ASK, pick: 'file' } } } satisfies ToDialogs);
+  line.receive!({ question: { box: 'file', dark: true, ask: { ...ASK, pick: 'file' } }, id: 1 } satisfies ToDialogs);
   flushSync();
   const field = document.querySelector<HTMLInputElement>('[aria-label=Folder]')!;
   field.value = '/logs/b.har';
@@ -126,6 +134,6 @@ test("a file's whole path and Enter choose it", async () => {
   const entries = ['a.har', 'b.har'].map((name) => ({ name, folder: false }));
   line.receive!({ listing: { ...listing('/logs'), asked: '/logs/b.har', entries } } satisfies ToDialogs);
   flushSync();
-  expect(said.at(-1)).toEqual({ answer: ['/logs/b.har'] });
+  expect(said.at(-1)).toEqual({ answer: ['/logs/b.har'], id: 1 });
   await unmount(dialogs);
 });
