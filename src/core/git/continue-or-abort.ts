@@ -87,26 +87,35 @@ async function madeMeanwhile(repository: Repository): Promise<string[]> {
 
 /**
  * The files that somebody has changed since git stopped, also to settle a conflict: that may be the work of hours. A
- * rebase takes them all back; the others only what is staged. What is still in conflict is git's own.
+ * rebase takes them all back; the others only what is staged. What is still in conflict is git's own, and so is the
+ * version of one side that was taken whole.
  */
 async function writtenMeanwhile(repository: Repository, operation: GitOperation): Promise<string[]> {
-  const [changed, open] = await Promise.all([
+  const [changed, open, settled] = await Promise.all([
     changedSinceStop(repository, operation),
     repository.readNames(['ls-files', '--unmerged', '-z']),
+    repository.readNames(['ls-files', '--resolve-undo', '-z']),
   ]);
   const conflicts = new Set(open.map((entry) => entry.slice(entry.indexOf('\t') + 1)));
-  return changed.filter((path) => !conflicts.has(path));
+  const sides = new Set(settled.map((entry) => entry.replace(/^\d+ (\w+) \d/, '$1')));
+  return changed.flatMap(({ path, id }) => (conflicts.has(path) || sides.has(`${id}\t${path}`) ? [] : path));
 }
 
-async function changedSinceStop(repository: Repository, operation: GitOperation): Promise<string[]> {
+/** With the id of what each file holds now, where git knows it. */
+type Changed = { path: string; id: string };
+
+async function changedSinceStop(repository: Repository, operation: GitOperation): Promise<Changed[]> {
   const isRebase = operation === 'rebase';
-  const changedSince = (ref: string) => {
-    const since = ['--name-only', '--no-renames', '--diff-filter=d', '-z', ref, '--'];
-    return repository.readNames(['diff', ...(isRebase ? [] : ['--cached']), ...since], { none: /^/ });
+  const changedSince = async (ref: string): Promise<Changed[]> => {
+    const since = ['--raw', '--no-abbrev', '--no-renames', '--diff-filter=d', '-z', ref, '--'];
+    const told = await repository.readNames(['diff', ...(isRebase ? [] : ['--cached']), ...since], { none: /^/ });
+    // By turns what has changed, and the name.
+    return told.flatMap((path, at) => (at % 2 === 0 ? [] : { path, id: told[at - 1]!.split(' ')[3]! }));
   };
   // git keeps there what it left in the files itself.
   if (!isRebase || (await revParse(repository, 'AUTO_MERGE')) !== null) return changedSince('AUTO_MERGE');
   // It has stopped at a commit, or somebody has committed since. What a hook kept from being committed is git's own.
   const [own, picked] = await Promise.all([changedSince('HEAD'), changedSince('REBASE_HEAD')]);
-  return own.filter((path) => picked.includes(path));
+  const names = new Set(picked.map(({ path }) => path));
+  return own.filter(({ path }) => names.has(path));
 }

@@ -320,6 +320,14 @@ test.each<[GitOperation, () => Promise<Outcome>]>([
   git = await core.gitOpen(scratch.root);
   const before = scratch.everything();
   expect(await act()).toEqual(refused(/CONFLICT/));
+  // One side taken whole is no work of anybody.
+  for (const side of ['--ours', '--theirs']) {
+    scratch.git('checkout', side, 'a');
+    scratch.git('add', 'a');
+    expect(await git.gitAbortOperation()).toMatchObject({ ok: true });
+    expect(scratch.everything()).toEqual(before);
+    expect(await act()).toEqual(refused(/CONFLICT/));
+  }
   scratch.write('a', 'settled');
   scratch.git('add', 'a');
   expect(await git.gitAbortOperation()).toEqual(refused(/written meanwhile in a\./));
