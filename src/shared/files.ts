@@ -18,7 +18,8 @@ export type FileContent = {
  * program wrote into the old file in the moment in which the new one took its place.
  */
 export type Saved = Outcome<{ stamp: TextStamp; late?: string; changed?: true }>;
-export type FileStamp = { path: string; exists: boolean; len: number; modifiedMs?: number }; // len 0 when missing
+/** Of a missing file `len` is 0, and `isAway` tells that it went with its disk. */
+export type FileStamp = { path: string; exists: boolean; len: number; modifiedMs?: number; isAway?: true };
 export type DirectoryEntry = { name: string; path: string; isDirectory: boolean; isHidden: boolean };
 export type DiskChanges = { paths: string[]; bulk: boolean; count: number };
 export type FileMatch = { path: string; relative: string; name: string };

@@ -351,7 +351,8 @@ export async function fileStamps(paths: string[]): Promise<FileStamp[]> {
         const stats = await stat(path, { bigint: true });
         return { path, exists: true, len: Number(stats.size), modifiedMs: modifiedAt(stats) };
       } catch {
-        return { path, exists: false, len: 0 };
+        const isAway = typeof path === 'string' && isDiskAway(path);
+        return { path, exists: false, len: 0, ...(isAway && { isAway }) };
       }
     }),
   );

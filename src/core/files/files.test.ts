@@ -160,6 +160,11 @@ test.skipIf(process.getuid!() !== 0)('what lay on a disk that is away is not wri
     error: 'a.txt could not be saved: its disk is not there.',
   });
   expect(readdirSync(at('folder'))).toEqual([]);
+  const gone = await files.fileStamps([at('folder/deep/a.txt'), at('folder.txt')]);
+  expect(gone.map(({ exists, isAway }) => [exists, isAway])).toEqual([
+    [false, true],
+    [false, undefined],
+  ]);
   mount();
   onTestFinished(unmount);
   expect(await files.saveFile(at('folder/deep/a.txt'), 'b')).toMatchObject({ ok: true });

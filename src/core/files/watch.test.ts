@@ -87,6 +87,14 @@ test.each(WAYS)('files in folders that were just made, moved in or renamed, %s',
   expect(await reported('new/deep/file.txt')).not.toContain(join(root, 'old/deep/file.txt'));
 });
 
+test.each(WAYS)('a folder that was made anew in the place of the old one, %s', async (_way, byTree) => {
+  watch = await FolderWatch.start(root, () => {}, 1, byTree);
+  rmSync(root, { recursive: true });
+  await watch.next(500);
+  mkdirSync(root);
+  await reportedSoon('a.txt');
+});
+
 test.each(WAYS)("git's own state, also of a linked worktree, and nothing that it ignores, %s", async (_way, byTree) => {
   write('.gitignore', 'build/\ndist/\n');
   write('a.txt');

@@ -1,5 +1,5 @@
 import { existsSync, type FSWatcher, readFileSync, realpathSync, watch } from 'node:fs';
-import { lstat, readdir } from 'node:fs/promises';
+import { lstat, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { DiskChanges } from '../../shared/files.ts';
@@ -56,6 +56,8 @@ export class FolderWatch {
   #settling: Promise<void> | null = null;
   #started = () => {};
   #stopped = false;
+  /** Which folder stands at the root; null while none does. */
+  #place: string | null = null;
   /** Settles when every folder is watched that will be. */
   #whole: Promise<void> = Promise.resolve();
   #leftOut = false;
@@ -83,6 +85,7 @@ export class FolderWatch {
     byTree = process.platform === 'darwin',
   ): Promise<FolderWatch> {
     const started = new FolderWatch(root, renamed, byTree ? Infinity : ROOM * share, byTree);
+    started.#place = await placeAt(root);
     started.#watch(root);
     await new Promise<void>((resolve, reject) => {
       started.#started = resolve;
@@ -99,7 +102,24 @@ export class FolderWatch {
   }
 
   next(ms: number): Promise<DiskChanges | null> {
-    return this.#stopped ? Promise.resolve(null) : this.#queue.next(ms);
+    if (this.#stopped) return Promise.resolve(null);
+    void this.#seeRoot();
+    return this.#queue.next(ms);
+  }
+
+  /** A disk that was away comes back, and a folder is made anew in the place of the old one: nobody tells of either. */
+  async #seeRoot(): Promise<void> {
+    const place = await placeAt(this.root);
+    if (place === this.#place || this.#stopped) return;
+    this.#place = place;
+    if (place !== null) this.#readAgain();
+  }
+
+  /** Whatever happened went by unseen. */
+  #readAgain(): void {
+    this.#lost = true;
+    this.#changed.add(this.root);
+    this.#settling ??= this.#settle();
   }
 
   /** Adds what changed elsewhere and concerns those who listen here. */
@@ -109,7 +129,9 @@ export class FolderWatch {
 
   /** Watches a folder that somebody sees, also when git ignores it. */
   follow(folder: string): void {
-    if (!inside(folder, this.root) || this.#watchers.has(folder) || this.#isGit(folder)) return;
+    if (!inside(folder, this.root)) return;
+    void this.#seeRoot();
+    if (this.#watchers.has(folder) || this.#isGit(folder)) return;
     this.#followed.add(folder);
     this.#tryToWatch(folder);
   }
@@ -147,7 +169,6 @@ export class FolderWatch {
     this.#trees.set(folder, watcher);
   }
 
-  /** Whatever happened meanwhile went by unseen. */
   async #watchAgain(): Promise<void> {
     // The system refuses all at once.
     if (this.#trees.size === 0) return;
@@ -155,9 +176,7 @@ export class FolderWatch {
     const pause = this.#pause;
     this.#pause = Math.min(2 * pause, LONGEST_PAUSE);
     await delay(pause, undefined, { ref: false });
-    this.#lost = true;
-    this.#changed.add(this.root);
-    this.#settling ??= this.#settle();
+    this.#readAgain();
   }
 
   /** A folder that has gone meanwhile, or that we may not read, goes unwatched. */
@@ -384,6 +403,12 @@ async function foldersIn(parent: string, names: Set<string>): Promise<string[]> 
   const found = await Promise.all(paths.map((path) => lstat(path).catch(() => null)));
   return paths.filter((_, at) => found[at]?.isDirectory());
 }
+
+const placeAt = (folder: string): Promise<string | null> =>
+  stat(folder).then(
+    ({ dev, ino }) => `${dev} ${ino}`,
+    () => null,
+  );
 
 function isBelowOneOf(path: string, folders: Set<string>): boolean {
   for (let at = path; ; at = dirname(at)) {

@@ -1,6 +1,6 @@
 /** The open documents, whatever their kind, and the ids under which panes and stored layouts name them. */
 import type { ConflictDocument, DiffDocument, MediaChange } from '../../shared/diffs.ts';
-import type { FileContent, TextStamp } from '../../shared/files.ts';
+import type { FileContent, FileStamp, TextStamp } from '../../shared/files.ts';
 import { nameOf } from '../files/paths.ts';
 
 export type DocumentKind = 'file' | 'media' | 'diff' | 'merge' | 'note' | 'review';
@@ -20,10 +20,10 @@ export type DocumentTab = {
   /** Of the file, when it held `baseline`. */
   stamp?: TextStamp;
   /**
-   * Why the file waits for the save key: others changed the very lines that the developer did, or deleted it, or he
-   * took back here what they wrote.
+   * Why the file waits for the save key: others changed the very lines that the developer did, or deleted it, or took
+   * its disk away, or he took back here what they wrote.
    */
-  standing?: 'conflict' | 'deleted' | 'undone';
+  standing?: 'conflict' | 'deleted' | 'away' | 'undone';
   /** Why what is typed is not on disk, though it was to be written. */
   unwritten?: string | undefined;
   /** What is typed is kept by the main process until it stands in the file. */
@@ -41,6 +41,9 @@ export type DocumentTab = {
   conflict?: ConflictDocument;
   mediaChange?: MediaChange;
 };
+
+export const missingAs = ({ isAway }: FileStamp) => (isAway ? 'away' : 'deleted');
+export const isMissing = ({ standing }: DocumentTab): boolean => standing === 'deleted' || standing === 'away';
 
 /** Notes and reviews lie in no file: their path is their id. */
 export const liesInFile = ({ kind }: DocumentTab): boolean => kind !== 'note' && kind !== 'review';

@@ -2,7 +2,7 @@ import type { FileStamp, TextStamp } from '../../shared/files.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
 import { answered, failureText } from '../failure.ts';
-import type { DocumentTab } from './documents.ts';
+import { type DocumentTab, isMissing, missingAs } from './documents.ts';
 import { joinChanges } from './joined-changes.ts';
 import { KeptText } from './kept-texts.ts';
 import { areSameWords, isUnseen } from './unseen.ts';
@@ -85,8 +85,11 @@ export class FileOnDisk {
 
   #isStale(now: FileStamp): boolean {
     const { stamp, standing } = this.tab;
-    const isLike = (known: { exists?: boolean; len: number; modifiedMs?: number }) =>
-      (known.exists ?? true) === now.exists && known.len === now.len && known.modifiedMs === now.modifiedMs;
+    const isLike = (known: Partial<FileStamp>) =>
+      (known.exists ?? true) === now.exists &&
+      known.isAway === now.isAway &&
+      known.len === now.len &&
+      known.modifiedMs === now.modifiedMs;
     if (this.#unread && isLike(this.#unread)) return false;
     return !stamp || !!standing || !isLike(stamp);
   }
@@ -152,7 +155,7 @@ export class FileOnDisk {
       .catch((error) => ({ content: '', stamp: undefined, error: failureText(error) }));
     if (!file.stamp) {
       const [now] = await tarvik.fileStamps([tab.path]).catch(() => []);
-      if (now?.exists === false && tab.error === undefined) tab.standing = 'deleted';
+      if (now?.exists === false && tab.error === undefined) tab.standing = missingAs(now);
       this.#unread = now ?? null;
       return;
     }
@@ -202,13 +205,13 @@ export class FileOnDisk {
   async #save(insists: boolean): Promise<Outcome> {
     const { tab } = this;
     // One that was gone may be there again, with what others wrote: a disk that comes back tells nobody.
-    if (tab.standing === 'conflict' || tab.standing === 'deleted') await this.#look(insists);
+    if (tab.standing === 'conflict' || isMissing(tab)) await this.#look(insists);
     for (let tries = 0; ; tries++) {
       this.text.flush();
-      if (!isUnsaved(tab) && !(insists && tab.standing === 'deleted')) return { ok: true };
+      if (!isUnsaved(tab) && !(insists && isMissing(tab))) return { ok: true };
       if (tab.standing && !insists) return { ok: false, error: standingText(tab.standing, [tab.name]) };
       const { content, baseline, stamp } = tab;
-      const over = tab.standing === 'deleted' ? undefined : stamp?.hash;
+      const over = isMissing(tab) ? undefined : stamp?.hash;
       const arrived = this.kept.saving();
       const saved = await answered(() => tarvik.saveFile(tab.path, content, over));
       if (saved.ok) {
@@ -245,6 +248,7 @@ export const isUnsaved = (tab: DocumentTab): boolean => tab.kind === 'file' && t
 const STANDING = {
   conflict: 'Changed on disk, and unsaved here',
   deleted: 'Deleted on disk, and open here',
+  away: 'Open here, but their disk is not there',
   undone: 'What others wrote is undone here, and still on disk',
 };
 

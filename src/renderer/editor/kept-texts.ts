@@ -7,7 +7,7 @@ import type { Place } from '../../shared/keeper.ts';
 import { plainText } from '../../shared/disk-form.ts';
 import { addEdit, type Edit, type Typed, type Version } from '../../shared/typed-text.ts';
 import { isRecord, readText, removeText } from '../state/storage.ts';
-import type { DocumentTab } from './documents.ts';
+import { type DocumentTab, missingAs } from './documents.ts';
 import { joinChanges } from './joined-changes.ts';
 import { changesBetween } from './text-changes.ts';
 
@@ -124,7 +124,7 @@ export async function takeUpText(tab: DocumentTab): Promise<void> {
   const content = others.reduce((all, one) => joinChanges(one.baseline, one.content, all, 'both'), first.content);
   if (!tab.stamp) {
     const [now] = await tarvik.fileStamps([tab.path]).catch(() => []);
-    const standing = now?.exists === false ? 'deleted' : 'conflict';
+    const standing = now?.exists === false ? missingAs(now) : 'conflict';
     Object.assign(tab, { content, baseline, dirty: true, standing, error: undefined });
   } else {
     const theirs = tab.content;

@@ -20,7 +20,7 @@ import { inside } from '../../shared/paths.ts';
 import type { Edit } from '../../shared/typed-text.ts';
 import type { Worktrees } from '../worktrees/worktrees.svelte.ts';
 import type { Documents } from './documents.svelte.ts';
-import type { DocumentTab } from './documents.ts';
+import { type DocumentTab, isMissing } from './documents.ts';
 import { FileOnDisk, isUnsaved, standingText } from './file-on-disk.ts';
 import { type OpenText, openTexts } from './open-texts.ts';
 
@@ -213,7 +213,7 @@ export class Saving {
     stop(this.#saveTimers, tab.id);
     const outcome = await this.#fileOf(tab).save(insists);
     if (outcome.ok) openTexts.get(tab.id)?.saved?.();
-    const isTried = !tab.standing || (insists && tab.standing === 'deleted');
+    const isTried = !tab.standing || (insists && isMissing(tab));
     const isRefused = !outcome.ok && !('changed' in outcome) && isTried;
     tab.unwritten = isRefused ? outcome.error || `${tab.name} could not be saved.` : undefined;
     if (isRefused) this.#saveSoon(tab.id, RETRY_DELAY);

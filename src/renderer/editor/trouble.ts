@@ -3,6 +3,7 @@ import type { DocumentTab } from './documents.ts';
 const STANDING = {
   conflict: 'Changed on disk, and unsaved here: Save writes over the lines that both changed.',
   deleted: 'Deleted on disk: Save brings it back.',
+  away: 'Its disk is not there: what you type is kept here.',
   undone: 'What others wrote is undone here: Save writes that to disk.',
 };
 

@@ -110,9 +110,10 @@ export class Moves {
     return this.#arrival?.restored ?? Promise.resolve();
   }
 
-  /** The window is worked in again: asks once for what the slowed polls have passed over. */
+  /** The window is worked in again: asks once for what the slowed polls have passed over, and what nobody tells of. */
   catchUp(): void {
     this.git.refreshSoon();
+    void this.saving.reloadOpenFiles(null);
     if (this.terminals.shells.length > 0) void this.terminals.look();
     this.worktrees.catchUp();
   }
