@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { applyLoginEnvironment, askShell, parseLoginEnvironment, renewSearchPath } from './login-environment.ts';
 
 function shell(profile: string): string {
@@ -42,8 +42,18 @@ two" SHLVL=7
 
 test('a folder that new shells know is looked in, too, and nothing else of theirs is taken', async () => {
   const environment = { SHELL: shell('export PATH="/new/bin:$PATH" GIT_DIR=/elsewhere'), PATH: '/usr/bin:/app/bin' };
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   await renewSearchPath(environment);
   expect(environment).toEqual({ SHELL: environment.SHELL, PATH: '/new/bin:/usr/bin:/app/bin' });
+
+  // Whoever looks again at once does not wait for another shell.
+  environment.SHELL = shell('export PATH="/newer/bin:$PATH"');
+  await renewSearchPath(environment);
+  expect(environment.PATH).not.toContain('/newer/bin');
+  vi.runAllTimers();
+  await renewSearchPath(environment);
+  expect(environment.PATH).toContain('/newer/bin');
 });
 
 test('a shell that is not there, or says nothing of use, changes nothing', async () => {

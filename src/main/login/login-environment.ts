@@ -31,8 +31,17 @@ export async function applyLoginEnvironment(environment: Environment = process.e
   for (const name of OUTER_TERMINALS) delete environment[name];
 }
 
+/** Many profiles take seconds, and nobody has installed a program sooner. */
+const PATH_HOLDS = 10_000;
+let renewed: Promise<void> | null = null;
+
 /** What was installed since may lie in folders that only new shells know. */
-export async function renewSearchPath(environment: Environment = process.env): Promise<void> {
+export function renewSearchPath(environment: Environment = process.env): Promise<void> {
+  const forget = () => (renewed = null);
+  return (renewed ??= askForPath(environment).finally(() => setTimeout(forget, PATH_HOLDS).unref()));
+}
+
+async function askForPath(environment: Environment): Promise<void> {
   if (process.platform === 'win32') return;
   const path = parseLoginEnvironment(await askShell(loginShell(environment), environment)).get('PATH');
   if (path) mergeLoginEnvironment(environment, new Map([['PATH', path]]));
