@@ -106,7 +106,11 @@ export class ProxyDevices {
   }
 
   startProxy(): Promise<void> {
-    return this.proxy.startProxy(this.targetIds);
+    return this.proxy.whileBusy(async () => {
+      // Somebody may be quicker than the list of what runs.
+      if (this.targetIds.length === 0) await this.devices.refreshRunningDevices();
+      await this.proxy.startProxy(this.targetIds);
+    });
   }
 
   async toggle(id: string): Promise<void> {

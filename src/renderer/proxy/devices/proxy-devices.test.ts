@@ -34,6 +34,13 @@ test('a start leads here what was picked, else what the app runs on, else the on
   expect(proxyDevices.targetIds).toEqual(['b']);
 });
 
+test('a start leads here what runs, also before anybody has listed it', async () => {
+  const { app } = appWith();
+  vi.spyOn(tarvik, 'getRunningDevices').mockResolvedValue([device('a')]);
+  await app.proxyDevices.startProxy();
+  expect(app.proxy.status.targets.map(({ deviceId }) => deviceId)).toEqual(['a']);
+});
+
 test('a device that is led here and no longer there keeps its chip, in its place', async () => {
   const { app } = appWith(device('a'));
   const chips = () => app.proxyDevices.chips.map(({ id }) => id);
