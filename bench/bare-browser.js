@@ -2,6 +2,7 @@
 import { spawn } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { createServer } from 'node:http';
+import { endsWithUs } from './ends-with-us.js';
 
 const PAGE = `<!doctype html><body>ready<script>
   requestAnimationFrame(() => requestAnimationFrame(() => fetch('/painted')));
@@ -34,7 +35,7 @@ export async function openBareBrowser(profile, display) {
     env: { ...process.env, DISPLAY: display },
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   });
-  process.on('exit', () => browser.kill());
+  endsWithUs(browser);
   await painted;
   return {
     painted: performance.now() - started,

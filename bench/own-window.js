@@ -7,12 +7,13 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync }
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { WebSocket } from 'ws';
+import { endsWithUs } from './ends-with-us.js';
 
 // Else it begins anew whenever all its programs have ended, and refuses the next one meanwhile.
 const screen = spawn('Xvfb', ['-displayfd', '1', '-noreset', '-screen', '0', '1400x900x24'], {
   stdio: ['ignore', 'pipe', 'ignore'],
 });
-process.on('exit', () => screen.kill());
+endsWithUs(screen);
 const display = new Promise((resolve) => screen.stdout.once('data', (text) => resolve(`:${String(text).trim()}`)));
 
 /**
@@ -34,7 +35,7 @@ export async function openOwnWindow(root, { folder, shell = '/bin/sh' } = {}) {
     env: { ...env, PATH: `${programs}:${env.PATH}` },
     stdio: ['ignore', 'ignore', 'inherit'],
   });
-  process.on('exit', () => program.kill());
+  endsWithUs(program);
   while (!existsSync(ports) || !readFileSync(ports, 'utf8').includes('\n')) await sleep(10);
   const port = readFileSync(ports, 'utf8').split('\n')[0];
   const findPage = async () => {

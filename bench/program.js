@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
+import { endsWithUs } from './ends-with-us.js';
 
 const TOUR = [...readFileSync('src/renderer/tour/tour-steps.ts', 'utf8').matchAll(/id: '(.+?)'/g)].map(([, id]) => id);
 
@@ -26,7 +27,7 @@ export async function openProgram({ folder, shell = '/bin/sh', preload, prepare 
     env,
     stdio: ['ignore', 'pipe', 'inherit'],
   });
-  process.on('exit', () => program.kill());
+  endsWithUs(program);
   const address = await new Promise((resolve, reject) => {
     let printed = '';
     program.stdout.on('data', (chunk) => {
