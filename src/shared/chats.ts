@@ -73,6 +73,9 @@ export type McpAction = (typeof MCP_ACTIONS)[number];
 export const isMcpAction = (value: unknown): value is McpAction => MCP_ACTIONS.some((action) => action === value);
 export type McpOutcome = Outcome<{ servers?: McpServerInfo[]; signingIn?: boolean }>;
 
+/** How long (ms) after its turn an agent has surely written down what it was asked, if it ever does. */
+export const WRITTEN_MS = 10_000;
+
 export type ChatEvent =
   | { kind: 'session'; session: string; model: string | null; mode: string | null }
   | { kind: 'thinking' }

@@ -1,7 +1,4 @@
-import type { ChatEvent, ChatImage, ChatSendOptions } from '../../shared/chats.ts';
-
-/** How long (ms) after its turn an agent has surely written down what it was asked. */
-const WRITTEN_MS = 10_000;
+import { type ChatEvent, type ChatImage, type ChatSendOptions, WRITTEN_MS } from '../../shared/chats.ts';
 
 export interface Message {
   event: ChatEvent & { kind: 'user' };

@@ -10,6 +10,7 @@ import {
   isChatMode,
   MAX_CHAT_FOLDERS,
   type PermissionAnswer,
+  WRITTEN_MS,
 } from '../../shared/chats.ts';
 import { agentById } from '../../shared/agents.ts';
 import { joinTexts, type Place } from '../../shared/keeper.ts';
@@ -223,6 +224,16 @@ export class Chat {
     this.#isWritten(id);
   }
 
+  /** What was stopped may never be written down. */
+  #askLater(id: string | undefined): void {
+    const ask = async () => {
+      if (!this.#sent.some((sent) => sent.id === id)) return;
+      const events = await this.#told().catch((): ChatEvent[] => []);
+      if (events.some((event) => event.kind === 'user' && event.id === id)) this.#isWritten(id);
+    };
+    setTimeout(() => void ask(), WRITTEN_MS + 1_000);
+  }
+
   get hasUnsure(): boolean {
     return this.#unsure.size > 0;
   }
@@ -256,8 +267,8 @@ export class Chat {
     this.#toldAt = Date.now();
     for (const event of events) {
       if (event.kind === 'session') this.#follow(event, before.live);
-      // What was stopped may not have been written down: that is seen when the chat is opened next.
       if (event.kind === 'done' && !event.stopped) this.#isWritten(this.#last);
+      else if (event.kind === 'done') this.#askLater(this.#last);
       const isOver = event.kind === 'done' || (event.kind === 'exit' && event.error !== null);
       if (isOver && this.hasUnsure)
         void this.#told().then(

@@ -1,4 +1,5 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { readText } from '../state/storage.ts';
 import { newApp } from '../state/testing.ts';
 import { inOrder, matchFolders, newRecord, parseChats, withinLimit } from './chat-records.ts';
 
@@ -119,6 +120,21 @@ test('what a page has sent is in the talk or in the field of the next one, once'
   const { chat: last } = await withChat({ history: async () => said });
   expect([last.hasUnsure, last.draft.text]).toEqual([false, 'On its way\nLost\nAnd more']);
   expect(last.draft.pictures.map(({ id }) => id)).toEqual(['On its way', 'Lost', 'More']);
+});
+
+test('a message that was stopped is kept until its agent has written it down', async () => {
+  const said: object[] = [];
+  const { chat } = await withChat({ history: async () => said, send: async () => ({ ok: true }) });
+  const kept = () => readText(`tarvik.chats.sent.${chat.id}`);
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  for (const isWritten of [false, true]) {
+    await chat.send('Stop', []);
+    if (isWritten) said.push({ kind: 'user', text: 'Stop', images: 0, id: JSON.parse(kept()!).at(-1).id });
+    chat.hear([{ kind: 'done', error: null, stopped: true }]);
+    await vi.advanceTimersByTimeAsync(20_000);
+    expect(JSON.parse(kept()!)).toHaveLength(1);
+  }
 });
 
 test('nothing that an agent runs in the background ends without a yes', async () => {
