@@ -9,7 +9,7 @@ import type { Docks } from '../docks/docks.svelte.ts';
 import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
-import type { Operation, OperationHistory } from '../state/operation-history.svelte.ts';
+import type { OperationHistory } from '../state/operation-history.svelte.ts';
 import { readSession, writeSession } from '../state/storage.ts';
 import { changedFiles, type Checkout, hasNoChanges, hasOwnClash, headOf } from './checkout.svelte.ts';
 import { wouldHarm } from './git-messages.ts';
@@ -56,9 +56,13 @@ type Done = {
 };
 /** How the branch is put back where it stood. */
 type Back = Exclude<ResetMode, 'hard'>;
+/** Git has stopped in it, and the page may be loaded anew before it ends. */
+type Open = Pick<Done, 'label' | 'detail' | 'folder' | 'at' | 'head'>;
 const DONE = 'tarvik.git.done';
+const OPEN = 'tarvik.git.open';
 const MOST = 50;
 const readDone = () => (readSession(DONE) ?? []) as Done[];
+const readOpen = () => (readSession(OPEN) ?? []) as Open[];
 
 const UNCLEAN = 'Commit or stash your changes first. Undoing this resets the working tree.';
 const NO_COMMIT = 'there was no commit to go back to';
@@ -79,6 +83,7 @@ export class Sequencer {
     remotes: Remotes,
   ) {
     const outlived = new Set(readDone());
+    const open = new Set(readOpen());
     folder.moved.add(({ root }) => {
       this.rebasePlan = null;
       if (git.here.stopped) git.here.stopped.watched = false;
@@ -86,6 +91,11 @@ export class Sequencer {
         if (done.folder !== root) continue;
         outlived.delete(done);
         this.#record(done, git.here.git);
+      }
+      for (const stopped of open) {
+        if (stopped.folder !== root) continue;
+        open.delete(stopped);
+        this.#noteStop(git.here, stopped, false);
       }
     });
     git.refreshed.add((checkout) => void this.#noteEnd(checkout));
@@ -212,9 +222,7 @@ export class Sequencer {
         const none = whyNoWayBack(head, start.status, back);
         if (head === null || none) return void recordEntry(none, left, branch);
         const thrown = discarded && { discarded: discarded() };
-        const done: Done = { label, detail, folder, at: Date.now(), head, left, branch, back, ...thrown };
-        writeSession(DONE, [...readDone(), done].slice(-MOST));
-        this.#record(done, git, recordEntry);
+        this.#keep({ label, detail, folder, at: Date.now(), head, left, branch, back, ...thrown }, git, recordEntry);
       };
 
       if (outcome.ok && back === 'keep' && !discarded?.() && end === head) {
@@ -237,9 +245,10 @@ export class Sequencer {
         this.reports.show(text, true, outcome.error, undefined, requests);
         return false;
       }
-      if (hasStopped) {
-        const forget = this.history.record({ label, detail, folder, ...halfWay(git, head) });
-        checkout.stopped = { head, forget, record: (left) => record(left, checkout.head), watched: isHere };
+      if (hasStopped && head !== null) {
+        const open = { label, detail, folder, at: Date.now(), head };
+        writeSession(OPEN, [...readOpen(), open]);
+        this.#noteStop(checkout, open, isHere, recordEntry);
       }
       if (hasStopped && after.conflicted.length > 0) {
         this.#say(`${label} stopped at conflicts, resolve them to continue`, checkout);
@@ -247,6 +256,31 @@ export class Sequencer {
       if (hasStopped && isHere) this.docks.show('commit', asked);
       return false;
     });
+  }
+
+  #noteStop(
+    checkout: Checkout,
+    open: Open,
+    watched: boolean,
+    record = this.gitActions.recorder(open.label, open.detail),
+  ) {
+    const { git } = checkout;
+    const { label, detail, folder, at, head } = open;
+    const undo = async () => refuse(hasNoChanges(await git.status()) ? 'Finish or abort it first.' : UNCLEAN);
+    const forgetEntry = this.history.record({ label, detail, folder, at, undo });
+    const others = () => readOpen().filter((other) => other.at !== at);
+    const forget = () => {
+      forgetEntry();
+      writeSession(OPEN, others());
+    };
+    const end = (left: string | null) =>
+      this.#keep({ ...open, at: Date.now(), left, branch: checkout.head, back: 'keep' }, git, record);
+    checkout.stopped = { head, forget, record: end, watched };
+  }
+
+  #keep(done: Done, git: GitRequests, record: Recorder): void {
+    writeSession(DONE, [...readDone(), done].slice(-MOST));
+    this.#record(done, git, record);
   }
 
   #record(done: Done, git: GitRequests, record = this.gitActions.recorder(done.label, done.detail)) {
@@ -397,6 +431,7 @@ function changesNothing({ operation, staged, conflicted }: GitStatus): boolean {
 }
 
 type GitRequests = typeof tarvik.git;
+type Recorder = ReturnType<GitActions['recorder']>;
 
 async function takeBack(git: GitRequests, { head, back, discarded }: Done): Promise<Outcome> {
   if (back !== 'keep') return git.reset(back, head);
@@ -416,12 +451,4 @@ async function takeBack(git: GitRequests, { head, back, discarded }: Done): Prom
 function whyNoWayBack(head: string | null, before: GitStatus | null, back: Back): string {
   if (head === null) return NO_COMMIT;
   return back === 'mixed' && !hasNoChanges(before) ? 'the working tree was not clean when it ran' : '';
-}
-
-/** What the history says of an operation while it is open. */
-function halfWay(git: GitRequests, head: string | null): Pick<Operation, 'undo' | 'irreversible'> {
-  if (head === null) return { irreversible: NO_COMMIT };
-  return {
-    undo: async () => refuse(hasNoChanges(await git.status()) ? 'Finish or abort it first.' : UNCLEAN),
-  };
 }

@@ -251,6 +251,26 @@ test('an undo in the middle of an operation means that one, and no other', async
   expect(scratch.everything()).toEqual(merged);
 });
 
+test('a page that is loaded anew in the middle of an operation has its way back, too', async () => {
+  const scratch = makeScratch();
+  const before = scratch.everything();
+  const load = async () => {
+    const app = await open(scratch);
+    app.folder.moved.tell({ root: scratch.root, sameRepository: false, keepConsoles: false });
+    await app.git.here.refresh();
+    return app;
+  };
+  expect(await (await load()).sequencer.merge('topic')).toBe(false);
+  const app = await load();
+  expect(entries(app)).toEqual(['Merge']);
+  scratch.write('a', 'settled');
+  scratch.git('add', 'a');
+  await app.git.here.refresh();
+  await app.sequencer.continueOperation();
+  expect(await app.history.undoLast()).toEqual({ ok: true, label: 'Merge' });
+  expect(scratch.everything()).toEqual(before);
+});
+
 test('a squash folds only what its message was made of', async () => {
   const scratch = makeScratch();
   const app = await open(scratch);
