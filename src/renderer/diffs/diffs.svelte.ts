@@ -82,7 +82,7 @@ export class Diffs {
   }
 
   /** The file on disk that a working diff edits; other diffs show what is no file. */
-  fileOf(id: string): string | null {
+  #fileOf(id: string): string | null {
     const root = this.git.here.status?.root;
     return root && id.startsWith('diff:work:') ? `${root}/${parseChangeId(id)!.path}` : null;
   }
@@ -247,7 +247,7 @@ export class Diffs {
     if (source === 'work' && this.git.here.status === null) await this.git.here.refresh();
     // The window has gone on, and a file of that name there is another one.
     if (here !== this.folder.here) return null;
-    const file = this.fileOf(id);
+    const file = this.#fileOf(id);
     if (file !== null) await this.documents.ensureTab(file);
     return {
       ...document(id, 'diff', path),
