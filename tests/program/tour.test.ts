@@ -55,6 +55,11 @@ test('somebody new is shown the window once, and nothing that they type answers 
   await expect.poll(() => shell.innerText()).toContain(words);
   expect(await card.count()).toBe(0);
 
+  // Nor does what they type without looking up, and nothing of it is lost.
+  await card.getByText('Projects', { exact: true }).waitFor();
+  await page.keyboard.type(', blind', { delay: 60 });
+  await expect.poll(() => shell.innerText()).toContain(`${words}, blind`);
+
   await card.getByText('Projects', { exact: true }).waitFor();
   await page.keyboard.press('Enter');
   await card.getByText('Worktrees', { exact: true }).waitFor();
@@ -67,7 +72,7 @@ test('somebody new is shown the window once, and nothing that they type answers 
   await card.waitFor({ state: 'detached' });
   // Back where one was.
   await page.keyboard.type('!');
-  await expect.poll(() => shell.innerText()).toContain(`${words}!`);
+  await expect.poll(() => shell.innerText()).toContain(`${words}, blind!`);
 
   await page.keyboard.press('Control+Shift+A');
   await page.keyboard.type('show tour');

@@ -107,7 +107,14 @@ export class Commit {
   async #moveFiles(label: string, paths: string[], move: () => Promise<Outcome>): Promise<boolean> {
     if (!(await this.#afterCommit())) return false;
     const change = this.#indexChange(label, this.gitActions.pathSummary(paths), paths, move);
-    return this.gitActions.run(label, change, undefined, this.#among(paths));
+    const { draft } = this.git.here;
+    const moved = this.gitActions.run(label, change, undefined, this.#among(paths));
+    draft.ticking = moved;
+    try {
+      return await moved;
+    } finally {
+      if (draft.ticking === moved) draft.ticking = null;
+    }
   }
 
   /**
@@ -126,8 +133,8 @@ export class Commit {
   }
 
   /** A file that cannot be saved, for others changed it, holds up only what is about it. */
-  #among(paths: string[]): Concerned {
-    const files = new Set(paths.map((path) => `${this.git.here.status?.root}/${path}`));
+  #among(paths: string[], { status } = this.git.here): Concerned {
+    const files = new Set(paths.map((path) => `${status?.root}/${path}`));
     return (path) => files.has(path);
   }
 
@@ -345,14 +352,16 @@ export class Commit {
       this.notice.refuse(why);
       return false;
     };
-    const { git, draft, requests, work, status } = checkout;
+    const { git, draft, requests, work } = checkout;
     const { message: written, amended } = draft;
     const amend = amended !== null;
     const message = written.trim();
     if (message === '') return refuse('Enter a commit message.');
-    if ((status?.staged.length ?? 0) === 0 && !amend) return refuse('Nothing is staged.');
-
     const record = this.gitActions.recorder(amend ? 'Amend commit' : 'Commit', message.split('\n')[0]!);
+    // Whoever ticks a file and presses at once means that one, too.
+    if (draft.ticking && !(await draft.ticking)) return false;
+    if ((checkout.status?.staged.length ?? 0) === 0 && !amend) return refuse('Nothing is staged.');
+
     const endsMerge = checkout.operation === 'merge';
     // Whoever looks into another checkout from here on has still committed in this one.
     const run = this.#prepareCommit(checkout, message, amend, accepted);
@@ -394,7 +403,8 @@ export class Commit {
   #prepareCommit(checkout: Checkout, message: string, amend: boolean, accepted?: string): () => Promise<Committed> {
     const { git, work, status } = checkout;
     const session = this.tasks.commitSessionId;
-    const staged = this.#among((status?.staged ?? []).map((change) => change.path));
+    const paths = (status?.staged ?? []).map((change) => change.path);
+    const staged = this.#among(paths, checkout);
     const make = () => git.commit(message, amend, accepted);
     const commit = (): Promise<Committed> => answered(() => this.folder.changing(make, staged));
     const stop = () => this.tasks.cancelTask(session);

@@ -64,6 +64,24 @@ test('a commit and its push stay where they were asked for, and a second press i
   expect(done).toEqual(['commit in /one', 'push in /one']);
 });
 
+test('what was ticked right before goes along, and nothing is committed without it', async () => {
+  const done: string[] = [];
+  const app = await open(done);
+  for (const answer of [{ ok: true }, { ok: false, error: 'The index is locked.' }]) {
+    let tick = () => {};
+    const staged = new Promise((resolve) => (tick = () => resolve(answer)));
+    Object.assign(tarvik.git, { stage: () => staged, indexEntries: async () => [] });
+    app.commit.draft.message = 'Mine';
+    const ticked = app.commit.stage(['b']);
+    await expect.poll(() => app.commit.draft.ticking !== null).toBe(true);
+    const committed = app.commit.commit(false);
+    expect(done).toEqual(answer.ok ? [] : ['commit in /one']);
+    tick();
+    await Promise.all([ticked, committed]);
+    expect(done).toEqual(['commit in /one']);
+  }
+});
+
 test('a message outlives the page, and "amend" takes and gives only what it brought', async () => {
   const app = await open([]);
   Object.assign(tarvik.git, { lastCommitMessage: async () => 'Last', reset: async () => ({ ok: true }) });

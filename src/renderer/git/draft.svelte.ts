@@ -58,6 +58,9 @@ export class Draft {
   /** The end of that commit; git takes what is staged until then into it. */
   ended: Promise<unknown> | null = null;
 
+  /** What was ticked or unticked last, as long as git is at it: true once it has done so. */
+  ticking = $state.raw<Promise<boolean> | null>(null);
+
   /** The commits not pushed yet whose files are unfolded, and those files. */
   unfolded = $state.raw<ReadonlySet<string>>(new Set());
   files = $state.raw<ReadonlyMap<string, CommitFile[]>>(new Map());
