@@ -1,6 +1,6 @@
 import '../components/testing.ts';
 import { flushSync, mount, unmount } from 'svelte';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { FileBox, FromDialogs, Listing, ToDialogs } from '../../shared/dialogs.ts';
 import type { Line } from '../../shared/wire.ts';
 import Dialogs from './Dialogs.svelte';
@@ -37,6 +37,29 @@ test.each(['before', 'after'])('a path typed %s the first folder is listed is th
     { list: '/work/shop' },
     { answer: ['/work/shop'], id: 1 },
   ]);
+  await unmount(dialogs);
+});
+
+test.each([
+  ['/work', '/work', 'INPUT'],
+  ['sho', '/home/kim', 'DIV'],
+])('what is typed while the dialog opens is not lost: %s', async (letters, path, focused) => {
+  const line = { post: () => {}, receive: null } as unknown as Line;
+  const dialogs = mount(Dialogs, { target: document.body, props: { line } });
+  flushSync();
+  const press = (keys: string) => {
+    for (const key of keys) document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+  };
+  press(letters.slice(0, 2));
+  line.receive!({ question: { box: 'file', dark: true, ask: ASK }, id: 1 } satisfies ToDialogs);
+  flushSync();
+  press(letters.slice(2));
+  const entries = ['apps', 'sea', 'shop'].map((name) => ({ name, folder: true }));
+  line.receive!({ listing: { ...listing(ASK.folder), entries } } satisfies ToDialogs);
+  await vi.waitFor(() => expect(document.activeElement!.tagName).toBe(focused));
+  flushSync();
+  expect(document.querySelector<HTMLInputElement>('[aria-label=Folder]')!.value).toBe(path);
+  if (focused === 'DIV') expect(document.activeElement!.textContent).toContain('shop');
   await unmount(dialogs);
 });
 
