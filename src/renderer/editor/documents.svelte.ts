@@ -33,7 +33,9 @@ type DocumentSource = {
 
 export class Documents {
   /** Subjects with documents of their own add theirs. */
-  readonly kinds: DocumentSource[] = [{ prefix: '/', read: readFileTab }];
+  readonly kinds: DocumentSource[] = [{ prefix: '/', read: (path) => this.#readFile(path) }];
+
+  readonly #coming = new Map<string, Promise<DocumentTab>>();
 
   /** A file was opened with text that an earlier page could not save. */
   readonly tookUp = new Listeners<[tab: DocumentTab]>();
@@ -115,6 +117,13 @@ export class Documents {
     const built = this.tabs.at(-1)!;
     if (built.kind === 'file' && built.dirty) this.tookUp.tell(built);
     return built;
+  }
+
+  /** Whoever asks again meanwhile gets the same: what was typed there is taken up once, or the second would end it. */
+  #readFile(path: string): Promise<DocumentTab> {
+    const coming = this.#coming.get(path) ?? readFileTab(path).finally(() => this.#coming.delete(path));
+    this.#coming.set(path, coming);
+    return coming;
   }
 
   forget(tab: DocumentTab): void {

@@ -164,6 +164,15 @@ test('whoever types without a pause, or saves by hand, loses no more than a mome
   expect([disk.files.get('/a')!.text, kept.size]).toEqual(['text01234567890123456789!', 0]);
 });
 
+test('a file that several ask for at once is read and taken up once', async () => {
+  disk.write('/a', 'text');
+  kept.set('/a', { baseline: 'text', typed: [[4, 0, '1']] });
+  for (let times = 0; times < 3; times++) void app.documents.openFile('/a');
+  await later(10);
+  // A second taking up would end what is typed into the first meanwhile.
+  expect([app.documents.documentOf('/a')!.content, disk.reads]).toEqual(['text1', ['/a']]);
+});
+
 test('the save key writes the last letter too, and a letter typed during the write stays unsaved until its own', async () => {
   const [a] = await open('/a', '/b');
   a!.type('1');
