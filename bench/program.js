@@ -9,6 +9,13 @@ import { endsWithUs } from './ends-with-us.js';
 
 const TOUR = [...readFileSync('src/renderer/tour/tour-steps.ts', 'utf8').matchAll(/id: '(.+?)'/g)].map(([, id]) => id);
 
+/** Puts settings into a profile. The tour of the window would lie over what is measured, and counts as seen. */
+export function writeSettings(profile, settings = {}) {
+  mkdirSync(profile, { recursive: true });
+  const all = { 'tarvik.tour.seen': JSON.stringify(TOUR), ...settings };
+  writeFileSync(join(profile, 'settings.json'), JSON.stringify(all));
+}
+
 /**
  * @param {{ folder?: string, shell?: string, preload?: string }} [options] a folder to open, what runs in terminals,
  * a script that runs in the main process before its own, and what puts files into the home and answers more environment
@@ -18,9 +25,7 @@ export async function openProgram({ folder, shell = '/bin/sh', preload, prepare 
   const root = mkdtempSync(join(tmpdir(), 'tarvik-bench-'));
   const { DISPLAY, WAYLAND_DISPLAY, ...inherited } = process.env;
   const profile = join(root, 'profile');
-  mkdirSync(profile);
-  // The tour of the window would lie over what is measured.
-  writeFileSync(join(profile, 'settings.json'), JSON.stringify({ 'tarvik.tour.seen': JSON.stringify(TOUR) }));
+  writeSettings(profile);
   const env = { ...inherited, HOME: root, SHELL: shell, TARVIK_USER_DATA: profile, ...prepare(root) };
   const before = preload ? ['--import', preload] : [];
   const program = spawn(process.execPath, [...before, 'out/main/main.js', ...(folder ? [folder] : [])], {

@@ -16,6 +16,24 @@ export const isTyped = (value: unknown): value is Typed =>
 
 export type Version = { baseline: string; content: string; undone: boolean };
 
+const encoder = new TextEncoder();
+/** A hash is made of so many bytes at a time: for larger pieces Chromium fetches new memory, ten times as slowly. */
+const STEP = 2 ** 18;
+
+/** Tells a text from any other. Null: with half a character in it a text is none in UTF-8, and has none. */
+export async function printOf(text: string): Promise<string | null> {
+  if (!text.isWellFormed()) return null;
+  const bytes = new Uint8Array(STEP);
+  const hashes: string[] = [];
+  for (let at = 0; at < text.length;) {
+    // Longer than there is room for, so that it never ends within a character.
+    const { read, written } = encoder.encodeInto(text.slice(at, at + STEP + 2), bytes);
+    hashes.push(new Uint8Array(await crypto.subtle.digest('SHA-1', bytes.subarray(0, written))).join());
+    at += read;
+  }
+  return hashes.join(' ');
+}
+
 const PIECE = 8_192;
 
 /** A long text in short pieces: of an edit only those are written anew where it is. */

@@ -88,6 +88,43 @@ test('a saved file differs from the one before only where somebody typed', async
   await expect.poll(() => unsaved(page)).toBe(0);
 });
 
+test('a long file is saved without its text being sent, in any encoding, and with what others write there', async () => {
+  const line = 'Grüße aus der Küche';
+  const files = {
+    'mark.txt': Buffer.from(`\uFEFF${`${line} →\r\n`.repeat(8_000)}`),
+    'old.txt': Buffer.from(`${line}\n`.repeat(8_000), 'latin1'),
+  };
+  const names = Object.keys(files) as (keyof typeof files)[];
+  const prepare = (folder: string) => names.forEach((name) => writeFileSync(join(folder, name), files[name]));
+  const { page, path } = await editing({ 'mark.txt': '', 'old.txt': '' }, { prepare });
+  await page.evaluate(() => {
+    const { saveFile } = tarvik;
+    const tell = (...args: Parameters<typeof saveFile>) => {
+      document.title = 'sent';
+      return saveFile(...args);
+    };
+    Object.assign(tarvik, { saveFile: tell });
+  });
+  for (const name of names) {
+    await front(page, name);
+    await toStart(page);
+    await page.keyboard.type('ü');
+    const [mark, typed] = name === 'mark.txt' ? [3, 'ü'] : [0, '\xfc'];
+    const [before, letter] = [files[name], Buffer.from(typed, mark ? 'utf8' : 'latin1')];
+    const after = Buffer.concat([before.subarray(0, mark), letter, before.subarray(mark)]);
+    await expect.poll(() => readFileSync(path(name)).equals(after), { message: name }).toBe(true);
+    await expect.poll(() => unsaved(page)).toBe(0);
+    expect(await page.title()).not.toBe('sent');
+
+    await page.keyboard.type('one');
+    writeFileSync(path(name), Buffer.concat([after, Buffer.from('theirs')]));
+    await page.keyboard.type('two');
+    const both = Buffer.concat([before.subarray(0, mark), letter, Buffer.from('onetwo'), before.subarray(mark)]);
+    const whole = Buffer.concat([both, Buffer.from('theirs')]);
+    await expect.poll(() => readFileSync(path(name)).equals(whole), { message: name }).toBe(true);
+  }
+});
+
 test('the editor follows what others write, and keeps what is typed', async () => {
   const { page, folder, path, read } = await editing(
     { 'a.txt': 'committed\n', 'b.txt': 'b\n' },

@@ -34,11 +34,12 @@ export function documentHandlers({ native, workspace, media, keeper }: Root): Ha
     },
     readAdded: (filePath, before) => native().readAdded(filePath, before),
     fileStamps: (paths) => native().fileStamps(paths),
-    async saveFile(filePath, content, over: unknown) {
-      await keeper.files.settle();
-      const saved = await native().saveFile(filePath, content, textOf(over) ?? undefined);
-      if (saved.ok) await keeper.files.saved(filePath);
-      return saved;
+    saveFile: (filePath, content, over: unknown) =>
+      keeper.files.save(filePath, () => native().saveFile(filePath, content, textOf(over) ?? undefined)),
+    async saveTyped(filePath, print: unknown, over: unknown) {
+      const [made, known] = [textOf(print), textOf(over)];
+      if (made === null || known === null) return null;
+      return keeper.files.saveTyped(filePath, made, (text) => native().saveFile(filePath, text, known));
     },
   };
 }

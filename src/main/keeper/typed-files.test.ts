@@ -3,6 +3,7 @@ import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rena
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { printOf } from '../../shared/typed-text.ts';
 import { TypedFiles } from './typed-files.ts';
 
 const hashOf = (text: string) => createHash('sha1').update(text).digest('base64');
@@ -23,6 +24,9 @@ async function scene(text: string) {
   };
   return { file, folder, other, open, files: await open() };
 }
+
+const stamp = { len: 0, modifiedMs: 0, hash: '' };
+const written = async () => ({ ok: true, stamp }) as const;
 
 const version = (baseline: string, content: string) => ({ baseline, content, undone: false });
 
@@ -55,11 +59,35 @@ test('a text that reached its file is gone, and what was typed meanwhile belongs
   writeFileSync(file, 'ab');
   expect(await (await open()).versions(file)).toEqual([version('ab', 'ab')]);
   await files.add(file, [[2, 0, 'c']]);
-  await files.saved(file);
+  await files.save(file, written);
   expect(await (await open()).versions(file)).toEqual([version('ab', 'abc')]);
   await files.add(file, ['saving']);
-  await files.saved(file);
+  await files.save(file, written);
   expect(readdirSync(folder)).toEqual([]);
+});
+
+test('a text is made from what was typed into it only where it is the very same, and saves stay in their order', async () => {
+  for (const [before, after] of [
+    ['\uFEFFone\r\ntwo\r\n', '\uFEFFone\r\nand\r\ntwo\r\n'],
+    ['one\ntwo\n', 'one\nand\ntwo\n'],
+  ] as const) {
+    const { file, files } = await scene(before);
+    const texts: string[] = [];
+    const write = async (text: string) => {
+      texts.push(text);
+      return written();
+    };
+    const print = (await printOf(after))!;
+    const typed = () => files.saveTyped(file, print, write);
+    expect(await typed()).toBeNull();
+    void files.begin(file, hashOf(before), [[4, 0, 'an'], [6, 0, 'd\n'], 'saving', [0, 0, 'later']]);
+    expect(await files.saveTyped(file, (await printOf(after.replace('and', 'dna')))!, write)).toBeNull();
+    expect(texts).toEqual([]);
+    // The page closes, and sends all that it has in one go.
+    await Promise.all([typed(), files.save(file, () => write('whole'))]);
+    expect(texts).toEqual([after, 'whole']);
+    expect(await files.versions(file)).toMatchObject([{ content: expect.stringContaining('laterone') }]);
+  }
 });
 
 test('a file that was being saved when all ended is whole again, one that others wrote is theirs', async () => {

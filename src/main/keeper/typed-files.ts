@@ -3,9 +3,11 @@ import { appendFile, copyFile, link, readdir, readFile, rename, rm, writeFile } 
 import { join } from 'node:path';
 import { readFile as readDocument } from '../../core/files/documents.ts';
 import { bytesOf, decode, encode, encodingOf } from '../../core/files/encodings.ts';
+import type { Saved } from '../../shared/files.ts';
+import { DiskForm } from '../../shared/disk-form.ts';
 import { inside, movedPath } from '../../shared/paths.ts';
 import { Turns } from '../../shared/turns.ts';
-import { type Typed, type Version, versionOf } from '../../shared/typed-text.ts';
+import { printOf, type Typed, type Version, versionOf } from '../../shared/typed-text.ts';
 import { bringToDisk } from './to-disk.ts';
 
 const ENDING = '.typed';
@@ -67,16 +69,17 @@ export class TypedFiles {
   }
 
   /** The end came in the middle of a save: the file is neither the old text nor the new one. */
-  async #mend({ name, path, typed }: Kept): Promise<void> {
+  async #mend(kept: Kept): Promise<void> {
+    const { path, typed } = kept;
     const saves = typed.flatMap((entry, at) => (entry === 'saving' ? [at] : []));
     const now = saves.length > 0 && (await readFile(path).catch(() => null));
     if (!now) return;
-    let before: Buffer = await readFile(join(this.#folder, name + BASELINE));
-    const encoding = encodingOf(before);
-    if (!encoding) return;
-    const baseline = decode(before, encoding);
+    const baseline = await this.#baselineOf(kept);
+    if (!baseline) return;
+    const { encoding, text } = baseline;
+    let before: Buffer = baseline.bytes;
     for (const at of saves) {
-      const after = encode(versionOf(baseline, typed.slice(0, at), null).content, encoding);
+      const after = encode(versionOf(text, typed.slice(0, at), null).content, encoding);
       if (isHalfWritten(now, before, after)) return writeFile(path, after, { flag: 'r+' });
       before = after;
     }
@@ -142,16 +145,43 @@ export class TypedFiles {
     await this.#remove(gone);
   }
 
-  /** Before a file is written: all that came until now is on disk. */
-  async settle(): Promise<void> {
-    await this.#turns.next(async () => {});
+  /** Writes a file once all that came until now is on disk here, and lets go of what it holds then. */
+  async save(path: string, write: () => Promise<Saved>): Promise<Saved> {
+    // Begun in turn: of two saves in one go the second is to be the last.
+    const { writing } = await this.#turns.next(async () => ({ writing: write() }));
+    return this.#saved(path, await writing);
   }
 
-  /** The file holds what was sent there last; whoever typed on meanwhile begins anew with that. */
-  saved(path: string): Promise<void> {
-    return this.#turns.next(async () => {
-      if (this.#kept.get(path)?.typed.at(-1) === 'saving') await this.#drop(path);
+  /** The same with the text that was sent to the file last, as it follows from what was typed. Null: it has another print. */
+  async saveTyped(path: string, print: string, write: (text: string) => Promise<Saved>): Promise<Saved | null> {
+    const begun = await this.#turns.next(async () => {
+      const text = await this.#lastSent(path);
+      return text !== null && (await printOf(text)) === print ? { writing: write(text) } : null;
     });
+    return begun && this.#saved(path, await begun.writing);
+  }
+
+  async #lastSent(path: string): Promise<string | null> {
+    const kept = this.#kept.get(path);
+    const at = kept?.typed.lastIndexOf('saving') ?? -1;
+    if (!kept || at < 0) return null;
+    const baseline = await this.#baselineOf(kept).catch(() => null);
+    // Where lines end in different ways each edit looks at the whole text.
+    if (!baseline || new DiskForm(baseline.text).isMixed) return null;
+    return versionOf(baseline.text, kept.typed.slice(0, at), null).content;
+  }
+
+  async #baselineOf({ name }: Kept) {
+    const bytes = await readFile(join(this.#folder, name + BASELINE));
+    const encoding = encodingOf(bytes);
+    return encoding && { bytes, encoding, text: decode(bytes, encoding) };
+  }
+
+  /** Whoever typed on meanwhile begins anew with what the file holds. */
+  async #saved(path: string, saved: Saved): Promise<Saved> {
+    const isLast = () => this.#kept.get(path)?.typed.at(-1) === 'saving';
+    if (saved.ok) await this.#turns.next(async () => void (isLast() && (await this.#drop(path))));
+    return saved;
   }
 
   /** A file or folder has another path now. */

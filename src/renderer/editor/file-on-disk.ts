@@ -1,6 +1,7 @@
-import type { FileStamp, TextStamp } from '../../shared/files.ts';
+import type { FileStamp, Saved, TextStamp } from '../../shared/files.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
+import { printOf } from '../../shared/typed-text.ts';
 import { answered, failureText } from '../failure.ts';
 import { type DocumentTab, isMissing, missingAs } from './documents.ts';
 import { joinChanges } from './joined-changes.ts';
@@ -13,7 +14,7 @@ const READ_TO_WRITE = 15_000;
 const NEWS = 2_000;
 /** Of a large file fewer earlier texts are kept: so many letters in all. */
 const REMEMBERED = 8_000_000;
-/** From so many bytes on only what was added to a file is read, where that is all that happened to it. */
+/** From so many letters on only what was added to a file is read, and what was typed into it sent, where that will do. */
 const LARGE = 100_000;
 /** After that it is left alone for so many times as long as it took: a log is written many times a second. */
 const RESTS = 5;
@@ -47,6 +48,8 @@ export class FileOnDisk {
   #unread: FileStamp | null = null;
   /** Saves asked for and not done. */
   saving = 0;
+  /** How often a text was sent without waiting for the one before. */
+  #atOnce = 0;
   readonly kept: KeptText;
   /** Our saves, the newest first: somebody may have read what stood there before, and write only now. */
   #past: { before: string; after: string; until: number }[] = [];
@@ -110,7 +113,15 @@ export class FileOnDisk {
     const { path, content, stamp, dirty, standing } = this.tab;
     if (!dirty || standing) return;
     this.kept.saving();
+    this.#atOnce += 1;
     void answered(() => tarvik.saveFile(path, content, stamp?.hash));
+  }
+
+  /** The main process has what was typed, and makes a long text itself. Null: it cannot, and needs the text. */
+  async #sendTyped(content: string, over: string | undefined): Promise<Saved | null> {
+    if (content.length < LARGE || over === undefined) return null;
+    const print = await printOf(content).catch(() => null);
+    return print === null ? null : tarvik.saveTyped(this.tab.path, print, over).catch(() => null);
   }
 
   /** From now on whoever writes the file has read what stands there now. */
@@ -213,7 +224,11 @@ export class FileOnDisk {
       const { content, baseline, stamp } = tab;
       const over = isMissing(tab) ? undefined : stamp?.hash;
       const arrived = this.kept.saving();
-      const saved = await answered(() => tarvik.saveFile(tab.path, content, over));
+      const atOnce = this.#atOnce;
+      const typed = await this.#sendTyped(content, over);
+      // A newer text is on its way by now, and this one would go over it.
+      if (!typed && atOnce !== this.#atOnce) continue;
+      const saved = typed ?? (await answered(() => tarvik.saveFile(tab.path, content, over)));
       if (saved.ok) {
         this.#unread = null;
         tab.standing = undefined;

@@ -8,6 +8,12 @@ import { troubleOf } from './trouble.ts';
 import type { AppState } from '../state/app-state.svelte.ts';
 import { newApp } from '../state/testing.ts';
 
+// Also the print of a text is the text.
+vi.mock('../../shared/typed-text.ts', async (original) => ({
+  ...(await original<object>()),
+  printOf: async (text: string) => text,
+}));
+
 /** A disk whose answers take as long as a test says, and that may refuse to be written. */
 const disk = {
   files: new Map<string, { text: string; at: number }>(),
@@ -16,6 +22,11 @@ const disk = {
   readTakes: [] as number[],
   writeTakes: [] as number[],
   reads: [] as string[],
+  /** How many whole texts came here to be written. */
+  texts: 0,
+  /** What the last save put in the place of which text. */
+  last: { over: undefined as string | undefined, text: '' },
+  hasTyped: true,
   write(path: string, text: string) {
     this.clock = Math.max(this.clock + 1, Date.now());
     this.files.set(path, { text, at: this.clock });
@@ -41,6 +52,19 @@ const keeper = {
   },
 };
 
+async function save(path: string, text: string, over?: string) {
+  await after(disk.writeTakes.shift());
+  if (disk.refuses === path) return { ok: false, error: 'The disk is full.' };
+  const now = disk.files.get(path)?.text;
+  const isOurs = disk.last.over === over && disk.last.text === now;
+  if (over !== undefined && now !== over && !isOurs)
+    return { ok: false, changed: true, error: 'Somebody else was quicker.' };
+  disk.last = { over, text };
+  disk.write(path, text);
+  if (kept.get(path)?.typed.at(-1) === 'saving') kept.delete(path);
+  return { ok: true, stamp: stampOf(disk.files.get(path)!) };
+}
+
 const bridge = {
   keeper,
   window: { close: () => {}, stay: vi.fn() },
@@ -55,14 +79,16 @@ const bridge = {
     const file = disk.files.get(path)!;
     return file.text.startsWith(hash) ? { text: file.text.slice(hash.length), stamp: stampOf(file) } : null;
   },
-  async saveFile(path: string, text: string, over?: string) {
+  async saveTyped(path: string, print: string, over: string) {
+    const { baseline, typed = [] } = kept.get(path) ?? {};
+    const { content } = versionOf(baseline ?? '', typed.slice(0, typed.lastIndexOf('saving')), null);
+    if (disk.hasTyped && print === content) return save(path, content, over);
     await after(disk.writeTakes.shift());
-    if (disk.refuses === path) return { ok: false, error: 'The disk is full.' };
-    if (over !== undefined && disk.files.get(path)?.text !== over)
-      return { ok: false, changed: true, error: 'Somebody else was quicker.' };
-    disk.write(path, text);
-    if (kept.get(path)?.typed.at(-1) === 'saving') kept.delete(path);
-    return { ok: true, stamp: stampOf(disk.files.get(path)!) };
+    return null;
+  },
+  saveFile(path: string, text: string, over?: string) {
+    disk.texts += 1;
+    return save(path, text, over);
   },
   runTask: async (path: string) => {
     disk.reads.push(`run with ${disk.files.get(path)!.text}`);
@@ -123,7 +149,16 @@ const later = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 beforeEach(() => {
   localStorage.clear();
   vi.useFakeTimers();
-  Object.assign(disk, { clock: 0, files: new Map(), refuses: null, readTakes: [], writeTakes: [], reads: [] });
+  Object.assign(disk, {
+    clock: 0,
+    files: new Map(),
+    refuses: null,
+    readTakes: [],
+    writeTakes: [],
+    reads: [],
+    texts: 0,
+    hasTyped: true,
+  });
   openTexts.clear();
   kept.clear();
   app = newApp(bridge);
@@ -826,6 +861,27 @@ test('of a long log that grows only the new lines are read, and none while nobod
   writeOutside('/log', `${long}more\nand more\n`);
   await later(2_000);
   expect(disk.files.get('/log')!.text).toContain('\nmore\nmine\nand more\n');
+});
+
+test('of a long text only what was typed is sent to be saved, and none goes over a newer one', async () => {
+  const [log] = await open('/log');
+  const long = 'a line of many\n'.repeat(10_000);
+  writeOutside('/log', long);
+  await later(10);
+  log!.type('1');
+  await later(1_100);
+  expect([disk.files.get('/log')!.text === `${long}1`, disk.texts, dirty()]).toEqual([true, 0, []]);
+
+  // The main process lacks it, and the page is about to close.
+  app.saving.autoSave = false;
+  Object.assign(disk, { hasTyped: false, writeTakes: [500] });
+  log!.type('2');
+  void app.saving.saveAll();
+  await later(10);
+  log!.type('3');
+  app.saving.saveAtOnce();
+  await later(2_000);
+  expect([disk.files.get('/log')!.text.slice(-4), dirty()]).toEqual(['\n123', []]);
 });
 
 test('a file that is not there yet is shown once it is', async () => {

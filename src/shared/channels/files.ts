@@ -29,6 +29,8 @@ export const documents = {
   readAdded: request<(filePath: string, before: TextStamp) => Added | null>('files:added'),
   fileStamps: request<(paths: string[]) => FileStamp[]>('files:stamps'),
   saveFile: request<(filePath: string, content: string, over?: string) => Saved>('files:save'),
+  /** The same for a text that the keeper has as well, told by its print. Null: it has not, and the text is to be sent. */
+  saveTyped: request<(filePath: string, print: string, over: string) => Saved | null>('files:saveTyped'),
   onFilesChanged: event<(changes: DiskChanges) => void>('fs:changed'),
 };
 
