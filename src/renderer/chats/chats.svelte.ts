@@ -41,6 +41,9 @@ const USUAL_AGENT = 'claude';
 /** One that was begun in a folder, with what it is called there and what was being written. */
 type Conversation = { agent: ChatEngine; session: string; title: string; folder: string; draft: string };
 
+/** A whole script does not fit into a question about all that runs. */
+const JOB_LENGTH = 60;
+
 export class Chats {
   /** In the order in which they were made. */
   all = $state.raw<readonly Chat[]>([]);
@@ -89,10 +92,12 @@ export class Chats {
     return this.terminals.chatsRoot;
   }
 
-  /** The agents that answer, or have something run in the background. */
+  /** The agents that answer, and what they run in the background. */
   get atWork(): string[] {
-    const isAtWork = ({ thread }: Chat) => thread.busy || thread.jobs.length > 0;
-    return this.all.filter(isAtWork).map(({ agent }) => agentById(agent)?.name ?? 'An agent');
+    return this.all.flatMap(({ agent, thread }) => [
+      ...(thread.busy ? [agentById(agent)?.name ?? 'An agent'] : []),
+      ...thread.jobs.map(({ name }) => (name.length > JOB_LENGTH ? `${name.slice(0, JOB_LENGTH)}…` : name)),
+    ]);
   }
 
   /** The chat that a conversation goes on in. */

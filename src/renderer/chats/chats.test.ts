@@ -146,7 +146,7 @@ test('nothing that an agent runs in the background ends without a yes', async ()
   };
   const { app, chat } = await withChat({ send, history: async () => [] });
   chat.hear([{ kind: 'jobs', jobs: [{ id: 'job', name: 'npm run dev' }] }]);
-  expect(app.chats.atWork).toEqual(['Claude Code']);
+  expect(app.chats.atWork).toEqual(['npm run dev']);
   const question = { message: 'Close?', detail: '', confirm: 'Close' };
   const answer = async (text: string, yes: boolean | null) => {
     const sent = chat.send(text, []);
