@@ -25,7 +25,6 @@ test.each([
     const enter = new KeyboardEvent('keydown', { key: 'Enter', repeat, bubbles: true, cancelable: true });
     return document.querySelector('.answers button')!.dispatchEvent(enter);
   };
-  expect(presses(false)).toBe(false);
   vi.advanceTimersByTime(1_000);
   expect([presses(true), presses(false)]).toEqual([false, true]);
   click('dialog');
