@@ -130,6 +130,8 @@ const toFile = async (page, name) => {
   await page.keyboard.type(name);
   await page.getByRole('option', { name }).first().waitFor();
   await page.keyboard.press('Enter');
+  // On a busy machine it goes a moment later, and would take the words.
+  await page.locator('dialog:modal').waitFor({ state: 'hidden' });
   await page.locator('.tab.active', { hasText: name }).first().waitFor();
   await page.locator('.monaco-editor .view-line').first().waitFor();
 };
