@@ -60,7 +60,7 @@ export const buildProblems: Stage = {
         const overview = underlines();
         find('.run', check() ?? task)?.click();
         await sleep(2_500);
-        return { consoleSaw, statusCount, squiggle, overview, afterSecondRun: count() };
+        return { consoleSaw, statusCount, squiggle, overview, afterSecondRun: await until(count, 120) };
       },
     );
     if (seen.error !== undefined) {

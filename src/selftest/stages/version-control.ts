@@ -41,11 +41,15 @@ export const versionControl: Stage = {
         const applyEnabled = !(find('.merge .apply') as HTMLButtonElement | null)?.disabled;
 
         await show('Git');
+        const subjects = () => all('.log .commit .subject');
+        await until(() => subjects().length);
         await sleep(1_500);
-        const commitRows = all('.log .commit .subject').map(text);
+        const commitRows = subjects().map(text);
         find('.log .commit')?.click();
+        const files = () => all('.log .files .fname');
+        await until(() => files().length);
         await sleep(900);
-        const detailFiles = all('.log .files .fname').map(text);
+        const detailFiles = files().map(text);
 
         const terminalTab = await hand.shell();
         await sleep(1_200);
