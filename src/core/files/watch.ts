@@ -1,10 +1,10 @@
-import { existsSync, type FSWatcher, readFileSync, realpathSync, watch } from 'node:fs';
+import { type FSWatcher, readFileSync, realpathSync, watch } from 'node:fs';
 import { lstat, readdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { DiskChanges } from '../../shared/files.ts';
 import { inside } from '../../shared/paths.ts';
-import { gitFolderOf } from '../git/checkout-folder.ts';
+import { gitFolderOf, isCheckout } from '../git/checkout-folder.ts';
 import { knownRepository } from '../git/repository.ts';
 import { ChangeQueue } from './change-queue.ts';
 import { isTemporary } from './documents.ts';
@@ -252,9 +252,9 @@ export class FolderWatch {
     if (watched > this.room || !this.#tryToWatch(folder)) return [];
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
     // A checkout inside this one follows its own rules.
-    const isCheckout = entries.some((entry) => entry.name === '.git');
-    const nearest = isCheckout ? folder : checkout;
-    if (isCheckout && folder !== this.root) this.#watchNested(folder);
+    const isOwn = entries.some((entry) => entry.name === '.git') && isCheckout(folder);
+    const nearest = isOwn ? folder : checkout;
+    if (isOwn && folder !== this.root) this.#watchNested(folder);
     const branches: Branch[] = [];
     for (const entry of entries) {
       const path = join(folder, entry.name);
@@ -368,8 +368,7 @@ export class FolderWatch {
   #checkoutOf(folder: string): string {
     if (this.#isGit(folder)) return folder;
     let checkout = dirname(folder);
-    while (checkout !== this.root && inside(checkout, this.root) && !existsSync(join(checkout, '.git')))
-      checkout = dirname(checkout);
+    while (checkout !== this.root && inside(checkout, this.root) && !isCheckout(checkout)) checkout = dirname(checkout);
     return checkout;
   }
 

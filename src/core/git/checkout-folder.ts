@@ -1,11 +1,25 @@
-import { existsSync, readFileSync, statSync } from 'node:fs';
+import { lstatSync, readFileSync, statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 
-/** The nearest folder from `path` upwards that has a ".git", found without starting git. */
+/**
+ * Whether a folder is a checkout, told without starting git. Like git it passes over a ".git" without a HEAD: agents leave
+ * empty ones where they may write, for nobody else to make one there.
+ */
+export function isCheckout(folder: string): boolean {
+  const beside = join(folder, '.git');
+  try {
+    // A file of that name leads to the folder. HEAD may be a link to a branch without commits.
+    return statSync(beside).isFile() || lstatSync(join(beside, 'HEAD')).size > 0;
+  } catch {
+    return false;
+  }
+}
+
+/** The nearest checkout from `path` upwards. */
 export function checkoutFolder(path: string): string | null {
   for (let folder = path; ; folder = dirname(folder)) {
-    if (existsSync(join(folder, '.git'))) return folder;
+    if (isCheckout(folder)) return folder;
     if (dirname(folder) === folder) return null;
   }
 }

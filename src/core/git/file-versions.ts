@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto';
-import { existsSync } from 'node:fs';
 import { lstat, readFile, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ConflictStages, FileVersion } from '../../shared/git.ts';
 import { bytesOf, decode, encodingOf, isText } from '../files/encodings.ts';
 import { pathArgument, refArgument } from './arguments.ts';
 import { changedFiles, type Side } from './changed-files.ts';
+import { isCheckout } from './checkout-folder.ts';
 import { listEntries } from './index-entries.ts';
 import { asOnDisk, filterOf } from './filters.ts';
 import { lastVersions } from './last-commit.ts';
@@ -128,7 +128,7 @@ async function versionOnDisk(file: string): Promise<FileVersion | null> {
 
 /** The commit that a submodule stands on now; null for another folder. */
 async function submoduleIn(folder: string): Promise<FileVersion | null> {
-  if (!existsSync(join(folder, '.git'))) return null;
+  if (!isCheckout(folder)) return null;
   const { code, stdout } = await runGit(['rev-parse', 'HEAD'], { cwd: folder, kind: 'read' });
   return code === 0 ? submodule(stdout.toString().trim()) : null;
 }

@@ -1,10 +1,9 @@
-import { existsSync } from 'node:fs';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type ConfigPair, configPairs, configVariables, SAFE_CONFIG } from '../../shared/git-config.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { absolutePath } from '../tasks/search-path.ts';
-import { gitFolderOf, sharedFolderOf } from './checkout-folder.ts';
+import { gitFolderOf, isCheckout, sharedFolderOf } from './checkout-folder.ts';
 import { GitError, runGit } from './run-git.ts';
 import { namesIn } from './texts.ts';
 
@@ -177,9 +176,7 @@ async function checkoutsInside(checkout: Checkout): Promise<Checkout[]> {
   const marks = `${found.mtimeMs} ${found.size} ${found.ino}`;
   let listed = inside.get(index);
   if (listed?.marks !== marks) inside.set(index, (listed = { marks, paths: pathsInside(checkout, index) }));
-  const here = (await listed.paths)
-    .map((path) => join(checkout.root, path))
-    .filter((root) => existsSync(join(root, '.git')));
+  const here = (await listed.paths).map((path) => join(checkout.root, path)).filter(isCheckout);
   const all = await Promise.all(
     here.map(async (root) => {
       const gitFolder = gitFolderOf(root);

@@ -1,7 +1,7 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
-import { existsSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { FILLED_FOLDERS } from '../../shared/filled-folders.ts';
+import { isCheckout } from '../git/checkout-folder.ts';
 import type { Repository } from '../git/repository.ts';
 
 /** What systems, compilers and agents write beside the work, one file at a time. */
@@ -41,7 +41,7 @@ async function* filesIn(root: string, path: string, isFolder: boolean): AsyncGen
     return;
   }
   // Another checkout that lies there is looked at by itself.
-  if (FILLED_FOLDERS.has(basename(path)) || existsSync(join(root, path, '.git'))) return;
+  if (FILLED_FOLDERS.has(basename(path)) || isCheckout(join(root, path))) return;
   const entries = await readdir(join(root, path), { withFileTypes: true }).catch(() => []);
   for (const entry of entries) yield* filesIn(root, `${path}/${entry.name}`, entry.isDirectory());
 }

@@ -263,6 +263,12 @@ test('two repositories with worktrees of one name keep their tasks apart', async
   expect(new Set(prefixes).size).toBe(3);
   expect(worktrees.gitWorktreeTaskPrefix(other.root)).toBe('project:other:');
   expect(worktrees.gitWorktreeTaskPrefix(join(other.root, 'src'))).toBe('project:other:');
+
+  // An agent has left an empty ".git" above both.
+  const above = scratchFolder();
+  const [one, two] = ['one', 'two'].map((name) => join(above, name)) as [string, string];
+  for (const folder of [join(above, '.git'), one, two]) mkdirSync(folder);
+  expect(worktrees.gitWorktreeTaskPrefix(one)).not.toBe(worktrees.gitWorktreeTaskPrefix(two));
 });
 
 test('the checkouts of a bare repository have no main one among them', async () => {

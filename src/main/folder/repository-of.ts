@@ -1,16 +1,17 @@
 import { lstat, readFile, realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
+import { isCheckout } from '../../core/git/checkout-folder.ts';
 
 /** A checkout, and the main one of its repository: itself, unless it is a linked worktree. */
 type Checkout = { checkout: string; repository: string };
 
-/** What a folder with a ".git" entry belongs to; null for any other folder. */
+/** What a checkout belongs to; null for any other folder. */
 export async function repositoryOf(folder: string): Promise<Checkout | null> {
   try {
     const entry = join(folder, '.git');
     const found = await lstat(entry);
     const checkout = await realpath(folder);
-    if (found.isDirectory()) return { checkout, repository: checkout };
+    if (found.isDirectory()) return isCheckout(folder) ? { checkout, repository: checkout } : null;
     if (!found.isFile()) return null;
     const [, link] = /^gitdir:\s*(.+)$/m.exec(await readFile(entry, 'utf8')) ?? [];
     if (!link) return null;
