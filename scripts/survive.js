@@ -86,7 +86,7 @@ process.on('exit', () => {
   killAll();
   keyring.kill();
   screen.kill();
-  rmSync(root, { recursive: true, force: true, maxRetries: 5 });
+  rmSync(root, { recursive: true, force: true, maxRetries: 20 });
 });
 
 /** @param browser its folder: that of a second window on the same profile has a name of its own */

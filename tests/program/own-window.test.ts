@@ -48,7 +48,9 @@ const DIALOG = `<!doctype html><html><head></head><body><input autofocus><script
 const DIALOG_SCRIPT = `
   const socket = new WebSocket(location.origin.replace('http', 'ws') + '/.dialogs');
   const loads = sessionStorage.loads = Number(sessionStorage.loads ?? 0) + 1;
-  addEventListener('keydown', ({ key }) => key === 'Enter' && socket.send(JSON.stringify([[{ answer: loads }]])));`;
+  let id;
+  socket.onmessage = ({ data }) => ([[{ id }]] = JSON.parse(data));
+  addEventListener('keydown', ({ key }) => key === 'Enter' && socket.send(JSON.stringify([[{ answer: loads, id }]])));`;
 
 const run = (program: string, ...args: string[]) => execFileSync(program, args, { encoding: 'utf8' });
 const press = (...keys: string[]) => run('xdotool', 'key', '--delay', '30', ...keys);
