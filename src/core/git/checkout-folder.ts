@@ -9,8 +9,9 @@ import { basename, dirname, join, resolve } from 'node:path';
 export function isCheckout(folder: string): boolean {
   const beside = join(folder, '.git');
   try {
-    // A file of that name leads to the folder. HEAD may be a link to a branch without commits.
-    return statSync(beside).isFile() || lstatSync(join(beside, 'HEAD')).size > 0;
+    // HEAD may be a link to a branch without commits.
+    if (statSync(beside).isDirectory()) lstatSync(join(beside, 'HEAD'));
+    return true;
   } catch {
     return false;
   }
