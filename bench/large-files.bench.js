@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { percentile, report } from './figures.js';
-import { openOwnWindow } from './own-window.js';
+import { leaveOpen, openOwnWindow } from './own-window.js';
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'tarvik-opening-')));
 process.on('exit', () => rmSync(root, { recursive: true, force: true, maxRetries: 5 }));
@@ -18,18 +18,7 @@ const sizes = { 'large.ts': 75_000, 'large.log': 900_000 };
 for (const [what, [name, line]] of Object.entries(files)) {
   const path = join(folder, name);
   writeFileSync(path, Array.from({ length: sizes[name] }, (_, at) => line(at)).join('\n'));
-  const first = await openOwnWindow(root);
-  await first.ask(
-    (folder, path) => {
-      const tree = { type: 'group', id: 'pane', items: [{ kind: 'file', id: path }], activeId: path };
-      localStorage.setItem('tarvik.root.last', folder);
-      localStorage.setItem('tarvik.layout', JSON.stringify({ sections: { [folder]: { tree, at: 1 } } }));
-    },
-    folder,
-    path,
-  );
-  // The page would store its own layout when it is left: it goes at once.
-  await first.end();
+  await leaveOpen(root, folder, path);
   const times = [];
   for (let round = 0; round < 5; round++) {
     const { started, ask, end } = await openOwnWindow(root);

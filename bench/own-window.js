@@ -76,3 +76,19 @@ export async function openOwnWindow(root, { folder, shell = '/bin/sh' } = {}) {
     },
   };
 }
+
+/** The next window begins with that file in front. */
+export async function leaveOpen(root, folder, path) {
+  const { ask, end } = await openOwnWindow(root);
+  await ask(
+    (folder, path) => {
+      const tree = { type: 'group', id: 'pane', items: [{ kind: 'file', id: path }], activeId: path };
+      localStorage.setItem('tarvik.root.last', folder);
+      localStorage.setItem('tarvik.layout', JSON.stringify({ sections: { [folder]: { tree, at: 1 } } }));
+    },
+    folder,
+    path,
+  );
+  // The page would store its own layout when it is left: it goes at once.
+  await end();
+}

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { percentile, report } from './figures.js';
-import { openOwnWindow } from './own-window.js';
+import { leaveOpen, openOwnWindow } from './own-window.js';
 import { writeSettings } from './program.js';
 
 const ROUNDS = 5;
@@ -45,18 +45,7 @@ for (const [size, count] of Object.entries(LINES)) {
   const path = join(folder, `${count}.txt`);
   writeFileSync(path, Array.from({ length: count }, (_, at) => line(at)).join('\n'));
   writeSettings(join(root, 'profile'));
-  const first = await openOwnWindow(root);
-  await first.ask(
-    (folder, path) => {
-      const tree = { type: 'group', id: 'pane', items: [{ kind: 'file', id: path }], activeId: path };
-      localStorage.setItem('tarvik.root.last', folder);
-      localStorage.setItem('tarvik.layout', JSON.stringify({ sections: { [folder]: { tree, at: 1 } } }));
-    },
-    folder,
-    path,
-  );
-  // The page would store its own layout when it is left: it goes at once.
-  await first.end();
+  await leaveOpen(root, folder, path);
   for (const autosave of ['on', 'off']) {
     writeSettings(join(root, 'profile'), { 'tarvik.autosave': autosave });
     const { ask, end } = await openOwnWindow(root);
