@@ -11,7 +11,7 @@ export type Confirm = (question: ConfirmQuestion, gone?: AbortSignal) => Promise
 export const askDeveloper =
   (desktop: Desktop): Confirm =>
   async ({ yes, no, ...question }, gone) => {
-    if (!desktop.page) return false;
+    if (!desktop.page || gone?.aborted) return false;
     // Nobody in the window asked for this: whoever works in another program would never see it.
     await desktop.window?.show().catch(() => {});
     const box = { ...question, buttons: [yes, no], standard: 0, cancel: 1, unasked: true };

@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, mkdtempSync, realpathSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createConnection } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { PassThrough } from 'node:stream';
 import { expect, onTestFinished, test } from 'vitest';
 import { runRelay } from '../../hosts/relay/relay.ts';
@@ -76,6 +76,47 @@ test('an agent is answered with Tarvik closed, opened, closed under a waiting ca
   expect((await ask(tool(5, 'list_devices'))).result).toEqual(toolText('done'));
   input.end();
   await ended;
+});
+
+test('what an agent waits for is taken back with its turn, and stays when it has only waited for long', async () => {
+  const socketPath = join(folder(), 'mcp.sock');
+  const calls: string[] = [];
+  const bridge = serve(socketPath, (_, { name }, { gone }) => {
+    calls.push(`${name} asks`);
+    return new Promise((resolve) =>
+      gone.addEventListener('abort', () => {
+        calls.push(`${name} gone`);
+        resolve(toolText('no'));
+      }),
+    );
+  });
+  await bridge.start();
+  const [place, other] = [folder(), folder()];
+  const begin = async (id: number, name: string, cwd: string, meta = {}) => {
+    const { input, answers } = agent(socketPath, cwd);
+    onTestFinished(() => void input.end());
+    const asked = tool(id, 'run_app', { name });
+    input.write(`${JSON.stringify({ ...asked, params: { ...asked.params, _meta: meta } })}\n`);
+    await expect.poll(() => calls.at(-1)).toBe(`${name} asks`);
+    return async () => {
+      const lines = [
+        { method: 'notifications/cancelled', params: { requestId: id } },
+        { id: 9, method: 'ping' },
+      ];
+      for (const line of lines) input.write(`${JSON.stringify(line)}\n`);
+      await expect.poll(() => answers.map((answer) => answer.id)).toContain(9);
+    };
+  };
+  const claude = await begin(2, 'Claude Code', place);
+  const codex = await begin(2, 'Codex', place, { 'x-codex-turn-metadata': {} });
+  await begin(2, 'Another', other);
+  calls.length = 0;
+  await codex();
+  expect(calls).toEqual([]);
+  await claude();
+  expect(calls).toEqual(['Claude Code gone']);
+  bridge.withdraw(basename(place));
+  expect(calls).toEqual(['Claude Code gone', 'Codex gone']);
 });
 
 test('what is no message is answered with its fault, and the connection stays', async () => {

@@ -1,5 +1,6 @@
 import { chmod, lstat, realpath, rm } from 'node:fs/promises';
 import { createConnection, createServer, type Server, type Socket } from 'node:net';
+import { basename } from 'node:path';
 import { isRecord } from '../../shared/is-record.ts';
 import { type Answer, handleMessage, Lines, parseMessage, type ToolResult } from '../../shared/mcp/protocol.ts';
 import type { ToolName } from '../../shared/mcp/tools.ts';
@@ -11,8 +12,19 @@ const MAX_LINE_BYTES = 4 * 2 ** 20;
 export interface McpCaller {
   /** The folder an agent works in, or null for a client that does not say. */
   cwd: string | null;
-  /** It has ended, and waits for no answer any more. */
+  /** It has ended or was stopped, and waits for no answer any more. */
   gone: AbortSignal;
+}
+
+/** What an agent waits for. */
+interface Call {
+  connection: Socket;
+  id: unknown;
+  /** Where the agent works, once that is known. */
+  cwd: string | null;
+  /** Its agent takes it back also when it has only waited for long, and then a yes still counts. */
+  lasts: boolean;
+  end: AbortController;
 }
 
 export interface McpBridgeOptions {
@@ -25,6 +37,7 @@ export interface McpBridgeOptions {
 export class McpBridge {
   #server: Server | null = null;
   #connections = new Set<Socket>();
+  #calls = new Set<Call>();
 
   constructor(private options: McpBridgeOptions) {}
 
@@ -65,17 +78,24 @@ export class McpBridge {
     if (server) await new Promise((resolve) => server.close(resolve));
   }
 
+  /** Somebody has stopped the agents that are at work in folders of this name. */
+  withdraw(name: string): void {
+    this.#end(({ cwd }) => cwd !== null && basename(cwd) === name);
+  }
+
+  #end(isMeant: (call: Call) => boolean): void {
+    for (const call of this.#calls) if (isMeant(call)) call.end.abort();
+  }
+
   accept(connection: Socket): void {
-    const { call, version } = this.options;
+    const { version } = this.options;
     const lines = new Lines();
-    let caller: Promise<McpCaller> | null = null;
-    const end = new AbortController();
-    const { signal: gone } = end;
+    let folder: Promise<string | null> | null = null;
     this.#connections.add(connection);
     connection.setEncoding('utf8');
     connection.on('close', () => {
       this.#connections.delete(connection);
-      end.abort();
+      this.#end((call) => call.connection === connection);
     });
     connection.on('error', () => connection.destroy());
 
@@ -85,14 +105,24 @@ export class McpBridge {
     const handle = (line: string) => {
       if (line.trim() === '') return;
       const parsed = parseMessage(line);
-      if (!caller) {
-        const folder = 'message' in parsed ? greetedFrom(parsed.message) : null;
-        caller = (folder === null ? Promise.resolve(null) : resolveFolder(folder)).then((cwd) => ({ cwd, gone }));
-        if (folder !== null) return;
+      if (!folder) {
+        const greeted = 'message' in parsed ? greetedFrom(parsed.message) : null;
+        folder = greeted === null ? Promise.resolve(null) : resolveFolder(greeted);
+        if (greeted !== null) return;
       }
       if ('failure' in parsed) return answer(parsed.failure);
-      const who = caller;
-      void handleMessage(parsed.message, async (tool, args) => call(tool, args, await who), version).then(answer);
+      const { id, method, params } = parsed.message;
+      if (method === 'notifications/cancelled' && isRecord(params))
+        this.#end((call) => call.connection === connection && call.id === params['requestId'] && !call.lasts);
+      const place = folder;
+      const call = async (tool: ToolName, args: Record<string, unknown>) => {
+        const made: Call = { connection, id, cwd: null, lasts: isOfCodex(params), end: new AbortController() };
+        this.#calls.add(made);
+        made.cwd = await place;
+        const { cwd, end } = made;
+        return this.options.call(tool, args, { cwd, gone: end.signal }).finally(() => this.#calls.delete(made));
+      };
+      void handleMessage(parsed.message, call, version).then(answer);
     };
     let unfinished = 0;
     connection.on('data', (text: string) => {
@@ -119,5 +149,8 @@ function answering(path: string): Promise<boolean> {
 function greetedFrom(value: unknown): string | null {
   return isRecord(value) && value['tarvik'] === 'mcp' && typeof value['cwd'] === 'string' ? value['cwd'] : null;
 }
+
+const isOfCodex = (params: unknown) =>
+  isRecord(params) && isRecord(params['_meta']) && 'x-codex-turn-metadata' in params['_meta'];
 
 const resolveFolder = (folder: string) => realpath(folder).catch(() => folder);

@@ -32,6 +32,7 @@ export function chatAgentHandlers({
   claudeServers,
   codexAgents,
   desktop,
+  mcpBridge,
 }: Root): Handlers<typeof chatAgent> {
   /** Each takes no notice of a chat that it does not carry. */
   const all = [chatAgents, codexAgents];
@@ -67,7 +68,11 @@ export function chatAgentHandlers({
       (engine === 'codex' ? codexAgents : chatAgents).history(chatId, session, isOn(isLast)),
     codexThreads: (asked) => codexAgents.chatThreads(asked),
     codexLatest: (folder) => codexAgents.latest(folder),
-    interrupt: (chatId) => all.forEach((agents) => agents.interrupt(chatId)),
+    interrupt(chatId) {
+      for (const agents of all) agents.interrupt(chatId);
+      // Its folder has its name.
+      mcpBridge.withdraw(chatId);
+    },
     endJob: async (chatId, job, engine) =>
       (engine === 'codex' ? codexAgents : chatAgents).endJob(chatId, textOf(job) ?? ''),
     answer: (chatId, request, answer) => all.forEach((agents) => agents.answer(chatId, request, answer)),
