@@ -6,6 +6,10 @@ const delta = (text: string) => stream({ type: 'content_block_delta', index: 0, 
 const answer = (...content: object[]) => ({ type: 'assistant', message: { id: 'm', content } });
 const user = (content: unknown) => ({ type: 'user', message: { content } });
 const text = (text: string) => ({ type: 'text', text });
+const queued = (commandMode: string, prompt: unknown) => ({
+  type: 'attachment',
+  attachment: { type: 'queued_command', commandMode, prompt, source_uuid: 'q' },
+});
 
 test.each<[what: string, lines: object[], events: object[]]>([
   [
@@ -38,10 +42,13 @@ test.each<[what: string, lines: object[], events: object[]]>([
     [
       user([text('<system-reminder>a\nb</system-reminder>'), { type: 'image' }]),
       user(' <command-name>x</command-name> Hi'),
+      queued('prompt', [text('While you are at it')]),
+      queued('task-notification', '<task-notification>done</task-notification>'),
     ],
     [
       { kind: 'user', text: '', images: 1 },
       { kind: 'user', text: 'Hi', images: 0 },
+      { kind: 'user', text: 'While you are at it', images: 0, id: 'q' },
     ],
   ],
   [

@@ -56,6 +56,11 @@ export class ClaudeReader {
           line['isSynthetic'] === true || line['promptSource'] === 'system',
           textIn(line['uuid']),
         );
+      case 'attachment': {
+        // What a person sends while the agent is at work goes into the turn that runs.
+        const { type, commandMode, prompt, source_uuid: id } = fieldsOf(line['attachment']) ?? {};
+        return type === 'queued_command' && commandMode === 'prompt' ? readUser(prompt, false, textIn(id)) : [];
+      }
       case 'control_request':
         return readQuestion(line);
       case 'control_cancel_request':

@@ -224,12 +224,12 @@ export class Chat {
     this.#isWritten(id);
   }
 
-  /** What was stopped may never be written down. */
-  #askLater(id: string | undefined): void {
+  /** What was stopped may never be written down, and of several messages in one turn its end tells only of the last. */
+  #askLater(): void {
     const ask = async () => {
-      if (!this.#sent.some((sent) => sent.id === id)) return;
+      if (this.#sent.length === 0) return;
       const events = await this.#told().catch((): ChatEvent[] => []);
-      if (events.some((event) => event.kind === 'user' && event.id === id)) this.#isWritten(id);
+      for (const event of events) if (event.kind === 'user' && !event.coming) this.#isWritten(event.id);
     };
     setTimeout(() => void ask(), WRITTEN_MS + 1_000);
   }
@@ -268,7 +268,7 @@ export class Chat {
     for (const event of events) {
       if (event.kind === 'session') this.#follow(event, before.live);
       if (event.kind === 'done' && !event.stopped) this.#isWritten(this.#last);
-      else if (event.kind === 'done') this.#askLater(this.#last);
+      if (event.kind === 'done' && this.#sent.length > 0) this.#askLater();
       const isOver = event.kind === 'done' || (event.kind === 'exit' && event.error !== null);
       if (isOver && this.hasUnsure)
         void this.#told().then(

@@ -122,7 +122,7 @@ test('what a page has sent is in the talk or in the field of the next one, once'
   expect(last.draft.pictures.map(({ id }) => id)).toEqual(['On its way', 'Lost', 'More']);
 });
 
-test('a message that was stopped is kept until its agent has written it down', async () => {
+test('a message is kept until its agent has written it down, stopped or one of several in a turn', async () => {
   const said: object[] = [];
   const { chat } = await withChat({ history: async () => said, send: async () => ({ ok: true }) });
   const kept = () => readText(`tarvik.chats.sent.${chat.id}`);
@@ -135,6 +135,12 @@ test('a message that was stopped is kept until its agent has written it down', a
     await vi.advanceTimersByTimeAsync(20_000);
     expect(JSON.parse(kept()!)).toHaveLength(1);
   }
+  for (const text of ['One', 'Two']) await chat.send(text, []);
+  const ids = JSON.parse(kept()!).map(({ id }: { id: string }) => id);
+  said.push(...ids.map((id: string, at: number) => ({ kind: 'user', text: '', images: 0, id, coming: at === 0 })));
+  chat.hear([{ kind: 'done', error: null, stopped: false }]);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(JSON.parse(kept()!)).toMatchObject([{ id: ids[0] }]);
 });
 
 test('nothing that an agent runs in the background ends without a yes', async () => {
