@@ -82,7 +82,7 @@ export interface GitOperations {
   gitRebaseInteractive(base: string, todo: string): Promise<Outcome>;
   gitCherryPick(hash: string): Promise<Outcome>;
   gitRevert(hash: string): Promise<Outcome>;
-  gitReset(mode: ResetMode, ref: string): Promise<Outcome<{ discarded?: string }>>;
+  gitReset(mode: ResetMode, ref: string, from?: string): Promise<Outcome<{ discarded?: string }>>;
   gitSquash(baseRef: string, message: string): Promise<Outcome>;
   gitOverlooked(): Promise<string | null>; // what a commit that ends the operation in progress would do unseen
   gitContinueOperation(accepted?: string): Promise<Outcome>; // whichever of the four is open

@@ -6,22 +6,45 @@ import { BadArgument, pathsInput, refArgument } from './arguments.ts';
 import { filesInTheWay } from './in-the-way.ts';
 import { copyIndex } from './index-lock.ts';
 import type { Repository } from './repository.ts';
+import { revParse } from './revisions.ts';
 import { GitError, saidByGit } from './run-git.ts';
 
+const HAS_MOVED: Outcome = { ok: false, error: 'Somebody has committed in this moment. Nothing was changed.' };
 const MODES: readonly unknown[] = ['soft', 'mixed', 'keep', 'hard'] satisfies ResetMode[];
 
-/** A hard reset answers with what it threw away that no commit holds, for `git stash apply`; '' when there was none. */
+/**
+ * A hard reset answers with what it threw away that no commit holds, for `git stash apply`; '' when there was none.
+ * @param from where the branch has to stand: whatever somebody has committed on top would be lost
+ */
 export async function reset(
   repository: Repository,
   mode: ResetMode,
   ref: string,
+  from?: string,
 ): Promise<Outcome<{ discarded?: string }>> {
   if (!MODES.includes(mode)) throw new BadArgument(`${JSON.stringify(mode)} is no way to reset.`);
+  if (from !== undefined && (await revParse(repository, 'HEAD')) !== from) return HAS_MOVED;
   // git would take a file that was only touched for a changed one.
   if (mode === 'keep') await repository.change(['update-index', '-q', '--refresh']);
   const discarded = mode === 'hard' ? await uncommitted(repository, refArgument(ref)) : undefined;
   const outcome = await repository.change(['reset', `--${mode}`, refArgument(ref), '--']);
+  if (outcome.ok && from !== undefined) {
+    const left = await leftBy(repository, ref);
+    // Committed in the instant before git began: nobody else could have stopped it.
+    if (left !== null && left !== from) {
+      const back = await repository.change(['reset', `--${mode}`, left, '--']);
+      return back.ok ? HAS_MOVED : back;
+    }
+  }
   return outcome.ok && discarded !== undefined ? { ok: true, discarded } : outcome;
+}
+
+/** Where the branch stood when it was reset to `ref`; null where git keeps no record of that. */
+async function leftBy(repository: Repository, ref: string): Promise<string | null> {
+  const past = ['log', '--walk-reflogs', '--no-show-signature', '--format=%H %gs', '--max-count=100', 'HEAD', '--'];
+  const moves = (await repository.read(past, { none: /^/ })).split('\n');
+  const at = moves.findIndex((move) => move.endsWith(` reset: moving to ${ref}`));
+  return moves[at + 1]?.split(' ')[0] || null;
 }
 
 /** Keeps the changes of files that git knows, and what stands in the way of those that `ref` brings back. */

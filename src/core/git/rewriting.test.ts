@@ -1,4 +1,4 @@
-import { cpSync, readFileSync, rmSync, utimesSync } from 'node:fs';
+import { cpSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 import type { GitOperation } from '../../shared/git.ts';
@@ -267,6 +267,22 @@ test.each<[string, (scratch: Scratch) => void, lost: string]>([
   expect([scratch.read('name'), scratch.read('folder/file'), scratch.read('changed')]).toEqual(['a', 'b', 'c']);
   expect(await git.gitStashApply(discarded!)).toMatchObject({ ok: true });
   expect([scratch.read(lost), scratch.read('changed')]).toEqual(['mine', 'mine']);
+});
+
+test('a way back leads from one commit alone, and not over one that is made while git is on it', async () => {
+  const scratch = scratchRepository();
+  const base = scratch.commit('base', { a: 'base' });
+  const from = scratch.commit('mine', { a: 'mine' });
+  const git = await core.gitOpen(scratch.root);
+  expect(await git.gitReset('keep', base, base)).toMatchObject({ ok: false });
+  // Called with 1 once the files are changed, right before the branch is.
+  const hook =
+    '#!/bin/sh\n[ "$1" = 0 ] || [ -e ../made ] || { touch ../made; git commit -q --allow-empty -m agent; }\n';
+  scratch.git('config', 'core.hooksPath', '.git/hooks');
+  writeFileSync(join(scratch.root, '.git/hooks/post-index-change'), hook, { mode: 0o755 });
+  expect(await git.gitReset('keep', base, from)).toMatchObject({ ok: false });
+  expect(scratch.git('log', '--format=%s').split('\n')).toEqual(['agent', 'mine', 'base']);
+  expect(scratch.git('status', '--porcelain')).toBe('');
 });
 
 test('a hard reset in the middle of a merge keeps what was written, clashing files and others', async () => {

@@ -381,7 +381,7 @@ export class Commit {
     const { made, before } = outcome;
     const { lent } = draft;
     const undo = async () => {
-      const undone = await git.reset('soft', before!);
+      const undone = await git.reset('soft', before!, made);
       if (undone.ok && draft.message.trim() === '') {
         Object.assign(draft, { message: written, lent, amended: amend ? Promise.resolve(before) : null });
       } else if (undone.ok && (await draft.amended) !== before) {

@@ -65,6 +65,7 @@ const readDone = () => (readSession(DONE) ?? []) as Done[];
 const readOpen = () => (readSession(OPEN) ?? []) as Open[];
 
 const UNCLEAN = 'Commit or stash your changes first. Undoing this resets the working tree.';
+const STAGED = 'Commit or unstage what is staged first. Undoing this would unstage it.';
 const NO_COMMIT = 'there was no commit to go back to';
 const refuse = (error: string): Outcome => ({ ok: false, error });
 const short = (ref: string) => ref.slice(0, 7);
@@ -433,18 +434,25 @@ function changesNothing({ operation, staged, conflicted }: GitStatus): boolean {
 type GitRequests = typeof tarvik.git;
 type Recorder = ReturnType<GitActions['recorder']>;
 
-async function takeBack(git: GitRequests, { head, back, discarded }: Done): Promise<Outcome> {
-  if (back !== 'keep') return git.reset(back, head);
+async function takeBack(git: GitRequests, { head, left, back, discarded }: Done): Promise<Outcome> {
+  const from = left ?? undefined;
+  if (back === 'soft') return git.reset(back, head, from);
   const now = await git.status();
+  if (back === 'mixed') return now?.staged.length === 0 ? git.reset(back, head, from) : refuse(STAGED);
   if (discarded !== undefined) {
     if (!hasNoChanges(now)) return refuse(UNCLEAN);
-    const outcome = await git.reset('keep', head);
-    return outcome.ok && discarded ? git.stashApply(discarded) : outcome;
+    const outcome = await git.reset('keep', head, from);
+    if (!outcome.ok || !discarded) return outcome;
+    const applied = await git.stashApply(discarded);
+    // A file that git does not know stands in the way: the way back stays open until that is moved.
+    if (!applied.ok && left !== null) await git.reset('keep', left, head);
+    return applied;
   }
   // Files that it leaves alone may have been written to, before or since. What was staged would not stay so.
   if (now?.staged.length !== 0 || now.conflicted.length > 0) return refuse(UNCLEAN);
-  const outcome = await git.reset('keep', head);
-  return outcome.ok || hasNoChanges(now) ? outcome : refuse(UNCLEAN);
+  const outcome = await git.reset('keep', head, from);
+  const hasMoved = !outcome.ok && (await git.revParse('HEAD')) !== left;
+  return outcome.ok || hasMoved || hasNoChanges(now) ? outcome : refuse(UNCLEAN);
 }
 
 /** Empty: there is one. */

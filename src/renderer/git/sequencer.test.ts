@@ -315,6 +315,53 @@ test('the way back is shut once somebody has written or committed since', async 
   expect(scratch.git('log', '-1', '--format=%s')).toBe('In the hook');
 });
 
+const byReset = finished.filter(([label]) => /Merge|Reset/.test(label));
+test.each(byReset)('%s is not taken back over a commit of that very moment', async (label, act) => {
+  const scratch = makeScratch();
+  let agent = '';
+  // The last that is asked before git puts the branch back.
+  const { core } = await real(CORE);
+  const checkout = await core.gitOpen(scratch.root);
+  const reset = async (...args: unknown[]) => {
+    if (args[2] !== undefined) agent = scratch.commit('By an agent', { e: 'by an agent' });
+    return checkout.gitReset(...args);
+  };
+  const app = await open(scratch, { reset });
+  expect(await act(app)).toBe(true);
+  expect(await app.history.undoLast()).toMatchObject({ ok: false });
+  expect([scratch.git('rev-parse', 'HEAD'), scratch.read('e')]).toEqual([agent, 'by an agent']);
+  expect(await app.history.undoLast()).toMatchObject({
+    error: `${label} cannot be undone any more: the branch has moved since.`,
+  });
+});
+
+test('what was staged after a reset is in no file any more, perhaps: no undo unstages it', async () => {
+  const scratch = makeScratch();
+  const app = await open(scratch);
+  expect(await app.sequencer.reset('mixed', hashes['base']!)).toBe(true);
+  scratch.write('c', 'staged alone');
+  scratch.git('add', 'c');
+  scratch.write('c', 'base');
+  expect(await app.history.undoLast()).toMatchObject({ ok: false });
+  expect(scratch.git('show', ':c')).toBe('staged alone');
+});
+
+test('what a hard reset threw away can be had back also where another file stands in its place', async () => {
+  const scratch = makeScratch();
+  scratch.write('new', 'mine');
+  scratch.git('add', 'new');
+  const app = await open(scratch, { confirmReset: async () => true });
+  const before = scratch.everything();
+  expect(await app.sequencer.reset('hard', hashes['one']!)).toBe(true);
+  scratch.write('new', 'by an agent');
+  const reset = scratch.everything();
+  expect(await app.history.undoLast()).toMatchObject({ ok: false });
+  expect(scratch.everything()).toEqual(reset);
+  scratch.git('clean', '--quiet', '--force');
+  expect(await app.history.undoLast()).toMatchObject({ ok: true });
+  expect(scratch.everything()).toEqual(before);
+});
+
 test('what git refuses or has no use for is told as that, and leaves nothing open', async () => {
   const scratch = makeScratch();
   const app = await open(scratch);

@@ -63,8 +63,11 @@ export const git = {
   abortOperation: request<(force?: boolean) => Outcome>('git:abortOperation'),
   /** Refused where conflict markers or merged files would be overlooked, until that very text is `accepted`. */
   continueOperation: request<(accepted?: string) => Outcome>('git:continueOperation'),
-  /** A hard one answers with what it threw away that no commit holds, for `stashApply`; '' when there was none. */
-  reset: request<(mode: ResetMode, ref: Ref) => Outcome<{ discarded?: string }>>('git:reset'),
+  /**
+   * A hard one answers with what it threw away that no commit holds, for `stashApply`; '' when there was none. Refused
+   * where the branch no longer stands at `from`.
+   */
+  reset: request<(mode: ResetMode, ref: Ref, from?: string) => Outcome<{ discarded?: string }>>('git:reset'),
   squash: request<(baseRef: Ref, message: string) => Outcome>('git:squash'),
   mergeBase: request<(a: Ref, b: Ref) => string | null>('git:mergeBase'),
   revParse: request<(ref: Ref) => string | null>('git:revParse'),
