@@ -44,7 +44,7 @@ async function leftBy(repository: Repository, ref: string): Promise<string | nul
   const past = ['log', '--walk-reflogs', '--no-show-signature', '--format=%H %gs', '--max-count=100', 'HEAD', '--'];
   const moves = (await repository.read(past, { none: /^/ })).split('\n');
   const at = moves.findIndex((move) => move.endsWith(` reset: moving to ${ref}`));
-  return moves[at + 1]?.split(' ')[0] || null;
+  return at < 0 ? null : moves[at + 1]?.split(' ')[0] || null;
 }
 
 /** Keeps the changes of files that git knows, and what stands in the way of those that `ref` brings back. */
