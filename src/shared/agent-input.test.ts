@@ -17,6 +17,12 @@ test.each<[string, string[], boolean]>([
     false,
   ],
   ['a command', ['  [… 8 lines] ^a view all', '› 1. Yes, proceed (y)', '  Press enter to confirm or esc to'], false],
+  // Enter would choose: its pointer stands where that of the input row does.
+  [
+    'a choice of which others are left out',
+    ['❯ 1. Apples', '─'.repeat(40), '  4. Chat about this', '', 'Esc to cancel'],
+    false,
+  ],
   ['a numbered text', ['• Done', '', '› 1. mend the login', '', '  gpt-5.2 default'], true],
   ['an input row far above', [...BOX, ...Array<string>(10).fill('output')], false],
 ])('%s: ready %#', (_, rows, ready) => expect(agentAwaitsInput(80, rows)).toBe(ready));

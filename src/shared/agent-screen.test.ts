@@ -332,6 +332,43 @@ test.each<[string, string, string[] | null, string | null]>([
     null,
   ],
   [
+    'Claude Code, which shows the pointed choice and the last one in a low shell',
+    `
+ ☐ Pick
+
+Which one?
+
+❯ 2. Pears
+     second
+────────────────────────────────────────
+  4. Chat about this
+ ↑ 1 more line
+Enter to select · ↑/↓ to navigate · Esc
+to cancel`,
+    null,
+    null,
+  ],
+  [
+    'Claude Code, with an arrow where choices are left out',
+    `
+────────────────────────────────────────
+ ☐ Pick
+
+Which one?
+
+❯ 1. Apples
+     first
+↓ 2. Pears
+     second
+────────────────────────────────────────
+  4. Chat about this
+
+Enter to select · ↑/↓ to navigate · Esc
+to cancel`,
+    null,
+    null,
+  ],
+  [
     'Claude Code: boxes to tick, and what ends them',
     `
 ❯ asks task

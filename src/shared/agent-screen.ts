@@ -50,8 +50,16 @@ const OWN_MESSAGE = /^[⏺●•■✔✗⚠❯›]\s/u;
 const OWN_DASHES = /^╌{8,}\s*$/u;
 /** Codex asks so at the top of a small shell, and leaves out the end of a long command, not this. */
 const CODEX_ASKS = /^ {2}(?:Would you like to |Folder access\s*$)/u;
+/** In a low shell Claude Code shows some choices only, with an arrow before one behind which there are more. */
+const MORE_CHOICES = /^(\s?)[↑↓](?=\s+\d{1,2}[.)]\s)/u;
 /** Where an agent says that not all is in sight: lines, choices, or signs that do not show. */
-const LEFT_OUT = [/…\s*\+?\d+ lines?\b/u, /[↑↓] \d+ more lines?\b/u, /(?:^|\s{2})[↑↓]\s*$/u, /^\s*option \d+\/\d+ \|/u];
+const LEFT_OUT = [
+  MORE_CHOICES,
+  /…\s*\+?\d+ lines?\b/u,
+  /[↑↓] \d+ more lines?\b/u,
+  /(?:^|\s{2})[↑↓]\s*$/u,
+  /^\s*option \d+\/\d+ \|/u,
+];
 /** The same in words, which a narrow shell breaks anywhere. Codex shows the edits that it asks about further up. */
 const LEFT_OUT_WORDS = /Would you like to make the following edits\?|cannot be shown in full/u;
 /** In a small shell it stands right below the choices. */
@@ -146,7 +154,8 @@ const withoutHint = (line: string) =>
 type Row = { choice: boolean; pointer: boolean; number?: number; text: string };
 
 /** The menu at the bottom of the screen with the lines that ask, and the topmost row that belongs to it. */
-export function findQuestion(cols: number, lines: readonly string[]): { question: AgentQuestion; top: number } | null {
+export function findQuestion(cols: number, drawn: readonly string[]): { question: AgentQuestion; top: number } | null {
+  const lines = drawn.map((line) => line.replace(MORE_CHOICES, '$1 '));
   const at = lines.findLastIndex((line) => POINTER.test(line));
   const [, lead = '', pointed = ''] = POINTER.exec(lines[at] ?? '') ?? [];
   if (!pointed) return null;
@@ -198,9 +207,11 @@ export function findQuestion(cols: number, lines: readonly string[]): { question
   const choices: AgentChoice[] = [];
   const selected: number[] = [];
   let previous = '';
+  let hasRule = false;
   for (let row = top; row <= bottom; row++) {
     const line = lines[row]!;
     if (isGap(row)) {
+      hasRule ||= !blank(line);
       previous = '';
       continue;
     }
@@ -227,14 +238,16 @@ export function findQuestion(cols: number, lines: readonly string[]): { question
   const isAlone = choices.length === 1 && (CODEX_FOOTER.test(below) || (lead !== '' && !OWN_BOX.test(below)));
   if ((choices.length < 2 && !isAlone) || selected.length !== 1) return null;
   for (const choice of choices) if (EMPTY_FIELD.test(choice.label)) choice.takesWords = true;
+  // The last choice stands below a rule, and stays in sight whatever is left out above it.
   const numbers = choices.flatMap(({ number }) => number ?? []);
-  if (numbered && numbers.some((number, index) => number !== index + 1)) return null;
+  const skips = numbered && numbers.some((number, index) => number !== index + 1);
+  if (skips && !(hasRule && numbers.every((number, index) => !index || number > numbers[index - 1]!))) return null;
 
   const start = beginningAbove(lines, top);
   const asked = lines.slice(start ?? 0, top).filter((line) => !blank(line) && !OWN_DASHES.test(line));
   const margin = Math.min(...asked.map(indentOf));
   const body = asked.map((line) => line.slice(margin).trimEnd());
-  const isCut = isAlone || start === null || leavesOut(lines.slice(start), choices);
+  const isCut = isAlone || skips || start === null || leavesOut(drawn.slice(start), choices);
   return { question: { body, choices, selected: selected[0]!, ...(isCut && { isCut }) }, top: start ?? 0 };
 }
 
