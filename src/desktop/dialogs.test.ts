@@ -54,3 +54,12 @@ test('a window that is loaded anew has not answered what an agent asks, and is a
   const last = show();
   await expect.poll(() => last.asked).toContain('showDialogs');
 });
+
+test('what a person wanted a while ago waits until they rest, and goes with their page', async () => {
+  const { dialogs, show, leave } = open();
+  const answer = dialogs.message({ ...move, unasked: 'late' });
+  const page = show();
+  await expect.poll(() => page.asked).toEqual(['keyboardRests', 'showDialogs']);
+  leave();
+  expect(await answer).toBe(move.cancel);
+});

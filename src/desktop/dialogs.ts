@@ -75,7 +75,7 @@ export class Dialogs {
       const answer = await this.#askIn(page, question, gone);
       // With its page goes whoever wanted a dialog there. What nobody in it wanted is asked again in the next one: a
       // window that was loaded anew has said neither yes nor no.
-      const isOver = question.box !== 'message' || !question.ask.unasked;
+      const isOver = question.box !== 'message' || question.ask.unasked !== true;
       if (answer !== null || isOver || gone?.aborted) return answer;
       if (!this.page() || this.page() === page) await this.nextPage();
     }

@@ -20,8 +20,11 @@ export interface MessageBox {
   standard: number;
   /** The answer to Escape, and of a window that closes meanwhile. */
   cancel: number;
-  /** The person did not ask for it, and may be typing or clicking: no key or click meant for something else answers. */
-  unasked?: boolean;
+  /**
+   * The person did not ask for it, and may be typing or clicking: no key or click meant for something else answers.
+   * "late": they did, a while ago, in a page that takes it along when it goes.
+   */
+  unasked?: boolean | 'late';
 }
 
 export interface FileBox {

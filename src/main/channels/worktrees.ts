@@ -78,15 +78,15 @@ export function worktreeHandlers(root: Root): Handlers<typeof declared> {
     async setConfig(changes) {
       return worktrees.setConfig(await gitOf(this), changes);
     },
-    confirmRemove: async (facts: unknown) => {
+    confirmRemove: async (facts: unknown, isLate: unknown) => {
       const removal = removalOf(facts);
-      return removal !== null && removalQuestions.ask(removeOneText(removal));
+      return removal !== null && removalQuestions.ask(removeOneText(removal), isOn(isLate));
     },
-    confirmRemoveMany: async (facts: unknown) => {
+    confirmRemoveMany: async (facts: unknown, isLate: unknown) => {
       const removals = Array.isArray(facts) ? facts.map(removalOf) : [];
       const sound = removals.filter((removal) => removal !== null);
       if (sound.length === 0 || sound.length < removals.length) return false;
-      return removalQuestions.ask(removeManyText(sound));
+      return removalQuestions.ask(removeManyText(sound), isOn(isLate));
     },
     reveal: (path: unknown) => {
       const folder = absolutePath(path);

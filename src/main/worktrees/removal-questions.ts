@@ -8,15 +8,16 @@ export class RemovalQuestions {
 
   constructor(private desktop: Pick<Desktop, 'dialogs' | 'page'>) {}
 
-  async ask(question: RemovalQuestion): Promise<boolean> {
+  /** @param isLate it was wanted a while ago, and comes up by itself now */
+  async ask(question: RemovalQuestion, isLate: boolean): Promise<boolean> {
     this.last = question;
     if (!this.desktop.page) return false;
     // The self-test has nobody to answer.
     if (process.env['TARVIK_SMOKE'] === '1') return true;
     const { message, detail, confirm } = question;
     const buttons = ['Cancel', confirm];
-    return (
-      (await this.desktop.dialogs.message({ kind: 'warning', message, detail, buttons, standard: 0, cancel: 0 })) === 1
-    );
+    const unasked = isLate && 'late';
+    const box = { kind: 'warning', message, detail, buttons, standard: 0, cancel: 0, unasked } as const;
+    return (await this.desktop.dialogs.message(box)) === 1;
   }
 }

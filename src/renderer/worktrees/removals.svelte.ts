@@ -20,9 +20,14 @@ import type { OpenProject, Worktrees } from './worktrees.svelte.ts';
 /** A worktree to be removed, and another checkout of its repository, in which git does it. */
 type Doomed = { row: WorktreeRow; repository: string; check: WorktreeCheck };
 
+/** Whoever has waited so long (ms) for a question does something else by then. */
+const LATE_MS = 1_000;
+
 export class Removals {
   /** The worktrees that are being removed, by their folders. */
   removing = $state.raw<ReadonlySet<string>>(new Set());
+  /** Those of which git is asked what would be lost with them: on a busy machine that takes a while. */
+  looking = $state.raw<ReadonlySet<string>>(new Set());
 
   constructor(
     private notice: Notice,
@@ -42,7 +47,7 @@ export class Removals {
   async discard(path: string): Promise<void> {
     const group = this.worktrees.projectRows.find(({ rows }) => rows.some((row) => row.path === path));
     const row = group?.rows.find((known) => known.path === path);
-    if (!group || !row) return;
+    if (!group || !row || this.looking.has(path)) return;
     if (row.main) return this.notice.refuse('That is the repository itself, not a worktree.');
     const repository = this.#repositoryOf(group, [row]);
     if (repository === undefined) {
@@ -53,7 +58,7 @@ export class Removals {
     if (!checked.ok) return this.reports.fail(label, checked.error);
     const doomed = checked.all[0]!;
     const { removal, ask } = this.#removalOf(doomed);
-    if (ask && !(await tarvik.worktrees.confirmRemove(removal))) return;
+    if (ask && !(await tarvik.worktrees.confirmRemove(removal, checked.isLate))) return;
 
     await this.#whileRemoving([row], async () => {
       if (!(await this.#leave([path]))) return;
@@ -78,12 +83,12 @@ export class Removals {
   async discardMerged(group: OpenProject, only?: readonly string[]): Promise<void> {
     const rows = this.merged(group).filter(({ path }) => only?.includes(path) ?? true);
     const repository = this.#repositoryOf(group, rows);
-    if (rows.length === 0 || repository === undefined) return;
+    if (rows.length === 0 || repository === undefined || rows.some(({ path }) => this.looking.has(path))) return;
     const label = 'Remove merged worktrees';
     const checked = await answered(() => this.#look(rows, repository));
     if (!checked.ok) return this.reports.fail(label, checked.error);
     const removals = checked.all.map((doomed) => this.#removalOf(doomed).removal);
-    if (!(await tarvik.worktrees.confirmRemoveMany(removals))) return;
+    if (!(await tarvik.worktrees.confirmRemoveMany(removals, checked.isLate))) return;
 
     await this.#whileRemoving(rows, async () => {
       if (!(await this.#leave(rows.map(({ path }) => path)))) return;
@@ -122,9 +127,17 @@ export class Removals {
     return place?.path ?? (live ? this.folder.workspace?.rootPath : undefined);
   }
 
-  async #look(rows: WorktreeRow[], repository: string): Promise<Outcome<{ all: Doomed[] }>> {
+  async #look(rows: WorktreeRow[], repository: string): Promise<Outcome<{ all: Doomed[]; isLate: boolean }>> {
     const look = async (row: WorktreeRow) => ({ row, repository, check: await this.#check(row, repository) });
-    return { ok: true, all: await Promise.all(rows.map(look)) };
+    const paths = rows.map(({ path }) => path);
+    const begun = performance.now();
+    this.looking = new Set([...this.looking, ...paths]);
+    try {
+      const all = await Promise.all(rows.map(look));
+      return { ok: true, all, isLate: performance.now() - begun > LATE_MS };
+    } finally {
+      this.looking = without(this.looking, paths);
+    }
   }
 
   /** What removing would cost, with the text in open tabs that is on no disk. */
@@ -163,7 +176,7 @@ export class Removals {
   }
 
   async #agrees(now: WorktreeCheck, agreed: WorktreeCheck): Promise<boolean> {
-    return !holdsMore(now, agreed) || tarvik.worktrees.confirmRemove(removalOf(now, undefined).removal);
+    return !holdsMore(now, agreed) || tarvik.worktrees.confirmRemove(removalOf(now, undefined).removal, true);
   }
 
   async #whileRemoving(rows: WorktreeRow[], job: () => Promise<void>): Promise<void> {
@@ -174,7 +187,7 @@ export class Removals {
       await job();
     } finally {
       this.worktrees.setBusy(false);
-      this.removing = new Set([...this.removing].filter((path) => !paths.includes(path)));
+      this.removing = without(this.removing, paths);
     }
   }
 
@@ -195,3 +208,6 @@ export class Removals {
     await Promise.all([this.worktrees.refreshWorktrees(), this.worktrees.refreshOtherProjects()]);
   }
 }
+
+const without = (all: ReadonlySet<string>, paths: string[]) =>
+  new Set([...all].filter((path) => !paths.includes(path)));

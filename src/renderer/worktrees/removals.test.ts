@@ -84,6 +84,21 @@ test('text that was never saved is a reason to ask', async () => {
   expect(app.notice.statusMessage).toBe('Removed the worktree. a is still a branch.');
 });
 
+test('a worktree is marked as long as git is read before the question, which is asked once', async () => {
+  const { app, asked } = await open(['a']);
+  vi.spyOn(app.saving, 'unsavedWithin').mockReturnValue(1);
+  const { check } = tarvik.worktrees;
+  let answer = () => {};
+  const read = new Promise<void>((resolve) => (answer = resolve));
+  Object.assign(tarvik.worktrees, { check: async (path: string) => (await read, check(path)) });
+  const presses = [app.removals.discard('/code/a'), app.removals.discard('/code/a')];
+  expect([...app.removals.looking]).toEqual(['/code/a']);
+  expect(app.worktrees.busy).toBe(false);
+  answer();
+  await Promise.all(presses);
+  expect([asked, app.removals.looking.size]).toEqual([['one 1', 'remove /code/a true'], 0]);
+});
+
 test('of several merged worktrees one that git keeps does not hold up the others', async () => {
   const { app, asked } = await open(['a', 'b', 'c'], ['/code/b']);
   app.arrangement.setKeptAwake('/code/a', true);

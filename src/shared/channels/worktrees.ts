@@ -27,7 +27,8 @@ export const worktrees = {
   cancelSuggestion: message<() => void>('worktrees:cancelSuggestion'),
   config: request<() => WorktreeConfig>('worktrees:config'),
   setConfig: request<(config: Partial<WorktreeConfig>) => WorktreeConfig>('worktrees:setConfig'),
-  confirmRemove: request<(check: WorktreeRemoval) => boolean>('worktrees:confirmRemove'),
-  confirmRemoveMany: request<(checks: WorktreeRemoval[]) => boolean>('worktrees:confirmRemoveMany'),
+  /** `isLate`: the person has gone on since, and the question waits until they rest. */
+  confirmRemove: request<(check: WorktreeRemoval, isLate: boolean) => boolean>('worktrees:confirmRemove'),
+  confirmRemoveMany: request<(checks: WorktreeRemoval[], isLate: boolean) => boolean>('worktrees:confirmRemoveMany'),
   reveal: message<(worktreePath: string) => void>('worktrees:reveal'),
 };
