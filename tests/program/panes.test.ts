@@ -64,6 +64,7 @@ test('tabs and seams go where the mouse takes them, and stay there', async () =>
   await expect.poll(rows).toEqual([1, 2, 2]);
   await bar.evaluate((bar) => (bar as HTMLElement).style.removeProperty('width'));
   await expect.poll(rows).toEqual([1, 1, 1]);
+  expect(await page.getByTitle('All Tabs', { exact: true }).count()).toBe(0);
 
   const body = page.locator('[data-pane-body]').first();
   await drag(page, tab(page, 'Local 3'), () => pointOf(body, 0.95));
@@ -122,6 +123,11 @@ test('the name of what one types into is in sight, however many tabs there are',
   // Narrow and low at once.
   await page.setViewportSize({ width: 820, height: 700 });
   await page.locator('.stripe-button[title^="Ledgra"]').click();
+  await expect.poll(isInSight).toBe(true);
+  // Those that have no room are a press away.
+  await page.getByTitle('All Tabs', { exact: true }).click();
+  await page.locator('.menu .item', { hasText: '12.txt' }).click();
+  await page.locator('.tab.active', { hasText: '12.txt' }).waitFor();
   await expect.poll(isInSight).toBe(true);
 });
 

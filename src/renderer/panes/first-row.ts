@@ -4,12 +4,18 @@ const NARROW = 200;
 /**
  * The pane's buttons lie over the end of the first row of tabs, and only that row makes room for them. Where no name
  * could be read beside them they have a row of their own. Attach it to the strip that stands before the buttons.
+ * @param hide told whether there are tabs that only scrolling brings into sight
  */
-export function makeRoom(strip: HTMLElement): () => void {
+export const makeRoom = (hide: (some: boolean) => void) => (strip: HTMLElement) => {
   const buttons = strip.nextElementSibling as HTMLElement;
   const bar = strip.parentElement!;
 
   function fit() {
+    arrange();
+    hide(strip.scrollHeight > strip.clientHeight);
+  }
+
+  function arrange() {
     const tabs = [...strip.querySelectorAll<HTMLElement>('.tab')];
     const clear = () => {
       bar.classList.remove('stacked');
@@ -36,9 +42,10 @@ export function makeRoom(strip: HTMLElement): () => void {
   const sizes = new ResizeObserver(fit);
   const names = new MutationObserver(fit);
   sizes.observe(strip);
+  sizes.observe(buttons);
   names.observe(strip, { childList: true, characterData: true, subtree: true });
   return () => {
     sizes.disconnect();
     names.disconnect();
   };
-}
+};
