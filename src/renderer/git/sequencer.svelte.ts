@@ -215,9 +215,6 @@ export class Sequencer {
     this.reports.clear();
     return work.whileBusy(async () => {
       const outcome = await work.announcedLate(label, () => answered(() => this.folder.changing(run)));
-      await checkout.refresh();
-      const isHere = this.folder.isHere(requests);
-      const after = checkout.status;
       const { head } = start;
       const record = (left: string | null, branch: string) => {
         const none = whyNoWayBack(head, start.status, back);
@@ -226,12 +223,18 @@ export class Sequencer {
         this.#keep({ label, detail, folder, at: Date.now(), head, left, branch, back, ...thrown }, git, recordEntry);
       };
 
-      if (outcome.ok && back === 'keep' && !discarded?.() && end === head) {
+      const hasMoved = back !== 'keep' || !!discarded?.() || end !== head;
+      // Before the status is read: that may take seconds, in which the page can be loaded anew.
+      if (outcome.ok && hasMoved) record(end, headOf(start.status));
+      await checkout.refresh();
+      const isHere = this.folder.isHere(requests);
+      const after = checkout.status;
+
+      if (outcome.ok && !hasMoved) {
         this.#say('Already up to date', checkout);
         return true;
       }
       if (outcome.ok) {
-        record(end, headOf(start.status));
         if (hasOwnClash(after)) {
           this.#say(`${label} done, but your own changes are in conflict with it`, checkout);
           if (isHere) this.docks.show('commit');

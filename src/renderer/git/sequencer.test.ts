@@ -251,17 +251,32 @@ test('an undo in the middle of an operation means that one, and no other', async
   expect(scratch.everything()).toEqual(merged);
 });
 
+async function load(scratch: Scratch): Promise<AppState> {
+  const app = await open(scratch);
+  app.folder.moved.tell({ root: scratch.root, sameRepository: false, keepConsoles: false });
+  await app.git.here.refresh();
+  return app;
+}
+
+test('a page that is loaded anew before the last one has read the status has the way back, too', async () => {
+  const scratch = makeScratch();
+  const before = scratch.everything();
+  const app = await load(scratch);
+  let next: Promise<AppState> | null = null;
+  const leave = app.git.refreshed.add(() => {
+    leave();
+    next = load(scratch);
+  });
+  expect(await app.sequencer.merge('side')).toBe(true);
+  expect(await (await next!).history.undoLast()).toEqual({ ok: true, label: 'Merge' });
+  expect(scratch.everything()).toEqual(before);
+});
+
 test('a page that is loaded anew in the middle of an operation has its way back, too', async () => {
   const scratch = makeScratch();
   const before = scratch.everything();
-  const load = async () => {
-    const app = await open(scratch);
-    app.folder.moved.tell({ root: scratch.root, sameRepository: false, keepConsoles: false });
-    await app.git.here.refresh();
-    return app;
-  };
-  expect(await (await load()).sequencer.merge('topic')).toBe(false);
-  const app = await load();
+  expect(await (await load(scratch)).sequencer.merge('topic')).toBe(false);
+  const app = await load(scratch);
   expect(entries(app)).toEqual(['Merge']);
   scratch.write('a', 'settled');
   scratch.git('add', 'a');
