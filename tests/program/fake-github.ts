@@ -93,7 +93,9 @@ export class OwnGitHub {
 
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const path = request.url!;
-    if (/^\/[^/]+\/[^/]+\.git\//.test(path)) return this.#git(request, response);
+    // With or without ".git" behind the name.
+    const [, repository, service] = /^(\/[^/]+\/[^/]+?)(?:\.git)?(\/(?:info\/refs|git-\w+-pack).*)$/.exec(path) ?? [];
+    if (repository) return this.#git(request, response, `${repository}.git${service}`);
     const body = await text(request);
     const person = this.people[request.headers.authorization?.replace('Bearer ', '') ?? ''];
     const name = `${request.method} ${path}${person ? ` ${person.login}` : ''}`;
@@ -210,11 +212,12 @@ export class OwnGitHub {
     }),
   });
 
-  async #git(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  async #git(request: IncomingMessage, response: ServerResponse, path: string): Promise<void> {
     const [, given = ''] = (request.headers.authorization ?? '').split(' ');
-    const [user, token = ''] = Buffer.from(given, 'base64').toString().split(':');
-    const { pathname, search } = new URL(request.url!, 'https://github.com');
-    const person = user === 'x-access-token' ? this.people[token] : undefined;
+    // The token alone counts, whatever name stands before it.
+    const [, token = ''] = Buffer.from(given, 'base64').toString().split(':');
+    const { pathname, search } = new URL(path, 'https://github.com');
+    const person = this.people[token];
     if (!person) return void response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="GitHub"' }).end();
     this.asked.push(`git ${pathname}${search} ${person.login}`);
     const cgi = spawn('git', ['http-backend'], {
