@@ -12,7 +12,7 @@ import { indentationOf } from './indentation.ts';
 import { monaco } from './monaco.ts';
 import { type OpenText, openTexts } from './open-texts.ts';
 import { serveText } from './served-text.ts';
-import { tokenizeAtOnce } from './tokens.ts';
+import { tokenizeChanges } from './tokens.ts';
 import { editByOthers, followUndo } from './undo-stack.ts';
 
 type Model = editor.ITextModel;
@@ -35,7 +35,7 @@ function makeModel(path: string, content: string, language: string): Model {
   forms.set(model, new DiskForm(content));
   model.onDidChangeContent(({ changes }) => {
     forms.get(model)!.follow(changes);
-    tokenizeAtOnce(model, changes);
+    tokenizeChanges(model, changes);
   });
   return model;
 }

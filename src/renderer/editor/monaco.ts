@@ -14,6 +14,7 @@ import { allowJsonComments } from './json-comments.ts';
 import { colourNames } from './names-in-code.ts';
 import { modelResolver, opener } from './other-files.ts';
 import { editorTheme, themeName } from './theme.ts';
+import { tokenizeBeforeTyping } from './tokens.ts';
 
 const WORKERS: Record<string, typeof EditorWorker> = {
   json: JsonWorker,
@@ -69,6 +70,8 @@ for (const language of ['typescript', 'javascript']) {
     },
   });
 }
+
+monaco.editor.onDidCreateEditor(tokenizeBeforeTyping);
 
 /** In these one writes sentences: a word that comes up by itself would take the Enter at the end of a line. */
 const PROSE = ['markdown', 'plaintext', 'restructuredtext'];
