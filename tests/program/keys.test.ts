@@ -8,6 +8,7 @@ const FILES = {
   'src/apple.txt': 'a red apple\nanother apple\n',
   'src/application.txt': 'apply here\n',
   'src/pear.txt': 'a pear beside the apple\n',
+  'src/fence.txt': 'old',
   'src/plum.txt': 'plums at the fence\n',
   'one/twin.txt': '',
   'two/twin.txt': '',
@@ -78,6 +79,21 @@ test('Enter waits for the answer to what was typed last', async () => {
   await page.keyboard.type('pear');
   await page.keyboard.press('Enter');
   await expect.poll(frontTab).toBe('pear.txt');
+});
+
+test('whoever goes on typing after Enter means the file that opens', async () => {
+  const text = () => page.locator('.view-lines').innerText();
+  for (const [name, words] of [
+    ['fence', 'New words, '],
+    // It is open by now.
+    ['apple', 'some'],
+    ['fence', 'and more '],
+  ]) {
+    await page.keyboard.press('Control+Shift+N');
+    await page.keyboard.type(`${name}.txt\n${words}`);
+    await expect.poll(text).toContain(words!.replaceAll(' ', '\xa0'));
+  }
+  expect(await text()).toBe('New words, and more old'.replaceAll(' ', '\xa0'));
 });
 
 test('what was found moves to the panel with the row that was chosen', async () => {

@@ -53,6 +53,8 @@ export class Documents {
   tabs = $state<DocumentTab[]>([]);
   /** A place that the editor shows as soon as it has that document in front of the focused pane. */
   pendingReveal = $state.raw<{ tabId: string; target: Reveal } | null>(null);
+  /** What is typed for a file on its way: whoever has chosen one goes on at once. */
+  ahead = $state<{ tabId: string; typed: string } | null>(null);
   /** Set by the editor whose selection changed last; asked only when somebody wants the text, which may be long. */
   readSelection: () => string = () => '';
   recentFiles = $state<string[]>([]);
@@ -79,11 +81,16 @@ export class Documents {
   }
 
   /** Opens a file and goes into it. */
-  async openFile(path: string, reveal?: Reveal, groupId: string | null = null): Promise<void> {
+  /** @param typed what was typed for it while it was looked for */
+  async openFile(path: string, reveal?: Reveal, groupId: string | null = null, typed = ''): Promise<void> {
     // Before the file is read: a click elsewhere during a slow read does not change where the tab lands.
     this.panes.placeItem(groupId, { kind: 'file', id: path });
     if (reveal) this.pendingReveal = { tabId: path, target: reveal };
+    this.ahead = { tabId: path, typed };
     await this.#followOpened(path);
+    const tab = this.documentOf(path);
+    // Nobody writes into a picture.
+    if (this.ahead?.tabId === path && (tab?.kind !== 'file' || tab.error !== undefined)) this.ahead = null;
   }
 
   /** Opens a file beside whoever chooses among several: the next key is for their list, not for the text. */

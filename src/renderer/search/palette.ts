@@ -17,8 +17,8 @@ export type PaletteItem = {
   file?: boolean;
   detail?: string;
   trailing?: string;
-  /** Null: it cannot be chosen yet. */
-  run: (() => unknown) | null;
+  /** Null: it cannot be chosen yet. A file also gets what was typed for it meanwhile. */
+  run: ((typed?: string) => unknown) | null;
 };
 
 /** Rows that are drawn at most. */
@@ -32,7 +32,7 @@ function fileItem(path: string, relative = app.folder.relative(path), place?: Re
     file: true,
     ...(folder && { detail: folder }),
     ...(place && { trailing: `Line ${place.line}` }),
-    run: () => app.documents.openFile(path, place),
+    run: (typed) => app.documents.openFile(path, place, null, typed),
   };
 }
 
