@@ -175,6 +175,10 @@ test('a markdown file stands beside its preview, in the way that was chosen last
   const modes = page.getByRole('radiogroup', { name: 'Markdown view' });
   await modes.getByText('Preview').click();
   await expect.poll(() => page.locator('.view-lines').isVisible()).toBe(false);
+  // The text that is read, and nothing of the window around it.
+  await page.locator('.markdown h1').click();
+  await page.keyboard.press('Control+A');
+  await expect.poll(() => page.evaluate(() => getSelection()!.toString().trim())).toMatch(/^One more\s.*to its end$/s);
   await openFile('b.txt');
   await page.locator('.view-lines').getByText('plain').waitFor();
   expect(await modes.isVisible()).toBe(false);
