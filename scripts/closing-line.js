@@ -1,4 +1,4 @@
-/** Ends a test run by naming what passed only when it was tried again, and with one line that counts what passed and failed. */
+/** Ends a test run by naming what passed only when it was tried again, and why it did not at first, and with one line that counts what passed and failed. */
 export default class ClosingLine {
   onTestRunEnd(modules, errors) {
     let passed = 0;
@@ -13,8 +13,13 @@ export default class ClosingLine {
     }
     // The other reporter writes its summary at the same event: ours comes last.
     process.once('exit', () => {
-      for (const { fullName, module } of late)
-        console.log(`Passed only when tried again: ${module.relativeModuleId}, ${fullName}`);
+      for (const test of late) {
+        console.log(`Passed only when tried again: ${test.module.relativeModuleId}, ${test.fullName}`);
+        for (const { message, diff = '', stacks = [] } of test.result().errors ?? []) {
+          const { line } = stacks.find(({ file }) => file === test.module.moduleId) ?? {};
+          console.log(`${line ? `line ${line}: ` : ''}${message}\n${diff}`.trimEnd().replaceAll(/^/gm, '    '));
+        }
+      }
       process.stdout.write(`${passed} passed, ${failed} failed\n`);
     });
   }
