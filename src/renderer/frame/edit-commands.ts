@@ -2,9 +2,11 @@ import type { EditCommand } from '../../shared/channels/app.ts';
 import { editFocusedConsole } from '../ledgra/consoles.ts';
 import { editFocusedTerminal } from '../terminals/sessions.ts';
 
+const FIELD = 'input:not([type=checkbox]), textarea, [contenteditable]';
+
 /** All of a text that is only read: what can be scrolled around where it was clicked, and not the whole window. */
 function selectRead(command: EditCommand): boolean {
-  if (command !== 'selectAll' || document.activeElement?.matches('input, textarea, [contenteditable]')) return false;
+  if (command !== 'selectAll' || document.activeElement?.matches(FIELD)) return false;
   const selection = getSelection()!;
   let region = selection.anchorNode?.parentElement;
   while (region && !/auto|scroll/.test(getComputedStyle(region).overflowY)) region = region.parentElement;
