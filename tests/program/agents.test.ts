@@ -86,6 +86,11 @@ test('after a restart every conversation goes on once, in its own shell and fold
   await program.quit();
 
   const third = await program.open(await program.start());
+  // A window that is loaded anew while they come back finds those that are there, and goes on with the others.
+  for (const count of [1, 3]) {
+    await until(async () => expect((await shells(third)).length).toBeGreaterThanOrEqual(count));
+    await third.reload();
+  }
   await until(() => expect(resumed()).toHaveLength(6));
   await until(async () => expect(await third.locator('.tab .agent-mark.claude').count()).toBe(2));
   const again = resumed().slice(2);
@@ -93,7 +98,7 @@ test('after a restart every conversation goes on once, in its own shell and fold
   const places = again.map(({ cwd }) => cwd).sort();
   expect(places).toEqual([folder, folder, `${folder}-login`, `${folder}-login`]);
   await third.waitForTimeout(3_000);
-  expect(resumed()).toHaveLength(6);
+  expect([resumed().length, (await shells(third)).length]).toEqual([6, 4]);
 });
 
 test('what is typed into an agent’s shell before that is ready is for the agent, and does not spoil its command', async () => {

@@ -129,14 +129,21 @@ export class Agents {
       this.stay(shell);
       return false;
     }
-    this.claims.hand(session, shell);
     runInNewShell(shell, line);
+    // Together with that: it is never typed twice.
+    this.terminals.comesBack(shell, 'agent');
+    this.awaitIn(shell, session);
+    return true;
+  }
+
+  /** Its command was typed. */
+  awaitIn(shell: string, session: string): void {
+    this.claims.hand(session, shell);
     setTimeout(() => void this.terminals.look(), STARTED_MS);
     const unveil = () => this.terminals.resumed(shell);
     const unveilFailed = async () => void ((await tarvik.terminal.writeToReader(shell, '', '')) && unveil());
     setTimeout(unveilFailed, FAILED_MS);
     setTimeout(unveil, RESUME_VEIL_MS);
-    return true;
   }
 
   /** No agent goes on in a shell that waited for one. */

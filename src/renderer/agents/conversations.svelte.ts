@@ -55,8 +55,8 @@ export class Conversations {
   ) {
     const held = (root: string) => shellIds(sections.byRoot.get(root)!.tree);
     const hasAgent = (id: string) => {
-      const shell = terminals.pendingShells.get(id);
-      return shell !== undefined && goesOn(shell);
+      const shell = terminals.pendingShells.get(id) ?? terminals.shell(id)?.resuming;
+      return Boolean(shell && goesOn(shell));
     };
     this.#restoreOwed = new Set([...sections.byRoot.keys()].filter((root) => held(root).some(hasAgent)));
     const listed = readResumeList(readText(RESUME_KEY));
@@ -150,7 +150,9 @@ export class Conversations {
 
   /** Types into a shell that came back what its agent needs to go on; nothing when that goes on elsewhere. */
   async #goOn(id: string, shell: StoredShell): Promise<void> {
-    if (!goesOn(shell)) return this.agents.stay(id);
+    if (!goesOn(shell) || shell.awaits === 'message') return this.agents.stay(id);
+    if (shell.awaits === 'agent')
+      return shell.session === null ? this.agents.stay(id) : this.agents.awaitIn(id, shell.session);
     const prompt = firstOutput(id, PROMPT_MS);
     const session = shell.session ?? (await this.#newestIn(shell.cwd));
     if (session === null || !this.agents.claims.claim(session, id)) return this.agents.stay(id);

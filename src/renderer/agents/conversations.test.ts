@@ -1,5 +1,6 @@
 import { flushSync } from 'svelte';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { TerminalSession } from '../../shared/terminals.ts';
 import { makeGroup } from '../panes/layout-tree.ts';
 import { LAYOUT_KEY, shellIds } from '../panes/stored-layout.ts';
 import { newApp } from '../state/testing.ts';
@@ -58,6 +59,37 @@ test('an empty checkout does not begin a conversation again that goes on in the 
   await vi.advanceTimersByTimeAsync(10_000);
   expect(typed).toEqual([`claude --resume ${MOVED}`]);
 });
+
+test.each([0, 1_000, 3_000, 8_000])(
+  'a page that is loaded anew %i ms after a start finds its shells, and each agent is resumed once',
+  async (after) => {
+    const { app, typed } = startAgain(MOVED, OTHER);
+    const { create } = tarvik.terminal;
+    const living: TerminalSession[] = [];
+    let left = 1;
+    const started = async (...given: Parameters<typeof create>) => {
+      // The second one takes its time.
+      if (left-- === 0) return new Promise<never>(() => {});
+      const created = await create(...given);
+      if (created.ok) living.push(created.session);
+      return created;
+    };
+    Object.assign(tarvik.terminal, { create: started });
+    void app.terminals.restoreShells(LOGIN);
+    await vi.advanceTimersByTimeAsync(after);
+
+    // Nothing of the old page goes on.
+    vi.clearAllTimers();
+    const bridge = tarvik as never;
+    const next = newApp(bridge, living);
+    next.worktrees.rows = app.worktrees.rows;
+    next.terminals.start();
+    await next.terminals.restoreShells(LOGIN);
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(typed.sort()).toEqual([MOVED, OTHER].map((id) => `claude --resume ${id}`));
+    expect(shellIds(next.sections.byRoot.get(LOGIN)!.tree)).toHaveLength(2);
+  },
+);
 
 test('an agent that asked before the restart asks after it, whatever the settings of the person say', async () => {
   const { app, typed } = startAgain(MOVED);

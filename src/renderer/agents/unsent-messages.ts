@@ -31,7 +31,7 @@ export class UnsentMessages {
 
   start(): void {
     // After a reload it still stands there.
-    for (const { id, message } of this.terminals.shells) if (message) unsentIn(id).text = message;
+    for (const { id, message, awaits } of this.terminals.shells) if (message && !awaits) unsentIn(id).text = message;
     setSessionHooks({ onTyped: (id) => this.#lookSoon(id) });
   }
 
@@ -42,7 +42,10 @@ export class UnsentMessages {
       if (!shell) this.#owed.delete(id);
       if (!shell?.agent || (owed.agent ?? shell.agent) !== shell.agent || owed.isTyped) continue;
       owed.isTyped = true;
-      void this.typing.putBack(id, owed.message).then(() => this.#owed.delete(id));
+      void this.typing.putBack(id, owed.message).then(() => {
+        this.#owed.delete(id);
+        this.terminals.comesBack(id, null);
+      });
     }
   }
 

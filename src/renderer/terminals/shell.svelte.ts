@@ -3,7 +3,7 @@ import { agentById } from '../../shared/agents.ts';
 import type { TerminalActivity, TerminalSession } from '../../shared/terminals.ts';
 import { inside } from '../../shared/paths.ts';
 import { nameOf } from '../files/paths.ts';
-import type { StoredShell } from './stored-shells.ts';
+import type { Step, StoredShell } from './stored-shells.ts';
 
 const FIRST_REST_MS = 2_000;
 const LONGEST_BEGINNING_MS = 15_000;
@@ -36,6 +36,7 @@ export class Shell {
   message = '';
   /** What it was in the last launch, until its agent has taken up its conversation. */
   resuming = $state.raw<StoredShell | null>(null);
+  awaits: Step | null = null;
   /** What its agent shows; null until that was read. */
   screen = $state.raw<AgentScreen | null>(null);
   /** Its agent is there, but has nothing under way and asks nothing. */
@@ -59,6 +60,8 @@ export class Shell {
     this.agent = stored?.agent ?? null;
     this.conversation = stored?.session ?? null;
     this.message = stored?.message ?? '';
+    this.awaits = stored?.awaits ?? null;
+    if (this.awaits === 'command' || this.awaits === 'agent') this.resuming = stored;
   }
 
   /** Takes over what was read; answers whether another agent runs now, or none any more. */
@@ -125,11 +128,12 @@ export class Shell {
 
   /** What it takes to start it again in the next launch. */
   get stored(): StoredShell {
-    const { cwd, title, agent, conversation, place, message } = this;
+    const { cwd, title, agent, conversation, place, message, awaits } = this;
     // An agent that has gone on in another worktree still tells the folder that it came from.
     const folder = place !== cwd && (agent === null || inside(place, cwd)) ? { folder: place } : {};
     // Whoever quits before its agent is back finds it the next time.
-    return this.resuming ?? { cwd, ...folder, title, agent, session: conversation, ...(message && { message }) };
+    const now = { cwd, ...folder, title, agent, session: conversation, ...(message && { message }) };
+    return { ...(this.resuming ?? now), ...(awaits && { awaits }) };
   }
 }
 

@@ -6,6 +6,10 @@ export const SHELLS_KEY = 'tarvik.shells.restore';
 const MAX_STORED_SHELLS = 200;
 const SESSION = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
+/** What a shell of the last launch still waits for, in this order; a page that is loaded anew goes on from there. */
+const STEPS = ['command', 'agent', 'message'] as const;
+export type Step = (typeof STEPS)[number];
+
 export type StoredShell = {
   cwd: string;
   /** Where it stood last, if that is another folder than the one of its tab. */
@@ -17,6 +21,7 @@ export type StoredShell = {
   session: string | null;
   /** What somebody has begun to write to that agent. */
   message?: string;
+  awaits?: Step;
 };
 
 export function isSessionId(value: unknown): value is string {
@@ -61,6 +66,7 @@ export function readStoredShells(text: string | null): Map<string, StoredShell> 
       agent: textOr(shell.agent, null),
       session: isSessionId(shell.session) ? shell.session : null,
       ...(typeof shell.message === 'string' && shell.message && { message: shell.message }),
+      ...(STEPS.some((step) => step === shell.awaits) && { awaits: shell.awaits as Step }),
     });
   }
   return shells;

@@ -33,7 +33,7 @@ import { deepest, type Worktrees } from '../worktrees/worktrees.svelte.ts';
 import type { Tour } from '../tour/tour.svelte.ts';
 import { awaitCommand, disposeTerminal, setSessionHooks, unsentIn } from './sessions.ts';
 import { type AgentShell, type ClaudeShell, hasAgent, hasClaude, Shell } from './shell.svelte.ts';
-import { goesOn, movedShell, packShells, SHELLS_KEY, type StoredShell, takenIn } from './stored-shells.ts';
+import { goesOn, movedShell, packShells, SHELLS_KEY, type Step, type StoredShell, takenIn } from './stored-shells.ts';
 
 /** How long output of unseen shells gathers before views are told. */
 const UNREAD_TICK = 500;
@@ -289,6 +289,10 @@ export class Terminals {
       this.terminalError = 'The process that ran all terminals ended by accident.';
       this.notice.announce(this.terminalError);
     });
+    for (const { id, awaits, stored } of this.shells) {
+      if (awaits === 'command' && goesOn(stored)) awaitCommand(id, '');
+      if (awaits) this.restored.tell(id, stored);
+    }
     if (this.shells.length) this.watchTerminals();
   }
 
@@ -407,6 +411,7 @@ export class Terminals {
     shell.begin();
     shell.resuming = resuming;
     shell.message = message;
+    shell.awaits = resuming ? 'command' : message ? 'message' : null;
     this.shells = [...this.shells, shell];
     this.watchTerminals();
   }
@@ -466,11 +471,20 @@ export class Terminals {
     }
   }
 
+  /** It has come so far; null: all the way. */
+  comesBack(id: string, awaits: Step | null): void {
+    const shell = this.shell(id);
+    if (!shell || shell.awaits === awaits) return;
+    shell.awaits = awaits;
+    this.sections.persistLayout();
+  }
+
   /** An agent that was to take up its conversation has done so, or never will. */
   resumed(id: string): void {
     const shell = this.shell(id);
     if (!shell?.resuming) return;
     shell.resuming = null;
+    this.comesBack(id, shell.message ? 'message' : null);
     // What it printed on the way was said in an earlier launch.
     shell.unread = 0;
     this.unreadTick += 1;
@@ -491,6 +505,8 @@ export class Terminals {
     const lasts = (id: string) => this.shell(id) !== undefined || this.pendingShells.has(id);
     const tree = pruneItems(section.tree, ({ kind, id }) => kind === 'file' || lasts(id));
     this.sections.amend(root, { tree });
+    // Under their new names: the shells of this launch get those that the tabs were stored with.
+    this.sections.persistLayout();
 
     // What is looked at comes first.
     const groups = allGroups(tree);
@@ -520,7 +536,7 @@ export class Terminals {
   }
 
   /** False: it did not start, and its tab still waits. */
-  async #restoreShell(root: string, tab: string, shell: StoredShell): Promise<boolean> {
+  async #restoreShell(root: string, tab: string, { awaits: _, ...shell }: StoredShell): Promise<boolean> {
     const start = (folder: string) => answered(() => tarvik.terminal.create(folder, shell.title));
     let created = await start(shell.folder ?? shell.cwd);
     // It stood in one that has gone since.
@@ -541,6 +557,8 @@ export class Terminals {
       return false;
     }
     this.forgetPending(tab);
+    // A page that is loaded anew before the last one has started would start this one again.
+    this.sections.persistLayout();
     return true;
   }
 
