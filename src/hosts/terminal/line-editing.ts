@@ -21,6 +21,12 @@ function taskOf(words: readonly string[]): string | undefined {
   return undefined;
 }
 
+/** Whether a command line is that of a shell that waits for whoever types. */
+export function takesCommands(command: string): boolean {
+  const words = command.split(' ');
+  return isShell(words[0]!) && taskOf(words) === undefined;
+}
+
 /** What people call a command line that runs: a script goes by its own name. */
 export function programName(command: string): string {
   const words = command.split(' ');
@@ -79,10 +85,10 @@ export class LineEditing {
   }
 
   isAtPrompt(inFront: string, standing: () => Standing | null): boolean {
-    const words = inFront.split(' ');
-    if (!isShell(words[0]!) || taskOf(words) !== undefined) return false;
+    if (!takesCommands(inFront)) return false;
     if (!this.#isOn) return !this.#telling.has(inFront);
-    return performance.now() - this.#enteredAt > UNREAD_MS && this.#isCommand(baseName(words[0]!), standing());
+    const shell = baseName(inFront.split(' ', 1)[0]!);
+    return performance.now() - this.#enteredAt > UNREAD_MS && this.#isCommand(shell, standing());
   }
 
   #isCommand(shell: string, at: Standing | null): boolean {

@@ -98,6 +98,29 @@ test('shells run in their folder, say what runs in them, and end', async () => {
   await expect.poll(() => exits.map(([id]) => id)).toEqual([plain.id, agent.id]);
 });
 
+test('who has the keyboard is told to the program that asked, and is no word of a command once that was killed', async () => {
+  const { service, start, until } = realShells();
+  const { id } = start();
+  const file = join(folder, 'program.js');
+  writeFileSync(
+    file,
+    `process.stdin.setRawMode(true).on('data', (data) => {
+      if (String(data) === 'k') process.stdin.setRawMode(false) && process.kill(process.pid, 'SIGKILL');
+      console.log(JSON.stringify(String(data)));
+    });
+    console.log('asks');`,
+  );
+  service.write(id, `node ${file}\r`);
+  await until(id, /asks/);
+  service.write(id, '\x1b[O');
+  await until(id, /u001b\[O/);
+  service.write(id, 'k');
+  await until(id, /Killed/);
+  service.write(id, '\x1b[O');
+  service.write(id, 'echo "still"here\r');
+  await until(id, /stillhere/);
+});
+
 test.runIf(process.platform === 'linux')('a pipeline runs on when its first program has ended', async () => {
   const { service, start } = realShells();
   const { id } = start();

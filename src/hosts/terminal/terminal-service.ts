@@ -2,7 +2,7 @@ import { agentInCommand } from '../../shared/agents.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { TerminalActivity, TerminalSession } from '../../shared/terminals.ts';
 import { allUnder, endingWith, untilEnded, waitingBehind } from './endings.ts';
-import { isShell, LineEditing, programName } from './line-editing.ts';
+import { isShell, LineEditing, programName, takesCommands } from './line-editing.ts';
 import {
   folderOf,
   hasLostFolder,
@@ -24,6 +24,9 @@ export type Created = Outcome<{ session: TerminalSession }>;
 export const FIRST_SIZE = { cols: 80, rows: 24 };
 const COALESCE_MS = 4;
 const COALESCE_MAX = 64 * 1024;
+
+/** The terminal has got the keyboard, or lost it: told to programs that have asked for it. */
+const FOCUS = /^\x1b\[[IO]$/;
 
 /** The program that waits for a build and shows how it goes: where there is a wrapper, that is started by its jar. */
 const GRADLE = /\bjava .*(?:gradle-wrapper\.jar|GradleWrapperMain|GradleMain)\b/;
@@ -88,6 +91,8 @@ export class TerminalService {
   write(id: string, data: string): void {
     const shell = this.#shells.get(id);
     if (!shell || !data) return;
+    // One that was killed has not taken that back, and its shell would begin the next command with "[O".
+    if (FOCUS.test(data) && takesCommands(inFront(shell)?.command ?? '')) return;
     this.#typed.add(id);
     if (data.includes('\r')) this.#editing.get(id)!.enters(() => standingOf(inFront(shell)?.pid ?? 0));
     shell.write(data);
