@@ -79,7 +79,7 @@ export interface GitOperations {
   gitMerge(ref: string): Promise<Outcome>;
   gitRebase(ref: string): Promise<Outcome>;
   gitRebaseOnto(newBase: string, upstream: string, branch?: string | null): Promise<Outcome>;
-  gitRebaseInteractive(base: string, todo: string): Promise<Outcome>;
+  gitRebaseInteractive(base: string, todo: string, from?: string): Promise<Outcome>;
   gitCherryPick(hash: string): Promise<Outcome>;
   gitRevert(hash: string): Promise<Outcome>;
   gitReset(mode: ResetMode, ref: string, from?: string): Promise<Outcome<{ discarded?: string }>>;

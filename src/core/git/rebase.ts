@@ -5,8 +5,10 @@ import type { Replayed } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { BadArgument, refArgument, textArgument } from './arguments.ts';
 import { branchNamed } from './branch-named.ts';
+import { operationInProgress } from './operation-in-progress.ts';
 import { replay } from './replay.ts';
 import type { Repository } from './repository.ts';
+import { revParse } from './revisions.ts';
 
 export async function rebase(repository: Repository, ref: string): Promise<Outcome> {
   return replay(repository, ['rebase', await branchNamed(repository, ref)]);
@@ -39,18 +41,41 @@ export async function rebaseSteps(repository: Repository, base: string): Promise
   return replayed;
 }
 
-/** Replays the commits after `base` as the list says, oldest first, in place of the list git would offer. */
-export async function rebaseInteractive(repository: Repository, base: string, todo: string): Promise<Outcome> {
+/**
+ * Takes the place of git's own list, if git has begun where that is expected. It is handed to a shell: the paths stay in
+ * variables, out of the shell's reading.
+ */
+const TAKE_LIST = `take() {
+  { [ -z "$TARVIK_REBASE_FROM" ] || [ "$(cat "\${1%/*}/orig-head")" = "$TARVIK_REBASE_FROM" ]; } &&
+    cp "$TARVIK_REBASE_TODO" "$1"
+}
+take`;
+
+/**
+ * Replays the commits after `base` as the list says, oldest first, in place of the list git would offer.
+ * @param from where the branch has to stand: a commit that somebody has added since is not in the list, and would be lost
+ */
+export async function rebaseInteractive(
+  repository: Repository,
+  base: string,
+  todo: string,
+  from?: string,
+): Promise<Outcome> {
   const onto = refArgument(base);
   const steps = await withoutMerges(repository, parseTodo(textArgument(todo)));
   const folder = await mkdtemp(join(tmpdir(), 'tarvik-rebase-'));
   try {
     const list = join(folder, 'todo');
     await writeFile(list, steps.map(({ line }) => `${line}\n`).join(''));
-    return await replay(repository, ['rebase', '--interactive', '--no-autosquash', '--no-rebase-merges', onto], {
-      // git hands this to a shell: the path stays in a variable, out of the shell's reading.
-      env: { GIT_SEQUENCE_EDITOR: 'cp "$TARVIK_REBASE_TODO"', TARVIK_REBASE_TODO: list },
-    });
+    const env = { GIT_SEQUENCE_EDITOR: TAKE_LIST, TARVIK_REBASE_TODO: list, TARVIK_REBASE_FROM: from ?? '' };
+    const outcome = await replay(
+      repository,
+      ['rebase', '--interactive', '--no-autosquash', '--no-rebase-merges', onto],
+      { env },
+    );
+    const hasMoved = !outcome.ok && from && !operationInProgress(repository);
+    if (!hasMoved || (await revParse(repository, 'HEAD')) === from) return outcome;
+    return { ok: false, error: 'The branch has moved since the plan was made.' };
   } finally {
     await rm(folder, { recursive: true, force: true });
   }

@@ -285,6 +285,23 @@ test('a way back leads from one commit alone, and not over one that is made whil
   expect(scratch.git('status', '--porcelain')).toBe('');
 });
 
+test('a plan drops no commit that was made after it', async () => {
+  const scratch = scratchRepository();
+  const base = scratch.commit('base');
+  const planned = ['one', 'two'].map((name) => scratch.commit(name, { [name]: name }));
+  const git = await core.gitOpen(scratch.root);
+  const plan = `pick ${planned[1]} two\ndrop ${planned[0]} one\n`;
+  const agent = scratch.commit('agent', { agent: 'agent' });
+  expect(await git.gitRebaseInteractive(base, plan, planned[1])).toEqual({
+    ok: false,
+    error: 'The branch has moved since the plan was made.',
+  });
+  expect([scratch.git('rev-parse', 'HEAD'), scratch.git('status', '--porcelain')]).toEqual([agent, '']);
+  scratch.git('reset', '--quiet', '--hard', planned[1]!);
+  expect(await git.gitRebaseInteractive(base, plan, planned[1])).toMatchObject({ ok: true });
+  expect(scratch.git('log', '--format=%s').split('\n')).toEqual(['two', 'base']);
+});
+
 test('a hard reset in the middle of a merge keeps what was written, clashing files and others', async () => {
   const scratch = scratchRepository();
   history(scratch);

@@ -355,7 +355,7 @@ export class Sequencer {
     const todo = steps.map(({ action, hash, subject }) => `${action} ${hash} ${subject}\n`).join('');
     return this.#run('Rebase', counted(steps.length, 'commit'), async () => {
       const isSame = (await git.revParse('HEAD')) === head && checkout.head === onto;
-      return isSame ? git.rebaseInteractive(base, todo) : refuse('The branch has moved since the plan was made.');
+      return isSame ? git.rebaseInteractive(base, todo, head) : refuse('The branch has moved since the plan was made.');
     });
   }
 

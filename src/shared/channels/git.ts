@@ -57,7 +57,8 @@ export const git = {
   revert: request<(hash: string) => Outcome>('git:revert'),
   rebaseOnto: request<(newBase: Ref, upstream: Ref, branch?: string | null) => Outcome>('git:rebaseOnto'),
   rebaseSteps: request<(base: Ref) => Replayed>('git:rebaseSteps'),
-  rebaseInteractive: request<(base: Ref, todo: string) => Outcome>('git:rebaseInteractive'),
+  /** Refused where the branch no longer stands at `from`. */
+  rebaseInteractive: request<(base: Ref, todo: string, from?: string) => Outcome>('git:rebaseInteractive'),
   rebaseSkip: request<(force?: boolean) => Outcome>('git:rebaseSkip'),
   /** Without force it refuses to throw away what is no part of the operation. */
   abortOperation: request<(force?: boolean) => Outcome>('git:abortOperation'),
