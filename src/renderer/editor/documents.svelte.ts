@@ -80,8 +80,10 @@ export class Documents {
     return this.documentOf(this.panes.activeTabId);
   }
 
-  /** Opens a file and goes into it. */
-  /** @param typed what was typed for it while it was looked for */
+  /**
+   * Opens a file and goes into it.
+   * @param typed what was typed for it while it was looked for
+   */
   async openFile(path: string, reveal?: Reveal, groupId: string | null = null, typed = ''): Promise<void> {
     // Before the file is read: a click elsewhere during a slow read does not change where the tab lands.
     this.panes.placeItem(groupId, { kind: 'file', id: path });
