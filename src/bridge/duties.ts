@@ -37,25 +37,20 @@ const duties: Record<string, (...args: any[]) => unknown> = {
   edit(command: string) {
     document.execCommand(command);
   },
+  /** Once the page has nothing else to do: whoever opens the first dialog types at once. */
+  async loadDialogs(address: string) {
+    if (document.readyState !== 'complete') await new Promise((loaded) => addEventListener('load', loaded));
+    await new Promise((idle) => setTimeout(() => requestIdleCallback(idle), UNHURRIED));
+    layDialogs(address);
+  },
   /** Lays the dialogs over the page; they are a page of another origin, which stays for the next time. */
   async showDialogs(address: string, dark: boolean) {
     if (!document.body) await new Promise((parsed) => addEventListener('DOMContentLoaded', parsed, { once: true }));
-    dialogs ??= frameOver(address);
+    const holder = layDialogs(address);
     // A frame lets the page through only while both are of one scheme.
-    dialogs.style.colorScheme = dark ? 'dark' : 'light';
-    const frame = dialogs.querySelector('iframe')!;
-    if (!dialogs.isConnected) {
-      // Until its page is there it would leave every key to the browser, and the window's page has no use for them.
-      frame.inert = true;
-      dialogs.onkeydown = (event) => event.preventDefault();
-      frame.onload = () => {
-        frame.inert = false;
-        if (dialogs!.open) frame.focus();
-      };
-      document.body.append(dialogs);
-    }
-    dialogs.showModal();
-    frame.focus();
+    holder.style.colorScheme = dark ? 'dark' : 'light';
+    holder.showModal();
+    holder.querySelector('iframe')!.focus();
   },
   hideDialogs() {
     dialogs?.close();
@@ -84,7 +79,23 @@ const duties: Record<string, (...args: any[]) => unknown> = {
   ...clipboardDuties,
 };
 
+const UNHURRIED = 1_000;
 let dialogs: HTMLDialogElement | null = null;
+
+function layDialogs(address: string): HTMLDialogElement {
+  if (dialogs) return dialogs;
+  const holder = (dialogs = frameOver(address));
+  const frame = holder.querySelector('iframe')!;
+  // Until its page is there it would leave every key to the browser, and the window's page has no use for them.
+  frame.inert = true;
+  holder.onkeydown = (event) => event.preventDefault();
+  frame.onload = () => {
+    frame.inert = false;
+    if (holder.open) frame.focus();
+  };
+  document.body.append(holder);
+  return holder;
+}
 
 function frameOver(address: string): HTMLDialogElement {
   const holder = document.createElement('dialog');
@@ -94,8 +105,6 @@ function frameOver(address: string): HTMLDialogElement {
   holder.style.cssText = `${all};background:none`;
   frame.style.cssText = all;
   frame.src = address;
-  // Until then another page stood there, and took the keyboard with it.
-  frame.onload = () => holder.open && frame.focus();
   holder.oncancel = (event) => event.preventDefault();
   const style = document.createElement('style');
   style.textContent = '.dialogs::backdrop { background: none }';

@@ -152,11 +152,13 @@ export class Desktop extends EventEmitter<Events> {
         this.#isNew = false;
         if (this.#root['data-frame']) void page.ask('frame', this.#root['data-frame']);
         // The menu is the main window's: what it does is done there.
-        if (page.path === '/')
+        if (page.path === '/') {
           page.post(
             'shortcuts',
             this.#shortcuts.map(({ keys, native, edits }) => ({ keys, native, edits })),
           );
+          this.dialogs.prepare(page);
+        }
         this.emit('opened', page);
       },
       gone: (page) => {

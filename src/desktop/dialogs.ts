@@ -65,6 +65,22 @@ export class Dialogs {
     return Array.isArray(answer) ? answer : null;
   }
 
+  /** Has their page loaded before anything is asked. */
+  prepare(page: SocketPage): void {
+    if (this.#line) return;
+    const line = (this.#line = new Promise<Line>((resolve) => (this.#opened = resolve)));
+    const forget = () => {
+      if (this.#line === line) this.#line = null;
+    };
+    page.whenGone(forget);
+    void line.then((opened) => (opened.closed ??= forget));
+    void page.ask('loadDialogs', this.#address);
+  }
+
+  get #address(): string {
+    return `${this.server.origin('dialogs')}/dialogs.html`;
+  }
+
   #show(question: Question, gone?: AbortSignal): Promise<number | string[] | null> {
     return this.#turns.next(() => this.#ask(question, gone));
   }
@@ -91,7 +107,7 @@ export class Dialogs {
       if (gone?.aborted) return null;
     }
     this.#line ??= new Promise((resolve) => (this.#opened = resolve));
-    void page.ask('showDialogs', `${this.server.origin('dialogs')}/dialogs.html`, question.dark);
+    void page.ask('showDialogs', this.#address, question.dark);
     const line = await Promise.race([this.#line, closed]);
     if (!line) {
       this.#line = null;

@@ -11,6 +11,8 @@ test('a question is answered by the person, out of reach of the page', async () 
   const dialogs = page.frameLocator('iframe');
   const ask = () => page.evaluate(() => tarvik.files.confirmDelete('notes.txt', false));
 
+  // There before anybody asks: who opens the first one types at once.
+  await dialogs.locator('#dialogs').waitFor({ state: 'attached' });
   const first = ask();
   const second = ask();
   await dialogs.getByText('Delete file "notes.txt"?').waitFor();
