@@ -22,7 +22,7 @@ import { readFlag, writeFlag } from '../state/storage.ts';
 import type { Tasks } from '../tasks/tasks.svelte.ts';
 
 const GROUPED_KEY = 'tarvik.commit.grouped';
-/** A commit that takes longer is announced, and hooks that go on for so long after they have printed something are shown. */
+/** A commit that takes longer is announced, and what its hooks print is shown. */
 const ANNOUNCE_AFTER = 300;
 
 type Committed = Outcome<{ output: string } & Made>;
@@ -413,12 +413,7 @@ export class Commit {
     return async () => {
       this.reports.clear();
       this.tasks.noteRunning(session, true);
-      // A commit that is only slow prints nothing but, at its end, what it has made.
-      let show: ReturnType<typeof setTimeout> | undefined;
-      const listeners = [
-        this.tasks.printed.add((id) => id === session && (show ??= setTimeout(showConsole, ANNOUNCE_AFTER))),
-        this.tasks.ended.add((id) => id === session && clearTimeout(show)),
-      ];
+      const show = setTimeout(showConsole, ANNOUNCE_AFTER);
       try {
         const outcome = await work.announcedLate('Committing', commit, ANNOUNCE_AFTER, stop);
         if (!outcome.ok) showConsole();
@@ -426,7 +421,6 @@ export class Commit {
         return outcome;
       } finally {
         clearTimeout(show);
-        for (const leave of listeners) leave();
         this.tasks.noteRunning(session, false);
       }
     };

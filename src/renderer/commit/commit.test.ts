@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { GitStatus } from '../../shared/git.ts';
 import type { AppState } from '../state/app-state.svelte.ts';
 import { Draft } from '../git/draft.svelte.ts';
@@ -53,30 +53,6 @@ test('the next commit need not wait for the push of the last', async () => {
   expect(done).toEqual(['commit in /one', 'commit in /one']);
   arrive();
   await first;
-});
-
-test('the log opens for what hooks print, and not for a commit that is only slow', async () => {
-  const app = await open([]);
-  let end = () => {};
-  Object.assign(tarvik.git, {
-    commit: () => new Promise((resolve) => (end = () => resolve({ ok: true, output: '' }))),
-  });
-  vi.useFakeTimers();
-  const committed = app.commit.commit(false);
-  await vi.advanceTimersByTimeAsync(5_000);
-  expect(app.sections.panelVisible).toBe(false);
-  const printed = {
-    taskId: app.tasks.commitSessionId,
-    stream: 'stdout' as const,
-    chunk: 'Checks the code\n',
-    folder: '/one',
-  };
-  app.tasks.applyTaskBatch({ output: [printed], exits: [], problems: [], resets: [] });
-  await vi.advanceTimersByTimeAsync(5_000);
-  expect(app.sections.panelVisible).toBe(true);
-  vi.useRealTimers();
-  end();
-  await committed;
 });
 
 test('a commit and its push stay where they were asked for, and a second press is none', async () => {

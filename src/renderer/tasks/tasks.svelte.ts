@@ -56,7 +56,6 @@ export class Tasks {
   #firstProject = 'another project';
 
   readonly ended = new Listeners<[taskId: string, end: TaskEnd]>();
-  readonly printed = new Listeners<[taskId: string]>();
 
   tasks = $state.raw<TaskRow[]>([]);
   /** What the page believes to run, in the order it was started; an id that was started twice stands twice. */
@@ -185,7 +184,6 @@ export class Tasks {
         characters[console] = (characters[console] ?? 0) + chunk.length;
       }
       this.consoleChars = characters;
-      for (const { taskId, stream } of output) if (stream !== 'system') this.printed.tell(taskId);
     }
     for (const exit of exits) this.finishTask(exit);
   }
