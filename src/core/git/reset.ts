@@ -23,12 +23,13 @@ export async function reset(
   from?: string,
 ): Promise<Outcome<{ discarded?: string }>> {
   if (!MODES.includes(mode)) throw new BadArgument(`${JSON.stringify(mode)} is no way to reset.`);
-  if (from !== undefined && (await revParse(repository, 'HEAD')) !== from) return HAS_MOVED;
   // git would take a file that was only touched for a changed one.
   if (mode === 'keep') await repository.change(['update-index', '-q', '--refresh']);
   const discarded = mode === 'hard' ? await uncommitted(repository, refArgument(ref)) : undefined;
+  if (from !== undefined && (await revParse(repository, 'HEAD')) !== from) return HAS_MOVED;
   const outcome = await repository.change(['reset', `--${mode}`, refArgument(ref), '--']);
-  if (outcome.ok && from !== undefined) {
+  // What a hard one has thrown away would be in the way back.
+  if (outcome.ok && from !== undefined && mode !== 'hard') {
     const left = await leftBy(repository, ref);
     // Committed in the instant before git began: nobody else could have stopped it.
     if (left !== null && left !== from) {

@@ -138,15 +138,16 @@ export class Sequencer {
     const checkout = this.git.here;
     const { git } = checkout;
     // What leaves the files alone is taken back the same way.
-    if (mode !== 'hard') return this.#run(`Reset (${mode})`, `to ${short(ref)}`, () => git.reset(mode, ref), mode);
+    if (mode !== 'hard')
+      return this.#run(`Reset (${mode})`, `to ${short(ref)}`, (from) => git.reset(mode, ref, from), mode);
     const status = await git.status();
     const changed = [...new Set(status && changedFiles(status).map(({ absolutePath }) => absolutePath))];
     const names = changed.map((path) => this.folder.relative(path));
     if (changed.length > 0 && !(await git.confirmReset(names))) return false;
     if (checkout !== this.git.here) return false;
     let discarded = '';
-    const discard = async () => {
-      const outcome = await git.reset(mode, ref);
+    const discard = async (from?: string) => {
+      const outcome = await git.reset(mode, ref, from);
       discarded = outcome.discarded ?? '';
       return outcome;
     };
@@ -184,12 +185,13 @@ export class Sequencer {
   }
 
   /**
+   * @param action is told where the branch stands
    * @param discarded the changes that it threw away, once it is done: they come back too
    */
   async #run(
     label: string,
     detail: string,
-    action: () => Promise<Outcome>,
+    action: (from?: string) => Promise<Outcome>,
     back: Back = 'keep',
     discarded?: () => string,
   ): Promise<boolean> {
@@ -202,7 +204,7 @@ export class Sequencer {
     const run = async () => {
       // Only now is on disk what was typed.
       [start.head, start.status] = await Promise.all([git.revParse('HEAD'), git.status()]);
-      const outcome = await action();
+      const outcome = await action(start.head ?? undefined);
       if (outcome.ok && checkout.stopped && start.status?.operation) {
         // A reset has taken the half-done operation along: there is nothing of it to take back.
         checkout.stopped.forget();

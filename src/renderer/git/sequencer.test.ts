@@ -334,20 +334,36 @@ const byReset = finished.filter(([label]) => /Merge|Reset/.test(label));
 test.each(byReset)('%s is not taken back over a commit of that very moment', async (label, act) => {
   const scratch = makeScratch();
   let agent = '';
+  let isBack = false;
   // The last that is asked before git puts the branch back.
   const { core } = await real(CORE);
   const checkout = await core.gitOpen(scratch.root);
   const reset = async (...args: unknown[]) => {
-    if (args[2] !== undefined) agent = scratch.commit('By an agent', { e: 'by an agent' });
+    if (isBack) agent = scratch.commit('By an agent', { e: 'by an agent' });
     return checkout.gitReset(...args);
   };
   const app = await open(scratch, { reset });
   expect(await act(app)).toBe(true);
+  isBack = true;
   expect(await app.history.undoLast()).toMatchObject({ ok: false });
   expect([scratch.git('rev-parse', 'HEAD'), scratch.read('e')]).toEqual([agent, 'by an agent']);
   expect(await app.history.undoLast()).toMatchObject({
     error: `${label} cannot be undone any more: the branch has moved since.`,
   });
+});
+
+test.each(['soft', 'mixed', 'hard'] as const)('a %s reset takes along no commit of that moment', async (mode) => {
+  const scratch = makeScratch();
+  const { core } = await real(CORE);
+  const checkout = await core.gitOpen(scratch.root);
+  let agent = '';
+  const reset = (...args: unknown[]) => {
+    agent = scratch.commit('By an agent');
+    return checkout.gitReset(...args);
+  };
+  const app = await open(scratch, { reset });
+  expect(await app.sequencer.reset(mode, hashes['base']!)).toBe(false);
+  expect(scratch.git('rev-parse', 'HEAD')).toBe(agent);
 });
 
 test('what was staged after a reset is in no file any more, perhaps: no undo unstages it', async () => {
