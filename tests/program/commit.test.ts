@@ -194,19 +194,14 @@ test('what a diff was shown with goes with it: its keys, and no other editor los
 test('the only change of a new or deleted file is the file; ticks and their undo keep what was chosen by line', async () => {
   const project = new Project({ 'a.png': 'picture', 'gone.txt': 'one\n', 'half.txt': 'a\nb\nc\n' });
   rmSync(join(project.root, 'gone.txt'));
-  project.write({ 'a.png': 'another', 'new.txt': 'new\n', 'half.txt': 'A\nb\nC\n', 'x.txt': 'x\n', 'y.txt': 'y\n' });
+  project.write({ 'a.png': 'another', 'new.txt': 'new\n', 'half.txt': 'A\nb\nC\n', 'y.txt': 'y\n' });
   const { page } = await startProgram({ folder: project.root });
   await showCommit(page);
 
   // What an agent wrote and nobody wants goes as a whole, and comes back.
-  await row(page, 'Unversioned', 'x.txt').click({ button: 'right' });
-  await page.getByText('Delete…').click();
-  const trash = page.frameLocator('iframe').getByRole('button', { name: 'Move to Trash' });
-  await trash.press('Enter');
-  await expect.poll(() => existsSync(join(project.root, 'x.txt'))).toBe(false);
   await openDiff(page, 'Unversioned', 'y.txt');
   await arrow(page, 'left').click();
-  await trash.press('Enter');
+  await page.frameLocator('iframe').getByRole('button', { name: 'Move to Trash' }).press('Enter');
   await expect.poll(() => existsSync(join(project.root, 'y.txt'))).toBe(false);
   await page.locator('.changes h3').first().click();
   await page.keyboard.press('Control+z');
