@@ -67,9 +67,9 @@ export function gitHandlers({ desktop, folders, github, native, tasks, media, pr
     async diff(filePath, staged) {
       return (await documentsOf(this)).diff(filePath, Boolean(staged));
     },
-    async commit(message: unknown, amend: unknown, accepted: unknown) {
-      const said = textOf(accepted) ?? undefined;
-      return commit(native(), await gitOf(this), tasks.stream, textOf(message) ?? '', isOn(amend), said);
+    async commit(message: unknown, amend: unknown, accepted: unknown, amended: unknown) {
+      const [said, from] = [textOf(accepted) ?? undefined, textOf(amended) ?? undefined];
+      return commit(native(), await gitOf(this), tasks.stream, textOf(message) ?? '', isOn(amend), said, from);
     },
     lastCommitMessage: pass('gitLastCommitMessage'),
     branches: pass('gitBranches'),

@@ -23,15 +23,21 @@ export async function commit(
   message: string,
   amend: boolean,
   accepted?: string,
+  amended?: string,
 ): Promise<Committed> {
   const root = git.gitRoot();
   if (!root) return failure('This folder is not a git repository.');
   const session = commitSession(native, root);
   if (tasks.isRunning(session) || starting.has(session)) return failure('A commit is already running.');
   starting.add(session);
-  const asked = Promise.all([git.gitCommitVariables(), git.gitOverlooked()]);
-  const [variables, overlooked] = await asked.finally(() => starting.delete(session));
+  const ask = async () => {
+    const known = await Promise.all([git.gitCommitVariables(), git.gitOverlooked()]);
+    // Last: an agent may have committed since the window looked, and git amends whatever is the newest.
+    return [...known, amended === undefined || (await git.gitRevParse('HEAD')) === amended] as const;
+  };
+  const [variables, overlooked, isNewest] = await ask().finally(() => starting.delete(session));
   if (!variables.ok) return variables;
+  if (!isNewest) return failure('Somebody has committed since. Look at the last commit before you amend it.');
   if (overlooked !== null && overlooked !== accepted) return failure(overlooked);
 
   const options = amend ? ['--amend'] : [];

@@ -236,6 +236,15 @@ test('a commit runs in its console, one at a time, and answers what its hooks sa
   expect(scratch.git('log', '-1', '--format=%s')).toBe('amended');
 });
 
+test('a commit is amended only while it is the newest', async () => {
+  const amend = (seen: string) => commit(core, git, tasks.stream, 'mine', true, undefined, seen);
+  const seen = scratch.git('rev-parse', 'HEAD');
+  const agent = scratch.commit('by an agent', { 'b.ts': 'b' });
+  expect(await amend(seen)).toEqual(refused(/^Somebody has committed since/));
+  expect(scratch.git('rev-parse', 'HEAD')).toBe(agent);
+  expect(await amend(agent)).toMatchObject({ ok: true });
+});
+
 test('a commit that ends a merge overlooks nothing unasked', async () => {
   scratch.git('branch', 'topic');
   scratch.commit('ours', { 'a.ts': 'ours' });

@@ -364,7 +364,7 @@ export class Commit {
 
     const endsMerge = checkout.operation === 'merge';
     // Whoever looks into another checkout from here on has still committed in this one.
-    const run = this.#prepareCommit(checkout, message, amend, accepted);
+    const run = this.#prepareCommit(checkout, message, amended, accepted);
     const head = await git.revParse('HEAD');
     if (amended && (await amended) !== head) {
       draft.amended = null;
@@ -400,12 +400,17 @@ export class Commit {
   }
 
   /** The commit of what is staged there now. */
-  #prepareCommit(checkout: Checkout, message: string, amend: boolean, accepted?: string): () => Promise<Committed> {
+  #prepareCommit(
+    checkout: Checkout,
+    message: string,
+    amended: Promise<string | null> | null,
+    accepted?: string,
+  ): () => Promise<Committed> {
     const { git, work, status } = checkout;
     const session = this.tasks.commitSessionId;
     const paths = (status?.staged ?? []).map((change) => change.path);
     const staged = this.#among(paths, checkout);
-    const make = () => git.commit(message, amend, accepted);
+    const make = async () => git.commit(message, amended !== null, accepted, (await amended) ?? undefined);
     const commit = (): Promise<Committed> => answered(() => this.folder.changing(make, staged));
     const stop = () => this.tasks.cancelTask(session);
     /** What the hooks print belongs on screen where they run. */

@@ -38,9 +38,14 @@ export const git = {
   /** Asks before a reset that throws these changes away. */
   confirmReset: request<(names: string[]) => boolean>('git:confirmReset'),
   diff: request<(filePath: string, staged: boolean) => DiffDocument | null>('git:diff'),
-  /** `accepted` is what a refusal has said before of a commit that ends a merge or the like. */
+  /**
+   * `accepted` is what a refusal has said before of a commit that ends a merge or the like, `amended` the commit that is
+   * to be amended, and no other.
+   */
   commit:
-    request<(message: string, amend?: boolean, accepted?: string) => Outcome<{ output: string } & Made>>('git:commit'),
+    request<
+      (message: string, amend?: boolean, accepted?: string, amended?: string) => Outcome<{ output: string } & Made>
+    >('git:commit'),
   lastCommitMessage: request<() => string>('git:lastCommitMessage'),
   branches: request<() => BranchInfo[]>('git:branches'),
   checkout: request<(ref: Ref) => Switched>('git:checkout'),
