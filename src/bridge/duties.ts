@@ -39,9 +39,11 @@ const duties: Record<string, (...args: any[]) => unknown> = {
   },
   /** Once the page has nothing else to do: whoever opens the first dialog types at once. */
   async loadDialogs(address: string) {
+    const known = connection;
     if (document.readyState !== 'complete') await new Promise((loaded) => addEventListener('load', loaded));
     await new Promise((idle) => setTimeout(() => requestIdleCallback(idle), UNHURRIED));
-    layDialogs(address);
+    // Over another connection it is asked for again.
+    if (known === connection) layDialogs(address);
   },
   /** Lays the dialogs over the page; they are a page of another origin, which stays for the next time. */
   async showDialogs(address: string, dark: boolean) {
@@ -54,6 +56,12 @@ const duties: Record<string, (...args: any[]) => unknown> = {
   },
   hideDialogs() {
     dialogs?.close();
+  },
+  /** Their own connection was lost: the next one begins with another. */
+  dropDialogs() {
+    connection++;
+    dialogs?.remove();
+    dialogs = null;
   },
   /** A small window of ours, or that one brought to the front: a browser knows it by its name. */
   openWindow(address: string, width?: number, height?: number) {
@@ -81,6 +89,8 @@ const duties: Record<string, (...args: any[]) => unknown> = {
 
 const UNHURRIED = 1_000;
 let dialogs: HTMLDialogElement | null = null;
+/** How often it was lost. */
+let connection = 0;
 
 function layDialogs(address: string): HTMLDialogElement {
   if (dialogs) return dialogs;

@@ -114,7 +114,7 @@ export function connect(): Wire {
         waiting.clear();
         if (!isIn) return resolve(false);
         // Dialogs lie over the page, and nobody answers them now.
-        void perform('hideDialogs', []);
+        void perform('dropDialogs', []);
         // A browser of the person's own may show a page of an earlier start, which must not come between.
         if (code === CLOSED_BY_ANOTHER || kind !== 'own') sayThatItEnded(code === CLOSED_BY_ANOTHER);
         else void comeBack();

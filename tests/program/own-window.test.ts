@@ -218,19 +218,38 @@ test('of two small windows the one that is kept in front stays there, while anot
   await until(() => expect(windows()).toHaveLength(1));
 });
 
+function loseConnections() {
+  const network = run('ps', '-axo', 'pid=,command=')
+    .split('\n')
+    .find((line) => line.includes(join(root, 'profile')) && line.includes('network.mojom.NetworkService'));
+  process.kill(parseInt(network!), 'SIGKILL');
+}
+
 test('a page that lost its connections comes back by itself, with its work in safety', async () => {
   click(200, 20);
   press('a');
   await until(async () => expect(await page.run('field.value')).toMatch(/a/));
   await page.run('globalThis.mark = 1');
   saved.length = 0;
-  const network = run('ps', '-axo', 'pid=,command=')
-    .split('\n')
-    .find((line) => line.includes(join(root, 'profile')) && line.includes('network.mojom.NetworkService'));
-  process.kill(parseInt(network!), 'SIGKILL');
+  loseConnections();
   await until(async () => expect(await page.run('document.readyState + typeof mark')).toBe('completeundefined'));
   expect(saved).toEqual([8e6]);
   expect(await page.run('document.querySelector("#ended")')).toBeNull();
+  saved.length = 0;
+});
+
+test('one that stays, for its work could not be saved, can still be asked', async () => {
+  await page.run('globalThis.refused = true');
+  click(200, 20);
+  press('a');
+  loseConnections();
+  await until(() => expect(saved).toEqual([8e6]));
+  const asked = desktop.dialogs.message({ message: 'Which?', buttons: ['This'], standard: 0, cancel: -1 });
+  await until(async () => {
+    press('Return');
+    expect(await Promise.race([asked, null])).not.toBeNull();
+  });
+  await page.run('globalThis.refused = false');
   saved.length = 0;
 });
 
