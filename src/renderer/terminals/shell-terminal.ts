@@ -156,7 +156,7 @@ export class ShellTerminal {
     this.#feed.writeWhole(
       data,
       () => !sized() && terminal.resize(cols, rows),
-      () => place.fit(),
+      () => place.fitAnew(),
     );
   }
 

@@ -15,6 +15,8 @@ export class TerminalPlace {
   #isInSight = false;
   #pause: ReturnType<typeof setTimeout> | null = null;
   #waiting = false;
+  /** The shell may have another size than the terminal, whatever that one has. */
+  #unsure = false;
 
   constructor(
     private terminal: Terminal,
@@ -82,14 +84,27 @@ export class TerminalPlace {
     }, FIT_PACE_MS);
   }
 
+  /**
+   * After the terminal took a size from a picture of its shell: the shell may have been given another one since that
+   * was taken, and would go on writing for it.
+   */
+  fitAnew(): void {
+    this.#unsure = true;
+    this.fit();
+  }
+
   fit(): void {
     if (!this.#observer || !this.#isInSight) return;
     const size = this.#fit.proposeDimensions();
     if (!size || !(size.cols >= SMALLEST && size.rows >= SMALLEST)) return;
-    if (size.cols === this.terminal.cols && size.rows === this.terminal.rows) return;
-    this.#fit.fit();
-    // The component would draw a selection that was cleared before once more.
-    if (!this.terminal.hasSelection()) this.terminal.clearSelection();
+    const fits = size.cols === this.terminal.cols && size.rows === this.terminal.rows;
+    if (fits && !this.#unsure) return;
+    this.#unsure = false;
+    if (!fits) {
+      this.#fit.fit();
+      // The component would draw a selection that was cleared before once more.
+      if (!this.terminal.hasSelection()) this.terminal.clearSelection();
+    }
     this.resized();
   }
 }
