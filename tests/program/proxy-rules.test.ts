@@ -201,7 +201,12 @@ test('each kind of rule does what its form says', async () => {
     await sheet.getByRole('switch', { name: `Turn off *${path}` }).waitFor();
   };
   await sheet.getByRole('button', { name: 'Block' }).click();
+  // What the pattern matches appears a moment later, when one is about to click what stands below it.
+  const kinds = sheet.getByRole('radiogroup', { name: 'Action' });
+  const before = await kinds.boundingBox();
   await url.fill('*/block');
+  await sheet.getByText('No recorded request matches yet').waitFor();
+  expect(await kinds.boundingBox()).toEqual(before);
   await sheet.getByRole('button', { name: 'Save' }).click();
   await sheet.getByRole('switch', { name: 'Turn off */block' }).waitFor();
   await make('Map Remote', '/remote', () =>
