@@ -56,4 +56,14 @@ test('the status bar tells how full the agent in front is, and a click what agen
   await page.getByText('Show what’s left').click();
   await page.reload();
   await expect.poll(() => meter.innerText()).toContain('left');
+
+  // In a narrow window a message stands beside it, not on it.
+  await page.setViewportSize({ width: 340, height: 820 });
+  await page.keyboard.press('Control+Shift+A');
+  await page.keyboard.type('Toggle Autosave');
+  await page.keyboard.press('Enter');
+  const message = page.locator('.statusbar [role=status]');
+  await message.getByText('Autosave off').waitFor();
+  const [figure, words] = [await meter.boundingBox(), await message.boundingBox()];
+  expect(figure!.x + figure!.width).toBeLessThanOrEqual(words!.x);
 });

@@ -151,7 +151,7 @@ test('a phone that is away says so, and what it is owed is told until it is back
   tools.disconnect('A1');
   await expect.poll(() => routes.targets[0]!.error).toMatch(/^Phone A1 is not connected\. /);
   await routes.putAllBack();
-  expect(routes.trouble).toMatch(/^Connect Phone A1 again/);
+  expect(routes.trouble).toMatch(/^No internet on Phone A1/);
   // Its SDK was moved meanwhile.
   renameSync(join(tools.folder, 'sdk'), join(tools.folder, 'new-sdk'));
   tools.connect('A1');
