@@ -10,6 +10,9 @@ const FILES = {
   'src/pear.txt': 'a pear beside the apple\n',
   'src/fence.txt': 'old',
   'src/plum.txt': 'plums at the fence\n',
+  'src/late.txt': 'late',
+  'src/next.txt': 'next',
+  'src/drawing.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>',
   'one/twin.txt': '',
   'two/twin.txt': '',
 };
@@ -94,6 +97,36 @@ test('whoever goes on typing after Enter means the file that opens', async () =>
     await expect.poll(text).toContain(words!.replaceAll(' ', '\xa0'));
   }
   expect(await text()).toBe('New words, and more old'.replaceAll(' ', '\xa0'));
+});
+
+test('what is typed for several files on their way arrives in each of them', async () => {
+  const text = () => page.locator('.view-lines').innerText();
+  await page.keyboard.press('Control+Shift+N');
+  // In one go: what is found for a part of it may be the same, and the answer to the whole still be on its way.
+  await page.getByPlaceholder('Search files by name').fill('late.txt');
+  await page.getByRole('option', { name: 'late.txt' }).waitFor();
+  program.process.kill('SIGSTOP');
+  try {
+    await page.keyboard.type('\nfirst\tword ');
+    await page.keyboard.press('Control+Shift+N');
+    await page.keyboard.type('next.txt\nand ');
+  } finally {
+    program.process.kill('SIGCONT');
+  }
+  await expect.poll(text).toBe('and\xa0next');
+  await page.locator('.tab', { hasText: 'late.txt' }).click();
+  await expect.poll(text).toMatch(/^first\s+word\slate$/);
+});
+
+test('who goes on typing in front of a picture does not open it as text', async () => {
+  await page.keyboard.press('Control+Shift+N');
+  await page.keyboard.type('drawing.svg\n');
+  const asText = page.getByRole('button', { name: 'Open as text' });
+  await asText.waitFor();
+  await page.keyboard.type('words and more');
+  await page.keyboard.press('Control+Shift+N');
+  await dialog().first().waitFor();
+  expect(await asText.count()).toBe(1);
 });
 
 test('what was found moves to the panel with the row that was chosen', async () => {

@@ -61,6 +61,11 @@ test('somebody new is shown the window once, and nothing that they type answers 
   await expect.poll(() => shell.innerText()).toContain(`${words}, blind`);
 
   await card.getByText('Projects', { exact: true }).waitFor();
+  await page.keyboard.press('Control+Shift+A');
+  await page.getByPlaceholder('Find action').waitFor();
+  await page.keyboard.press('Escape');
+
+  await card.getByText('Projects', { exact: true }).waitFor();
   await page.keyboard.press('Enter');
   await card.getByText('Worktrees', { exact: true }).waitFor();
   await page.keyboard.press('ArrowRight');

@@ -2,6 +2,7 @@
  * The open documents: one record each, however many panes show it. Panes hold only ids, so that a stored layout
  * can open everything again.
  */
+import { SvelteMap } from 'svelte/reactivity';
 import type { Docks } from '../docks/docks.svelte.ts';
 import { failureText } from '../failure.ts';
 import { nameOf } from '../files/paths.ts';
@@ -53,8 +54,8 @@ export class Documents {
   tabs = $state<DocumentTab[]>([]);
   /** A place that the editor shows as soon as it has that document in front of the focused pane. */
   pendingReveal = $state.raw<{ tabId: string; target: Reveal } | null>(null);
-  /** What is typed for a file on its way: whoever has chosen one goes on at once. */
-  ahead = $state<{ tabId: string; typed: string } | null>(null);
+  /** By document, what is typed for a file on its way: whoever has chosen one goes on at once, perhaps to the next. */
+  readonly ahead = new SvelteMap<string, { typed: string }>();
   /** Set by the editor whose selection changed last; asked only when somebody wants the text, which may be long. */
   readSelection: () => string = () => '';
   recentFiles = $state<string[]>([]);
@@ -88,11 +89,13 @@ export class Documents {
     // Before the file is read: a click elsewhere during a slow read does not change where the tab lands.
     this.panes.placeItem(groupId, { kind: 'file', id: path });
     if (reveal) this.pendingReveal = { tabId: path, target: reveal };
-    this.ahead = { tabId: path, typed };
+    const keys = $state({ typed: (this.ahead.get(path)?.typed ?? '') + typed });
+    this.ahead.set(path, keys);
     await this.#followOpened(path);
     const tab = this.documentOf(path);
+    const isWaitedFor = this.sections.paneGroups.some(({ items }) => items.some(({ id }) => id === path));
     // Nobody writes into a picture.
-    if (this.ahead?.tabId === path && (tab?.kind !== 'file' || tab.error !== undefined)) this.ahead = null;
+    if (!isWaitedFor || tab?.kind !== 'file' || tab.error !== undefined) this.ahead.delete(path);
   }
 
   /** Opens a file beside whoever chooses among several: the next key is for their list, not for the text. */
@@ -136,6 +139,7 @@ export class Documents {
   }
 
   forget(tab: DocumentTab): void {
+    this.ahead.delete(tab.id);
     this.tabs = this.tabs.filter((other) => other !== tab);
   }
 
