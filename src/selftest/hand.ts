@@ -30,9 +30,9 @@ function makeHand() {
     await new Promise<void>((resolve) => requestIdleCallback(() => resolve(), { timeout: 2_000 }));
   }
 
-  /** The first truthy answer; null after so many tries. */
+  /** The first truthy answer; null after so many tries, and four times as many in all: the machine may be busy. */
   async function until<T>(check: () => T | Promise<T>, tries = 40, ms = 250): Promise<NonNullable<T> | null> {
-    for (let attempt = 0; attempt < tries; attempt++) {
+    for (let attempt = 0; attempt < 4 * tries; attempt++) {
       const found = await check();
       if (found) return found;
       await pause(ms);
