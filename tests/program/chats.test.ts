@@ -42,9 +42,15 @@ test('a chat goes on where it was after a reload in the middle of an answer, and
   await say(page, 'hold One half | of it');
   await until(async () => expect(await replies(page).innerText()).toBe('One half'));
 
-  await page.reload();
+  // Nothing is asked: what is being written stays.
+  await field(page).fill('a half written message');
+  const loaded = page.waitForEvent('load');
+  await page.keyboard.press('Control+Shift+A');
+  await page.keyboard.type('reload window\n');
+  await loaded;
   // The chat is not in front, and its turn is known all the same.
   await openChats(page);
+  await until(async () => expect(await field(page).inputValue()).toBe('a half written message'));
   await until(async () => expect(await replies(page).innerText()).toBe('One half'));
   expect(await page.locator('.bubble').allInnerTexts()).toEqual(['hold One half | of it']);
   await page.getByRole('button', { name: 'Stop', exact: true }).waitFor();

@@ -7,7 +7,6 @@ import type { ToolView } from '../docks/tool-windows.ts';
 import { PROJECT_PAGE } from '../../shared/project-page.ts';
 import { inForeignBrowser } from '../foreign-browser.ts';
 import { platform } from '../platform.ts';
-import { reloadWindow } from '../frame/reload-window.ts';
 import { toolViews } from '../views.ts';
 import { shortcutLabel } from './chords.ts';
 import {
@@ -134,7 +133,8 @@ const paletteHandlers: Record<PaletteActionId, Run> = {
   'terminal.splitDown': inSight(() => app.terminals.splitTerminal('bottom')),
   'vcs.fetch': () => app.remotes.fetch(),
   'vcs.pulls': () => app.docks.show('pulls'),
-  'menu.reload': reloadWindow,
+  // All that is being written is there again afterwards.
+  'menu.reload': () => location.reload(),
   'menu.fullScreen': toggleFullScreen,
   'menu.zoomIn': leftToBrowser('menu.zoomIn'),
   'menu.zoomOut': leftToBrowser('menu.zoomOut'),
