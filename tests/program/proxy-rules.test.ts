@@ -46,6 +46,18 @@ async function openProxy() {
 test('an answer is copied, changed, and given to the app while the server is off', async () => {
   const { page, end, folder, send, answer } = await openProxy();
   await answer(await send('/v2/jobs?page=1'));
+  // Opened large, a body has the keyboard: it is scrolled and searched at once.
+  await page.locator('.flows .row').click();
+  await page.getByRole('button', { name: 'Open large' }).click();
+  const large = page.locator('.proxy-detail-sheet');
+  await large.locator('.monaco-editor.focused').waitFor();
+  await page.keyboard.press('ControlOrMeta+f');
+  await page.keyboard.type('GET');
+  await large.getByText('1 of 1').waitFor();
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => large.count()).toBe(0);
+
   await page.locator('.flows .row').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Map Local' }).click();
   const sheet = page.locator('.proxy-rules-sheet');
