@@ -97,6 +97,27 @@ test('tasks run, are read and searched, and stop with all that they started', as
   await expect.poll(() => page.locator('.editor-slot .squiggly-error').count()).toBe(1);
 });
 
+test('what one marks in the log stays marked while a search is open and more is said', async () => {
+  const talk = 'printf "spo%s\\n" ken; for n in 1 2 3 4 5 6 7 8 9; do echo "tick $n"; sleep 0.5; done';
+  const { page } = await startProgram({
+    folder: scratchProject({ 'package.json': JSON.stringify({ scripts: { dev: talk } }) }),
+  });
+  const log = page.locator('.bottom-slot .log');
+  await page.locator('.run-group').getByRole('button', { name: 'Run' }).click();
+  const tick = (n: number) => log.locator('.xterm-rows > div', { hasText: `tick ${n}` });
+  await tick(1).waitFor();
+  await page.click('[title^="Find in output"]');
+  await page.keyboard.type('spoken');
+  await expect.poll(() => log.locator('.log-bar').textContent()).toContain('1 of 1');
+  const { x, y } = (await tick(1).boundingBox())!;
+  await page.mouse.click(x + 8, y + 8, { clickCount: 3 });
+  const marked = async () => (await log.locator('.xterm-rows .xterm-decoration-top').allTextContents()).join('').trim();
+  await expect.poll(marked).toBe('tick 1');
+  await tick(9).waitFor();
+  await page.waitForTimeout(500);
+  expect(await marked()).toBe('tick 1');
+});
+
 test('two projects keep apart what runs in them, what it says and what is wrong', async () => {
   const project = (name: string) =>
     scratchProject({

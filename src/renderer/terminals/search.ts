@@ -1,5 +1,5 @@
 import { SearchAddon } from '@xterm/addon-search';
-import type { IBuffer, IDisposable, Terminal } from '@xterm/xterm';
+import type { IBuffer, IBufferRange, IDisposable, Terminal } from '@xterm/xterm';
 import type { SearchDirection } from '../components/FindFields.svelte';
 import type { SearchOptions } from '../components/MatchToggles.svelte';
 import { searchDecorations } from './theme.ts';
@@ -20,8 +20,40 @@ const LONGEST_LINE = 40;
  * beginning the terminal has let go, it would neither end nor find anything.
  */
 class Search extends SearchAddon {
+  #terminal!: Terminal;
+  /** The match in front, as it was selected. */
+  #match: { text: string; place: IBufferRange | undefined } = { text: '', place: undefined };
+  /** What is selected is somebody's own, and not to be touched. */
+  #keeps = false;
+
   override activate(terminal: Terminal): void {
-    super.activate(seenThrough(terminal, { buffer: (buffer) => seenThrough(buffer, { active: inPieces }) }));
+    this.#terminal = terminal;
+    const select: Terminal['select'] = (column, row, length) => {
+      if (this.#keeps) return;
+      terminal.select(column, row, length);
+      this.#match = { text: terminal.getSelection(), place: terminal.getSelectionPosition() };
+    };
+    const seen = seenThrough(terminal, {
+      buffer: (buffer) => seenThrough(buffer, { active: inPieces }),
+      select: () => select,
+      clearSelection: () => () => this.#keeps || terminal.clearSelection(),
+      getSelectionPosition: () => () => (this.#keeps ? this.#match.place : terminal.getSelectionPosition()),
+    });
+    super.activate(seen);
+  }
+
+  /**
+   * The component also searches again whenever there is new output, and selects what it finds: whoever had marked lines
+   * to copy them would copy the word they had searched for. Only then it gives a third argument.
+   */
+  override findPrevious(...given: Parameters<SearchAddon['findPrevious']>): boolean {
+    const selected = this.#terminal.getSelection();
+    this.#keeps = given.length > 2 && selected !== '' && selected !== this.#match.text;
+    try {
+      return super.findPrevious(...given);
+    } finally {
+      this.#keeps = false;
+    }
   }
 }
 
