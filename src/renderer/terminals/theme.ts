@@ -51,18 +51,18 @@ const TERMINAL_PALETTES: Record<TerminalTheme, Palette> = {
 
 const MINIMUM_CONTRAST: Record<TerminalTheme, number> = { dark: 1, light: 4.5 };
 
-/** The outline shows the current match. Its fill is seen once something else is selected, under letters of any colour. */
+/** The current match is also selected, which hides its fill: the outline shows it. */
 const SEARCH_DECORATIONS: Record<TerminalTheme, ISearchDecorationOptions> = {
   dark: {
     matchBackground: '#2f3955',
-    activeMatchBackground: '#2f3955',
+    activeMatchBackground: '#6582da',
     activeMatchBorder: '#6582da',
     matchOverviewRuler: '#6e737b',
     activeMatchColorOverviewRuler: '#6b91d0',
   },
   light: {
     matchBackground: '#dce1f3',
-    activeMatchBackground: '#dce1f3',
+    activeMatchBackground: '#4966c8',
     activeMatchBorder: '#4966c8',
     matchOverviewRuler: '#a9afb8',
     activeMatchColorOverviewRuler: '#4966c8',
