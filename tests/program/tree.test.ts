@@ -135,7 +135,7 @@ test('the choice moves by a name that is typed, and by the keys of any list', as
   await press('Backspace');
   await page.keyboard.type('y ou');
   expect(await chosen(page)).toBe('way out');
-  expect(await page.locator('iframe').count()).toBe(0);
+  expect(await page.locator('dialog.dialogs[open]').count()).toBe(0);
 
   await press('Delete');
   await page.frameLocator('iframe').getByRole('button', { name: 'Move to Trash' }).press('Enter');
