@@ -39,6 +39,13 @@ async function discard(page: Page, card: Locator) {
 test('nothing is lost by removing a worktree that the developer has not agreed to lose', async () => {
   const { page, project, folderOf, card, names, box } = await openProject('busy', 'safe');
   const folder = folderOf('busy');
+  const agree = async () => {
+    const button = box.getByRole('button', { name: 'Remove Worktree' });
+    await button.waitFor();
+    // Longer than a question takes no answer that comes late, as on a busy machine.
+    await page.waitForTimeout(800);
+    await button.click();
+  };
   await page.evaluate(() => localStorage.setItem('tarvik.autosave', 'off'));
 
   // A worktree with nothing in it goes without a question, its branch stays.
@@ -58,7 +65,7 @@ test('nothing is lost by removing a worktree that the developer has not agreed t
   await box.getByText(/It holds 1 changed file, 1 open terminal\./).waitFor();
   writeFileSync(join(folder, '../asked'), '');
   await expect.poll(() => existsSync(join(folder, 'made later'))).toBe(true);
-  await box.getByRole('button', { name: 'Remove Worktree' }).click();
+  await agree();
   await box.getByText(/It holds 2 changed files, 1 open terminal\./).waitFor();
   await box.getByRole('button', { name: 'Cancel' }).click();
   expect(new Scratch(folder).read('draft.txt')).toBe('a draft');
@@ -71,7 +78,7 @@ test('nothing is lost by removing a worktree that the developer has not agreed t
   await page.reload();
   await page.locator('.item.active', { hasText: 'busy' }).waitFor();
   await discard(page, card('busy'));
-  await box.getByRole('button', { name: 'Remove Worktree' }).click();
+  await agree();
   await expect.poll(names).toEqual(['main']);
   await page.locator('.item.active', { hasText: 'main' }).waitFor();
   expect(existsSync(folder)).toBe(false);

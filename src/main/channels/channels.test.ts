@@ -59,7 +59,7 @@ test.each<[member: string, sent: unknown[], reached: unknown[] | null]>([
 ])('%s takes %j for what it is worth', async (member, sent, reached) => {
   const calls: unknown[][] = [];
   const handler = member.split('.').reduce<any>((group, name) => group[name], handlersOver(recorder(calls)));
-  await handler.apply({}, sent);
+  await handler.apply({ page: recorder([]) }, sent);
   expect(calls[0] ?? null).toEqual(reached);
 });
 
