@@ -1,4 +1,7 @@
-/** Ends a test run by naming what passed only when it was tried again, and why it did not at first, and with one line that counts what passed and failed. */
+/**
+ * Ends a test run by naming what passed only when it was tried again, with what went wrong at first, and with one line
+ * that counts what passed and failed.
+ */
 export default class ClosingLine {
   onTestRunEnd(modules, errors) {
     let passed = 0;

@@ -297,9 +297,11 @@ test('no action of the palette leaves the keyboard nowhere', async () => {
     }, 60_000);
     await page.keyboard.type(title);
     await press('Enter');
-    // An action that has nothing to do here cannot be chosen.
-    if (await palette.isVisible()) await press('Escape');
-    await palette.waitFor({ state: 'detached' });
+    // An action that has nothing to do here cannot be chosen, and one opens this dialog again.
+    await vi.waitFor(async () => {
+      if (await palette.isVisible()) await press('Escape');
+      await palette.waitFor({ state: 'detached', timeout: 3_000 });
+    }, 60_000);
     try {
       await expect.poll(() => where(page), { timeout: 5_000 }).not.toBe('nowhere');
     } catch {
