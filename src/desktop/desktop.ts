@@ -77,8 +77,9 @@ const RETURN_LIMIT = 12_000;
  * one stays in view meanwhile; a new window would stay empty.
  */
 const PICTURE = '<svg width="1" height="1"><rect width="1" height="1" fill="transparent" /></svg>';
-/** The lock of a program that ends. */
+/** The lock of a program that ends, and how long (ms) the next one waits for it: longer than all may take to end. */
 const END_LOCK = 'ending';
+const END_PATIENCE = 20_000;
 /** What a link may open outside the program. */
 const OPENABLE = ['http:', 'https:', 'mailto:'];
 
@@ -119,6 +120,8 @@ export class Desktop extends EventEmitter<Events> {
   #root: Record<string, string>;
   #facts: Record<string, string> = {};
   #leaving: Promise<boolean> | null = null;
+  /** Lets a program that starts meanwhile go on beside this one. */
+  #releaseNext: (() => void) | null = null;
   /** When a signal last asked to quit; 0 once the person has decided to stay. */
   #signalled = 0;
   /** Whether a request to quit was answered with a question. */
@@ -267,7 +270,7 @@ export class Desktop extends EventEmitter<Events> {
   async start(): Promise<void> {
     prepareProfile(this.folders.profile);
     // Whoever closes the window and opens it again at once finds all that stood there, not a second window's.
-    await whileLocked(join(this.folders.profile, END_LOCK), async () => {}).catch(() => {});
+    await whileLocked(join(this.folders.profile, END_LOCK), async () => {}, END_PATIENCE).catch(() => {});
     // Whoever looks in from another machine has led a port of that one here.
     const file = join(this.folders.profile, 'port');
     const remembered = portIn(file);
@@ -489,19 +492,30 @@ export class Desktop extends EventEmitter<Events> {
    */
   async quit({ insists = false, closes = false } = {}): Promise<void> {
     if (insists) this.#leaving = Promise.resolve(true);
+    this.#holdNextStart();
     const leaving = (this.#leaving ??= this.#sockets.main?.leave(closes) ?? Promise.resolve(true));
     if (!(await leaving)) {
       // Somebody may have insisted meanwhile.
       if (this.#leaving !== leaving) return;
       this.#leaving = null;
       this.#refused = true;
+      this.#releaseNext?.();
+      this.#releaseNext = null;
       console.log('Not everything could be saved: the window asks what to do. Another request within a minute quits.');
       return;
     }
-    takeLock(join(this.folders.profile, END_LOCK));
     let held = false;
     this.emit('quit', { hold: () => (held = true) });
     if (!held) await this.exit(0);
+  }
+
+  /** What the page stores as it leaves is for whoever starts next. */
+  #holdNextStart(): void {
+    try {
+      this.#releaseNext ??= takeLock(join(this.folders.profile, END_LOCK));
+    } catch {
+      // A full disk, or a profile that was removed, does not keep anybody here.
+    }
   }
 
   /** The person has answered the question of the last request: the next one is a first one again. */

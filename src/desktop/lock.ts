@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { readFileSync, readlinkSync, renameSync, rmSync, symlinkSync } from 'node:fs';
 import { setTimeout as sleep } from 'node:timers/promises';
 
-/** How long (ms) whoever holds a lock for a moment may take, and how often somebody else looks. */
+/** How long (ms) whoever holds a lock for a moment may take, unless it is known better, and how often one looks. */
 const PATIENCE = 10_000;
 const LOOK = 10;
 
@@ -28,8 +28,8 @@ export function takeLock(lock: string): (() => void) | null {
 }
 
 /** Does a job that takes a moment while no other program does one under the same lock. */
-export async function whileLocked<T>(lock: string, job: () => Promise<T>): Promise<T> {
-  const until = Date.now() + PATIENCE;
+export async function whileLocked<T>(lock: string, job: () => Promise<T>, patience = PATIENCE): Promise<T> {
+  const until = Date.now() + patience;
   let release = takeLock(lock);
   for (; !release; release = takeLock(lock)) {
     if (Date.now() > until) throw new Error('Another program has not finished with it.');

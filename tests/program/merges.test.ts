@@ -157,7 +157,8 @@ test('pictures in conflict are seen side by side, and an open one follows its fi
   await resolve(page, 'logo.png');
   await expect.poll(widths).toEqual([20, 30]);
   await page.getByText('Take Theirs').click();
-  await expect.poll(() => project.git('ls-files', '--unmerged', 'logo.png')).toBe('');
+  // In the index first, and then on disk.
+  await expect.poll(() => project.git('status', '--porcelain', 'logo.png')).toBe('M  logo.png');
 
   // Until the list has heard of it, the row leads to the conflict that is no more.
   const row = page.locator('.changes .change', { hasText: 'logo.png' });

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
+import type { Leave } from '../../src/shared/wire.ts';
 import { startProgram } from './harness.ts';
 
 const until = <Value>(check: () => Promise<Value>) => vi.waitFor(check, { timeout: 60_000, interval: 50 });
@@ -78,6 +79,12 @@ test('who starts it again while it ends finds the same window, with what was bei
   await page.getByTitle('Split Right').first().click();
   const left = await arrangement(page);
   await page.evaluate(() => (globalThis as any).tarvik.keeper.keep('tarvik.chats.draft.a', 'half a'));
+  // Nor has a busy page saved all before the next program could be there.
+  await page.evaluate(() =>
+    addEventListener('leave', (event) =>
+      (event as CustomEvent<Leave>).detail.waitUntil(new Promise((saved) => setTimeout(saved, 3_000))),
+    ),
+  );
 
   const ended = once(program.process, 'exit');
   program.process.kill('SIGTERM');
