@@ -45,10 +45,15 @@ test('somebody new is shown the window once, and nothing that they type answers 
   });
   const shell = page.locator('.xterm-rows').first();
   // Somebody is at work from the start, also where the first shell takes long to come.
-  const isAtWork = setInterval(() => void page.keyboard.press('Control').catch(() => {}), 300);
+  let isAtWork = true;
+  const work = (async () => {
+    for (; isAtWork; await page.waitForTimeout(300)) await page.keyboard.press('Control');
+  })();
   await page.locator('.project-row').first().click();
   await page.locator('[data-session]').click();
-  clearInterval(isAtWork);
+  isAtWork = false;
+  // With that key still down the first letter would be a shortcut.
+  await work;
   const card = page.locator('.tour [role="dialog"]');
   const words = 'echo somebody is still typing and types on';
   await page.keyboard.type(words, { delay: 90 });
