@@ -79,7 +79,7 @@ const RETURN_LIMIT = 12_000;
 const PICTURE = '<svg width="1" height="1"><rect width="1" height="1" fill="transparent" /></svg>';
 /** The lock of a program that ends, and how long (ms) the next one waits for it: longer than all may take to end. */
 const END_LOCK = 'ending';
-const END_PATIENCE = 20_000;
+const END_PATIENCE = 30_000;
 /** What a link may open outside the program. */
 const OPENABLE = ['http:', 'https:', 'mailto:'];
 
@@ -360,9 +360,7 @@ export class Desktop extends EventEmitter<Events> {
     });
     this.#browser = browser;
     this.#admitted = browser.admit(this.#server.pass);
-    const window = new BrowserWindow(browser, {
-      leave: async (closes) => (await this.#sockets.main?.leave(closes)) ?? true,
-    });
+    const window = new BrowserWindow(browser, { leave: (closes) => this.#leave(closes) });
     try {
       await window.open();
       this.window = window;
@@ -384,6 +382,14 @@ export class Desktop extends EventEmitter<Events> {
       else this.#reopen();
     });
     return window;
+  }
+
+  /** Lets the page save. Whoever closes the window may open it again before that is done. */
+  async #leave(closes: boolean): Promise<boolean> {
+    if (closes) this.#holdNextStart();
+    const left = (await this.#sockets.main?.leave(closes)) ?? true;
+    if (!left && !this.#leaving) this.#letNextStart();
+    return left;
   }
 
   async #openWindow(): Promise<void> {
@@ -499,8 +505,7 @@ export class Desktop extends EventEmitter<Events> {
       if (this.#leaving !== leaving) return;
       this.#leaving = null;
       this.#refused = true;
-      this.#releaseNext?.();
-      this.#releaseNext = null;
+      this.#letNextStart();
       console.log('Not everything could be saved: the window asks what to do. Another request within a minute quits.');
       return;
     }
@@ -516,6 +521,11 @@ export class Desktop extends EventEmitter<Events> {
     } catch {
       // A full disk, or a profile that was removed, does not keep anybody here.
     }
+  }
+
+  #letNextStart(): void {
+    this.#releaseNext?.();
+    this.#releaseNext = null;
   }
 
   /** The person has answered the question of the last request: the next one is a first one again. */

@@ -25,6 +25,9 @@ const opened = join(root, 'opened');
 const inherited = { PATH: process.env.PATH, DISPLAY: process.env.DISPLAY };
 const ends: (() => void)[] = [];
 const saved: number[] = [];
+/** Whether a program that is started now waits for the end of this one. */
+const holdsNext = () => readdirSync(join(root, 'profile')).includes('ending');
+const held: boolean[] = [];
 let desktop: Desktop;
 let page: PageDriver;
 
@@ -94,6 +97,7 @@ beforeAll(async () => {
   desktop.channels.listen('terminal:connect', () => {});
   desktop.channels.handle('files:save', (_page, _path, content) => {
     saved.push((content as string).length);
+    held.push(holdsNext());
     return { ok: true };
   });
   await desktop.start();
@@ -254,6 +258,7 @@ test('one that stays, for its work could not be saved, can still be asked', asyn
 });
 
 test('a page brings its work to safety before it is reloaded, and before its window closes', async () => {
+  held.length = 0;
   const type = async () => {
     click(200, 20);
     press('a');
@@ -272,12 +277,15 @@ test('a page brings its work to safety before it is reloaded, and before its win
   await until(() => expect(saved).toEqual([8e6, 8e6]));
   await page.run('new Promise((resolve) => setTimeout(resolve, 500))');
   expect(windows()).toHaveLength(1);
+  expect(holdsNext()).toBe(false);
 
   await page.run('globalThis.refused = false');
   await type();
   press('alt+F4');
   await closed;
   expect(saved).toEqual([8e6, 8e6, 8e6]);
+  // Whoever opens it again while it saves finds this window, and not a new one.
+  expect(held).toEqual([false, true, true]);
 });
 
 test('a window is named as the program, stands where it stood, and outlives its browser', async () => {
