@@ -101,3 +101,12 @@ export function writtenCloseQuestion(requests: number, rules: number): Question 
     confirm: 'Close Anyway',
   };
 }
+
+/** @param why one sentence */
+export function refusedCloseQuestion(why: string): Question {
+  return {
+    message: 'Close the window?',
+    detail: `What you are writing will be lost: ${why}`,
+    confirm: 'Close Anyway',
+  };
+}

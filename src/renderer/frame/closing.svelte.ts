@@ -1,8 +1,12 @@
-/** What is asked before the window closes, or Tarvik starts anew: whether all that is at work may end with it. */
+/**
+ * What is asked before the window closes, or Tarvik starts anew: whether all that is at work may end with it, and what
+ * is being written where no disk takes it.
+ */
 import type { Chats } from '../chats/chats.svelte.ts';
 import type { Tasks } from '../tasks/tasks.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
-import { programCloseQuestion } from './close-questions.ts';
+import { refusal } from '../state/keeper.ts';
+import { programCloseQuestion, refusedCloseQuestion } from './close-questions.ts';
 import type { Notice } from './notice.svelte.ts';
 
 /** A machine that is so busy (ms) has not stopped: what ran when it was last read counts. */
@@ -11,6 +15,8 @@ const LOOK_MS = 3_000;
 export class Closing {
   /** What the person has just agreed to end, by name: good for the close that follows. */
   #agreed: ReadonlySet<string> = new Set();
+  /** They let go of what the disk does not take. */
+  #givenUp = false;
 
   constructor(
     private notice: Notice,
@@ -21,6 +27,19 @@ export class Closing {
 
   /** Whether the window may close: where something is at work, not before a yes that named it. */
   async prepare(): Promise<boolean> {
+    const keep = () => {
+      this.#givenUp = false;
+      tarvik.window.stay();
+    };
+    const why = this.#givenUp ? null : await inTime(refusal());
+    if (why !== null) {
+      const close = () => {
+        this.#givenUp = true;
+        tarvik.window.close();
+      };
+      this.notice.ask({ question: refusedCloseQuestion(why), agents: [], close, keep });
+      return false;
+    }
     const [tasks] = await Promise.all([inTime(tarvik.atWork()), inTime(this.terminals.look())]);
     const running = [
       ...this.terminals.shells.flatMap((shell) => shell.running ?? []),
@@ -34,7 +53,6 @@ export class Closing {
       this.#agreed = new Set(running);
       tarvik.window.close();
     };
-    const keep = () => tarvik.window.stay();
     this.notice.ask({ question: programCloseQuestion(running, 'window'), agents: [], close, keep });
     return false;
   }

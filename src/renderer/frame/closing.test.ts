@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { writeText } from '../state/storage.ts';
 import { newApp } from '../state/testing.ts';
 
 test('the window closes over nothing that is at work, unless a yes has just named it', async () => {
@@ -34,4 +35,31 @@ test('the window closes over nothing that is at work, unless a yes has just name
   running.idle = 'deploy.sh';
   await app.closing.prepare();
   expect(asked()).toMatch(/^deploy.sh \(2\) and upload are still running/);
+});
+
+test('what no disk takes is lost only to somebody who was asked, and not once there is room again', async () => {
+  let isFull = true;
+  const close = vi.fn();
+  const keep = vi.fn(async () => {
+    if (isFull) throw new Error('the disk is full.');
+  });
+  const app = newApp({
+    keeper: { keep },
+    terminal: { activity: async () => [] },
+    atWork: async () => [],
+    window: { close, stay: () => {} },
+  });
+  writeText('tarvik.chats.draft.a', 'half a');
+  expect(await app.closing.prepare()).toBe(false);
+  expect(app.notice.closeQuestion?.question.detail).toBe('What you are writing will be lost: the disk is full.');
+  app.notice.answerCloseQuestion(false);
+  expect([await app.closing.prepare(), close.mock.calls]).toEqual([false, []]);
+  app.notice.answerCloseQuestion(true);
+  expect(close).toHaveBeenCalledOnce();
+  expect(await app.closing.prepare()).toBe(true);
+
+  isFull = false;
+  writeText('tarvik.chats.draft.a', 'half a sentence');
+  const next = newApp({ keeper: { keep }, terminal: { activity: async () => [] }, atWork: async () => [] });
+  expect(await next.closing.prepare()).toBe(true);
 });

@@ -18,6 +18,8 @@ const texts = new Map<Place, string>();
 const due = new Set<Place>();
 let timer: ReturnType<typeof setTimeout> | undefined;
 let problem: string | null = null;
+/** What the disk did not take when it was last asked to, and why. */
+const refused = new Map<Place, string>();
 let last: Promise<unknown> = Promise.resolve();
 
 /** Brings what the page before this one, or the last start, left. An earlier version kept it in our own browser. */
@@ -61,6 +63,14 @@ export function stored(): Promise<unknown> {
   return last;
 }
 
+/** Offers the disk once more what it has refused: answers why it still does, or null. */
+export async function refusal(): Promise<string | null> {
+  for (const place of refused.keys()) due.add(place);
+  await stored();
+  const [why] = refused.values();
+  return why ?? null;
+}
+
 function send(): void {
   clearTimeout(timer);
   timer = undefined;
@@ -68,7 +78,16 @@ function send(): void {
     const text = texts.get(place);
     const sent = text === undefined ? tarvik.keeper.drop(place) : tarvik.keeper.keep(place, text);
     last = Promise.allSettled([last, sent]);
-    sent.then(() => (problem = null), tell);
+    sent.then(
+      () => {
+        problem = null;
+        refused.delete(place);
+      },
+      (error) => {
+        refused.set(place, failureText(error));
+        tell(error);
+      },
+    );
   }
   due.clear();
 }
