@@ -11,10 +11,9 @@ const run = (command, args) =>
     child.on('exit', (code) => resolve(code ?? 1));
   });
 
-const codes = await Promise.all([
-  run('typescript/bin/tsc', ['--build', 'src/tsconfig.json']),
-  run('typescript/bin/tsc', ['--project', 'tests']),
-  run('svelte-check/bin/svelte-check', [
+/** The linter does not read views: it gets what svelte-check has made of them, which has types. */
+async function checkViews() {
+  const types = await run('svelte-check/bin/svelte-check', [
     // What it keeps for the next check must lie below it: from elsewhere it finds none of the page's modules.
     '--workspace',
     'src/renderer',
@@ -25,7 +24,16 @@ const codes = await Promise.all([
     '--incremental',
     '--threshold',
     'warning',
-  ]),
+  ]);
+  const others = ['no-unused-vars', 'typescript/no-misused-promises'].flatMap((rule) => ['--allow', rule]);
+  const views = 'src/renderer/.svelte-check/svelte';
+  return Math.max(types, await run('oxlint/bin/oxlint', ['--type-aware', '--quiet', '--no-ignore', ...others, views]));
+}
+
+const codes = await Promise.all([
+  run('typescript/bin/tsc', ['--build', 'src/tsconfig.json']),
+  run('typescript/bin/tsc', ['--project', 'tests']),
+  checkViews(),
   run('oxlint/bin/oxlint', ['--type-aware', '--quiet']),
 ]);
 const wrong = wrongImports();
