@@ -10,6 +10,7 @@ globalThis.IntersectionObserver ??= class {
   observe = nothing;
   disconnect = nothing;
 } as unknown as typeof IntersectionObserver;
+globalThis.CSS ??= { escape: (text: string) => text.replace(/[^\w-]/g, '\\$&') } as typeof CSS;
 Element.prototype.scrollIntoView ??= nothing;
 HTMLElement.prototype.showPopover ??= nothing;
 HTMLDialogElement.prototype.showModal ??= function (this: HTMLDialogElement) {
