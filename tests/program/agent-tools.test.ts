@@ -9,6 +9,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { makePrograms } from '../../scripts/selftest/fixture.js';
 import { scratchFolder, scratchRepository } from '../../src/core/git/scratch-repository.ts';
 import { FakeTools, GRADLEW } from '../../src/core/workspace/fake-tools.ts';
+import { TOOLS } from '../../src/shared/mcp/tools.ts';
 import { answerWith, startProgram, TestProgram } from './harness.ts';
 
 const RELAY = resolve(import.meta.dirname, '../../out/relay/tarvik-mcp.cjs');
@@ -61,7 +62,7 @@ async function openProject() {
 test('an agent runs the app, reads its log and its screen, and stops it; another folder is not its business', async () => {
   const { tools, project, program } = await openProject();
   const { client, call } = await connect(program.profile, project.root);
-  expect((await client.listTools()).tools).toHaveLength(25);
+  expect((await client.listTools()).tools).toHaveLength(TOOLS.length);
   expect((await call('list_devices')).text).toContain('run_app without device uses Pixel 9 (');
   expect((await call('list_variants')).text).toContain('run_app without variant builds debug for Android.');
 
