@@ -1,10 +1,10 @@
-import type { Outcome } from '../shared/outcome.ts';
+import { messageOf, type Outcome } from '../shared/outcome.ts';
 
 const PREFIX = /^Error invoking remote method '[^']*': (?:\w*Error: )?/;
 
 /** What went wrong, as the main process said it: requests that fail carry a prefix that means nothing to people. */
 export function failureText(error: unknown): string {
-  return (error instanceof Error ? error.message : String(error)).replace(PREFIX, '');
+  return messageOf(error).replace(PREFIX, '');
 }
 
 /** Whether the main process failed, with a sentence that can be shown, and not the page itself. */

@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { PageDriver } from '../desktop/driver.ts';
 import type { LaunchSpec } from '../shared/agent-sessions.ts';
 import type { BranchPull } from '../shared/github.ts';
+import { messageOf } from '../shared/outcome.ts';
 import { Focus } from './focus.ts';
 import { type Hand, scriptOf } from './hand.ts';
 
@@ -233,5 +234,3 @@ class Problems {
     if (!this.skipping) console.log(`SMOKE SKIP: ${why}`);
   }
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -1,5 +1,5 @@
 import { agentInCommand } from '../../shared/agents.ts';
-import type { Outcome } from '../../shared/outcome.ts';
+import { messageOf, type Outcome } from '../../shared/outcome.ts';
 import type { TerminalActivity, TerminalSession } from '../../shared/terminals.ts';
 import { allUnder, endingWith, untilEnded, waitingBehind } from './endings.ts';
 import { isShell, LineEditing, programName, takesCommands } from './line-editing.ts';
@@ -270,7 +270,7 @@ function userShell(): string {
 }
 
 export function describeSpawnFailure(shell: string, error: unknown): string {
-  const detail = error instanceof Error ? error.message : String(error);
+  const detail = messageOf(error);
   const start = `Could not start ${shell}: `;
   if (/posix_spawnp?\s+failed|EAGAIN|ENOMEM/i.test(detail))
     return `${start}the system refused to create the process. This usually means the machine is out of memory or at its process limit. (${detail})`;

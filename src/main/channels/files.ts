@@ -1,6 +1,7 @@
 import { loadSharp } from '../../desktop/load-sharp.ts';
 import { type clipboard, documents, type files, type images } from '../../shared/channels/files.ts';
 import { nothingFound } from '../../shared/files.ts';
+import { messageOf } from '../../shared/outcome.ts';
 import { copiedFiles } from '../clipboard/copied-files.ts';
 import { savePicture } from '../clipboard/pasted-pictures.ts';
 import type { Root } from '../root.ts';
@@ -88,8 +89,6 @@ export function fileHandlers({ native, desktop }: Root): Handlers<typeof files> 
     reveal: (target) => void (native().isAllowed(target) && desktop.reveal(target)),
   };
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 /** Pictures that a link names. Only one that was previewed may be copied or opened. */
 export function imageHandlers({ desktop, linkedPictures, media }: Root): Handlers<typeof images> {

@@ -3,7 +3,7 @@ import type { NativeCore } from '../../core/core.ts';
 import type { VariantInfo } from '../../shared/devices.ts';
 import type { DiskChanges } from '../../shared/files.ts';
 import type { OpenedWorkspace } from '../../shared/folder.ts';
-import type { Outcome } from '../../shared/outcome.ts';
+import { messageOf, type Outcome } from '../../shared/outcome.ts';
 import { isBuildFile, isManifest, labelOf, PLATFORM_FOLDERS } from '../../shared/project-kinds.ts';
 import type { BuildVariant, DetectedProject, RunTarget, Task, Toolchain } from '../../shared/workspace.ts';
 import type { Devices } from '../devices/devices.ts';
@@ -25,8 +25,6 @@ interface Detected {
   /** Native projects inside the others: a cross-platform app's android/ and ios/. */
   platformProjects: DetectedProject[];
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** The folder open in the window: what it builds, as what, and on which device. */
 export class WorkspaceService {

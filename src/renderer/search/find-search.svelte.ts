@@ -1,4 +1,5 @@
 import { nothingFound, type TextSearchOptions, type TextSearchResult } from '../../shared/files.ts';
+import { messageOf } from '../../shared/outcome.ts';
 
 /** A search that answers within this time (ms) never shows as one: the results before it stay on screen. */
 const SLOW_MS = 200;
@@ -104,6 +105,5 @@ export class FindSearch {
 }
 
 function failed(error: unknown): TextSearchResult {
-  const message = error instanceof Error ? error.message : String(error);
-  return nothingFound(message || 'The search failed.');
+  return nothingFound(messageOf(error) || 'The search failed.');
 }

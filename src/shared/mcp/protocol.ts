@@ -2,6 +2,7 @@
  * The Model Context Protocol as Tarvik speaks it: JSON-RPC, one message a line. The program answers with the real
  * tools, and the relay that agents start by itself while the program is closed; nothing is remembered between messages.
  */
+import { messageOf } from '../outcome.ts';
 import { INSTRUCTIONS, type ToolName, TOOLS } from './tools.ts';
 
 /** Also the name under which agents know the server. */
@@ -94,7 +95,7 @@ async function callTool(
   try {
     return success(id, await call(tool, args));
   } catch (error) {
-    return success(id, toolText(error instanceof Error ? error.message : String(error), true));
+    return success(id, toolText(messageOf(error), true));
   }
 }
 
