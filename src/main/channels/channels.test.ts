@@ -7,13 +7,13 @@ import { WindowSketch } from '../frame/window-sketch.ts';
 import { buildRoot } from '../root.ts';
 import { Theme } from '../theme/theme.ts';
 import { handlersOver, registerChannels } from './channels.ts';
-import { memoryPair } from './memory-pair.ts';
+import { fakeWire } from './fake-wire.ts';
 
 const desktop = { page: null, on() {}, folders: { profile: '/nowhere', home: '/nowhere' } } as unknown as Desktop;
 const root = buildRoot(desktop, { theme: new Theme(desktop), sketch: new WindowSketch(desktop) });
 
 test('every channel is there once, and the object reaches them all', () => {
-  const { channels: registry, wire, handlers, receivers } = memoryPair();
+  const { channels: registry, wire, handlers, receivers } = fakeWire();
   registerChannels(registry, root);
 
   const members = [...declarationsOf(channels)].map(([member]) => member);
@@ -27,7 +27,7 @@ test('every channel is there once, and the object reaches them all', () => {
 });
 
 test('what is asked at a folder says so, beside its arguments', async () => {
-  const { channels: registry, wire } = memoryPair();
+  const { channels: registry, wire } = fakeWire();
   const asked: unknown[][] = [];
   registry.handle('git:checkout', ({ folder }, ...args) => void asked.push([folder, ...args]));
   const object = tarvikOver(wire, 'linux');

@@ -5,7 +5,7 @@ type Handler = (asker: Asker, ...args: unknown[]) => unknown;
 type Receiver = (asker: Asker, ...args: unknown[]) => void;
 
 /** A page and the main process in one program, for tests: what one side sends reaches the other as a copy. */
-export function memoryPair() {
+export function fakeWire() {
   const handlers = new Map<string, Handler>();
   const receivers = new Map<string, Receiver>();
   const listeners = new Map<string, Set<(...payload: unknown[]) => void>>();
