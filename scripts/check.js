@@ -3,7 +3,7 @@
  * for names that nothing uses and promises whose failure nobody would hear of.
  */
 import { spawn } from 'node:child_process';
-import { wrongImports } from './page-imports.js';
+import { wrongImports } from './wrong-imports.js';
 
 const run = (command, args) =>
   new Promise((resolve) => {
