@@ -1,5 +1,5 @@
 /** Which words of a stage's name put it into which area. */
-const AREAS: readonly [area: string, test: RegExp][] = [
+export const AREAS: readonly [area: string, test: RegExp][] = [
   ['worktrees', /worktree/],
   ['branches', /branch/],
   ['terminals', /terminal|shell/],
