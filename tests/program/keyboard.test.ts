@@ -204,15 +204,18 @@ test('a checkout, a change and a commit are reached by arrows, and Tab leaves ea
   await page.locator('.changes .open', { hasText: 'c.txt' }).waitFor();
   await at(page, 'commit');
   await page.locator('.changes').focus();
+  await page.keyboard.type('Write');
+  const message = page.getByRole('textbox', { name: 'Commit message' });
+  expect(await message.inputValue()).toBe('Write');
+  await page.locator('.changes').focus();
   await press('ArrowDown', 'End');
   expect(await focused()).toMatch(/^c\.txt/);
   // Past "Push", which the branch offers there, to the message and on to "Commit".
-  const message = page.getByRole('textbox', { name: 'Commit message' });
   const isIn = (field: Locator) =>
     expect.poll(() => field.evaluate((node) => node === document.activeElement)).toBe(true);
   await press('Tab');
   await isIn(message);
-  await page.keyboard.type('Write the first two');
+  await page.keyboard.type(' the first two');
   const box = (name: string) => page.getByRole('checkbox', { name });
   await box('a.txt, add to git').focus();
   await press('Space');
