@@ -200,6 +200,21 @@ test('a checkout, a change and a commit are reached by arrows, and Tab leaves ea
   await press('ArrowDown');
   expect(await focused()).toBe('two');
 
+  // Whoever goes back to a text and writes on means that text.
+  await open(page, 'c.txt');
+  const widget = (name: string) => page.locator('.branch-widget .widget', { hasText: name });
+  await press('Alt+2', 'ArrowDown', 'Enter');
+  await widget('two').waitFor();
+  await at(page, 'pane shell');
+  await press('Alt+2');
+  await expect.poll(focused).toBe('two');
+  await press('ArrowUp', 'Enter');
+  await page.keyboard.type('our ');
+  await widget('main').waitFor();
+  await expect.poll(() => page.locator('.view-lines').innerText()).toBe('our\xa0third');
+  await press('Control+Z', 'Control+Z', 'Control+F4');
+  await at(page, 'pane shell');
+
   await press('Alt+0');
   await page.locator('.changes .open', { hasText: 'c.txt' }).waitFor();
   await at(page, 'commit');

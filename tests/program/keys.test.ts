@@ -12,6 +12,9 @@ const FILES = {
   'src/plum.txt': 'plums at the fence\n',
   'src/late.txt': 'late',
   'src/next.txt': 'next',
+  'src/lines.txt': 'one\ntwo\nthree',
+  'src/found.txt': 'wanted and found',
+  'src/third.txt': 'third',
   'src/drawing.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>',
   'one/twin.txt': '',
   'two/twin.txt': '',
@@ -225,6 +228,33 @@ test('a path that an agent prints opens at its line; one that may mean several f
   await page.mouse.up();
   await expect.poll(frontTab).toBe('apple.txt');
   await expect.poll(() => page.locator('.active-line-number:visible').innerText()).toBe('2');
+});
+
+test('what is pressed for files that have not been found yet is pressed there, in its order', async () => {
+  const text = () => page.locator('.view-lines').innerText();
+  const press = (...keys: string[]) =>
+    keys.reduce((done, key) => done.then(() => page.keyboard.press(key)), Promise.resolve());
+  await page.keyboard.press('Control+Shift+N');
+  program.process.kill('SIGSTOP');
+  try {
+    await page.keyboard.type('lines.txt\n');
+    await press('Control+G');
+    await page.keyboard.type('2\nTo ');
+    await press('ArrowDown', 'End');
+    await page.keyboard.type(' Men');
+    await press('Control+Shift+F');
+    await page.keyboard.type('wanted\n');
+    await page.keyboard.type('Lost');
+    await press('Control+Shift+N');
+    await page.keyboard.type('third.txt\nThe ');
+  } finally {
+    program.process.kill('SIGCONT');
+  }
+  await expect.poll(text).toBe('The\xa0third');
+  await page.locator('.tab', { hasText: 'found.txt' }).click();
+  await expect.poll(text).toBe('Lost\xa0and\xa0found');
+  await page.locator('.tab', { hasText: 'lines.txt' }).click();
+  await expect.poll(text).toBe('one\nTo\xa0two\nthree\xa0Men');
 });
 
 test('an editor action has the key that was pressed for it, also on a German keyboard, and none once that is cleared', async () => {

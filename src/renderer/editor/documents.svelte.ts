@@ -92,10 +92,17 @@ export class Documents {
     const keys = $state({ typed: (this.ahead.get(path)?.typed ?? '') + typed });
     this.ahead.set(path, keys);
     await this.#followOpened(path);
-    const tab = this.documentOf(path);
     const isWaitedFor = this.sections.paneGroups.some(({ items }) => items.some(({ id }) => id === path));
-    // Nobody writes into a picture.
-    if (!isWaitedFor || tab?.kind !== 'file' || tab.error !== undefined) this.ahead.delete(path);
+    if (!isWaitedFor || !isText(this.documentOf(path))) this.ahead.delete(path);
+  }
+
+  /** Its folder comes back with a file in front: whoever went there and types on means that. */
+  awaitFront(): void {
+    const id = this.panes.activeTabId;
+    const tab = this.documentOf(id);
+    if (!id?.startsWith('/') || this.ahead.has(id) || (tab && !isText(tab))) return;
+    const keys = $state({ typed: '' });
+    this.ahead.set(id, keys);
   }
 
   /** Opens a file beside whoever chooses among several: the next key is for their list, not for the text. */
@@ -121,6 +128,7 @@ export class Documents {
     const root = this.folder.workspace?.rootPath;
     const before = this.documentOf(id);
     const tab = (await kind?.read(id)) ?? null;
+    if (!isText(tab)) this.ahead.delete(id);
     if (tab && kind?.perCheckout) tab.root = root;
     // Whoever asked twice gets one.
     const open = this.tabs.find((other) => other.id === id && other.root === tab?.root);
@@ -164,6 +172,9 @@ export class Documents {
     this.recentFiles = noteUse(this.recentFiles, path, RECENT_FILES);
   }
 }
+
+/** Nobody writes into a picture, nor where a file could not be read. */
+const isText = (tab: DocumentTab | null): boolean => tab?.kind === 'file' && tab.error === undefined;
 
 async function readFileTab(path: string): Promise<DocumentTab> {
   const failed = (error: unknown) => ({ content: '', languageId: 'plaintext', error: failureText(error) });

@@ -111,10 +111,10 @@ export class Search {
     this.findSelected = same >= 0 ? same : Math.max(0, Math.min(this.findSelected, this.findRows.length - 1));
   }
 
-  async openMatch(file: FoundFile, match: Match): Promise<void> {
+  async openMatch(file: FoundFile, match: Match, typed?: string): Promise<void> {
     const row = this.findRows.findIndex((found) => found.file.path === file.path && found.match === match);
     if (row >= 0) this.findSelected = row;
-    await this.documents.openFile(file.path, match);
+    await this.documents.openFile(file.path, match, null, typed);
   }
 
   /** Walks through the matches without leaving the editor, around both ends. */

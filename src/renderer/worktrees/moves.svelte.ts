@@ -282,6 +282,7 @@ export class Moves {
     const section = this.sections.byRoot.get(root);
     if (!section || !hasSelection(section.tree)) return () => {};
     this.sections.activate(root);
+    this.documents.awaitFront();
     this.keyboard.givePane();
     return () => {
       this.#arrival = null;
@@ -306,6 +307,7 @@ export class Moves {
     const gitRead = this.git.here.refresh();
     if (info.repository !== undefined) void this.worktrees.refreshWorktrees();
     this.sections.activate(root);
+    this.documents.awaitFront();
     this.keyboard.givePane();
     writeText(LAST_ROOT_KEY, root);
 
