@@ -15,6 +15,7 @@ const FILES = {
   'src/lines.txt': 'one\ntwo\nthree',
   'src/found.txt': 'wanted and found',
   'src/third.txt': 'third',
+  'src/names.css': ':root { --old: red; }\na { color: var(--old); }',
   'src/drawing.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>',
   'one/twin.txt': '',
   'two/twin.txt': '',
@@ -255,6 +256,22 @@ test('what is pressed for files that have not been found yet is pressed there, i
   await expect.poll(text).toBe('Lost\xa0and\xa0found');
   await page.locator('.tab', { hasText: 'lines.txt' }).click();
   await expect.poll(text).toBe('one\nTo\xa0two\nthree\xa0Men');
+});
+
+test('a new name that is typed at once goes into its field', async () => {
+  await page.keyboard.press('Control+Shift+N');
+  await page.keyboard.type('names.css\n');
+  await expect.poll(frontTab).toBe('names.css');
+  await page.keyboard.press('Control+Home');
+  for (let step = 0; step < 10; step++) await page.keyboard.press('ArrowRight');
+  // What knows the names of such a file comes after its text.
+  const field = page.locator('.rename-box input:visible');
+  await expect.poll(async () => (await page.keyboard.press('Shift+F6'), await field.count())).toBe(1);
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Shift+F6');
+  await page.keyboard.type('--new\n/**/');
+  const text = () => page.locator('.view-lines').innerText();
+  await expect.poll(text).toBe(':root { --new/**/: red; }\na { color: var(--new); }'.replaceAll(' ', '\xa0'));
 });
 
 test('an editor action has the key that was pressed for it, also on a German keyboard, and none once that is cleared', async () => {

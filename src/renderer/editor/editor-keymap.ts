@@ -12,6 +12,7 @@ import {
 } from '../keymap/actions.ts';
 import { parseChord } from '../keymap/chords.ts';
 import { runGlobalAction } from '../keymap/global-actions.ts';
+import { holdUntil } from '../keyboard/held-keys.ts';
 import type { KeymapState } from '../keymap/keymap.svelte.ts';
 import type { Platform } from '../platform.ts';
 import { app } from '../state/app.ts';
@@ -160,6 +161,15 @@ function chordToKeybinding(chord: string, platform: Platform): number | undefine
   );
 }
 
+const nextFocus = () => new Promise((resolve) => addEventListener('focusin', resolve, { once: true }));
+
+/** The field for a new name comes some time after it was asked for, and its work ends if the text changes meanwhile. */
+async function leadThroughName(done: Promise<void>): Promise<void> {
+  await holdUntil(Promise.race([nextFocus(), done]));
+  await Promise.race([nextFocus(), done]);
+  await holdUntil(done);
+}
+
 for (const [actionId, handler] of Object.entries(FIND_COMMANDS)) {
   monaco.editor.addCommand({ id: commandId(actionId), run: () => findHandlersOf(typingIn())?.[handler]() });
 }
@@ -170,8 +180,9 @@ for (const [actionId, refusal] of Object.entries(IN_SOME_LANGUAGES)) {
       const code = typingIn();
       const { editorCommand } = EDITOR_ACTIONS.find(({ id }) => id === actionId)!;
       const own = code?.getAction(editorCommand!);
-      if (own?.isSupported()) void own.run();
-      else if (code) app.notice.refuse(refusal);
+      if (!own?.isSupported()) return code && app.notice.refuse(refusal);
+      const done = own.run();
+      if (actionId === 'editor.rename') void leadThroughName(done);
     },
   });
 }

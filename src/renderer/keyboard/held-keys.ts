@@ -13,6 +13,8 @@ const MODIFIERS = ['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'];
 const TAKEN = ['Enter', 'Tab', 'Backspace', 'Escape', 'Dead', 'Process', 'Unidentified'];
 
 const fields = new Set<Element>();
+/** How many fields are about to come for which all that is pressed is meant. */
+let coming = 0;
 const held: KeyboardEvent[] = [];
 let isPlaying = false;
 let patience: ReturnType<typeof setTimeout> | undefined;
@@ -30,6 +32,14 @@ export function holdKeys(field: Element): () => void {
   };
 }
 
+/** All keys wait until then: they are for a field that is about to come. */
+export async function holdUntil(isThere: Promise<unknown>): Promise<void> {
+  coming++;
+  await Promise.race([isThere.catch(() => {}), new Promise((resolve) => setTimeout(resolve, PATIENCE))]);
+  coming--;
+  void play();
+}
+
 const isWithLetter = (event: KeyboardEvent): boolean =>
   event.getModifierState('AltGraph') || !(event.ctrlKey || event.altKey || event.metaKey);
 const isLetter = (event: KeyboardEvent): boolean => [...event.key].length === 1 && isWithLetter(event);
@@ -44,7 +54,7 @@ function isCommand(event: KeyboardEvent): boolean {
 
 function take(event: KeyboardEvent): void {
   if (!event.isTrusted || event.isComposing || isPaste(event)) return;
-  if (held.length === 0 && !isPlaying && !begins(event)) return;
+  if (held.length === 0 && !isPlaying && coming === 0 && !begins(event)) return;
   event.preventDefault();
   event.stopImmediatePropagation();
   held.push(event);
@@ -79,7 +89,7 @@ async function play(isLate = false): Promise<void> {
       isPlaying = false;
       return play(isLate);
     }
-    if (fields.size > 0 && !isLate && isCommand(event)) break;
+    if (coming > 0 || (fields.size > 0 && !isLate && isCommand(event))) break;
     press(event);
   }
   isPlaying = false;
