@@ -283,7 +283,10 @@ async function workOnWorktree(hand: Hand) {
   const listed = () => tarvik.worktrees.list();
   const ours = async () => (await listed()).find((row) => row.branch === 'smoke-worktree');
   const countShells = async () => (await tarvik.terminal.list()).length;
-  const taskIds = async () => (await tarvik.getTasks()).map((task) => task.id);
+  const taskIds = async () => {
+    await until(async () => (await tarvik.getTasks()).length > 0);
+    return (await tarvik.getTasks()).map((task) => task.id);
+  };
 
   if (!(await hand.show('Workspaces'))) return { error: 'no Workspaces button on the stripe' };
   if (!(await until(() => hand.rows().length))) return { error: 'the Worktrees panel listed nothing at all' };
@@ -324,6 +327,7 @@ async function workOnWorktree(hand: Hand) {
   const made = await ours();
   const worktreeOpened = Boolean(await until(async () => (await ours())?.active, 60));
   await until(hand.panelIsSettled, 40);
+  await until(async () => (await countShells()) > worktreeShellsBefore);
   await sleep(600);
   const shells = await countShells();
   const worktreeTaskIdsInTree = await taskIds();
