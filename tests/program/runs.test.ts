@@ -70,8 +70,10 @@ test('Run leads to the app’s log; Stop and a reload work in every phase, and t
 
   await run.click();
   await expect.poll(log).toContain('said by 100');
-  const reader = Number(readFileSync(join(tools.folder, 'reader'), 'utf8'));
-  expect(isRunning(reader)).toBe(true);
+  // An earlier run has said the same.
+  const newest = () => Number(readFileSync(join(tools.folder, 'reader'), 'utf8'));
+  await expect.poll(() => isRunning(newest())).toBe(true);
+  const reader = newest();
   // Stop still means the run while its device is unplugged.
   tools.disconnect('R5');
   await page.getByTitle('Builds target Pixel 9').waitFor({ state: 'detached' });
