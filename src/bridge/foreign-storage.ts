@@ -52,8 +52,8 @@ function replace(
       if (storage[name] !== told[name]) changes[name] = storage[name] ?? null;
     if (Object.keys(changes).length > 0 && tell(changes)) told = { ...storage };
   };
-  let isOver = false;
-  const soon = () => (isOver ? tellChanges() : (timer ??= setTimeout(tellChanges, GATHERING)));
+  let isLeaving = false;
+  const soon = () => (isLeaving ? tellChanges() : (timer ??= setTimeout(tellChanges, GATHERING)));
   // As in a browser's own, what is stored stands beside the verbs.
   const storage: Record<string, any> = Object.create({
     getItem: (name: string) => (Object.hasOwn(storage, name) ? storage[name] : null),
@@ -63,8 +63,8 @@ function replace(
   Object.assign(storage, stored);
   Object.defineProperty(globalThis, name, { value: storage, configurable: true });
   for (const event of ['blur', 'leave', 'beforeunload', 'pagehide']) addEventListener(event, tellChanges);
-  // What the page itself stores at its end comes after this.
-  addEventListener('pagehide', () => (isOver = true));
+  // The next page asks for what is stored while this one still runs, and stores on to its very end.
+  for (const event of ['beforeunload', 'pagehide']) addEventListener(event, () => (isLeaving = true));
 }
 
 function parse<T extends object>(text: string | undefined): T {

@@ -159,7 +159,8 @@ export class Moves {
   async #moveTo(root: string, row: WorktreeRow | null = this.worktrees.worktreeHolding(root)): Promise<void> {
     if (root === this.folder.workspace?.rootPath && this.folder.target === null) return;
     // Within one repository the device, the variant and the consoles stay with the developer.
-    const sameRepository =
+    const repository = this.folder.workspace?.repository;
+    let sameRepository =
       this.worktrees.liveRepository !== null && this.worktrees.rows.some(({ path }) => path === row?.path);
     const target = { root, name: row ? worktreeTitle(row) : folderName(root), row: row?.path ?? root };
     this.folder.setOut(target);
@@ -167,6 +168,8 @@ export class Moves {
       const goBack = this.#showAhead(root);
       const opened = await tarvik.openFolder(root).catch(() => null);
       if (opened) {
+        // Nothing is listed in a worktree that somebody has just removed.
+        sameRepository ||= repository !== undefined && opened.repository === repository;
         await this.#adopt(opened, { sameRepository, keepConsoles: true });
       } else {
         goBack();

@@ -241,8 +241,11 @@ describe('several projects', () => {
     );
     // Whoever writes in a chat goes on with that.
     app.panes.showChat('chat');
+    const moves: boolean[] = [];
+    app.folder.moved.add(({ sameRepository }) => moves.push(sameRepository));
     await app.moves.openFolder(gone);
     await expect.poll(() => tabs(app, '/code/a')).toEqual([typed]);
+    expect(moves).toEqual([false, true]);
     expect(app.panes.activeChatId).toBe('chat');
     expect([app.folder.workspace?.rootPath, tabs(app, gone)]).toEqual(['/code/a', [saved]]);
     expect(app.notice.statusMessage).toBe('a-login was moved or deleted. You are in a now.');

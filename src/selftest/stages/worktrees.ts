@@ -156,6 +156,8 @@ export const describedWorktree: Stage = {
       const made = await until(listed, 40);
       const describeLabel = made && (await until(async () => (await listed())?.label));
       if (made) {
+        // The window is still on its way there.
+        await until(async () => (await listed())?.active, 40);
         await sleep(800);
         await hand.leaveWorktree();
         await tarvik.worktrees.remove(made.path, true);
