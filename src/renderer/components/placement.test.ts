@@ -14,9 +14,9 @@ test.each([
 
 test('a popup keeps to its control, changes sides for room and never leaves the window', () => {
   const high = { left: 900, right: 980, top: 10, bottom: 38 };
-  expect(placeByAnchor(high, { width: 200, height: 100 }, room)).toMatchObject({ left: 796, top: 44 });
+  expect(placeByAnchor(high, { width: 200, height: 100 }, room)).toMatchObject({ left: 792, top: 44 });
   expect(placeByAnchor(high, { width: 60, height: 100 }, room, 'end')).toMatchObject({ left: 920, top: 44 });
   const low = { left: 20, right: 100, top: 500, bottom: 528 };
   expect(placeByAnchor(low, { width: 200, height: 100 }, room)).toMatchObject({ left: 20, top: 394 });
-  expect(placeByAnchor(low, { width: 200, height: 900 }, room)).toMatchObject({ top: 4, height: 490 });
+  expect(placeByAnchor(low, { width: 200, height: 900 }, room)).toMatchObject({ top: 8, height: 486 });
 });

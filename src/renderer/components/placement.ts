@@ -10,7 +10,9 @@ interface Place {
   top: number;
 }
 
+/** What a menu at the pointer keeps free at the window's edges, and what a control's popup does. */
 const MARGIN = 4;
+const POPUP_MARGIN = 8;
 
 /** A menu's top left corner for a pointer: right and below, turned to the other side where the window ends. */
 export function placeAtPointer(x: number, y: number, menu: Size, room: Size): Place {
@@ -42,13 +44,13 @@ export function placeByAnchor(
   /** What it may come to need. */
   needed = popup.height,
 ): Place & { height: number } {
-  const below = room.height - anchor.bottom - gap - MARGIN;
-  const above = anchor.top - gap - MARGIN;
+  const below = room.height - anchor.bottom - gap - POPUP_MARGIN;
+  const above = anchor.top - gap - POPUP_MARGIN;
   const up = needed > below && above > below;
   const height = Math.min(popup.height, up ? above : below);
   const wanted = align === 'start' ? anchor.left : anchor.right - popup.width;
   return {
-    left: Math.max(MARGIN, Math.min(wanted, room.width - popup.width - MARGIN)),
+    left: Math.max(POPUP_MARGIN, Math.min(wanted, room.width - popup.width - POPUP_MARGIN)),
     top: up ? anchor.top - gap - height : anchor.bottom + gap,
     height: up ? above : below,
   };
