@@ -35,6 +35,8 @@ test('where a new branch may start', () => {
   const remote = ['origin/fix/a', 'origin/main', 'origin/new/c'];
   expect(shown('fix/b')).toEqual(['fix/b (current)', 'main (project)', 'fix/a', ...remote]);
   expect(shown(null)).toEqual(['HEAD (current)', 'main (project)', 'fix/a', 'fix/b', ...remote]);
+  const twice = baseChoices([...branches, branch('origin/main', { remote: false })], 'main', null);
+  expect(twice.filter(({ label }) => label === 'origin/main').map(({ hint }) => hint)).toEqual([undefined, 'remote']);
 });
 
 test("an agent's models and how hard each can think", () => {

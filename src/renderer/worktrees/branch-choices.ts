@@ -54,12 +54,15 @@ export function baseChoices(branches: BranchInfo[], current: string | null, proj
   const named = (list: BranchInfo[]) =>
     list.map((branch) => ({ value: refOf(branch), label: branch.name })).sort(byLabel);
   const usable = branches.filter(isUsable);
+  const names = new Set(usable.filter((branch) => !branch.remote).map(({ name }) => name));
   const local = usable.filter((branch) => !branch.remote && branch.name !== current);
   return [
     { value: '', label: current ?? 'HEAD', hint: 'current' },
     ...named(local.filter((branch) => branch.name === project)).map((choice) => ({ ...choice, hint: 'project' })),
     ...named(local.filter((branch) => branch.name !== project)),
-    ...named(usable.filter((branch) => branch.remote)),
+    ...named(usable.filter((branch) => branch.remote)).map((choice) =>
+      names.has(choice.label) ? { ...choice, hint: 'remote' } : choice,
+    ),
   ];
 }
 
