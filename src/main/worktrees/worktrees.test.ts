@@ -170,12 +170,13 @@ test('settings of an older version are taken over, and nothing unreadable is wri
 test('repositories inside a folder are found without git, with all their checkouts', async () => {
   const folder = scratchFolder();
   const inside = (name: string) => scratchRepository(join(folder, name));
-  for (const name of ['node_modules', '.hidden', 'b', 'a']) inside(name).commit('first');
+  for (const name of ['node_modules', '.hidden', 'vendor', 'b', 'a']) inside(name).commit('first');
   new Scratch(join(folder, 'b')).git('worktree', 'add', '--quiet', '../a-tree');
   mkdirSync(join(folder, 'plain'));
   expect(await findRepositories(folder)).toEqual([
     { repository: join(folder, 'a'), checkouts: [join(folder, 'a')] },
     { repository: join(folder, 'b'), checkouts: [join(folder, 'a-tree'), join(folder, 'b')] },
+    { repository: join(folder, 'vendor'), checkouts: [join(folder, 'vendor')] },
   ]);
   expect(await findRepositories(join(folder, 'gone'))).toEqual([]);
 });
