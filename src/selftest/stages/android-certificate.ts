@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { workflow } from '../workflow.ts';
@@ -17,7 +18,8 @@ type Begun = {
 };
 
 /** A certificate that somebody installs by hand is noticed, and the set-up goes on by itself. */
-export const androidCertificate = workflow('android certificate', async ({ evaluate, problems }) => {
+export const androidCertificate = workflow('android certificate', async (test) => {
+  const { evaluate, problems } = test;
   const begun = await evaluate(
     'proxy: an Android certificate installed by hand is noticed',
     async (hand): Promise<Begun> => {
@@ -57,7 +59,8 @@ export const androidCertificate = workflow('android certificate', async ({ evalu
   if (begun.error) problems.push(`android certificate: ${begun.error}`);
   if (begun.certSkipped || begun.error) return begun;
 
-  const adb = join(process.env['ANDROID_HOME'] ?? '', 'platform-tools/adb');
+  const sdk = process.env['ANDROID_HOME'] || join(homedir(), 'Library/Android/sdk');
+  const adb = join(sdk, 'platform-tools/adb');
   const { stdout } = await run(adb, ['devices']);
   for (const [serial = '', state] of stdout.split('\n').map((line) => line.trim().split(/\s+/))) {
     if (!serial.startsWith('emulator-') || state !== 'device') continue;
@@ -78,6 +81,7 @@ export const androidCertificate = workflow('android certificate', async ({ evalu
     },
     begun.certDevice,
   );
+  await test.shot('proxy-android-installed');
   await evaluate('proxy: the Android device put back', async () => ({ stopped: !(await tarvik.proxy.stop()).running }));
   problems.unless(
     begun.certWatching && begun.certWaiting,

@@ -54,7 +54,7 @@ export const workspace: Stage = {
         const [toolWindow, pane] = [styleOf('.tool-window'), styleOf('.pane')];
         const lines = find('.monaco-editor .view-lines');
         return {
-          folderName: find('.side-slot .workspace.current .head-name')?.textContent ?? null,
+          workspaceName: find('.side-slot .workspace.current .head-name')?.textContent ?? null,
           treeRows: rows.length,
           treeSample: rows.slice(0, 6),
           firstFileName: firstFile ? text(firstFile) : null,
