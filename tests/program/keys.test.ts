@@ -113,11 +113,16 @@ test('what is typed for several files on their way arrives in each of them', asy
   try {
     await page.keyboard.type('\nfirst\tword ');
     await page.keyboard.press('Control+Shift+N');
-    await page.keyboard.type('next.txt\nand ');
+    await page.keyboard.type('next.txt\nand caf');
+    // As a dead key does.
+    const keyboard = await page.context().newCDPSession(page);
+    await keyboard.send('Input.imeSetComposition', { text: '´', selectionStart: 1, selectionEnd: 1 });
+    await keyboard.send('Input.insertText', { text: 'é' });
+    await page.keyboard.type('s ');
   } finally {
     program.process.kill('SIGCONT');
   }
-  await expect.poll(text).toBe('and\xa0next');
+  await expect.poll(text).toBe('and\xa0cafés\xa0next');
   await page.locator('.tab', { hasText: 'late.txt' }).click();
   await expect.poll(text).toMatch(/^first\s+word\slate$/);
 });

@@ -15,7 +15,12 @@ const TAKEN = ['Enter', 'Tab', 'Backspace', 'Escape', 'Dead', 'Process', 'Uniden
 const fields = new Set<Element>();
 /** How many fields are about to come for which all that is pressed is meant. */
 let coming = 0;
-const held: KeyboardEvent[] = [];
+/** Letters that a dead key or an input method has made of several presses wait among the other keys. */
+type Composed = { text: string };
+const held: (KeyboardEvent | Composed)[] = [];
+/** The field in which they are being made, as it was before. */
+let composing: { field: HTMLInputElement | HTMLTextAreaElement; value: string; start: number; end: number } | null =
+  null;
 let isPlaying = false;
 let patience: ReturnType<typeof setTimeout> | undefined;
 let lastShift: KeyboardEvent | null = null;
@@ -43,6 +48,9 @@ export async function holdUntil(isThere: Promise<unknown>): Promise<void> {
 const isWithLetter = (event: KeyboardEvent): boolean =>
   event.getModifierState('AltGraph') || !(event.ctrlKey || event.altKey || event.metaKey);
 const isLetter = (event: KeyboardEvent): boolean => [...event.key].length === 1 && isWithLetter(event);
+const isComposed = (press: KeyboardEvent | Composed): press is Composed => !('key' in press);
+/** What the system says of a key that an input method has taken. */
+const TAKEN_BY_METHOD = 229;
 /** Pressed by a page it would bring nothing. */
 const isPaste = ({ key, ctrlKey, metaKey }: KeyboardEvent) => (ctrlKey || metaKey) && key.toLowerCase() === 'v';
 
@@ -52,13 +60,36 @@ function isCommand(event: KeyboardEvent): boolean {
   return !TAKEN.includes(key) || !isWithLetter(event) || (key === 'Tab' && shiftKey);
 }
 
+const isHolding = () => held.length > 0 || isPlaying || coming > 0;
+
 function take(event: KeyboardEvent): void {
-  if (!event.isTrusted || event.isComposing || isPaste(event)) return;
-  if (held.length === 0 && !isPlaying && coming === 0 && !begins(event)) return;
+  if (!event.isTrusted || event.isComposing || event.keyCode === TAKEN_BY_METHOD || isPaste(event)) return;
+  if (!isHolding() && !begins(event)) return;
   event.preventDefault();
   event.stopImmediatePropagation();
   held.push(event);
 }
+
+/** Nobody can keep an input method from writing where the keyboard is: it is taken back there. */
+function compose(event: Event): void {
+  const { type, target } = event;
+  if (type === 'compositionstart' && isHolding() && isField(target)) {
+    const { value, selectionStart, selectionEnd } = target;
+    composing = { field: target, value, start: selectionStart ?? value.length, end: selectionEnd ?? value.length };
+  }
+  if (!composing) return;
+  event.stopImmediatePropagation();
+  if (type !== 'compositionend') return;
+  const { field, value, start, end } = composing;
+  composing = null;
+  field.value = value;
+  field.setSelectionRange(start, end);
+  held.push({ text: (event as CompositionEvent).data });
+  if (held.length === 1) void play();
+}
+
+const isField = (target: EventTarget | null): target is HTMLInputElement | HTMLTextAreaElement =>
+  target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement;
 
 function begins(event: KeyboardEvent): boolean {
   if (event.type !== 'keydown' || !fields.has(event.target as Element)) return false;
@@ -82,15 +113,16 @@ async function play(isLate = false): Promise<void> {
   let isWriting = false;
   for (let event; (event = held[0]); held.shift()) {
     const wasWriting = isWriting;
-    isWriting = isLetter(event);
+    isWriting = isComposed(event) || isLetter(event);
     // What the last command asked for, a dialog or the next file, and what the letters before this one brought.
     if (!wasWriting || !isWriting) await tick().then(() => new Promise((resolve) => setTimeout(resolve)));
     if (held[0] !== event) {
       isPlaying = false;
       return play(isLate);
     }
-    if (coming > 0 || (fields.size > 0 && !isLate && isCommand(event))) break;
-    press(event);
+    if (coming > 0 || (fields.size > 0 && !isLate && !isComposed(event) && isCommand(event))) break;
+    if (isComposed(event)) document.execCommand('insertText', false, event.text);
+    else press(event);
   }
   isPlaying = false;
   if (held.length > 0) wait();
@@ -123,5 +155,8 @@ function press(event: KeyboardEvent): void {
 // Before all else that listens for keys.
 addEventListener('keydown', take, true);
 addEventListener('keyup', take, true);
+for (const name of ['compositionstart', 'compositionupdate', 'beforeinput', 'input', 'compositionend']) {
+  addEventListener(name, compose, true);
+}
 // Whoever clicks goes elsewhere, where nothing of it is meant to be.
 addEventListener('pointerdown', () => (held.length = 0), true);
