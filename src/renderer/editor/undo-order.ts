@@ -6,7 +6,7 @@
 import { type Text, TextBefore } from './layered-text.ts';
 import { layoutOnly, swapPlaces } from './swapped-steps.ts';
 import { Written } from './taken-back.ts';
-import { applied, type Change, changesBetween, growthOf, inverse } from './text-changes.ts';
+import { applied, type Change, changesBetween, growthOf, inverse, newEnd, oldEnd, takenBack } from './text-changes.ts';
 
 export type Step = {
   readonly theirs: boolean;
@@ -17,6 +17,8 @@ export type Step = {
 
 /** So many of their writes may lie between a text and its return: a file is also read while it is half written. */
 export const FAR_BACK = 8;
+/** So many letters beside a change are looked at first. */
+const NEAR = 1_000;
 
 /** What others wrote, on its way below one's own steps, and the text that it was written into. */
 type Theirs = { changes: Change[]; written: Written; into: Text };
@@ -78,8 +80,39 @@ function swap(step: Change[], { changes, written, into }: Theirs): { own: Change
 
 /** Two writes as one: it may leave the own steps below as they were, as a stash does that came back. */
 function together(earlier: Change[], { changes, into }: Theirs): Theirs {
-  const before = new TextBefore(into, earlier);
-  return theirsOf(changesBetween(before.all(), applied(into.all(), changes)), before);
+  return theirsOf(changesOver(earlier, changes, into), new TextBefore(into, earlier));
+}
+
+/** What came and went from before one step to behind the next. Only the lines that they touch are compared. */
+function changesOver(earlier: Change[], later: Change[], between: Text): Change[] {
+  const from = lineAbove(between, Math.min(earlier[0]!.newPosition, later[0]!.oldPosition));
+  const touched = Math.max(newEnd(earlier.at(-1)!), oldEnd(later.at(-1)!)) - from;
+  const moved = (changes: Change[], by: number) =>
+    changes.map((change) => ({
+      ...change,
+      oldPosition: change.oldPosition + by,
+      newPosition: change.newPosition + by,
+    }));
+  for (let more = NEAR; ; more *= 4) {
+    const read = between.read(from, from + touched + more);
+    const isRest = read.length < touched + more;
+    const text = isRest ? read : read.slice(0, Math.max(touched, read.lastIndexOf('\n')));
+    const before = takenBack(text, moved(earlier, -from));
+    const changes = changesBetween(before, applied(text, moved(later, -from)));
+    // Among equal lines it may be another one that has gone: which, only the first line tells that differs.
+    const last = changes.at(-1);
+    if (isRest || !last || oldEnd(last) < before.length) return moved(changes, from);
+  }
+}
+
+/** Where the line above a place begins. */
+function lineAbove(text: Text, at: number): number {
+  for (let more = NEAR; more < at; more *= 4) {
+    const above = text.read(at - more, at);
+    const line = above.lastIndexOf('\n', above.lastIndexOf('\n') - 1);
+    if (line > 0) return at - more + line + 1;
+  }
+  return 0;
 }
 
 /** The oldest of their last writes which, together with this one, left the text as it was. */
