@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { keepPrivatelyIn } from '../core/files/private-folder.ts';
 import type { Desktop } from '../desktop/desktop.ts';
 import { KeepAwake } from '../desktop/keep-awake.ts';
 import { Keychain } from '../desktop/keychain.ts';
@@ -170,7 +171,13 @@ export function buildRoot(desktop: Desktop, { theme, sketch }: Looks) {
     message: (box) => desktop.dialogs.message(box),
     allowed: () => push(documents.onFilesChanged, { paths: [], bulk: true, count: 0 }),
   });
-  prepareNative((core) => core.gitAskForPrograms(programs));
+  const privately = join(desktop.folders.profile, 'private');
+  keepPrivatelyIn(privately);
+  // The core is loaded as a program of its own, which knows nothing of what was said here.
+  prepareNative((core) => {
+    core.keepPrivatelyIn(privately);
+    core.gitAskForPrograms(programs);
+  });
   const folderLists = new FolderLists(desktop.folders.profile);
   const folders = new OpenedFolders(native);
   const folder = new FolderOpener({

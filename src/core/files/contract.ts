@@ -13,6 +13,8 @@ import type {
 import type { Outcome } from '../../shared/outcome.ts';
 
 export interface FilesCore {
+  /** Where lies what other programs read from us or write for us. */
+  keepPrivatelyIn(folder: string): void; // sync
   setRoots(roots: string[]): void; // sync
   isAllowed(path: string): boolean; // sync
   holdsEntry(path: string): boolean; // sync; the same for a link itself, wherever it leads

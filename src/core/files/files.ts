@@ -10,6 +10,7 @@ import { OUTSIDE } from './failure.ts';
 import { languageFor, mediaFor } from './kinds.ts';
 import { listDirectory } from './listing.ts';
 import { OutsideFiles } from './outside.ts';
+import { keepPrivatelyIn } from './private-folder.ts';
 import { realPath, Roots } from './roots.ts';
 import { FileNames } from './search/file-names.ts';
 import { TextSearch } from './search/text.ts';
@@ -43,6 +44,7 @@ const texts = (list: unknown): string[] => (Array.isArray(list) ? list.filter((i
 const textIn = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 export const files: FilesCore = {
+  keepPrivatelyIn,
   setRoots: (folders) => roots.set(folders),
   isAllowed: (path) => roots.allows(path),
   holdsEntry: (path) => roots.holds(path),

@@ -1,8 +1,8 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Replayed } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import { inPrivateFolder } from '../files/private-folder.ts';
 import { BadArgument, refArgument, textArgument } from './arguments.ts';
 import { branchNamed } from './branch-named.ts';
 import { operationInProgress } from './operation-in-progress.ts';
@@ -63,8 +63,7 @@ export async function rebaseInteractive(
 ): Promise<Outcome> {
   const onto = refArgument(base);
   const steps = await withoutMerges(repository, parseTodo(textArgument(todo)));
-  const folder = await mkdtemp(join(tmpdir(), 'tarvik-rebase-'));
-  try {
+  return inPrivateFolder(async (folder) => {
     const list = join(folder, 'todo');
     await writeFile(list, steps.map(({ line }) => `${line}\n`).join(''));
     const env = { GIT_SEQUENCE_EDITOR: TAKE_LIST, TARVIK_REBASE_TODO: list, TARVIK_REBASE_FROM: from ?? '' };
@@ -76,9 +75,7 @@ export async function rebaseInteractive(
     const hasMoved = !outcome.ok && from && !operationInProgress(repository);
     if (!hasMoved || (await revParse(repository, 'HEAD')) === from) return outcome;
     return { ok: false, error: 'The branch has moved since the plan was made.' };
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+  });
 }
 
 /** What follows the hash git only repeats, to whoever asks it in a shell how far the rebase is. */

@@ -1,4 +1,4 @@
-import { cpSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { chmodSync, cpSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 import type { GitOperation } from '../../shared/git.ts';
@@ -463,4 +463,18 @@ test("a remote's branch is that one, though somebody has made a local one of its
   expect(subject()).toBe("Merge remote-tracking branch 'remotes/origin/main'");
   expect(await git.gitCheckout('refs/heads/origin/main')).toMatchObject({ ok: true });
   expect((await git.gitStatus())!.branch).toBe('origin/main');
+});
+
+test('the list of steps lies where nobody else writes, for git runs what is added to it', async () => {
+  const scratch = scratchRepository();
+  history(scratch);
+  const privately = join(scratchFolder(), 'private');
+  core.keepPrivatelyIn(privately);
+  scratch.write('.git/hooks/pre-rebase', '#!/bin/sh\nprintf %s "$TARVIK_REBASE_TODO" > .git/list');
+  chmodSync(join(scratch.root, '.git/hooks/pre-rebase'), 0o755);
+  const opened = await core.gitOpen(scratch.root);
+  const plan = `pick ${scratch.git('rev-parse', 'main')}\n`;
+  expect(await opened.gitRebaseInteractive('main~1', plan)).toMatchObject({ ok: true });
+  expect(scratch.read('.git/list').startsWith(`${privately}/`)).toBe(true);
+  expect(readdirSync(privately)).toEqual([]);
 });

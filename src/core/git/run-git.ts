@@ -5,11 +5,8 @@ import {
   spawn,
   type StdioOptions,
 } from 'node:child_process';
-import { randomUUID } from 'node:crypto';
-import { closeSync, existsSync, fstatSync, openSync, readSync, rmSync, writeFileSync } from 'node:fs';
+import { closeSync, existsSync, fstatSync, readSync } from 'node:fs';
 import type { Socket } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
 import { STOPPED } from '../../shared/git.ts';
 import {
@@ -19,6 +16,7 @@ import {
   forgetRepository,
   SAFE_CONFIG,
 } from '../../shared/git-config.ts';
+import { fileWithoutName } from '../files/private-folder.ts';
 import { GRACE_MS, RESTORE_MS } from '../tasks/guard.ts';
 import { groupEnd, signalGroup } from '../tasks/process-group.ts';
 import { absolutePath } from '../tasks/search-path.ts';
@@ -149,8 +147,12 @@ class ChangeFiles {
   readonly #printed: [number, number];
 
   constructor(input: string | Uint8Array = '') {
-    this.input = fileWithoutName(input);
-    this.#printed = [fileWithoutName(''), fileWithoutName('')];
+    try {
+      this.input = fileWithoutName(input);
+      this.#printed = [fileWithoutName(''), fileWithoutName('')];
+    } catch (error) {
+      throw new GitError(`git could not be started: ${(error as Error).message}`);
+    }
   }
 
   get stdio(): StdioOptions {
@@ -167,19 +169,6 @@ class ChangeFiles {
 
   close(): void {
     for (const file of [this.input, ...this.#printed]) closeSync(file);
-  }
-}
-
-/** The system removes it with the last process that has it open. */
-function fileWithoutName(content: string | Uint8Array): number {
-  const path = join(tmpdir(), `tarvik-${randomUUID()}`);
-  try {
-    writeFileSync(path, content, { flag: 'wx', mode: 0o600 });
-    return openSync(path, 'r+');
-  } catch (error) {
-    throw new GitError(`git could not be started: ${(error as Error).message}`);
-  } finally {
-    rmSync(path, { force: true });
   }
 }
 

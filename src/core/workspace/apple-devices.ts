@@ -1,9 +1,9 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { RunTarget } from '../../shared/workspace.ts';
 import { findProgram } from './programs.ts';
+import { inPrivateFolder } from '../files/private-folder.ts';
 import { runTool } from './tool.ts';
 
 const LIST_LIMIT = 5_000;
@@ -44,8 +44,7 @@ async function listSimulators(xcrun: string): Promise<RunTarget[]> {
 }
 
 async function listHardware(xcrun: string): Promise<RunTarget[]> {
-  const folder = await mkdtemp(join(tmpdir(), 'tarvik-devices-'));
-  try {
+  return inPrivateFolder(async (folder) => {
     const file = join(folder, 'devices.json');
     await runTool(xcrun, ['devicectl', 'list', 'devices', '--json-output', file], LIST_LIMIT);
     const { result } = parse<{ result?: { devices?: Hardware[] } }>(await readFile(file, 'utf8').catch(() => ''));
@@ -64,9 +63,7 @@ async function listHardware(xcrun: string): Promise<RunTarget[]> {
         },
       ];
     });
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+  });
 }
 
 export async function bootSimulator(udid: string, shown: boolean, signal?: AbortSignal): Promise<Outcome> {

@@ -1,7 +1,7 @@
 /** Looks at a device: a picture of its screen, and the views on it. */
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { inPrivateFolder } from '../../core/files/private-folder.ts';
 import { runToEnd } from '../../core/tasks/guarded.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
@@ -36,14 +36,11 @@ export class DeviceInspector {
 
   /** Its tool writes to a file only. */
   async #simulatorScreen(udid: string): Promise<Buffer> {
-    const folder = await mkdtemp(join(tmpdir(), 'tarvik-screen-'));
-    const file = join(folder, 'screen.png');
-    try {
+    return inPrivateFolder(async (folder) => {
+      const file = join(folder, 'screen.png');
       await run(this.xcrun, ['simctl', 'io', udid, 'screenshot', '--type=png', file]);
-      return await readFile(file).catch(() => Buffer.alloc(0));
-    } finally {
-      await rm(folder, { recursive: true, force: true });
-    }
+      return readFile(file).catch(() => Buffer.alloc(0));
+    });
   }
 
   async views(deviceId: string): Promise<Outcome<{ value: ViewDump }>> {

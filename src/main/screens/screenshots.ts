@@ -1,7 +1,7 @@
-import { runToEnd } from '../../core/tasks/guarded.ts';
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { inPrivateFolder } from '../../core/files/private-folder.ts';
+import { runToEnd } from '../../core/tasks/guarded.ts';
 import type { Clipboard } from '../../desktop/clipboard.ts';
 import { loadSharp } from '../../desktop/load-sharp.ts';
 import type { Capture } from '../../shared/devices.ts';
@@ -76,14 +76,12 @@ export class Screenshots {
 }
 
 async function captureWithTool(device: Extract<InspectTarget, { kind: 'android' }>): Promise<Buffer | null> {
-  if (!device.cli) return null;
-  const folder = await mkdtemp(join(tmpdir(), 'tarvik-screen-'));
-  const file = join(folder, 'screen.png');
-  try {
+  const { cli } = device;
+  if (!cli) return null;
+  return inPrivateFolder(async (folder) => {
+    const file = join(folder, 'screen.png');
     const limits = { env: toolEnvironment(device), limit: LIMIT };
-    await runToEnd(device.cli, ['screen', 'capture', `--output=${file}`], limits);
+    await runToEnd(cli, ['screen', 'capture', `--output=${file}`], limits);
     return pictureIn(await readFile(file).catch(() => Buffer.alloc(0)));
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+  });
 }

@@ -5,9 +5,9 @@
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { constants, mkdirSync, openSync } from 'node:fs';
-import { access, chmod, mkdtemp, open, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { access, chmod, open, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { privateFolder } from '../../core/files/private-folder.ts';
 import type { UpdateCheck, UpdateState } from '../../shared/updates.ts';
 import { INSTALL_SCRIPT } from './install-script.ts';
 import { bundleValue, LSREGISTER, type Mac, onDiskImage, originalBundle, runningBundle } from './mac.ts';
@@ -143,7 +143,7 @@ export class UpdateService {
     let work: string | null = null;
     try {
       const bundle = await this.#replaceableBundle();
-      work = await mkdtemp(join(tmpdir(), 'tarvik-update-'));
+      work = await privateFolder();
       const archive = join(work, 'update.zip');
       await download(manifest, archive, (progress) => this.#set({ kind: 'downloading', version, progress }));
       this.#set({ kind: 'installing', version });

@@ -17,6 +17,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { keepPrivatelyIn } from '../../core/files/private-folder.ts';
 import type { UpdateState } from '../../shared/updates.ts';
 import { offerApplicationsFolder } from './applications-folder.ts';
 import { INSTALL_SCRIPT } from './install-script.ts';
@@ -104,6 +105,7 @@ function open() {
 
 beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), 'tarvik-updates-'));
+  keepPrivatelyIn(join(root, 'private'));
   app = join(root, 'Tarvik.app');
   makeApp(app, 'tarvik', '1.0.0');
   [answers, signed, team] = [{}, true, 'US'];
@@ -123,11 +125,10 @@ test.each([
 ])('%s changes nothing', async (_, prepare, reason) => {
   prepare();
   const { service } = open();
-  const before = readdirSync(tmpdir()).filter((name) => name.startsWith('tarvik-update-'));
   expect(await service.check()).toEqual({ kind: 'available', version: '2.0.0' });
   await service.install();
   expect(service.current).toEqual({ kind: 'failed', version: '2.0.0', reason });
-  expect(readdirSync(tmpdir()).filter((name) => name.startsWith('tarvik-update-'))).toEqual(before);
+  expect(readdirSync(join(root, 'private'))).toEqual([]);
 });
 
 test('only a newer build is offered, and the server may say anything', async () => {
@@ -161,10 +162,9 @@ test.each([
   offer('Tarvik.app');
   const { service } = open();
   await service.check();
-  const before = new Set(readdirSync(tmpdir()));
   await service.install();
-  const work = readdirSync(tmpdir()).find((name) => name.startsWith('tarvik-update-') && !before.has(name));
-  writeFileSync(join(tmpdir(), work!, 'install.sh'), `echo "$5" > '${root}/reopens'`);
+  const [work] = readdirSync(join(root, 'private'));
+  writeFileSync(join(root, 'private', work!, 'install.sh'), `echo "$5" > '${root}/reopens'`);
   await service.restart();
   answer(service);
   service.stop();

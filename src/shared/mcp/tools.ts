@@ -196,7 +196,8 @@ export const TOOLS = [
   tool(
     'mock_response',
     'Mock a response',
-    [],
+    // What it answers may lead the app, and with it what it sends, to another server.
+    ['open'],
     'Answers matching requests with a given response, without asking the server. With from_request, the recorded response of that request is the start, and its URL the default url. Remove the rule when you are done.',
     {
       from_request: number('The id of a recorded request to start from.', 0),

@@ -1,10 +1,8 @@
 import { type ChildProcessByStdio, spawn } from 'node:child_process';
-import { randomUUID } from 'node:crypto';
-import { closeSync, openSync, readFileSync, unlinkSync, writeSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { closeSync, readFileSync } from 'node:fs';
 import type { Readable } from 'node:stream';
 import { rgPath } from '@vscode/ripgrep';
+import { fileWithoutName } from '../private-folder.ts';
 
 /** Hidden files are searched like others, git's own are not, and what git ignores is left out by default. */
 const ALWAYS = ['--no-config', '--no-messages', '--hidden', '--glob=!.git'];
@@ -19,7 +17,8 @@ const MOST_MEMORY = 2 * 2 ** 30;
 const LOOK = 1_000;
 
 export function ripgrep(folder: string, args: string[], input?: string, most = MOST_MEMORY): Search {
-  const from = input === undefined ? 'ignore' : fileOf(input);
+  // It opens its input as a file, which a pipe of ours is not.
+  const from = input === undefined ? 'ignore' : fileWithoutName(input);
   const search = spawn(rgPath, [...args, ...ALWAYS, './'], { cwd: folder, stdio: [from, 'pipe', 'pipe'] }) as Search;
   if (typeof from === 'number') closeSync(from);
   running.add(search);
@@ -43,13 +42,4 @@ function memoryOf(pid: number | undefined): number {
   } catch {
     return 0;
   }
-}
-
-/** An open file without a name: ripgrep opens its input as a file, which a pipe of ours is not. */
-function fileOf(text: string): number {
-  const path = join(tmpdir(), `tarvik-${randomUUID()}`);
-  const file = openSync(path, 'wx+', 0o600);
-  unlinkSync(path);
-  writeSync(file, text);
-  return file;
 }

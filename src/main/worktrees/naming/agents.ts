@@ -1,6 +1,6 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { inPrivateFolder } from '../../../core/files/private-folder.ts';
 import type { Agent } from '../../../shared/agents.ts';
 import { isRecord } from '../../../shared/is-record.ts';
 import { NAMING_SCHEMA } from './prompt.ts';
@@ -31,8 +31,7 @@ export const ASKING: Record<string, (agent: Agent, run: Run) => Promise<unknown>
   },
 
   async codex(agent, run) {
-    const folder = await mkdtemp(join(tmpdir(), 'tarvik-naming-'));
-    try {
+    return inPrivateFolder(async (folder) => {
       const [schema, answer] = [join(folder, 'schema.json'), join(folder, 'answer.json')];
       await writeFile(schema, NAMING_SCHEMA);
       await run(
@@ -45,9 +44,7 @@ export const ASKING: Record<string, (agent: Agent, run: Run) => Promise<unknown>
       const text = await readFile(answer, 'utf8').catch(() => null);
       if (text === null) throw new NoAnswer(`${agent.name} gave no answer.`);
       return parsed(text.trim());
-    } finally {
-      await rm(folder, { recursive: true, force: true });
-    }
+    });
   },
 };
 

@@ -1,0 +1,54 @@
+import { mkdirSync, openSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdir, mkdtemp, readdir, rm, stat } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+/** Whatever is older (ms) was left by a program that has been killed. */
+const LEFT_BEHIND = 7 * 24 * 60 * 60 * 1_000;
+
+let place = tmpdir();
+
+/**
+ * Says where all that lies which we hand to other programs, and which they write for us. Into the system's temporary folder
+ * agents write from their sandbox: whatever is run, followed or believed from there, they could not have had done themselves.
+ */
+export function keepPrivatelyIn(folder: string): void {
+  place = folder;
+  void removeLeft().catch(() => {});
+}
+
+async function removeLeft(): Promise<void> {
+  for (const name of await readdir(place)) {
+    const path = join(place, name);
+    if (Date.now() - (await stat(path)).mtimeMs > LEFT_BEHIND) await rm(path, { recursive: true, force: true });
+  }
+}
+
+/** A new folder that nobody else writes to. Whoever asks for it removes it. */
+export async function privateFolder(): Promise<string> {
+  await mkdir(place, { recursive: true, mode: 0o700 });
+  return mkdtemp(join(place, 'tarvik-'));
+}
+
+/** The same for one job. */
+export async function inPrivateFolder<T>(job: (folder: string) => Promise<T>): Promise<T> {
+  const folder = await privateFolder();
+  try {
+    return await job(folder);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+/** An open file, to be read from its start. The system removes it with the last process that has it open. */
+export function fileWithoutName(content: string | Uint8Array): number {
+  mkdirSync(place, { recursive: true, mode: 0o700 });
+  const path = join(place, randomUUID());
+  try {
+    writeFileSync(path, content, { flag: 'wx', mode: 0o600 });
+    return openSync(path, 'r+');
+  } finally {
+    rmSync(path, { force: true });
+  }
+}
