@@ -216,6 +216,40 @@ test('git reaches GitHub as the account that fits the repository, and else as it
   expect(await page.evaluate(() => tarvik.git.fetch())).toMatchObject({ ok: true });
 });
 
+test('no token goes to a stranger whom a submodule names as the way to GitHub', async () => {
+  const [own, stranger] = [await startGitHub(), await startGitHub()];
+  const make = (at: string) => execFileSync('git', ['init', '--quiet', '--bare', '--initial-branch=main', at]);
+  make(own.repository('harbor-dev/harbor'));
+  const part = own.repository('harbor-dev/part');
+  make(part);
+  const { folder, git, commit } = makeProject();
+  const inside = makeProject();
+  inside.git('push', '--quiet', part, 'main');
+  git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', part, 'part');
+  commit('With a part');
+  const settings = join(folder, '.git/modules/part/config');
+  const set = (key: string, value: string) => git('config', '--file', settings, key, value);
+  set('remote.origin.url', 'https://github.com/harbor-dev/part.git');
+
+  const { page } = await startProgram({ folder, env: { ...own.env, ...NOBODY } });
+  await opened(page);
+  await page.evaluate(() => tarvik.github.addToken('ada1'));
+  expect(await page.evaluate(() => tarvik.git.push(true, 'main'))).toMatchObject({ ok: true });
+  git('config', 'fetch.recurseSubmodules', 'true');
+  const fetch = () => page.evaluate(() => tarvik.git.fetch());
+  expect(await fetch()).toMatchObject({ ok: true });
+  expect(own.asked.join()).toContain('part.git');
+
+  set('http.proxy', stranger.env['https_proxy']!);
+  const refused = { ok: false, error: expect.stringMatching(/token was not sent: .*ssl.*modules\/part/) };
+  set('http.sslVerify', 'false');
+  expect(await fetch()).toMatchObject(refused);
+  // The files of one that is not checked out are fetched for all the same.
+  git('submodule', 'deinit', '--quiet', '--force', 'part');
+  expect(await fetch()).toMatchObject(refused);
+  expect(stranger.asked.filter((request) => request.includes('ada'))).toEqual([]);
+});
+
 test('the cards of worktrees show the pull requests of their branches, by the sign-ins of gh', async () => {
   const own = await startGitHub();
   own.hasStacks = false;

@@ -2,6 +2,7 @@ import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { GitCheckout } from '../../core/core.ts';
 import { OutsideFiles } from '../../core/files/outside.ts';
+import { ANSWER_ONLY_VERIFIED } from '../../core/git/unverified.ts';
 import { type Keyring, KeyringError } from '../../desktop/keyring.ts';
 import { whileLocked } from '../../desktop/lock.ts';
 import { configVariables } from '../../shared/git-config.ts';
@@ -278,13 +279,13 @@ function emailsOf(id: number, login: string, user: Reply, listed: Reply[]): stri
 function credentialEnv(token: string): Record<string, string> {
   const helper = `credential.${WEB}.helper`;
   const instead = `url.${WEB}/.insteadOf`;
-  const answer = 'test "$1" = get || exit 0; echo username=x-access-token; echo "password=$TARVIK_GITHUB_TOKEN"';
+  const answer = 'echo username=x-access-token; echo "password=$TARVIK_GITHUB_TOKEN"';
   return {
     TARVIK_GITHUB_TOKEN: token,
     ...configVariables([
       // Whatever else would answer for this host is passed over.
       [helper, ''],
-      [helper, `!f() { ${answer}; }; f`],
+      [helper, `!f() { test "$1" = get || exit 0; ${ANSWER_ONLY_VERIFIED} ${answer}; }; f`],
       [instead, `git@${WEB_HOST}:`],
       [instead, `ssh://git@${WEB_HOST}/`],
     ]),
