@@ -273,7 +273,7 @@ export function buildRoot(desktop: Desktop, { theme, sketch }: Looks) {
     confirm,
     proxy,
     chatFolder: () => chats.chatFolders.rootPath(),
-    logConsole: shownConsole,
+    logConsole: (root) => native().gitWorktreeTaskPrefix(root) + RUN_SESSION_ID,
     openProxy() {
       if (desktop.page) push(agents.onProxyRequest);
       return desktop.page !== null;

@@ -103,9 +103,18 @@ test('an agent runs the app, reads its log and its screen, and stops it; another
     failed: true,
     text: expect.stringContaining('but this agent is working in'),
   });
-  const itsCode = `That is the code of ${project.root}, not of `;
-  expect((await other.call('run_status')).text).toContain(itsCode);
-  expect((await call('run_status')).text).not.toContain(itsCode);
+  expect((await other.call('run_status')).text).toBe('No run of this project yet. Call run_app to start one.');
+  for (const look of ['screenshot', 'ui_tree'])
+    expect(await other.call(look), look).toMatchObject({
+      failed: true,
+      text: expect.stringContaining('is working in'),
+    });
+  // In a worktree of the same repository it is told whose code that was.
+  const beside = join(scratchFolder(), 'beside');
+  project.git('worktree', 'add', '--quiet', beside);
+  const itsCode = `That is the code of ${project.root}, not of ${beside}`;
+  expect((await (await connect(program.profile, beside)).call('run_status')).text).toContain(itsCode);
+  expect((await call('run_status')).text).not.toContain('That is the code of');
   expect((await other.call('add_rule', { url: '*', action: 'block' })).failed).toBe(true);
 
   // A second Tarvik on the same profile leaves the agents to the first.
@@ -300,20 +309,26 @@ test('an agent records a phone, answers for the server, holds, changes and repea
   const request = Number(/^\d+/.exec(held)![0]);
   expect(held).toContain(`Held at a breakpoint. Call resume_request with ${request} to let it go.`);
   expect(await said('resume_request', { id: 1 })).toBe(`Request 1 is not held at a breakpoint. Held: ${request}.`);
-  // An agent in another repository reads none of this, lets nothing go, and has requests of its own.
-  const stranger = await connect(program.profile, scratchRepository().root);
-  const { text: sent } = await stranger.call('send_request', { url: `${shop}/held` });
-  const own = Number(/^(\d+): GET 200/.exec(sent)![1]);
-  expect((await stranger.call('list_requests')).text).toContain('\n1 request, oldest first:\n');
-  expect((await stranger.call('read_request', { id: own })).failed).toBe(false);
-  for (const [name, given] of Object.entries({
-    read_request: { id: request },
-    replay_request: { id: 1 },
-    resume_request: { id: request, action: 'abort' },
-  })) {
-    expect([name, (await stranger.call(name, given)).failed]).toEqual([name, true]);
+  // An agent that works elsewhere reads none of this, lets nothing go, and has requests of its own.
+  const posing = scratchFolder();
+  project.git('worktree', 'add', '--quiet', join(scratchFolder(), 'beside'));
+  writeFileSync(join(posing, '.git'), `gitdir: ${join(project.root, '.git/worktrees/beside')}`);
+  let own = 0;
+  for (const folder of [scratchRepository().root, scratchFolder(), posing]) {
+    const stranger = await connect(program.profile, folder);
+    const { text: sent } = await stranger.call('send_request', { url: `${shop}/held` });
+    own = Number(/^(\d+): GET 200/.exec(sent)![1]);
+    expect((await stranger.call('list_requests')).text).toContain('\n1 request, oldest first:\n');
+    expect((await stranger.call('read_request', { id: own })).failed).toBe(false);
+    for (const [name, given] of Object.entries({
+      read_request: { id: request },
+      replay_request: { id: 1 },
+      resume_request: { id: request, action: 'abort' },
+    })) {
+      expect([name, (await stranger.call(name, given)).failed]).toEqual([name, true]);
+    }
+    expect((await stranger.call('resume_request')).text).toBe('No request is held.');
   }
-  expect((await stranger.call('resume_request')).text).toBe('No request is held.');
   const within = await connect(program.profile, join(project.root, 'app'));
   expect((await within.call('read_request', { id: request })).text).toContain('held at a breakpoint');
   expect((await within.call('read_request', { id: own })).failed).toBe(true);

@@ -2,7 +2,7 @@ import { toolText } from '../../shared/mcp/protocol.ts';
 import type { Devices } from '../devices/devices.ts';
 import type { WorkspaceService } from '../workspace/workspace-service.ts';
 import { chooseDevice, defaultVariant, deviceListing, variantListing } from './choices.ts';
-import { inOpenFolder, type Tools } from './tool.ts';
+import { inOpenFolder, MOVED, type Tools } from './tool.ts';
 
 export interface DeviceToolsHost {
   devices: Pick<Devices, 'getDevices' | 'getSelectedDeviceId'>;
@@ -21,8 +21,9 @@ export function deviceTools({ devices, workspace }: DeviceToolsHost): Tools<'lis
           : 'run_app needs a device: none is running and none is chosen.';
       return toolText(`${deviceListing(all)}\n\n${usual}`);
     }),
-    list_variants: here(async () => {
+    list_variants: here(async (_, __, folder) => {
       const variants = await workspace.getVariantInfos();
+      if (workspace.rootPath !== folder) return MOVED;
       const selected = workspace.getSelectedVariantId();
       const providers = [...new Set(variants.map(({ providerId }) => providerId))];
       const defaults = providers

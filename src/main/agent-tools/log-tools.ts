@@ -10,8 +10,8 @@ export interface LogToolsHost extends DeviceToolsHost {
   logs: ConsoleLogs;
   monitor: RunMonitor;
   runService: Pick<RunService, 'followedApp'>;
-  /** The console of the checkout on screen. */
-  logConsole(): string;
+  /** The console of a checkout. */
+  logConsole(folder: string): string;
   /** False without a window. */
   openLedgra(): boolean;
 }
@@ -21,13 +21,13 @@ const LEVELS = 'VDIWEFA';
 export function logTools(host: LogToolsHost): Tools<'read_log'> {
   const { logs } = host;
   return {
-    read_log: inOpenFolder(host.workspace)(async (args) => {
+    read_log: inOpenFolder(host.workspace)(async (args, _, folder) => {
       const priority = stringArg(args, 'level')?.[0]?.toUpperCase();
       if (priority !== undefined && !LEVELS.includes(priority)) return refuse('level is one of V, D, I, W, E or F.');
       const filter = stringArg(args, 'filter');
       const wait = waitOf(args);
-      const console = host.logConsole();
-      const opened = await openLedgraFor(host, console);
+      const console = host.logConsole(folder);
+      const opened = await openLedgraFor(host, folder, console);
 
       const given = args['after'];
       /** Who reads on after this line misses nothing: the start of one that has not ended is read again with its rest. */
@@ -69,11 +69,11 @@ export function logTools(host: LogToolsHost): Tools<'read_log'> {
 const runsIn = ({ monitor }: LogToolsHost, console: string) => monitor.isBusy && monitor.session === console;
 
 /** Where no app's log is followed but one could be, opens the panel for that; answers the device's name. */
-async function openLedgraFor(host: LogToolsHost, console: string): Promise<string | null> {
+async function openLedgraFor(host: LogToolsHost, folder: string, console: string): Promise<string | null> {
   if (host.runService.followedApp(console) !== null || runsIn(host, console)) return null;
   const chosen = (await host.devices.getDevices()).find(({ id }) => id === host.devices.getSelectedDeviceId());
   const isThere = chosen?.providerId === 'android' && chosen.state === 'online';
-  return isThere && host.openLedgra() ? chosen.name : null;
+  return isThere && host.workspace.rootPath === folder && host.openLedgra() ? chosen.name : null;
 }
 
 /** Whose log the panel follows now. */

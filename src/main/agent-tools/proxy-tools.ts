@@ -4,10 +4,9 @@ import { isHeld } from '../../shared/flow-room.ts';
 import { DEFAULT_LOG_LINES, MAX_LOG_LINES } from '../../shared/mcp/limits.ts';
 import { numberArg, stringArg, type ToolResult, toolText } from '../../shared/mcp/protocol.ts';
 import type { Outcome } from '../../shared/outcome.ts';
-import { inside } from '../../shared/paths.ts';
 import type { FlowDetail, ProxyRule, RuleAction, SendRequest } from '../../shared/proxy.ts';
 import type { Devices } from '../devices/devices.ts';
-import { repositoryAround } from '../folder/repository-of.ts';
+import { ownerOf } from '../folder/repository-of.ts';
 import type { FlowQuery } from '../proxy/flow-book.ts';
 import type { ProxyService } from '../proxy/proxy-service.ts';
 import { type Confirm, excerpt, reasonQuote } from './ask-developer.ts';
@@ -24,14 +23,11 @@ import {
 } from './proxy-arguments.ts';
 import { actionText, detailText, flowLine, ruleLine, statusLines } from './proxy-texts.ts';
 import type { McpCaller } from './mcp-bridge.ts';
-import { type Args, inOpenFolder, refuse, type Tools, waitOf } from './tool.ts';
+import { type Args, inOpenFolder, type ReachHost, reachOf, refuse, type Tools, waitOf } from './tool.ts';
 
-export interface ProxyToolsHost {
+export interface ProxyToolsHost extends ReachHost {
   devices: Pick<Devices, 'getDevices' | 'getSelectedDeviceId'>;
-  workspace: { readonly rootPath: string | null };
   proxy: ProxyService;
-  /** Where the agents of chats work. */
-  chatFolder(): Promise<string>;
   confirm: Confirm;
   /** Shows the proxy's view; false without a window. */
   openProxy(): boolean;
@@ -77,25 +73,20 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
     Math.max(MIN_BODY_CHARS, numberArg(args, 'max_chars', DEFAULT_BODY_CHARS, MAX_BODY_CHARS));
   const idOf = (args: Args) => (Number.isInteger(args['id']) ? (args['id'] as number) : null);
 
-  /** Whose requests an agent gets to: those of its own repository. Undefined: everybody's, for one that works in none. */
-  async function reachOf({ cwd }: McpCaller): Promise<string | undefined> {
-    if (cwd === null || inside(cwd, await host.chatFolder())) return undefined;
-    return (await repositoryAround(cwd)) ?? undefined;
-  }
-
   /** Null: it is gone, or none of this agent's business. */
   async function detailFor(caller: McpCaller, id: number): Promise<FlowDetail | null> {
-    const [own, detail] = await Promise.all([reachOf(caller), proxy.detail(id)]);
+    const [own, detail] = await Promise.all([reachOf(host, caller), proxy.detail(id)]);
     return own === undefined || detail?.summary.repository === own ? detail : null;
   }
 
   /** Carries out a change of the rules as they are at that moment; answers its sentence, or why there was none. */
   async function changeRules(
+    folder: string,
     change: (rules: readonly ProxyRule[]) => { rules: ProxyRule[]; said: string } | { error: string },
     failed: string,
   ): Promise<ToolResult> {
     let told = { error: '' } as { said: string } | { error: string };
-    const saved = await proxy.changeSettings(workspace.rootPath, (now) => {
+    const saved = await proxy.changeSettings(folder, (now) => {
       const changed = (told = change(now.rules));
       return 'rules' in changed ? { ...now, rules: changed.rules } : now;
     });
@@ -111,7 +102,7 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
     return rule.action.type === 'script' ? { error: NO_SCRIPTS } : rule;
   }
 
-  async function addRule(args: Args, base?: RuleAction): Promise<ToolResult> {
+  async function addRule(folder: string, args: Args, base?: RuleAction): Promise<ToolResult> {
     const url = patternArg(args);
     if (!url) return refuse('Pass url: the requests to match, with * as a wildcard, such as */api/login*.');
     const action = actionArg(args, base);
@@ -132,6 +123,7 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
     const said = [`Added rule ${rule.id}:`, ruleLine(rule), applies];
     said.push(`Call remove_rule with ${rule.id} when it is no longer needed.`);
     const added = await changeRules(
+      folder,
       (rules) => ({ rules: [...rules, rule], said: said.join('\n') }),
       'The rule was not saved: ',
     );
@@ -171,7 +163,7 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
       const [filter, search, method, client] = ['filter', 'search', 'method', 'device'].map((key) =>
         stringArg(args, key),
       );
-      const own = await reachOf(caller);
+      const own = await reachOf(host, caller);
       const query: FlowQuery = {
         ...(own !== undefined && { repository: own }),
         ...(after > 0 && { after }),
@@ -231,7 +223,11 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
     }),
 
     async list_rules(_, caller) {
-      const { rules } = await proxy.settings((await reachOf(caller)) ?? workspace.rootPath);
+      const { rootPath } = workspace;
+      const own = await reachOf(host, caller);
+      // A part of a repository that is open by itself has rules of its own.
+      const isOpen = own === undefined || own === (await ownerOf(rootPath));
+      const { rules } = await proxy.settings(isOpen ? rootPath : own);
       if (rules.length === 0)
         return toolText('Proxy has no rules for this project. Call mock_response or add_rule to make one.');
       return toolText(
@@ -239,10 +235,10 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
       );
     },
 
-    mock_response: here(async (args, caller) => {
+    mock_response: here(async (args, caller, folder) => {
       const asked = { ...args, action: 'mock' };
       const from = args['from_request'];
-      if (from === undefined || from === null) return addRule(asked);
+      if (from === undefined || from === null) return addRule(folder, asked);
       if (!Number.isInteger(from)) return refuse('from_request is a request id from list_requests.');
       const detail = await detailFor(caller, from as number);
       if (!detail) return refuse(`Proxy has no request ${from}.`);
@@ -261,41 +257,49 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
         body: response?.text ?? '',
       };
       const url = patternArg(args) ?? summary.url.split('?', 1)[0]!;
-      return addRule({ ...asked, url, method: stringArg(args, 'method') ?? summary.method }, base);
+      return addRule(folder, { ...asked, url, method: stringArg(args, 'method') ?? summary.method }, base);
     }),
 
-    add_rule: here((args) => addRule(args)),
+    add_rule: here((args, _, folder) => addRule(folder, args)),
 
-    edit_rule: here((args) =>
-      changeRules((rules) => {
-        const old = find(rules, args);
-        if ('error' in old) return old;
-        const isNew = ACTION_FIELDS.some((field) => args[field] !== undefined);
-        const action = isNew ? actionArg(args, old.action) : old.action;
-        if (isRefused(action)) return action;
-        const { method, name, enabled, regex } = args;
-        const rule: ProxyRule = {
-          ...old,
-          action,
-          method: method === undefined ? old.method : (stringArg(args, 'method')?.toUpperCase() ?? null),
-          name: typeof name === 'string' ? name : old.name,
-          enabled: typeof enabled === 'boolean' ? enabled : old.enabled,
-          regex: typeof regex === 'boolean' ? regex : old.regex,
-          url: patternArg(args) ?? old.url,
-        };
-        return {
-          rules: rules.map((one) => (one === old ? rule : one)),
-          said: `Changed rule ${rule.id}:\n${ruleLine(rule)}`,
-        };
-      }, 'The rule was not saved: '),
+    edit_rule: here((args, _, folder) =>
+      changeRules(
+        folder,
+        (rules) => {
+          const old = find(rules, args);
+          if ('error' in old) return old;
+          const isNew = ACTION_FIELDS.some((field) => args[field] !== undefined);
+          const action = isNew ? actionArg(args, old.action) : old.action;
+          if (isRefused(action)) return action;
+          const { method, name, enabled, regex } = args;
+          const rule: ProxyRule = {
+            ...old,
+            action,
+            method: method === undefined ? old.method : (stringArg(args, 'method')?.toUpperCase() ?? null),
+            name: typeof name === 'string' ? name : old.name,
+            enabled: typeof enabled === 'boolean' ? enabled : old.enabled,
+            regex: typeof regex === 'boolean' ? regex : old.regex,
+            url: patternArg(args) ?? old.url,
+          };
+          return {
+            rules: rules.map((one) => (one === old ? rule : one)),
+            said: `Changed rule ${rule.id}:\n${ruleLine(rule)}`,
+          };
+        },
+        'The rule was not saved: ',
+      ),
     ),
 
-    remove_rule: here((args) =>
-      changeRules((rules) => {
-        const old = find(rules, args);
-        if ('error' in old) return old;
-        return { rules: rules.filter((one) => one !== old), said: `Removed rule ${old.id} (${old.name}).` };
-      }, 'The rule was not removed: '),
+    remove_rule: here((args, _, folder) =>
+      changeRules(
+        folder,
+        (rules) => {
+          const old = find(rules, args);
+          if ('error' in old) return old;
+          return { rules: rules.filter((one) => one !== old), said: `Removed rule ${old.id} (${old.name}).` };
+        },
+        'The rule was not removed: ',
+      ),
     ),
 
     async replay_request(args, caller) {
@@ -303,7 +307,7 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
       if (id === null) return refuse(NEEDS_ID);
       const changes = ['method', 'new_url', 'headers', 'body'].some((key) => args[key] != null);
       const detail = await detailFor(caller, id);
-      const own = await reachOf(caller);
+      const own = await reachOf(host, caller);
       if (detail && !changes) return sent(await proxy.replay(id, own), args);
       if (!detail) return refuse(`Proxy has no request ${id}.`);
       const passed = headersArg(args['headers']);
@@ -335,11 +339,11 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
       const method = (stringArg(args, 'method') ?? 'GET').toUpperCase();
       const { body } = args;
       const request = { method, url, headers: jsonHeaders(passed, body), body: bodyArg(body) };
-      return sent(await proxy.send(request, await reachOf(caller)), args);
+      return sent(await proxy.send(request, await reachOf(host, caller)), args);
     },
 
     async resume_request(args, caller) {
-      const own = await reachOf(caller);
+      const own = await reachOf(host, caller);
       const { flows } = proxy.flows.list(own === undefined ? {} : { repository: own });
       const held = flows.filter(isHeld);
       const { id, action: how = 'continue' } = args;

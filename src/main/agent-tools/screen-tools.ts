@@ -1,15 +1,18 @@
 import type { DeviceInfo } from '../../shared/devices.ts';
 import { MAX_SCREENSHOT_SIDE } from '../../shared/mcp/limits.ts';
-import { stringArg, toolText } from '../../shared/mcp/protocol.ts';
+import { stringArg, type ToolResult, toolText } from '../../shared/mcp/protocol.ts';
 import { type DeviceInspector, pngSize } from '../devices/device-inspector.ts';
 import type { Devices } from '../devices/devices.ts';
+import { ownerOf } from '../folder/repository-of.ts';
 import type { RunMonitor } from '../tasks/run-monitor.ts';
 import { chooseDevice } from './choices.ts';
+import type { McpCaller } from './mcp-bridge.ts';
 import { shrinkPng } from './shrink-png.ts';
-import { type Args, refuse, type Tools } from './tool.ts';
+import { reachesRun } from './run-tools.ts';
+import { type Args, type ReachHost, reachOf, refuse, refuseElsewhere, type Tools } from './tool.ts';
 import { dumpPackage, layoutTree, uiautomatorTree } from './view-tree.ts';
 
-export interface ScreenToolsHost {
+export interface ScreenToolsHost extends ReachHost {
   devices: Pick<Devices, 'getDevices' | 'getSelectedDeviceId'>;
   monitor: RunMonitor;
   inspector: Pick<DeviceInspector, 'screen' | 'views'>;
@@ -18,9 +21,9 @@ export interface ScreenToolsHost {
 export function screenTools(host: ScreenToolsHost): Tools<'screenshot' | 'ui_tree'> {
   const { inspector } = host;
   return {
-    async screenshot(args) {
-      const device = await lookedAt(host, args);
-      if ('error' in device) return refuse(device.error);
+    async screenshot(args, caller) {
+      const device = await lookedAt(host, args, caller);
+      if ('content' in device) return device;
       const captured = await inspector.screen(device.id);
       if (!captured.ok) return refuse(captured.error);
       let png = captured.value;
@@ -43,9 +46,9 @@ export function screenTools(host: ScreenToolsHost): Tools<'screenshot' | 'ui_tre
         ],
       };
     },
-    async ui_tree(args) {
-      const device = await lookedAt(host, args);
-      if ('error' in device) return refuse(device.error);
+    async ui_tree(args, caller) {
+      const device = await lookedAt(host, args, caller);
+      if ('content' in device) return device;
       if (device.providerId !== 'android') {
         return refuse('ui_tree is for Android only for now. Call screenshot to see the screen.');
       }
@@ -61,17 +64,28 @@ export function screenTools(host: ScreenToolsHost): Tools<'screenshot' | 'ui_tre
   };
 }
 
-/** The last run's device, unless another is asked for. */
-async function lookedAt({ devices, monitor }: ScreenToolsHost, args: Args): Promise<DeviceInfo | { error: string }> {
+/**
+ * The last run's device, unless another is asked for. Devices are the open project's; another agent sees only the one on
+ * which its own app ran last.
+ */
+async function lookedAt(host: ScreenToolsHost, args: Args, caller: McpCaller): Promise<DeviceInfo | ToolResult> {
+  const { devices, monitor, workspace } = host;
   const asked = stringArg(args, 'device');
-  const all = await devices.getDevices();
+  const [all, own, ofOpen, isOwnRun] = await Promise.all([
+    devices.getDevices(),
+    reachOf(host, caller),
+    ownerOf(workspace.rootPath),
+    reachesRun(host, caller),
+  ]);
+  const ranLast = ({ name }: DeviceInfo) => isOwnRun && name === monitor.state.device;
   // A stopped emulator and its running self share a name.
-  const last = asked === undefined ? all.filter(({ name }) => name === monitor.state.device) : [];
+  const last = asked === undefined ? all.filter(ranLast) : [];
   let device = last.find(({ state }) => state === 'online') ?? last[0];
   if (!device) {
     const chosen = chooseDevice(all, devices.getSelectedDeviceId(), asked);
-    if ('error' in chosen) return chosen;
+    if ('error' in chosen) return refuse(chosen.error);
     device = chosen.device;
   }
-  return device.state === 'online' ? device : { error: `${device.name} is not running. Call run_app first.` };
+  if (own !== undefined && own !== ofOpen && !ranLast(device)) return refuseElsewhere(caller, workspace.rootPath);
+  return device.state === 'online' ? device : refuse(`${device.name} is not running. Call run_app first.`);
 }

@@ -4,6 +4,7 @@ import { DEFAULT_LOG_LINES, MAX_LOG_LINES, MAX_WAIT_SECONDS } from '../../shared
 import { numberArg, type ToolResult, toolText } from '../../shared/mcp/protocol.ts';
 import type { ToolName } from '../../shared/mcp/tools.ts';
 import { inside } from '../../shared/paths.ts';
+import { ownerOf } from '../folder/repository-of.ts';
 import type { McpCaller } from './mcp-bridge.ts';
 
 export type Args = Record<string, unknown>;
@@ -16,16 +17,48 @@ export const refuse = (error: string) => toolText(error, true);
 export const waitOf = (args: Args, fallback = 0) => numberArg(args, 'wait_seconds', fallback, MAX_WAIT_SECONDS) * 1_000;
 export const linesOf = (args: Args) => numberArg(args, 'lines', DEFAULT_LOG_LINES, MAX_LOG_LINES);
 
+/** The folder in the window. */
+export type Workspace = { readonly rootPath: string | null };
+/** @param folder the one that was open when the agent asked: the window may go elsewhere while the tool is at work */
+type FolderTool = (args: Args, caller: McpCaller, folder: string) => Promise<ToolResult>;
+
+/** What is read for the folder in the window is no answer about the one that an agent meant. */
+export const MOVED = refuse('The window has moved on to another folder.');
+
 /** Makes tools that leave this project's devices and runs alone when the agent works elsewhere. */
-export function inOpenFolder(workspace: { readonly rootPath: string | null }): (tool: AgentTool) => AgentTool {
+export function inOpenFolder(workspace: Workspace): (tool: FolderTool) => AgentTool {
   return (tool) => async (args, caller) => {
     const { rootPath } = workspace;
-    if (rootPath === null) return refuse('Tarvik has no folder open. Open the project in Tarvik first.');
-    const root = await realpath(rootPath).catch(() => rootPath);
-    const { cwd } = caller;
-    if (cwd === null || inside(cwd, root)) return tool(args, caller);
-    return refuse(
-      `Tarvik has ${root} open, but this agent is working in ${cwd}. Open that folder in Tarvik to run it from there.`,
-    );
+    if (rootPath !== null && (await worksIn(caller, rootPath))) return tool(args, caller, rootPath);
+    return refuseElsewhere(caller, rootPath);
   };
+}
+
+export async function refuseElsewhere({ cwd }: McpCaller, open: string | null): Promise<ToolResult> {
+  if (open === null) return refuse('Tarvik has no folder open. Open the project in Tarvik first.');
+  return refuse(
+    `Tarvik has ${await realOf(open)} open, but this agent is working in ${cwd}. Open that folder in Tarvik to run it from there.`,
+  );
+}
+
+/** One that does not say where it works means what is on screen. */
+const worksIn = async ({ cwd }: McpCaller, folder: string) => cwd === null || inside(cwd, await realOf(folder));
+
+const realOf = (folder: string) => realpath(folder).catch(() => folder);
+
+export interface ReachHost {
+  workspace: Workspace;
+  /** Where the agents of chats work. */
+  chatFolder(): Promise<string>;
+}
+
+/**
+ * Whose requests, runs and devices an agent gets to: those of the open folder around it, else its own, by what `ownerOf`
+ * answers. Undefined: everybody's, for those of chats, which belong to no project.
+ */
+export async function reachOf({ workspace, chatFolder }: ReachHost, caller: McpCaller): Promise<string | undefined> {
+  const { cwd } = caller;
+  if (cwd !== null && inside(cwd, await chatFolder())) return undefined;
+  const { rootPath } = workspace;
+  return ownerOf(cwd === null || (rootPath !== null && (await worksIn(caller, rootPath))) ? rootPath : cwd);
 }

@@ -1,6 +1,6 @@
 import { lstat, readFile, realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import { isCheckout } from '../../core/git/checkout-folder.ts';
+import { isCheckout, worktreeRecord } from '../../core/git/checkout-folder.ts';
 
 /** A checkout, and the main one of its repository: itself, unless it is a linked worktree. */
 type Checkout = { checkout: string; repository: string };
@@ -26,10 +26,27 @@ export async function repositoryOf(folder: string): Promise<Checkout | null> {
   }
 }
 
-/** The repository in which a folder lies, however deep; null outside of any. */
-export async function repositoryAround(folder: string): Promise<string | null> {
-  const found = await repositoryOf(folder);
-  if (found) return found.repository;
-  const above = dirname(folder);
-  return above === folder ? null : repositoryAround(above);
+/**
+ * Whose the work in a folder is: the repository's in which it lies, however deep, else its own. Empty without a folder.
+ */
+export async function ownerOf(folder: string | null): Promise<string> {
+  if (!folder) return '';
+  for (let at = folder; ; at = dirname(at)) {
+    const found = await repositoryOf(at);
+    if (found) return (await isListed(found)) ? found.repository : found.checkout;
+    if (at === dirname(at)) return realpath(folder).catch(() => folder);
+  }
+}
+
+/** Whoever writes in a folder can say there that it is a worktree of any repository: that one has to know of it. */
+async function isListed({ checkout, repository }: Checkout): Promise<boolean> {
+  if (checkout === repository) return true;
+  try {
+    const record = await realpath(worktreeRecord(checkout)!);
+    const listed = await realpath(resolve(record, (await readFile(join(record, 'gitdir'), 'utf8')).trim()));
+    const shared = dirname(dirname(record));
+    return listed === join(checkout, '.git') && [repository, join(repository, '.git')].includes(shared);
+  } catch {
+    return false;
+  }
 }

@@ -15,7 +15,7 @@ import type {
   SendRequest,
 } from '../../shared/proxy.ts';
 import { Turns } from '../../shared/turns.ts';
-import { repositoryAround, repositoryOf } from '../folder/repository-of.ts';
+import { ownerOf, repositoryOf } from '../folder/repository-of.ts';
 import type { JsonFile } from '../profile/json-file.ts';
 import { FlowBook } from './flow-book.ts';
 import {
@@ -60,10 +60,6 @@ interface ProxyHost {
 export async function projectOf(folder: string | null): Promise<string> {
   return folder === null ? '' : ((await repositoryOf(folder))?.repository ?? folder);
 }
-
-/** Whose a request is: also where only a part of a repository is open. */
-const ownerOf = async (folder: string | null): Promise<string> =>
-  folder === null ? '' : ((await repositoryAround(folder)) ?? folder);
 
 export class ProxyService {
   readonly flows = new FlowBook();

@@ -20,12 +20,14 @@ export class PageQuestions {
     private limits: Limits = LIMITS,
   ) {}
 
-  /** Starts a run as if Run had been pressed. */
-  async startRun(deviceId: string, variantId: string | null = null): Promise<Told> {
+  /** Starts a run as if Run had been pressed in that folder; refused when the window stands elsewhere. */
+  async startRun(folder: string, deviceId: string, variantId: string | null = null): Promise<Told> {
     const page = this.page();
     if (!page) return { ok: false, error: 'Tarvik has no window open.' };
     const silence: Told = { ok: false, error: 'Tarvik did not start the run.' };
-    return told(await this.runs.ask(page, agents.onRunRequest, [deviceId, variantId], this.limits.run, silence));
+    return told(
+      await this.runs.ask(page, agents.onRunRequest, [folder, deviceId, variantId], this.limits.run, silence),
+    );
   }
 
   /** The open projects with their worktrees and agents; null when the page cannot say. */

@@ -42,7 +42,7 @@ export class AgentRequests {
   answer(): void {
     tarvik.agents.onLedgraRequest(() => this.docks.showForAgent('run'));
     tarvik.agents.onProxyRequest(() => this.docks.showForAgent('proxy'));
-    tarvik.agents.onRunRequest((deviceId, variantId) => this.runs.runForAgent(deviceId, variantId));
+    tarvik.agents.onRunRequest((...asked) => this.runs.runForAgent(...asked));
     tarvik.agents.onWorktreesRequest(() => this.worktreesNow());
     tarvik.agents.onWorktreeMove((move) => this.move(move));
   }

@@ -93,7 +93,16 @@ test.each<[string, (app: AppState) => Promise<unknown>, (app: AppState) => unkno
     'an agent runs no other project than the one it saw',
     (app) => {
       app.devices.known = late(undefined);
-      return app.runs.runForAgent('phone', null);
+      return app.runs.runForAgent(ONE, 'phone', null);
+    },
+    (app) => [done, app.devices.selectedDeviceId],
+    [[], null],
+  ],
+  [
+    'an agent runs no other project than the one it asked for',
+    async (app) => {
+      await late(undefined);
+      return app.runs.runForAgent(ONE, 'phone', null);
     },
     (app) => [done, app.devices.selectedDeviceId],
     [[], null],

@@ -138,7 +138,7 @@ test('a page that comes into a run shows its log', () => {
 
 test('an agent’s run goes where it says, one at a time, or the reason is told', async () => {
   const { app, connect } = open();
-  expect(await app.runs.runForAgent(phone.id, null)).toEqual({
+  expect(await app.runs.runForAgent('/a', phone.id, null)).toEqual({
     ok: false,
     error: 'Tarvik found no app to run in this folder.',
   });
@@ -149,12 +149,15 @@ test('an agent’s run goes where it says, one at a time, or the reason is told'
   const { variants } = app.devices;
   app.devices.variants = [];
   Object.assign(tarvik, { getDevices: async () => [phone], getVariants: async () => variants });
-  expect(await app.runs.runForAgent(phone.id, 'gone')).toMatchObject({
+  expect(await app.runs.runForAgent('/a', phone.id, 'gone')).toMatchObject({
     error: 'That variant is no longer in the project. Call list_variants again.',
   });
-  const both = await Promise.all([app.runs.runForAgent(phone.id, debug.id), app.runs.runForAgent('other', null)]);
+  const both = await Promise.all([
+    app.runs.runForAgent('/a', phone.id, debug.id),
+    app.runs.runForAgent('/a', 'other', null),
+  ]);
   expect(both).toEqual([{ ok: true }, { ok: false, error: 'A run is already in progress.' }]);
   expect([app.devices.selectedDeviceId, app.devices.selectedVariantId]).toEqual([phone.id, debug.id]);
   app.folder.moveTo(null);
-  expect(await app.runs.runForAgent(phone.id, null)).toMatchObject({ error: 'Tarvik has no folder open.' });
+  expect(await app.runs.runForAgent('/a', phone.id, null)).toMatchObject({ error: 'Tarvik has no folder open.' });
 });

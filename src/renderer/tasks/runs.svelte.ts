@@ -162,29 +162,33 @@ export class Runs {
   }
 
   /** The same as Run, on the device and with the variant that an agent names; the answer is worded for it. */
-  async runForAgent(deviceId: string, variantId: string | null): Promise<Outcome> {
+  async runForAgent(folder: string, deviceId: string, variantId: string | null): Promise<Outcome> {
     if (this.#agentAsks) return { ok: false, error: ALREADY_RUNNING };
     this.#agentAsks = true;
     try {
-      return await this.#runAsAsked(deviceId, variantId);
+      return await this.#runAsAsked(folder, deviceId, variantId);
     } finally {
       this.#agentAsks = false;
     }
   }
 
-  async #runAsAsked(deviceId: string, variantId: string | null): Promise<Outcome> {
+  async #runAsAsked(folder: string, deviceId: string, variantId: string | null): Promise<Outcome> {
     const { devices } = this;
     const refuse = (error: string) => ({ ok: false, error }) as const;
-    const root = this.folder.workspace?.rootPath;
-    if (root === undefined) return refuse('Tarvik has no folder open.');
+    // The agent, its device and its variant belong to that folder: never is another one's app built in its place.
+    const isThere = () => this.folder.workspace?.rootPath === folder;
+    const moved = refuse('The window has moved on to another folder.');
+    if (!this.folder.workspace) return refuse('Tarvik has no folder open.');
+    if (!isThere()) return moved;
     await this.#lookForDevice();
     // The window has only just come here: the agent knows the project before it.
     if (devices.variants.length === 0) await devices.refreshProject();
-    // The device and the variant were chosen for the app that was on screen.
-    if (root !== this.folder.workspace?.rootPath) return refuse('The window has moved on to another folder.');
+    if (!isThere()) return moved;
     if (deviceId !== devices.selectedDeviceId) devices.selectDevice(deviceId);
-    if (devices.gradleStale && !(await devices.syncGradle())) {
-      return refuse('The Gradle build could not be read. See the Run console in Tarvik.');
+    if (devices.gradleStale) {
+      const isRead = await devices.syncGradle();
+      if (!isThere()) return moved;
+      if (!isRead) return refuse('The Gradle build could not be read. See the Run console in Tarvik.');
     }
     // A sync drops a choice that it no longer finds.
     if (variantId !== null && variantId !== devices.selectedVariantId) {

@@ -48,11 +48,17 @@ export const agents = {
   keepAwakeFor: message<(terminalIds: Iterable<string>) => void>('agents:keepAwakeFor', (ids) => [[...ids]]),
   onLedgraRequest: event<() => void>('agent:ledgra'),
   onProxyRequest: event<() => void>('agent:proxy'),
-  onRunRequest: question<(deviceId: string, variantId: string | null) => Promise<Outcome>>('agent:run', {
-    reply: agentReplies.run,
-    unpack: (deviceId, variantId) => [deviceId as string, typeof variantId === 'string' ? variantId : null],
-    failed: (message) => ({ ok: false, error: message ?? 'The run could not start.' }),
-  }),
+  onRunRequest: question<(folder: string, deviceId: string, variantId: string | null) => Promise<Outcome>>(
+    'agent:run',
+    {
+      reply: agentReplies.run,
+      unpack: (folder, deviceId, variantId) => [
+        ...([folder, deviceId] as [string, string]),
+        typeof variantId === 'string' ? variantId : null,
+      ],
+      failed: (message) => ({ ok: false, error: message ?? 'The run could not start.' }),
+    },
+  ),
   onWorktreesRequest: question<() => Promise<AgentProject[] | null>>('agent:worktrees', {
     reply: agentReplies.other,
     failed: () => null,
