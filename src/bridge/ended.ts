@@ -10,11 +10,27 @@ const LOOK = `
     padding: 2px 8px; border-radius: 6px; background: var(--accent, ButtonFace); color: var(--on-accent, ButtonText);
   }`;
 
+/** What was loaded stays in use; a style may still be set, none may be fetched. */
+const POLICY = "default-src 'none'; style-src 'unsafe-inline'";
+
+/**
+ * Any user of this machine may answer at our port from now on, and the page would run what it is given there, beside the
+ * texts that it still holds: it loads nothing more.
+ */
+function loadNothing(): void {
+  const policy = document.createElement('meta');
+  policy.httpEquiv = 'Content-Security-Policy';
+  policy.content = POLICY;
+  // Nowhere else does it hold.
+  document.head.append(policy);
+}
+
 /**
  * Says for good that nobody answers this page any more. It takes the place of the status bar and covers no text: what
  * the page still holds may stand nowhere else, and can be copied.
  */
 export function sayThatItEnded(byAnother: boolean): void {
+  loadNothing();
   const bar = document.createElement('div');
   const style = document.createElement('style');
   const words = document.createElement('span');

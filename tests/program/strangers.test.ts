@@ -159,11 +159,23 @@ test('whoever has the port after the end finds nothing of ours in the browser, a
   await program.quit();
 
   const worker = 'onfetch = (event) => event.respondWith(new Response("caught"))';
+  const asked: string[] = [];
   const impostor = createServer(({ url }, response) => {
-    response.setHeader('content-type', url === '/worker.js' ? 'text/javascript' : 'text/html');
-    response.end(url === '/worker.js' ? worker : 'impostor');
+    asked.push(url!);
+    response.setHeader('content-type', url!.endsWith('.js') ? 'text/javascript' : 'text/html');
+    response.end(url!.endsWith('.js') ? worker : 'impostor');
   });
   await new Promise<void>((resolve) => impostor.listen(Number(new URL(page.url()).port), '127.0.0.1', resolve));
+  // What the page still holds is read by no script of theirs.
+  await page.getByText('has ended, and nothing is saved any more').waitFor();
+  const loads = [
+    "import('/part.js')",
+    "fetch('/text')",
+    "new Promise((_, no) => (new Worker('/worker.js').onerror = no))",
+  ];
+  for (const load of loads)
+    expect(await page.evaluate(`${load}.then(() => 'loaded', () => 'refused')`)).toBe('refused');
+  expect(asked).toEqual([]);
   await page.reload();
   expect(await page.locator('body').innerText()).toBe('impostor');
   const found = await page.evaluate(async () => {
