@@ -14,8 +14,8 @@ const LOOK = `
 const POLICY = "default-src 'none'; style-src 'unsafe-inline'";
 
 /**
- * Any user of this machine may answer at our port from now on, and the page would run what it is given there, beside the
- * texts that it still holds: it loads nothing more.
+ * Any user of this machine may answer at our port from now on. The page would run what it is given there, beside the texts
+ * that it still holds.
  */
 function loadNothing(): void {
   const policy = document.createElement('meta');

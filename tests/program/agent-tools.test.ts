@@ -328,6 +328,7 @@ test('an agent records a phone, answers for the server, holds, changes and repea
       expect([name, (await stranger.call(name, given)).failed]).toEqual([name, true]);
     }
     expect((await stranger.call('resume_request')).text).toBe('No request is held.');
+    expect((await stranger.call('list_rules')).text).toContain('no rules for this project');
   }
   const within = await connect(program.profile, join(project.root, 'app'));
   expect((await within.call('read_request', { id: request })).text).toContain('held at a breakpoint');

@@ -9,7 +9,7 @@ import { packSeen, TOUR_STEPS } from '../../src/renderer/tour/tour-steps.ts';
 const TOUR_SEEN = packSeen(TOUR_STEPS.map(({ id }) => id));
 /** What a page says that loads or asks for something when its program has ended. */
 const NOBODY_ANSWERS =
-  /Failed to load resource|Unable to preload CSS|dynamically imported module|The connection has ended/;
+  /Failed to load resource|Unable to preload CSS|dynamically imported module|The connection has ended|Content Security Policy/;
 const MAIN = resolve(import.meta.dirname, '../../out/main/main.js');
 
 export interface ProgramOptions {

@@ -10,8 +10,8 @@ const LEFT_BEHIND = 7 * 24 * 60 * 60 * 1_000;
 let place = tmpdir();
 
 /**
- * Says where all that lies which we hand to other programs, and which they write for us. Into the system's temporary folder
- * agents write from their sandbox: whatever is run, followed or believed from there, they could not have had done themselves.
+ * Says where all that lies which other programs read from us or write for us. Into the system's temporary folder agents
+ * write from their sandbox: what is run or believed from there is done with more rights than they have.
  */
 export function keepPrivatelyIn(folder: string): void {
   place = folder;

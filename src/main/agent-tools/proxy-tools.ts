@@ -8,7 +8,7 @@ import type { FlowDetail, ProxyRule, RuleAction, SendRequest } from '../../share
 import type { Devices } from '../devices/devices.ts';
 import { ownerOf } from '../folder/repository-of.ts';
 import type { FlowQuery } from '../proxy/flow-book.ts';
-import type { ProxyService } from '../proxy/proxy-service.ts';
+import { projectOf, type ProxyService } from '../proxy/proxy-service.ts';
 import { type Confirm, excerpt, reasonQuote } from './ask-developer.ts';
 import { chooseDevice } from './choices.ts';
 import {
@@ -80,19 +80,20 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
   }
 
   /** Carries out a change of the rules as they are at that moment; answers its sentence, or why there was none. */
-  async function changeRules(
-    folder: string,
-    change: (rules: readonly ProxyRule[]) => { rules: ProxyRule[]; said: string } | { error: string },
-    failed: string,
-  ): Promise<ToolResult> {
-    let told = { error: '' } as { said: string } | { error: string };
-    const saved = await proxy.changeSettings(folder, (now) => {
-      const changed = (told = change(now.rules));
-      return 'rules' in changed ? { ...now, rules: changed.rules } : now;
-    });
-    if ('error' in told) return refuse(told.error);
-    return saved.ok ? toolText(told.said) : refuse(`${failed}${saved.error || 'Proxy refused it.'}`);
-  }
+  const changeRules =
+    (folder: string) =>
+    async (
+      change: (rules: readonly ProxyRule[]) => { rules: ProxyRule[]; said: string } | { error: string },
+      failed: string,
+    ): Promise<ToolResult> => {
+      let told = { error: '' } as { said: string } | { error: string };
+      const saved = await proxy.changeSettings(folder, (now) => {
+        const changed = (told = change(now.rules));
+        return 'rules' in changed ? { ...now, rules: changed.rules } : now;
+      });
+      if ('error' in told) return refuse(told.error);
+      return saved.ok ? toolText(told.said) : refuse(`${failed}${saved.error || 'Proxy refused it.'}`);
+    };
 
   function find(rules: readonly ProxyRule[], args: Args): ProxyRule | { error: string } {
     const id = stringArg(args, 'id');
@@ -122,8 +123,7 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
       : 'It applies once Proxy runs: call start_proxy.';
     const said = [`Added rule ${rule.id}:`, ruleLine(rule), applies];
     said.push(`Call remove_rule with ${rule.id} when it is no longer needed.`);
-    const added = await changeRules(
-      folder,
+    const added = await changeRules(folder)(
       (rules) => ({ rules: [...rules, rule], said: said.join('\n') }),
       'The rule was not saved: ',
     );
@@ -227,7 +227,9 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
       const own = await reachOf(host, caller);
       // A part of a repository that is open by itself has rules of its own.
       const isOpen = own === undefined || own === (await ownerOf(rootPath));
-      const { rules } = await proxy.settings(isOpen ? rootPath : own);
+      // Nor has one that only says to be a worktree those of the repository it names.
+      const isOwn = isOpen || (await projectOf(own)) === own;
+      const { rules } = isOwn ? await proxy.settings(isOpen ? rootPath : own) : { rules: [] };
       if (rules.length === 0)
         return toolText('Proxy has no rules for this project. Call mock_response or add_rule to make one.');
       return toolText(
@@ -263,43 +265,35 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
     add_rule: here((args, _, folder) => addRule(folder, args)),
 
     edit_rule: here((args, _, folder) =>
-      changeRules(
-        folder,
-        (rules) => {
-          const old = find(rules, args);
-          if ('error' in old) return old;
-          const isNew = ACTION_FIELDS.some((field) => args[field] !== undefined);
-          const action = isNew ? actionArg(args, old.action) : old.action;
-          if (isRefused(action)) return action;
-          const { method, name, enabled, regex } = args;
-          const rule: ProxyRule = {
-            ...old,
-            action,
-            method: method === undefined ? old.method : (stringArg(args, 'method')?.toUpperCase() ?? null),
-            name: typeof name === 'string' ? name : old.name,
-            enabled: typeof enabled === 'boolean' ? enabled : old.enabled,
-            regex: typeof regex === 'boolean' ? regex : old.regex,
-            url: patternArg(args) ?? old.url,
-          };
-          return {
-            rules: rules.map((one) => (one === old ? rule : one)),
-            said: `Changed rule ${rule.id}:\n${ruleLine(rule)}`,
-          };
-        },
-        'The rule was not saved: ',
-      ),
+      changeRules(folder)((rules) => {
+        const old = find(rules, args);
+        if ('error' in old) return old;
+        const isNew = ACTION_FIELDS.some((field) => args[field] !== undefined);
+        const action = isNew ? actionArg(args, old.action) : old.action;
+        if (isRefused(action)) return action;
+        const { method, name, enabled, regex } = args;
+        const rule: ProxyRule = {
+          ...old,
+          action,
+          method: method === undefined ? old.method : (stringArg(args, 'method')?.toUpperCase() ?? null),
+          name: typeof name === 'string' ? name : old.name,
+          enabled: typeof enabled === 'boolean' ? enabled : old.enabled,
+          regex: typeof regex === 'boolean' ? regex : old.regex,
+          url: patternArg(args) ?? old.url,
+        };
+        return {
+          rules: rules.map((one) => (one === old ? rule : one)),
+          said: `Changed rule ${rule.id}:\n${ruleLine(rule)}`,
+        };
+      }, 'The rule was not saved: '),
     ),
 
     remove_rule: here((args, _, folder) =>
-      changeRules(
-        folder,
-        (rules) => {
-          const old = find(rules, args);
-          if ('error' in old) return old;
-          return { rules: rules.filter((one) => one !== old), said: `Removed rule ${old.id} (${old.name}).` };
-        },
-        'The rule was not removed: ',
-      ),
+      changeRules(folder)((rules) => {
+        const old = find(rules, args);
+        if ('error' in old) return old;
+        return { rules: rules.filter((one) => one !== old), said: `Removed rule ${old.id} (${old.name}).` };
+      }, 'The rule was not removed: '),
     ),
 
     async replay_request(args, caller) {
