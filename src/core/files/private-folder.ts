@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 /** Whatever is older (ms) was left by a program that has been killed. */
-const LEFT_BEHIND = 7 * 24 * 60 * 60 * 1_000;
+const LEFT_BEHIND = 30 * 24 * 60 * 60 * 1_000;
 
 let place = tmpdir();
 
