@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto';
 import { EventEmitter, once } from 'node:events';
 import { closeSync, writeFileSync } from 'node:fs';
-import { homedir, tmpdir } from 'node:os';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isatty } from 'node:tty';
@@ -87,7 +87,7 @@ const OPENABLE = ['http:', 'https:', 'mailto:'];
 export class Desktop extends EventEmitter<Events> {
   readonly version: string;
   /** May be changed until `start`. */
-  readonly folders: { profile: string; data: string; home: string; temporary: string };
+  readonly folders: { profile: string; data: string; home: string };
   readonly clipboard: Clipboard;
   /** The sections that the main window shows until its page can draw them: anybody on this machine may read this. */
   sketch = '';
@@ -143,7 +143,7 @@ export class Desktop extends EventEmitter<Events> {
       process.platform === 'darwin'
         ? join(home, 'Library', 'Application Support')
         : process.env.XDG_CONFIG_HOME || join(home, '.config');
-    this.folders = { profile: join(data, program.name), data, home, temporary: tmpdir() };
+    this.folders = { profile: join(data, program.name), data, home };
     const display = findDisplay();
     this.#drawsWindows = display.usable || program.unseen;
     this.#headless = !display.usable;

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { loadSharp } from '../../desktop/load-sharp.ts';
 import { type clipboard, documents, type files, type images } from '../../shared/channels/files.ts';
 import { nothingFound } from '../../shared/files.ts';
@@ -128,6 +129,6 @@ export function clipboardHandlers({ desktop }: Root): Handlers<typeof clipboard>
       const image = isEmpty && (await shared.formats()).some((format) => format.startsWith('image/'));
       return { text, files: copied, image };
     },
-    saveImage: () => savePicture(shared, desktop.folders.temporary),
+    saveImage: () => savePicture(shared, join(desktop.folders.profile, 'pasted')),
   };
 }

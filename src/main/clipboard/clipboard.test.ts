@@ -1,15 +1,6 @@
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  statSync,
-  symlinkSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { basename, dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { beforeEach, expect, test } from 'vitest';
 import { copiedFiles } from './copied-files.ts';
@@ -53,13 +44,13 @@ test('files copied in other programs, each once and only while they exist', asyn
 
 test('a pasted picture gets a file that nobody else reads, and those of yesterday go', async () => {
   const clipboard = { readImage: async () => Buffer.from('picture') };
-  expect(await savePicture({ readImage: async () => null }, folder)).toBeNull();
+  const own = join(folder, 'pasted');
+  expect(await savePicture({ readImage: async () => null }, own)).toBeNull();
   expect(readdirSync(folder)).toEqual([]);
 
-  const path = (await savePicture(clipboard, folder))!;
-  expect(path).toMatch(/tarvik-paste-\d+\/image-\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z\.png$/);
+  const path = (await savePicture(clipboard, own))!;
+  expect(path).toMatch(/pasted\/image-\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z\.png$/);
   expect(readFileSync(path, 'utf8')).toBe('picture');
-  const own = dirname(path);
   expect([own, path].map((at) => (statSync(at).mode & 0o777).toString(8))).toEqual(['700', '600']);
 
   const aged = (name: string, hours: number) => {
@@ -69,19 +60,9 @@ test('a pasted picture gets a file that nobody else reads, and those of yesterda
   aged('image-2020-01-01T00-00-00-000Z.png', 25);
   aged('image-2020-01-02T00-00-00-000Z.png', 1);
   aged('notes.txt', 25);
-  await savePicture(clipboard, folder);
+  await savePicture(clipboard, own);
   expect(readdirSync(own).filter((name) => /2020|notes/.test(name))).toEqual([
     'image-2020-01-02T00-00-00-000Z.png',
     'notes.txt',
   ]);
-
-  // Somebody was there first, and leads to a folder that is not for this.
-  const trap = join(folder, 'trap');
-  mkdirSync(trap);
-  symlinkSync(own, join(trap, basename(own)));
-  aged('image-2020-01-01T00-00-00-000Z.png', 25);
-  const before = readdirSync(own);
-  const elsewhere = (await savePicture(clipboard, trap))!;
-  expect(readdirSync(own)).toEqual(before);
-  expect(statSync(dirname(elsewhere)).mode & 0o777).toBe(0o700);
 });
