@@ -1,5 +1,6 @@
 import type { Leave } from '../shared/wire.ts';
 import { clipboardDuties } from './clipboard.ts';
+import { loadNothing } from './ended.ts';
 import { keyboardRests } from './keyboard-rest.ts';
 
 /** What only a page can do for the main process. Each answers null when the browser does not let it. */
@@ -83,6 +84,7 @@ const duties: Record<string, (...args: any[]) => unknown> = {
     resizeTo(width + outerWidth - innerWidth, height + outerHeight - innerHeight);
   },
   closeWindow: () => close(),
+  loadNothing,
   keyboardRests,
   ...clipboardDuties,
 };

@@ -17,12 +17,14 @@ const POLICY = "default-src 'none'; style-src 'unsafe-inline'";
  * Any user of this machine may answer at our port from now on. The page would run what it is given there, beside the texts
  * that it still holds.
  */
-function loadNothing(): void {
+export function loadNothing(): void {
   const policy = document.createElement('meta');
   policy.httpEquiv = 'Content-Security-Policy';
   policy.content = POLICY;
   // Nowhere else does it hold.
   document.head.append(policy);
+  // What was asked for before is asked for again where a connection was lost.
+  stop();
 }
 
 /**

@@ -549,6 +549,9 @@ export class Desktop extends EventEmitter<Events> {
       await this.#browser?.close();
       await Host.endAll();
       if (this.clipboard instanceof XClipboard) this.clipboard.close();
+      // A page in a browser of the person's stays. What it is still loading would come from whoever has the port next.
+      const page = this.#drawsWindows ? null : this.#sockets.main;
+      if (page) await Promise.race([page.ask('loadNothing'), sleep(ENDING, null, { ref: false })]);
       this.#server.close();
     })();
     return this.#ending;

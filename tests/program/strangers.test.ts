@@ -166,8 +166,8 @@ test('whoever has the port after the end finds nothing of ours in the browser, a
     response.end(url!.endsWith('.js') ? worker : 'impostor');
   });
   await new Promise<void>((resolve) => impostor.listen(Number(new URL(page.url()).port), '127.0.0.1', resolve));
-  // What the page still holds is read by no script of theirs.
   await page.getByText('has ended, and nothing is saved any more').waitFor();
+  // What the page still holds is read by no script of theirs.
   const loads = [
     "import('/part.js')",
     "fetch('/text')",
