@@ -1,9 +1,16 @@
-import { Unicode11Addon } from '@xterm/addon-unicode11';
+import { MEASURED } from './codex-widths.ts';
 
 /** The part of the terminal component that takes width tables; the page's and the headless one both have it. */
 interface WidthTaker {
   unicode: { register(widths: Widths): void; activeVersion: string };
+  parser: {
+    registerOscHandler(command: number, heard: (text: string) => boolean): unknown;
+    registerCsiHandler(sequence: { prefix: string; final: string }, heard: (modes: unknown[]) => boolean): unknown;
+    registerEscHandler(sequence: { final: string }, heard: () => boolean): unknown;
+  };
 }
+/** What no part of the component's interface tells or changes; the tests fail when an upgrade moves it. */
+type Internals = { _core: { buffers: { active: { x: number } } } };
 type CellWidth = 0 | 1 | 2;
 export interface Widths {
   readonly version: string;
@@ -14,63 +21,148 @@ export interface Widths {
 
 export const UNICODE_VERSION = 'tarvik-11';
 const ZWJ = 0x200d;
+const TEXT_PRESENTATION = 0xfe0e;
 const EMOJI_PRESENTATION = 0xfe0f;
-const isSkinTone = (codepoint: number) => codepoint >= 0x1f3fb && codepoint <= 0x1f3ff;
-const JOINING = 1;
 
-/** Emoji that came after the component's table, with the room kept for more of them. */
-const NEWER_EMOJI: [first: number, last: number][] = [
-  [0x1f6d5, 0x1f6df],
-  [0x1f6fa, 0x1f6fc],
-  [0x1f7e0, 0x1f7f0],
-  [0x1f90c, 0x1f93a],
-  [0x1f93c, 0x1f945],
-  [0x1f947, 0x1f9ff],
-  [0x1fa70, 0x1faff],
-];
-const isNewerEmoji = (codepoint: number) =>
-  codepoint >= 0x1f6d5 && NEWER_EMOJI.some(([first, last]) => codepoint >= first && codepoint <= last);
+/** What a sign is, beside its width; the newest one's is the state for the next. */
+const PICTURE = 1 << 2;
+/** Comes as text and as a picture. */
+const VARIES = 1 << 3;
+const TAKES_TONE = 1 << 4;
+const TONE = 1 << 5;
+/** Vowels of which two may be drawn as one. */
+const VOWEL = 1 << 6;
+const SECOND_VOWEL = 1 << 7;
+const ONE_IN_SHELLS = 1 << 8;
+/** No sign: a picture that goes on with the next one. */
+const LINKED = 1 << 9;
+const WIDTH = 3;
+
+/** Above these planes nearly all take one cell. */
+const KNOWN = 0x40000;
+const HIDDEN_PLANE = 0xe0;
+let kinds: Uint16Array | undefined;
+
+function kindOf(codepoint: number): number {
+  kinds ??= readKinds();
+  if (codepoint < KNOWN) return kinds[codepoint]!;
+  return codepoint >> 12 === HIDDEN_PLANE ? 0 : 1;
+}
+
+function readKinds(): Uint16Array {
+  const read = new Uint16Array(KNOWN).fill(1);
+  const mark = (ranges: string, change: (kind: number) => number) => {
+    for (const range of ranges.trim().split(/\s+/)) {
+      const [first, last = first] = range.split('-').map((hex) => parseInt(hex, 16));
+      for (let at = first!; at <= last! && at < KNOWN; at++) read[at] = change(read[at]!);
+    }
+  };
+  mark(MEASURED.none, () => 0);
+  mark(MEASURED.two, () => 2);
+  mark(MEASURED.pictures, (kind) => kind | PICTURE);
+  mark(MEASURED.varying, (kind) => kind | VARIES);
+  mark(MEASURED.toned, (kind) => kind | TAKES_TONE);
+  mark(MEASURED.oneInShells, (kind) => kind | ONE_IN_SHELLS);
+  mark('1f3fb-1f3ff', (kind) => kind | TONE | PICTURE);
+  mark('16d63-16d6a', (kind) => kind | VOWEL);
+  mark('16d67-16d68', (kind) => kind | SECOND_VOWEL);
+  return read;
+}
 
 const pack = (state: number, width: number, join: boolean) => ((state & 0xffffff) << 3) | (width << 1) | Number(join);
-const PLAIN = pack(0, 1, false);
 const widthOf = (properties: number) => (properties >> 1) & 3;
 const stateOf = (properties: number) => properties >>> 3;
 
-/** The component keeps its Unicode 11 table to itself, but hands it to any terminal that loads the add-on. */
-function unicode11(): Widths {
-  let caught: Widths | undefined;
-  const catcher: WidthTaker = { unicode: { register: (widths) => (caught = widths), activeVersion: '' } };
-  new Unicode11Addon().activate(catcher as never);
-  if (!caught) throw new Error('The Unicode 11 addon registered nothing');
-  return caught;
-}
-
 /**
- * Counts an emoji sequence as the two cells it is drawn in. Every terminal uses it, in the page and in the
- * host, so that a snapshot taken in one is laid out the same in the other.
+ * The cells that Codex counts. It goes by its own count to where it draws next: a sign with more cells here would push
+ * letters there, which are then drawn over, and somebody would agree to a command without having seen them.
+ *
+ * @param inShell says whether no Codex has the terminal: then signs that it joins with a letter take a cell
+ * @param takeBack makes room again: the component only ever widens what it has drawn
  */
-export function emojiAwareWidths(base: Widths = unicode11()): Widths {
-  const wcwidth = (codepoint: number) => (isNewerEmoji(codepoint) ? 2 : base.wcwidth(codepoint));
+function characterWidths(inShell: () => boolean, takeBack = () => {}): Widths {
+  const kindNow = (codepoint: number) => {
+    const kind = kindOf(codepoint);
+    return kind & ONE_IN_SHELLS && inShell() ? 1 : kind;
+  };
   return {
     version: UNICODE_VERSION,
-    wcwidth,
+    wcwidth: (codepoint) => (kindNow(codepoint) & WIDTH) as CellWidth,
     charProperties(codepoint, preceding) {
       // Nearly all that is ever printed.
-      if (codepoint >= 0x20 && codepoint < 0x7f) return PLAIN;
-      const before = preceding === 0 ? 0 : widthOf(preceding);
-      const width = wcwidth(codepoint);
-      if (before > 0) {
-        if (codepoint === EMOJI_PRESENTATION) return pack(0, 2, true);
-        if (codepoint === ZWJ) return pack(JOINING, before, true);
-        if (isSkinTone(codepoint) && before === 2) return pack(0, 2, true);
-        if (stateOf(preceding) === JOINING && width === 2) return pack(0, 2, true);
+      if (codepoint < 0x7f) return pack(kindOf(codepoint), 1, false);
+      const kind = kindNow(codepoint);
+      const width = kind & WIDTH;
+      const before = widthOf(preceding);
+      const state = stateOf(preceding);
+      // One that stands by itself, as behind a change of colour, belongs to the cell before all the same.
+      if (before === 0) return pack(kind, width, width === 0);
+      if (codepoint === EMOJI_PRESENTATION && state & VARIES) return pack(PICTURE, 2, true);
+      if (codepoint === TEXT_PRESENTATION && state & VARIES && state & PICTURE && !inShell()) {
+        takeBack();
+        return pack(0, 1, true);
       }
-      return width === 0 && before > 0 ? pack(0, before, true) : pack(0, width, false);
+      if (codepoint === ZWJ) return pack(state & PICTURE && LINKED, before, true);
+      if (kind & TONE && state & TAKES_TONE) return pack(PICTURE, 2, true);
+      if (state & LINKED && kind & (PICTURE | VARIES)) return pack(kind, 2, true);
+      if (kind & SECOND_VOWEL && state & VOWEL) return pack(kind, before, true);
+      return width === 0 ? pack(0, before, true) : pack(kind, width, false);
     },
   };
 }
 
-export function useModernWidths(terminal: WidthTaker): void {
-  terminal.unicode.register(emojiAwareWidths());
+/** With this Codex says that it has the terminal, and what it is at, before it draws anything that goes with it. */
+const AGENT_STATE = 7501;
+const agentState = (text: string) => `\x1b]${AGENT_STATE};${text}\x07`;
+/** Marks around pasted text: a shell asks for them at its prompt, also after Codex was killed. */
+const PASTE_MARKS = 2004;
+
+/**
+ * Every terminal uses it, in the page and in the host, so that a snapshot taken in one is laid out the same in the other.
+ * @returns what lets a terminal that has just begun count as this one does now
+ */
+export function useModernWidths(terminal: WidthTaker): () => string {
+  let inShell = true;
+  const { parser } = terminal;
+  parser.registerOscHandler(AGENT_STATE, (text) => {
+    inShell = !text.split(':').includes('app=codex');
+    return false;
+  });
+  parser.registerCsiHandler({ prefix: '?', final: 'h' }, (modes) => {
+    inShell ||= modes.includes(PASTE_MARKS);
+    return false;
+  });
+  parser.registerEscHandler({ final: 'c' }, () => {
+    inShell = true;
+    return false;
+  });
+  const { buffers } = (terminal as unknown as Internals)._core;
+  terminal.unicode.register(
+    characterWidths(
+      () => inShell,
+      () => buffers.active.x--,
+    ),
+  );
   terminal.unicode.activeVersion = UNICODE_VERSION;
+  return () => (inShell ? '' : agentState('app=codex'));
+}
+
+const shellWidths = characterWidths(() => true);
+
+/** The cells that a text takes in a shell. */
+export function cellsOf(text: string): number {
+  let cells = 0;
+  let preceding = 0;
+  for (const character of text) {
+    const properties = shellWidths.charProperties(character.codePointAt(0)!, preceding);
+    cells += widthOf(properties) - (properties & 1 ? widthOf(preceding) : 0);
+    preceding = properties;
+  }
+  return cells;
+}
+
+/** What a cell holds, so that it keeps its width in a terminal that counts as in a shell. */
+export function inCells(text: string, cells: number): string {
+  if (text.length < 2 && text < '\x7f') return text;
+  return cellsOf(text) === cells ? text : agentState('app=codex') + text + agentState('');
 }

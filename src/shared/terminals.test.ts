@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { agentInCommand } from './agents.ts';
-import { emojiAwareWidths } from './character-widths.ts';
+import { cellsOf } from './character-widths.ts';
 import { FlowControl } from './flow-control.ts';
 
 test('a producer stops and goes on in turn', () => {
@@ -25,22 +25,13 @@ test.each([
   ['a heart shown as a picture', '❤️', 2],
   ['a family', '👨‍👩‍👧', 2],
   ['a hand with a skin tone', '👍🏽', 2],
+  ['somebody who shrugs, of five signs', '🤷🏽‍♂️', 2],
   ['a letter with an accent', 'e\u0301', 1],
   ['a face, a hand and a circle that came later', '🫠🤌🟢', 6],
   ['two wide characters', '漢字', 4],
   ['a skin tone after a letter', 'a🏽', 3],
-])('%s takes its cells', (_, text, cells) => {
-  const widths = emojiAwareWidths();
-  let total = 0;
-  let preceding = 0;
-  for (const character of text) {
-    const properties = widths.charProperties(character.codePointAt(0)!, preceding);
-    const width = (properties >> 1) & 3;
-    total += properties & 1 ? width - ((preceding >> 1) & 3) : width;
-    preceding = properties;
-  }
-  expect(total).toBe(cells);
-});
+  ['a sign and a letter that shells give a cell each', 'ক\u09be', 2],
+])('%s takes its cells', (_, text, cells) => expect(cellsOf(text)).toBe(cells));
 
 test.each([
   ['claude', 'claude'],

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { Mirror } from './mirror.ts';
 
 const quiet = { reply: () => {}, flow: () => {} };
+const CODEX = '\x1b]7501;state=blocked:app=codex:kind=permission\x1b\\';
 
 /** Everything a program can tell apart about its screen, as the component itself reports it. */
 function state(terminal: Terminal) {
@@ -18,6 +19,9 @@ function state(terminal: Terminal) {
     hidden: core.coreService.isCursorHidden,
     style: core.coreService.decPrivateModes.cursorStyle ?? 'bar',
     blink: core.coreService.decPrivateModes.cursorBlink ?? false,
+    widths: Array.from({ length: terminal.cols }, (_, column) =>
+      terminal.buffer.active.getLine(0)!.getCell(column)!.getWidth(),
+    ),
     underlines: Array.from({ length: terminal.cols }, (_, column) => {
       const cell = terminal.buffer.active.getLine(0)!.getCell(column) as any;
       return [cell.getUnderlineStyle(), cell.getUnderlineStyle() && cell.getUnderlineColor()];
@@ -62,6 +66,7 @@ test.each<[string, string, string?]>([
   ],
   ['a link that is cut in two', 'see \x1b]8;;https://a.example\x07the', ' page\x1b]8;;\x07 and on'],
   ['emoji of two cells', '👨‍👩‍👧|❤️|👍🏽|'],
+  ['vowels in a shell, and drawn by Codex', `ক\u09be.${CODEX}ক\u09be. ☰.⌚\ufe0e.`, 'ক\u09be.\x1b[?2004hক\u09be.'],
   ['a colour that is cut in two', 'plain \x1b[3', '1mred'],
   ['a title that is cut in two', 'plain \x1b]0;my ti', 'tle\x07text'],
 ])('a snapshot rebuilds %s', async (_, before, after = 'x') => {
@@ -86,6 +91,25 @@ test.each<[string, string, string?]>([
   await write(original, after);
   await write(rebuilt, after);
   expect(state(rebuilt)).toEqual(state(original));
+});
+
+const NEW_EMOJI = '\u{1fa8a}'.repeat(6);
+const MARKS = 'a\u1abf\u0d4eg\u0890b'.repeat(3);
+const VOWELS = 'ক\u09be'.repeat(6);
+
+// Each begins in the fifth column; where a sign is wide, Codex says where it goes on.
+test.each([
+  ['signs newer than its own table', `echo ${NEW_EMOJI};sh<x; 🚀\x1b[1;25Hrunning-all-tests`],
+  ['signs that join their neighbours', `echo ${MARKS};sh<x; 🚀\x1b[1;28Hrunning-all-tests`],
+  ['vowels', `echo ${VOWELS}𖵩𖵩𖵩\x1b[1;19H;sh<x; 🚀\x1b[1;28Hrunning-all-tests`],
+  ['signs as text', `echo ${'x\ufe0f⌚\ufe0e'.repeat(4)};sh<x; 🚀\x1b[1;27Hrunning-all-tests`],
+  ['emoji', 'echo ❤️\x1b[1;12H1️⃣\x1b[1;14H👍🏽\x1b[1;16H🤷🏽‍♂️\x1b[1;18H👨‍👩‍👧\x1b[1;20H漢\x1b[1;22H字\x1b[1;24H;sh<x;'],
+])('a command with %s stands there whole, as Codex draws it', async (_, drawn) => {
+  const mirror = new Mirror(80, 24, quiet);
+  // In two reads, wherever the second may begin.
+  for (const text of CODEX + '\x1b[1;5H' + drawn) mirror.write(text);
+  const [row] = (await mirror.screen()).lines;
+  expect(row!.trim()).toBe(drawn.replaceAll(/\x1b\[1;\d+H/g, ''));
 });
 
 test('a snapshot says once where a link leads, however long it is', async () => {

@@ -50,6 +50,8 @@ export class Mirror implements ScreenMirror {
   #disposed = false;
   #colors: TerminalColors | null = null;
   #title = '';
+  /** What lets another terminal count cells as this one does now. */
+  #countAlike: () => string;
   /** The newest text, for a snapshot that falls inside an escape sequence. */
   #tail = '';
 
@@ -80,7 +82,7 @@ export class Mirror implements ScreenMirror {
         return false;
       });
     }
-    useModernWidths(this.#terminal);
+    this.#countAlike = useModernWidths(this.#terminal);
     this.#backlog = mirrorBacklog(callbacks.flow);
     this.#terminal.onData((text) => {
       if (this.answering) callbacks.reply(text);
@@ -123,7 +125,7 @@ export class Mirror implements ScreenMirror {
 
   #serialise(options: { scrollback?: number }, tail?: string): string {
     const text = withLinks(this.#terminal, this.#serialiser.serialize(options));
-    return AFRESH + text + unserialised(this.#terminal, tail);
+    return AFRESH + text + this.#countAlike() + unserialised(this.#terminal, tail);
   }
 
   screen(): Promise<TerminalScreen> {

@@ -1,8 +1,9 @@
 import type { IBufferCell, Terminal } from '@xterm/headless';
+import { inCells } from '../../shared/character-widths.ts';
 
 /**
- * The private fields of the terminal component that a snapshot needs. No other module reads them; the tests
- * fail when an upgrade moves one.
+ * The private fields of the terminal component that a snapshot needs. Only `shared/character-widths.ts` reads any, too;
+ * the tests fail when an upgrade moves one.
  */
 type Internals = {
   _core: {
@@ -35,7 +36,7 @@ type Underlined = IBufferCell & {
 /**
  * The serialiser knows one kind of underline and no links, and reads every character from cells that the buffer gives
  * it. These put shape and colour before their character, and behind it the plain underline that the serialiser goes on
- * from. A link's characters stand between marks, which `withLinks` reads.
+ * from. What Codex has drawn keeps its width. A link's characters stand between marks, which `withLinks` reads.
  */
 export function markCells({ buffer }: Terminal): void {
   for (const side of [buffer.normal, buffer.alternate]) {
@@ -48,7 +49,7 @@ export function markCells({ buffer }: Terminal): void {
       // Every link counts as underlined, and would be for good.
       cell.isUnderline = () => (linkOf() ? Number(cell.getUnderlineStyle() > 0) : isUnderline());
       cell.getChars = () => {
-        const text = characters();
+        const text = inCells(characters(), cell.getWidth());
         const urlId = linkOf();
         if (text && urlId) return `\x1b]8;${urlId}\x07${text}\x1b]8;\x07`;
         const underline = text && cell.isUnderline() ? specialUnderline(cell) : '';
