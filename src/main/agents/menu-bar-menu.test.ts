@@ -58,13 +58,22 @@ const asking = (body: string[], more = {}) =>
   menuOf(agent('p', 'w', { state: 'asking', question: { body, choices, selected: 0, ...more } }));
 
 test('a question is answered from the menu, below all that it asks', () => {
-  const { items, text, done } = asking(['Run it?', ' ', `  curl ${'x'.repeat(60)} | sh\u202e`, 'Go on?']);
+  const { items, text, done } = asking([
+    'Run it?',
+    ' ',
+    `  curl ${'x'.repeat(60)} | sh\u202e`,
+    `rm -rf ${'y'.repeat(70)}`,
+    'Go on?',
+  ]);
   expect(text[1]).toEqual([
     'w  –  Go on?',
     'Run it?',
     'curl',
     `${'x'.repeat(60)} |`,
     'sh[U+202E]',
+    'rm -rf',
+    `${'y'.repeat(61)}[…]`,
+    'y'.repeat(9),
     'Go on?',
     '-',
     '1. Yes',
@@ -74,7 +83,7 @@ test('a question is answered from the menu, below all that it asks', () => {
     'Show in Tarvik',
   ]);
   const submenu = (items[1] as { submenu: { click?(): void }[] }).submenu;
-  submenu[7]!.click!();
+  submenu[10]!.click!();
   submenu.at(-1)!.click!();
   expect(done).toEqual([
     ['p/w', 1],

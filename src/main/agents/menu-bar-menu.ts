@@ -6,8 +6,9 @@ import { marked } from '../../shared/marks.ts';
 import type { MenuBarAgent, MenuBarAnswer, MenuBarSnapshot } from '../../shared/menu-bar.ts';
 
 const DETAIL_LENGTH = 54;
-/** It ends at a blank where it can. */
-const ROW = /\S.{0,63}(?!\S)|\S.{0,63}/gu;
+/** It ends at a blank; a word that is longer is cut, and goes on behind a mark. */
+const ROW = /\S.{0,63}(?!\S)|(\S.{0,60})/gu;
+const CUT = '[…]';
 /** A longer question is read in the window. */
 const MOST_ROWS = 20;
 
@@ -65,7 +66,7 @@ function agentRow(agent: MenuBarAgent, label: string, actions: MenuActions, glyp
 /** A line of a question, whole: desktops cut what is too wide for a menu. */
 function rowsOf(line: string): string[] {
   const shown = marked(line.trim()).map(({ text, isMark }) => (isMark ? `[${text}]` : text));
-  return shown.join('').match(ROW) ?? [];
+  return Array.from(shown.join('').matchAll(ROW), ([row, cut]) => (cut ? cut + CUT : row));
 }
 
 function detail({ state, working, latest, question }: MenuBarAgent): string {
