@@ -22,3 +22,21 @@ test('what was picked is there when one comes back from another chat', async () 
   expect(onanswer.mock.lastCall![0].input.answers).toEqual({ 'Which colour?': 'Blue', 'Which size?': 'Small' });
   await unmount(after);
 });
+
+test.each([
+  ['Write', { file_path: 'a', content: 'b' }, 1],
+  // As the agent's own mode does, it would agree to `rm -rf` too.
+  ['Bash', { command: 'touch a' }, 0],
+])(
+  'below %s one may agree to all edits only if it writes files, and reads what that means',
+  async (tool, input, buttons) => {
+    const question = { request: 'a', tool, input, description: null, acceptEdits: true, places: [] };
+    const card = mount(AgentQuestion, { target: document.body, props: { question, onanswer: vi.fn() } });
+    const all = [...document.querySelectorAll('button')].filter(
+      ({ textContent }) => textContent.trim() === 'Allow all edits',
+    );
+    expect(all).toHaveLength(buttons);
+    expect(/moves and deletes files/.test(document.body.textContent)).toBe(buttons > 0);
+    await unmount(card);
+  },
+);

@@ -28,7 +28,7 @@ export const DEFAULT_CHOICES: ChatChoices = {
 
 export const MODES: readonly { value: ChatMode; label: string; hint: string }[] = [
   { value: 'default', label: 'Ask first', hint: 'Asks before edits and commands' },
-  { value: 'acceptEdits', label: 'Accept edits', hint: 'Edits files without asking' },
+  { value: 'acceptEdits', label: 'Accept edits', hint: 'Edits, moves and deletes files without asking' },
   { value: 'plan', label: 'Plan', hint: 'Plans first, changes nothing' },
   { value: 'auto', label: 'Auto', hint: 'Decides what is safe to run' },
 ];

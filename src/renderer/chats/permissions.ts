@@ -61,7 +61,7 @@ const quotesOfSkill = (files: SkillFile[]): CodeQuote[] =>
 
 /** The files that are to be written. Codex asks once for all of them. */
 function changesIn(tool: string, input: Input): Change[] {
-  if (!Object.hasOwn(SHOWN, tool)) return [];
+  if (!writesFiles(tool)) return [];
   const several = recordsIn(input['changes']).map((change) => ({ tool: textIn(change, 'tool'), input: change }));
   return (several.length > 0 ? several : [{ tool, input }]).map((change) => ({
     ...change,
@@ -77,6 +77,9 @@ const SHOWN: Record<string, string[]> = {
   NotebookEdit: ['notebook_path'],
   Delete: ['file_path', 'content'],
 };
+
+/** Below these one may agree to all further ones: what else an agent asks for says nothing of files. */
+export const writesFiles = (tool: string): boolean => Object.hasOwn(SHOWN, tool);
 
 function verbOf({ tool, path, input }: Change, places: Asked['places']): string {
   if (tool === 'Write') return placeAt(path, places)?.isTaken ? 'Replace' : 'Create';
