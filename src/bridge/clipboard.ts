@@ -16,9 +16,10 @@ export const clipboardDuties = {
       const { types, read } = await contents();
       return types.includes(format) ? new Uint8Array(await (await read(format)).arrayBuffer()) : null;
     }),
-  async writeClipboard(format: string, content: Uint8Array<ArrayBuffer>) {
-    await navigator.clipboard.write([new ClipboardItem({ [format]: new Blob([content], { type: format }) })]);
-  },
+  writeClipboard: (format: string, content: Uint8Array<ArrayBuffer>) =>
+    orRefused(() =>
+      navigator.clipboard.write([new ClipboardItem({ [format]: new Blob([content], { type: format }) })]),
+    ),
 };
 
 addEventListener(
@@ -45,9 +46,9 @@ async function contents(): Promise<Contents> {
   };
 }
 
-async function orRefused<T>(read: () => Promise<T>): Promise<T | typeof CLIPBOARD_REFUSED> {
+async function orRefused<T>(act: () => Promise<T>): Promise<T | typeof CLIPBOARD_REFUSED> {
   try {
-    return await read();
+    return await act();
   } catch (error) {
     if ((error as Error).name === 'NotAllowedError' || !navigator.clipboard) return CLIPBOARD_REFUSED;
     throw error;

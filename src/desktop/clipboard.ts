@@ -12,6 +12,8 @@ export interface Clipboard {
   formats(): Promise<string[]>;
   /** The raw content in one of the formats; null when it is not there. */
   read(format: string): Promise<Uint8Array | null>;
+  /** Ends the program that serves what we copied. */
+  close?(): void;
 }
 
 const LIMIT = { encoding: 'buffer' as const, maxBuffer: 2 ** 30, timeout: 5000 };
@@ -55,7 +57,6 @@ export class XClipboard implements Clipboard {
     return (await this.formats()).includes(format) ? this.#output(format) : null;
   }
 
-  /** Ends the program that serves what we copied. */
   close(): void {
     this.#server?.kill();
   }
@@ -94,7 +95,7 @@ export class PageClipboard implements Clipboard {
   }
 
   async writeText(text: string): Promise<void> {
-    await this.page()?.ask('writeClipboard', 'text/plain', Buffer.from(text));
+    await this.#ask('writeClipboard', 'text/plain', Buffer.from(text));
   }
 
   readImage(): Promise<Uint8Array | null> {
@@ -102,7 +103,7 @@ export class PageClipboard implements Clipboard {
   }
 
   async writeImage(png: Uint8Array): Promise<void> {
-    await this.page()?.ask('writeClipboard', 'image/png', png);
+    await this.#ask('writeClipboard', 'image/png', png);
   }
 
   async formats(): Promise<string[]> {
@@ -117,5 +118,53 @@ export class PageClipboard implements Clipboard {
     const answer = await this.page()?.ask(duty, ...args);
     if (answer !== CLIPBOARD_REFUSED) return answer;
     throw new Error('The browser keeps the clipboard to itself. Paste with the keyboard, or allow it for this page.');
+  }
+}
+
+/**
+ * Wayland has a clipboard of its own, and X hears of it only while one of X's windows has the keyboard. The page knows what
+ * was copied last, but may look only while its window has the keyboard.
+ */
+export class WaylandClipboard implements Clipboard {
+  constructor(
+    private page: Clipboard,
+    private hasPage: () => boolean,
+    private x: Clipboard = new XClipboard(),
+  ) {}
+
+  readText(): Promise<string> {
+    return this.#use((clipboard) => clipboard.readText());
+  }
+
+  writeText(text: string): Promise<void> {
+    return this.#use((clipboard) => clipboard.writeText(text));
+  }
+
+  readImage(): Promise<Uint8Array | null> {
+    return this.#use((clipboard) => clipboard.readImage());
+  }
+
+  writeImage(png: Uint8Array): Promise<void> {
+    return this.#use((clipboard) => clipboard.writeImage(png));
+  }
+
+  formats(): Promise<string[]> {
+    return this.#use((clipboard) => clipboard.formats());
+  }
+
+  /** No page is told the paths of copied files. X has them, where it has heard of what was copied last. */
+  async read(format: string): Promise<Uint8Array | null> {
+    const [text, heard] = await Promise.all([this.readText(), this.x.readText()]);
+    const isSame = text === heard && (text !== '' || (await this.formats()).length === 0);
+    return isSame ? this.x.read(format) : null;
+  }
+
+  close(): void {
+    this.x.close?.();
+  }
+
+  async #use<T>(act: (clipboard: Clipboard) => Promise<T>): Promise<T> {
+    if (!this.hasPage()) return act(this.x);
+    return act(this.page).catch(() => act(this.x));
   }
 }

@@ -9,7 +9,7 @@ import type { ThemeMode } from '../shared/theme.ts';
 import { Browser } from './browser.ts';
 import { CannotStart } from './cannot-start.ts';
 import type { Channels, Page } from './channels.ts';
-import { type Clipboard, PageClipboard, XClipboard } from './clipboard.ts';
+import { type Clipboard, PageClipboard, WaylandClipboard, XClipboard } from './clipboard.ts';
 import { Dialogs } from './dialogs.ts';
 import { findDisplay } from './display.ts';
 import { findProgram } from './find-program.ts';
@@ -180,7 +180,10 @@ export class Desktop extends EventEmitter<Events> {
       () => Promise.race([once(this, 'opened'), sleep(RETURN_LIMIT, null, { ref: false })]),
     );
     const hasX = process.platform === 'linux' && process.env.DISPLAY && !display.silent && findProgram('xclip');
-    this.clipboard = hasX ? new XClipboard() : new PageClipboard(() => this.#sockets.main);
+    const page = new PageClipboard(() => this.#sockets.main);
+    if (!hasX) this.clipboard = page;
+    else if (!process.env.WAYLAND_DISPLAY) this.clipboard = new XClipboard();
+    else this.clipboard = new WaylandClipboard(page, () => this.#sockets.main !== null);
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
       process.on(signal, () => {
         const since = Date.now() - this.#signalled;
@@ -548,7 +551,7 @@ export class Desktop extends EventEmitter<Events> {
       this.#statusItem?.close();
       await this.#browser?.close();
       await Host.endAll();
-      if (this.clipboard instanceof XClipboard) this.clipboard.close();
+      this.clipboard.close?.();
       // A page in a browser of the person's stays. What it is still loading would come from whoever has the port next.
       const page = this.#drawsWindows ? null : this.#sockets.main;
       if (page) await Promise.race([page.ask('loadNothing'), sleep(ENDING, null, { ref: false })]);

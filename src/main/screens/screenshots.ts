@@ -67,9 +67,16 @@ export class Screenshots {
       .toBuffer()
       .catch(() => null);
     if (!small) return { ok: false, error: unreadable };
-    await this.clipboard().writeImage(png);
+    const copied = await this.clipboard()
+      .writeImage(png)
+      .then(
+        () => true,
+        () => false,
+      );
     // What it shows may never be seen again.
-    if ('error' in saved) return { ok: false, error: `${saved.error} The screenshot is on the clipboard.` };
+    if ('error' in saved) {
+      return { ok: false, error: copied ? `${saved.error} The screenshot is on the clipboard.` : saved.error };
+    }
     const { path } = saved;
     return { ok: true, path, preview: `data:image/png;base64,${small.toString('base64')}` };
   }
