@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { readFileSync, readlinkSync, rmSync } from 'node:fs';
 import { homedir, hostname } from 'node:os';
 import { basename, join } from 'node:path';
+import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
 import type { ThemeMode } from '../shared/theme.ts';
 import { Devtools } from './devtools.ts';
@@ -39,6 +40,8 @@ export class Browser {
   /** Whether its window filled the screen when it was last closed; the browser forgets that of one without tabs. */
   readonly wasMaximized: boolean;
   readonly program: string;
+  /** The last line that it wrote of what went wrong. */
+  complaint = '';
   #child: ChildProcess;
   /** What starts another window of this browser, and no other browser. */
   #same: string[];
@@ -79,11 +82,15 @@ export class Browser {
     ];
     // A session of its own: an interrupt typed in our terminal must not end the browser before the page has saved.
     this.#child = spawn(program, args, {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       detached: true,
       env: { ...process.env, ...GROUND[options.theme] },
     });
-    const [, , , output, input] = this.#child.stdio;
+    const [, , errors, output, input] = this.#child.stdio;
+    // As long as it lives: it would stand still once the pipe is full.
+    createInterface({ input: errors as Readable }).on('line', (line) => {
+      if (line.trim()) this.complaint = line.trim();
+    });
     this.devtools = new Devtools(output as Writable, input as Readable);
     this.ended = new Promise((resolve) => {
       const end = (code: unknown) => {

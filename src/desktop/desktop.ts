@@ -374,7 +374,8 @@ export class Desktop extends EventEmitter<Events> {
       if (!(await Promise.race([window.closed, ended, sleep(ENDING, false)]))) {
         this.window = null;
         await browser.close();
-        throw new CannotStart(`${browser.program} did not open a window.`, { cause });
+        const { program, complaint } = browser;
+        throw new CannotStart([`${program} did not open a window.`, complaint].join('\n').trim(), { cause });
       }
     }
     void window.closed.then((intended) => {
