@@ -37,7 +37,7 @@ install_missing() {
   as_root true || return 0
   as_root env LC_ALL=C apt-get -o Acquire::Retries=3 update | tee out/.update || true
   # Without a network each of hundreds of packages would be tried in vain.
-  grep -qE '^(Hit|Get):' out/.update || return 0
+  grep -qE '^(Hit|Get):' out/.update || { is_offline=1; return 0; }
   # What it recommends are hundreds of packages that nobody needs here.
   ! lacks_npm || install --no-install-recommends npm || true
   [ ${#packages[@]} -gt 0 ] || return 0
@@ -74,8 +74,8 @@ if ! cmp -s package-lock.json node_modules/.installed; then
   cp package-lock.json node_modules/.installed
 fi
 
-# Only now: whoever began without a network is asked again with one.
 if [ ${#missing[@]} -gt 0 ]; then
   echo "Tarvik starts without ${missing[*]}. Install what you miss, and delete out/.without to be asked again." >&2
-  echo "${missing[*]}" >out/.without
+  # Whoever had no network is asked with one.
+  [ -n "${is_offline:-}" ] || echo "${missing[*]}" >out/.without
 fi

@@ -287,13 +287,16 @@ test('a second Shift+Escape, a closed menu and a report that comes under a dialo
   await page.keyboard.press('Control+Shift+A');
   await page.keyboard.type('Fetch');
   await press('Enter');
-  await page.locator('.report', { hasText: 'Fetching…' }).waitFor();
+  const below = await page
+    .locator('.report', { hasText: 'Fetching…' })
+    .evaluateHandle((report) => report.closest(':popover-open'));
   await press('Control+Alt+s');
   await at(page, 'dialog');
   writeFileSync(gate, '');
   const dismiss = page.locator('.report.failed').getByTitle('Dismiss');
   await dismiss.waitFor();
-  expect(await page.evaluate(() => document.querySelector('.report')!.closest(':popover-open'))).toBeNull();
+  // What was open before the dialog lies below it; what opened since would lie above.
+  expect(await below.evaluate((open) => open!.contains(document.querySelector('.report.failed')))).toBe(true);
   await press('Escape');
   await dismiss.click();
   await dismiss.waitFor({ state: 'detached' });
