@@ -39,6 +39,17 @@ export function agentAwaitsInput(cols: number, lines: readonly string[]): boolea
   return !findQuestion(cols, rows) && inputRows(rows).length > 0;
 }
 
+/** Codex draws its row before it asks whether it may work in the folder. Below it stands no more until it has begun. */
+const BEFORE_CODEX_BEGINS = /^\s*(?:\? for shortcuts\s*)?$/;
+
+/** Whether an agent that was just started has asked all that it begins with, and its first message may stand in its row. */
+export function takesFirstMessage(cols: number, lines: readonly string[]): boolean {
+  const row = lines.findLastIndex((line) => INPUT_ROW.test(line));
+  const isCodex = lines[row]?.trimStart().startsWith('›');
+  const hasBegun = !isCodex || lines.slice(row + 1).some((line) => !BEFORE_CODEX_BEGINS.test(line));
+  return hasBegun && agentAwaitsInput(cols, lines);
+}
+
 /** Whether a message still stands where it was typed: by its start, or by its end when it is long. */
 export function inputHolds(lines: readonly string[], message: string): boolean {
   const rows = lines.map(unbox);
@@ -109,6 +120,9 @@ function joined(rows: readonly string[], cols: number): string {
     return text + (!isFull ? '\n' : before >= cols - 3 ? '' : ' ') + row;
   });
 }
+
+/** The same for a first message: pasted, it answers no question that comes up at this moment. */
+export const firstMessageKeys = (text: string): string => `\x1b[200~${text.replace(CONTROL, '')}\x1b[201~`;
 
 /** What to write so that a text stands there as if somebody had just typed it. */
 export function unsentKeys(text: string): string {

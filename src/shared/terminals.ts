@@ -7,6 +7,11 @@ export type TerminalActivity = {
   command: string;
   /** A shell reads what is typed: this one, or one that was started in it. */
   atPrompt: boolean;
+  /**
+   * A prompt that came after the last line waits for the next one, or something for a key, be it a prompt or a question;
+   * null while nothing is surely waited for.
+   */
+  awaits: 'line' | 'key' | null;
   /** What would be lost with it, by name, be it in front, suspended or in the background; null where nothing would. */
   atWork: string | null;
   agent: string;

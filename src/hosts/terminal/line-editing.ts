@@ -8,6 +8,20 @@ const TAKES_WORD = /^(?:[-+][a-z]*[oO]|-C|--(?:rcfile|init-file|init-command|con
 
 const baseName = (program: string) => program.replace(/^-/, '').split('/').at(-1)!;
 
+/** These ask for such marks, unless that was switched off. Then one cannot tell their prompt from a question. */
+const ASKING_FOR_MARKS = ['zsh', 'fish'];
+
+/**
+ * What a shell that says nothing of its prompt waits for, by the way in which it waits for a key: bash asks in another one
+ * than it edits a line.
+ */
+export function awaitedBy(shell: string, way: 'read' | 'select' | 'none' | null): 'line' | 'key' | null {
+  const name = baseName(shell);
+  if (way === 'none') return null;
+  if (way === null || ASKING_FOR_MARKS.includes(name)) return 'key';
+  return name === 'bash' && way === 'read' ? 'key' : 'line';
+}
+
 export const isShell = (program: string): boolean => SHELLS.has(baseName(program));
 
 /** The script that a shell was started for, or the option for a command; none: then it waits for whoever types. */
@@ -82,6 +96,12 @@ export class LineEditing {
     this.#enteredAt = performance.now();
     const at = standing();
     if (at && !this.#depths.has(at.place)) this.#depths.set(at.place, at.depth);
+  }
+
+  /** Whether it edits a line that nobody has entered yet; null while nothing tells. */
+  hasPrompt(inFront: string): boolean | null {
+    if (this.#isOn) return this.#enteredAt === -Infinity;
+    return this.#telling.has(inFront) ? false : null;
   }
 
   isAtPrompt(inFront: string, standing: () => Standing | null): boolean {

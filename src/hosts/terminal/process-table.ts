@@ -107,6 +107,22 @@ export function standingOf(pid: number): Standing | null {
   return top && stack ? { place: `${stack} ${call[0]}`, depth: stack - top } : null;
 }
 
+/** By the system's numbers: the calls that read a file, and those that wait for one of several. */
+const READING = ({ x64: ['0'], arm64: ['63'] } as Record<string, string[]>)[process.arch] ?? [];
+const SELECTING = ({ x64: ['23', '270'], arm64: ['72'] } as Record<string, string[]>)[process.arch] ?? [];
+
+/**
+ * How a process waits for a key at this moment, if it does: bash edits a line in another way than it asks something.
+ * Null where the system does not tell.
+ */
+export function awaitedKey(pid: number): 'read' | 'select' | 'none' | null {
+  const [call = '', first = ''] = read(`/proc/${pid}/syscall`).trim().split(' ');
+  if (!call || READING.length === 0) return null;
+  if (READING.includes(call)) return isTerminal(pid, Number(first)) ? 'read' : 'none';
+  // Of all files up to the first one there is only that.
+  return SELECTING.includes(call) && Number(first) === 1 && isTerminal(pid, 0) ? 'select' : 'none';
+}
+
 /** What the system says behind the name of a folder that has been removed. */
 const REMOVED = / \(deleted\)$/;
 
@@ -141,11 +157,13 @@ export function isInFront(pid: number): boolean {
 }
 
 /** Whether a process reads a terminal; taken for granted where the system does not tell. */
-export function readsTerminal(pid: number): boolean {
+export const readsTerminal = (pid: number): boolean => isTerminal(pid, 0) ?? true;
+
+function isTerminal(pid: number, file: number): boolean | null {
   try {
-    return /^\/dev\/(?:pts\/|tty)/.test(readlinkSync(`/proc/${pid}/fd/0`));
+    return /^\/dev\/(?:pts\/|tty)/.test(readlinkSync(`/proc/${pid}/fd/${file}`));
   } catch {
-    return true;
+    return null;
   }
 }
 

@@ -2,8 +2,9 @@ import { agentInCommand } from '../../shared/agents.ts';
 import { messageOf, type Outcome } from '../../shared/outcome.ts';
 import type { TerminalActivity, TerminalSession } from '../../shared/terminals.ts';
 import { allUnder, endingWith, untilEnded, waitingBehind } from './endings.ts';
-import { isShell, LineEditing, programName, takesCommands } from './line-editing.ts';
+import { awaitedBy, isShell, LineEditing, programName, takesCommands } from './line-editing.ts';
 import {
+  awaitedKey,
   folderOf,
   hasLostFolder,
   isInFront,
@@ -156,6 +157,19 @@ export class TerminalService {
   }
 
   /**
+   * What waits for whoever types: the prompt for a line, or something that takes a key, as a question in the files that a
+   * shell begins with. Where nothing tells the one from the other it is a key.
+   */
+  #awaits(id: string, shell: PseudoTerminal): 'line' | 'key' | null {
+    const front = inFront(shell);
+    if (!front || front.isFed) return null;
+    if (!takesCommands(front.command)) return (awaitedKey(front.pid) ?? 'none') === 'none' ? null : 'key';
+    const hasPrompt = this.#editing.get(id)!.hasPrompt(front.command);
+    if (hasPrompt !== null) return hasPrompt ? 'line' : null;
+    return awaitedBy(front.command.split(' ', 1)[0]!, front.pid ? awaitedKey(front.pid) : null);
+  }
+
+  /**
    * What runs in every shell, from one reading of the processes below them.
    * @param surely with the folder of each, also where that takes long to find out
    */
@@ -175,6 +189,7 @@ export class TerminalService {
       const places = { folder: folderOf(worker), isStranded: hasLostFolder(worker) };
       const builds = below.some((process) => GRADLE.test(process.command));
       const atPrompt = this.isAtPrompt(id);
+      const awaits = this.#awaits(id, shell);
       const waiting = atPrompt ? waitingBehind(table, shell.pid) : undefined;
       const atWork = atPrompt
         ? waiting
@@ -182,7 +197,7 @@ export class TerminalService {
           : null
         : nameInFront(table, shell.pid, command);
       const agentPid = running?.pid ?? null;
-      return { id, command, atPrompt, atWork, agent: agent?.id ?? '', agentPid, agentReads, ...places, builds };
+      return { id, command, atPrompt, awaits, atWork, agent: agent?.id ?? '', agentPid, agentReads, ...places, builds };
     });
     const untold = rows.filter(({ folder }) => folder === null).map(({ id }) => workers.get(id)!);
     if (!surely || untold.length === 0) return rows;

@@ -12,8 +12,8 @@ import { findItem, hasItem, insertItem, type LayoutNode, pruneItems } from '../p
 import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { Listeners } from '../state/listeners.ts';
-import { firstOutput } from '../terminals/first-output.ts';
-import { noCommandComes, runInNewShell } from '../terminals/sessions.ts';
+import { firstPrompt } from '../terminals/first-prompt.ts';
+import { noAgentComes, startAgentInShell } from '../terminals/sessions.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
 import { isSessionId } from '../terminals/stored-shells.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
@@ -24,7 +24,6 @@ import { Claims } from './claims.ts';
 import { type LaunchChoice, launchLine } from './launch-line.ts';
 import { RESUMABLE_AGENT, resumeLine, startLine, worktreeOpening } from './resuming.ts';
 
-const PROMPT_MS = 2_000;
 /** By then an agent that was to go on with its conversation runs, and a look tells. */
 const STARTED_MS = 1_500;
 /** One that has not come by then has said why, which must not stay hidden. */
@@ -106,8 +105,8 @@ export class Agents {
     const id = await this.terminals.newTerminal(target);
     if (session !== null) this.claims.hand(session, id);
     if (id === null) return null;
-    const isReady = firstOutput(id, PROMPT_MS);
-    if (session === null) void isReady.then(() => runInNewShell(id, line));
+    const isReady = firstPrompt(id);
+    if (session === null) void isReady.then(() => startAgentInShell(id, line));
     else {
       const goesOn = isReady.then(() => this.goOnIn(id, session, line));
       void goesOn.then((goesOn) => goesOn || this.notice.refuse(OPEN_ELSEWHERE));
@@ -129,7 +128,7 @@ export class Agents {
       this.stay(shell);
       return false;
     }
-    runInNewShell(shell, line);
+    startAgentInShell(shell, line);
     // Together with that: it is never typed twice.
     this.terminals.comesBack(shell, 'agent');
     this.awaitIn(shell, session);
@@ -148,7 +147,7 @@ export class Agents {
 
   /** No agent goes on in a shell that waited for one. */
   stay(shell: string): void {
-    noCommandComes(shell);
+    noAgentComes(shell);
     this.terminals.resumed(shell);
   }
 

@@ -8,7 +8,7 @@ import type { Sections } from '../panes/sections.svelte.ts';
 import { shellIds } from '../panes/stored-layout.ts';
 import { Listeners } from '../state/listeners.ts';
 import { readText, writeText } from '../state/storage.ts';
-import { firstOutput } from '../terminals/first-output.ts';
+import { firstPrompt } from '../terminals/first-prompt.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
 import { goesOn, isSessionId, type StoredShell } from '../terminals/stored-shells.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
@@ -25,8 +25,6 @@ import {
   resumeLine,
 } from './resuming.ts';
 
-/** A shell that says nothing for so long is typed into all the same. */
-const PROMPT_MS = 2_000;
 /** Shells that come back together ask for the conversations of their folder once. */
 const KNOWN_MS = 5_000;
 
@@ -153,7 +151,7 @@ export class Conversations {
     if (!goesOn(shell) || shell.awaits === 'message') return this.agents.stay(id);
     if (shell.awaits === 'agent')
       return shell.session === null ? this.agents.stay(id) : this.agents.awaitIn(id, shell.session);
-    const prompt = firstOutput(id, PROMPT_MS);
+    const prompt = firstPrompt(id);
     const session = shell.session ?? (await this.#newestIn(shell.cwd));
     if (session === null || !this.agents.claims.claim(session, id)) return this.agents.stay(id);
     const isCodex = shell.agent === 'codex';

@@ -4,8 +4,9 @@
  */
 import { fieldHolds } from '../../shared/agent-input.ts';
 import { readAgentScreen } from '../../shared/agent-screen.ts';
-import type { Sections } from '../panes/sections.svelte.ts';
+import type { Notice } from '../frame/notice.svelte.ts';
 import { setSessionHooks, unsentIn } from '../terminals/sessions.ts';
+import type { Shell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { AgentTyping } from './agent-typing.svelte.ts';
 
@@ -19,9 +20,11 @@ export class UnsentMessages {
   readonly #looks = new Set<string>();
   /** By shell that came back: the agent that is to have its message again, and that message. */
   readonly #owed = new Map<string, { agent: string | null; message: string; isTyped?: true }>();
+  /** By shell in which an agent is starting: what was typed there for that meanwhile. */
+  readonly #ahead = new Map<string, string>();
 
   constructor(
-    private sections: Sections,
+    private notice: Notice,
     private terminals: Terminals,
     private typing: AgentTyping,
   ) {
@@ -32,7 +35,35 @@ export class UnsentMessages {
   start(): void {
     // After a reload it still stands there.
     for (const { id, message, awaits } of this.terminals.shells) if (message && !awaits) unsentIn(id).text = message;
-    setSessionHooks({ onTyped: (id) => this.#lookSoon(id) });
+    setSessionHooks({
+      onTyped: (id) => this.#lookSoon(id),
+      onWaiting: (id, words) => this.#wait(id, words),
+      onLeft: (id, words) => this.#leave(id, words),
+    });
+  }
+
+  #wait(id: string, words: string): void {
+    if (words) this.#ahead.set(id, words);
+    else this.#ahead.delete(id);
+    const shell = this.terminals.shell(id);
+    if (shell) this.#keep(shell);
+  }
+
+  /** They never go to the shell, where the next Enter would run them: they are for the next agent there. */
+  #leave(id: string, words: string): void {
+    const owed = this.#owed.get(id);
+    this.#ahead.delete(id);
+    this.#owed.set(id, { agent: owed?.agent ?? null, message: joined(owed?.message, words) });
+    const shell = this.terminals.shell(id);
+    if (!shell) return;
+    this.#keep(shell);
+    this.notice.refuse('No agent runs there. What you typed for it waits for the next one that is started there.');
+  }
+
+  /** @param held what its agent's own field shows of what was typed there */
+  #keep(shell: Shell, held = ''): void {
+    const waiting = joined(this.#owed.get(shell.id)?.message, this.#ahead.get(shell.id));
+    this.terminals.keepMessage(shell, joined(waiting, held), waiting !== '');
   }
 
   /** Not every agent comes back by itself: its message waits until somebody starts it there. */
@@ -68,11 +99,9 @@ export class UnsentMessages {
     // It hides the field, and what stands there.
     if (shell.agent && typed && readAgentScreen(cols, lines).question) return false;
     const held = shell.agent && typed.length <= LONGEST ? fieldHolds(cols, lines, typed) : '';
-    const message = [this.#owed.get(id)?.message, held].filter(Boolean).join('\n');
-    if (shell.message !== message) {
-      shell.message = message;
-      this.sections.persistLayout();
-    }
+    this.#keep(shell, held);
     return held === typed;
   }
 }
+
+const joined = (...texts: (string | undefined)[]) => texts.filter(Boolean).join('\n');

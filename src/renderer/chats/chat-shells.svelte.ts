@@ -10,8 +10,8 @@ import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { readJson, writeText } from '../state/storage.ts';
-import { firstOutput } from '../terminals/first-output.ts';
-import { runInNewShell, typeAtPrompt, unsentIn } from '../terminals/sessions.ts';
+import { firstPrompt } from '../terminals/first-prompt.ts';
+import { startAgentInShell, typeAtPrompt, unsentIn } from '../terminals/sessions.ts';
 import { hasAgent, type Shell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import { type ChatStatus, shellStatus } from './chat-status.ts';
@@ -19,7 +19,6 @@ import type { Chat } from './chat.svelte.ts';
 
 /** The chats that have a shell, which the next launch starts again. */
 const OPEN_KEY = 'tarvik.chats.open';
-const PROMPT_MS = 2_000;
 /** An agent that has not come by then never will. */
 const COMING_MS = 15_000;
 
@@ -74,7 +73,7 @@ export class ChatShells {
     const shell = await this.terminals.newChatTerminal(folder.path, chat.label);
     if (shell === null) return false;
     this.#store();
-    void firstOutput(shell, PROMPT_MS).then(() => runInNewShell(shell, agent.command));
+    void firstPrompt(shell).then(() => startAgentInShell(shell, agent.command));
     return true;
   }
 

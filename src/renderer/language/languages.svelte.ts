@@ -13,11 +13,10 @@ import { isRecord } from '../../shared/is-record.ts';
 import type { Documents } from '../editor/documents.svelte.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
-import { firstOutput } from '../terminals/first-output.ts';
+import { firstPrompt } from '../terminals/first-prompt.ts';
 import { runInNewShell } from '../terminals/sessions.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 
-const PROMPT_MS = 2_000;
 const ASK_AGAIN_MS = 2_000;
 const MOST_INSTALL_MS = 15 * 60_000;
 
@@ -193,7 +192,7 @@ export class Languages {
     const id = await this.terminals.newTerminal({ title: `Install ${name}`, awaitsCommand: true });
     if (id === null) return;
     this.#installing.add(languageId);
-    await firstOutput(id, PROMPT_MS);
+    await firstPrompt(id);
     runInNewShell(id, command);
     this.notice.flash(`Installing ${name} in a terminal.`);
     const isThere = await this.#awaitProgram(languageId);

@@ -154,7 +154,7 @@ export class AppState extends Page {
   readonly agentModels = new AgentModels();
   readonly agentScreens = new AgentScreens(this.docks, this.terminals);
   readonly agentTyping = new AgentTyping(this.notice, this.terminals, this.agents, this.agentScreens);
-  readonly unsentMessages = new UnsentMessages(this.sections, this.terminals, this.agentTyping);
+  readonly unsentMessages = new UnsentMessages(this.notice, this.terminals, this.agentTyping);
   readonly agentMoves = new AgentMoves(this.notice, this.worktrees, this.terminals, this.agents, this.conversations);
   readonly subagents = new Subagents(this.notice, this.terminals, this.agents, this.agentScreens, this.agentTyping);
   readonly menuBar = new MenuBar(this.worktrees, this.terminals, this.agents, this.agentScreens, this.agentTyping);

@@ -2,15 +2,13 @@
  * The page's terminals, one for each shell that is on screen or was a moment ago. A shell hidden for longer has
  * none: the terminal host keeps its screen, and showing it again begins with that.
  */
-import { agentAwaitsInput } from '../../shared/agent-input.ts';
-import { readAgentScreen } from '../../shared/agent-screen.ts';
 import type { SearchDirection } from '../components/FindFields.svelte';
 import type { SearchOptions } from '../components/MatchToggles.svelte';
+import { FirstMessage } from './first-message.ts';
 import type { MentionHooks } from './mention-links.ts';
 import { clearSearch, NO_MATCHES, onFound, searchIn, type SearchResult } from './search.ts';
 import { ShellTerminal, type ShellHooks } from './shell-terminal.ts';
 import { onTerminalTheme, terminalColors } from './theme.ts';
-import { REPORT } from './typed-lines.ts';
 import { Unsent } from './unsent.ts';
 
 const KEEP_MS = 15_000;
@@ -26,11 +24,20 @@ type SessionHooks = Omit<ShellHooks, 'find' | 'keepEarly' | 'mentions' | 'onKeys
   onExit(id: string, code: number): void;
   /** A shell printed so many characters, on screen or not. */
   onOutput(id: string, characters: number): void;
+  /** So much was typed for an agent that is starting; empty: it has that. */
+  onWaiting(id: string, words: string): void;
+  /** That agent has ended instead, or never came. */
+  onLeft(id: string, words: string): void;
+  /** An Enter belonged to such words, and neither sent nor answered anything. */
+  onEnterKept(): void;
 };
 
 let hooks: SessionHooks = {
   onExit: () => {},
   onOutput: () => {},
+  onWaiting: () => {},
+  onLeft: () => {},
+  onEnterKept: () => {},
   agentIn: () => false,
   onPictureLink: () => {},
   onFileLink: () => {},
@@ -78,7 +85,7 @@ export function focusTerminal(id: string): void {
 export function disposeTerminal(id: string): void {
   const session = sessions.get(id);
   sessions.delete(id);
-  early.delete(id);
+  firstMessages.delete(id);
   unsent.delete(id);
   wake(id);
   session?.dispose();
@@ -134,11 +141,6 @@ export function terminalSelection(id: string): string {
   return sessions.get(id)?.terminal.getSelection() ?? '';
 }
 
-/** An agent is on its way for so long, and then gets ready for so long; the shell takes no key meanwhile. */
-const COMING_MS = 3_000;
-const READY_MS = 8_000;
-const LOOK_MS = 100;
-
 /** From the end of the line: some shells erase only what stands before the cursor. */
 const ERASE_LINE = '\x05\x15';
 
@@ -156,51 +158,44 @@ export async function typeAtPrompt(id: string, text: string, run: boolean): Prom
   return isAtPrompt;
 }
 
-/** By shell that waits for a command: what somebody has typed there meanwhile, for the program that it starts. */
-const early = new Map<string, string>();
+/** By shell in which an agent is about to start. */
+const firstMessages = new Map<string, FirstMessage>();
 
 /** A command is to be typed into a new shell: until then no key reaches that, for the two would be one line. */
 export function awaitCommand(id: string, typed: string): void {
-  early.set(id, typed.replace(/[\r\n]+/g, ' '));
+  const message = new FirstMessage(id, typed, {
+    onWaiting: (words) => hooks.onWaiting(id, words),
+    onThere(keys) {
+      hooks.onWaiting(id, '');
+      unsentIn(id).text = '';
+      noteKeys(id, keys);
+    },
+    onLeft: (words) => hooks.onLeft(id, words),
+    isEmptied: () => unsentIn(id).text === '',
+    onEnterKept: () => hooks.onEnterKept(),
+  });
+  firstMessages.set(id, message);
 }
 
-/** Runs the command that a new shell was opened for, and hands its agent what was typed for that. */
-export function runInNewShell(id: string, command: string): void {
+/** A new shell may take its time, and ask for a passphrase. */
+export const noteBeginning = (id: string, asksForKey: boolean): void => firstMessages.get(id)?.seeBeginning(asksForKey);
+
+/** Runs the command of an agent that a new shell was opened for: what is typed there is its first message. */
+export function startAgentInShell(id: string, command: string): void {
   tarvik.terminal.write(id, `${command}\r`);
-  void handEarly(id);
+  firstMessages.get(id)?.begin();
 }
 
-/** Not to a question, which an agent may begin with: a letter can answer what nobody has read. */
-export async function handEarly(id: string): Promise<void> {
-  const begun = performance.now();
-  while (early.get(id)) {
-    const rows = await tarvik.terminal.activity().catch(() => []);
-    const reads = rows.some((row) => row.id === id && row.agentReads);
-    const { cols, lines } = await tarvik.terminal.screen(id);
-    if (reads && readAgentScreen(cols, lines).question) early.delete(id);
-    if (reads && agentAwaitsInput(cols, lines)) break;
-    if (performance.now() - begun > (reads ? READY_MS : COMING_MS)) break;
-    await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
-  }
-  noCommandComes(id);
+/** Runs any other command that a new shell was opened for. What was typed there is for that, as in every terminal. */
+export function runInNewShell(id: string, command: string): void {
+  const typed = firstMessages.get(id)?.giveUp() ?? '';
+  tarvik.terminal.write(id, `${command}\r${typed}`);
 }
 
-/** What was typed stands where the shell is now. Enter is left to whoever typed it. */
-export function noCommandComes(id: string): void {
-  const text = early.get(id)?.trimEnd();
-  early.delete(id);
-  if (!text) return;
-  unsentIn(id).typed(text);
-  tarvik.terminal.write(id, text);
-}
-
-function keepEarly(id: string, data: string): boolean {
-  const text = early.get(id);
-  if (text === undefined || REPORT.test(data)) return false;
-  const keys = data.replace(/\x1b\[20[01]~/g, '').replace(/\x1b?[\r\n]+/g, ' ');
-  if (keys === '\x7f') early.set(id, text.slice(0, -1));
-  else if (!/^[\0-\x1f]/.test(keys)) early.set(id, text + keys);
-  return true;
+/** No agent starts in a shell that waited for one. */
+export function noAgentComes(id: string): void {
+  firstMessages.get(id)?.leave();
+  firstMessages.delete(id);
 }
 
 /** A command of the Edit menu for the shell that has the keyboard; false when there is none or nothing to do. */
@@ -218,22 +213,30 @@ const shellHooks: ShellHooks = {
   onCommand: (id, line) => hooks.onCommand(id, line),
   mentions: () => hooks.mentions,
   find: findInTerminal,
-  keepEarly,
+  keepEarly: (id, data) => firstMessages.get(id)?.takes(data) ?? false,
 };
 
 function listen(): void {
   if (listening) return;
   listening = true;
   const { terminal } = tarvik;
+  const hear = (id: string) => firstMessages.get(id)?.heard();
   terminal.onData((id, text) => {
+    hear(id);
     const session = sessions.get(id);
     if (!session) return;
     spend(id, text.length);
     hooks.onOutput(id, text.length);
     session.write(text);
   });
-  terminal.onQuiet((id, characters) => hooks.onOutput(id, characters));
-  terminal.onSnapshot((id, snapshot) => sessions.get(id)?.catchUp(snapshot));
+  terminal.onQuiet((id, characters) => {
+    hear(id);
+    hooks.onOutput(id, characters);
+  });
+  terminal.onSnapshot((id, snapshot) => {
+    hear(id);
+    sessions.get(id)?.catchUp(snapshot);
+  });
   terminal.onExit((id, code) => {
     sessions.get(id)?.end();
     hooks.onExit(id, code);

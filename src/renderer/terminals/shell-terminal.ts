@@ -109,6 +109,7 @@ export class ShellTerminal {
         send(data);
       },
       async sendToReader(shell, program) {
+        if (hooks.keepEarly(id, shell || program)) return false;
         const isShell = await tarvik.terminal.writeToReader(id, shell, program);
         if (!isShell) hooks.onKeys(id, program);
         return isShell;

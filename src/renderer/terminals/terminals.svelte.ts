@@ -282,6 +282,7 @@ export class Terminals {
       onExit: (id, code) => this.#exited(id, code),
       onOutput: (id, characters) => this.noteOutput(id, characters),
       agentIn: (id) => !!this.shell(id)?.agent,
+      onEnterKept: () => this.notice.flash('That Enter ended what you had typed ahead. The next one is for the agent.'),
       onPictureLink: (link) => void this.previewLinkedImage(link),
       onFileLink: (path) => this.openLinkedFile(path),
     });
@@ -476,6 +477,16 @@ export class Terminals {
     const shell = this.shell(id);
     if (!shell || shell.awaits === awaits) return;
     shell.awaits = awaits;
+    this.sections.persistLayout();
+  }
+
+  /** What somebody has begun to write to its agent; `isOwed`: that is still to have it, also after a reload. */
+  keepMessage(shell: Shell, message: string, isOwed: boolean): void {
+    const awaits = shell.awaits && shell.awaits !== 'message' ? shell.awaits : isOwed ? 'message' : null;
+    if (shell.message === message && shell.awaits === awaits) return;
+    shell.message = message;
+    shell.awaits = awaits;
+    if (shell.resuming) shell.resuming = { ...shell.resuming, message };
     this.sections.persistLayout();
   }
 

@@ -131,6 +131,7 @@ test('the first screen of a shell, and of an agent that begins in it, is no news
       id: 't',
       command: '',
       atPrompt: false,
+      awaits: null,
       atWork: null,
       agent,
       agentPid: 1,

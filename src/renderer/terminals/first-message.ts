@@ -1,0 +1,183 @@
+/**
+ * What somebody types while an agent starts in a shell is its first message: no command of the shell, and no answer to a
+ * question that nobody has read.
+ */
+import { firstMessageKeys, takesFirstMessage } from '../../shared/agent-input.ts';
+import { type AgentQuestion, readAgentScreen, sameQuestion } from '../../shared/agent-screen.ts';
+import { REPORT } from './typed-lines.ts';
+import { Unsent } from './unsent.ts';
+
+/** Whoever has pressed nothing for so long, with a question in sight, has looked at it. */
+const LOOKED_MS = 1_000;
+
+const ENTER = '\r';
+const MOUSE = /^\x1b\[[<M]/;
+/** They end or suspend what runs, and answer nothing. */
+const SIGNALS = ['\x03', '\x1a', '\x1c'];
+const SIGN = /^[^\0-\x1f\x7f]/;
+
+/** `key`: it is no menu of an agent, such as the passphrase that the files ask for with which a shell begins. */
+type Asked = AgentQuestion | 'key';
+
+type Hooks = {
+  /** So much waits for the agent now. */
+  onWaiting(words: string): void;
+  /** The words stand in the agent's row. */
+  onThere(keys: string): void;
+  /** The agent has ended instead, or never came. */
+  onLeft(words: string): void;
+  /** Whether the agent's row has been emptied since. */
+  isEmptied(): boolean;
+  /** An Enter was kept from what it might have sent or answered, in sight of whoever pressed it. */
+  onEnterKept(): void;
+};
+
+export class FirstMessage {
+  /** `command`: the shell has not been told yet to start the agent; `there`: that has begun, and has the words. */
+  #stage: 'command' | 'agent' | 'there' | 'over' = 'command';
+  readonly #words = new Unsent();
+  /** The first Enter after the words belongs to them, whenever it comes. */
+  #owesEnter = false;
+  #asked: Asked | null = null;
+  #askedAt = 0;
+  #keyAt = 0;
+  /** One key has answered: the next ones follow at once. */
+  #isAnswering = false;
+  /** The question may still be in sight for a moment. */
+  #isAnswered = false;
+  #isLooking = false;
+  #hasNews = false;
+
+  constructor(
+    private id: string,
+    typed: string,
+    private hooks: Hooks,
+  ) {
+    const words = typed.replace(/\n+$/, '');
+    if (words) this.#add(words);
+    if (words !== typed) this.#owesEnter = false;
+  }
+
+  /** The shell has no prompt yet: what its files ask for is answered as in any terminal. */
+  seeBeginning(asksForKey: boolean): void {
+    if (this.#stage === 'command') this.#see(asksForKey ? 'key' : null);
+  }
+
+  /** The shell has been told to start the agent. */
+  begin(): void {
+    this.#stage = 'agent';
+    this.#see(null);
+  }
+
+  /** No agent comes. */
+  leave(): void {
+    const words = this.giveUp();
+    if (words) this.hooks.onLeft(words);
+  }
+
+  /** The words are for something else. */
+  giveUp(): string {
+    const words = this.#words.text;
+    this.#words.text = '';
+    this.#stage = 'over';
+    return words;
+  }
+
+  /** Answers whether a key is kept from what runs there now. */
+  takes(data: string): boolean {
+    if (this.#stage === 'over' || REPORT.test(data)) return false;
+    if (MOUSE.test(data)) return this.#stage === 'command';
+    if (this.#stage === 'there' && this.hooks.isEmptied()) {
+      this.#stage = 'over';
+      return false;
+    }
+    const now = performance.now();
+    const isLookedAt = now - Math.max(this.#keyAt, this.#askedAt) >= LOOKED_MS;
+    this.#keyAt = now;
+    if (data === ENTER && this.#owesEnter) {
+      this.#owesEnter = false;
+      if (this.#asked || this.#stage === 'there') this.hooks.onEnterKept();
+      if (this.#stage === 'there') this.#stage = 'over';
+      return true;
+    }
+    if (this.#stage === 'there' || SIGNALS.includes(data) || this.#answers(data, isLookedAt)) return false;
+    if (data !== ENTER) this.#add(data);
+    this.heard();
+    return true;
+  }
+
+  #answers(data: string, isLookedAt: boolean): boolean {
+    const asked = this.#asked;
+    if (!asked) return false;
+    const isSign = SIGN.test(data) && asked !== 'key';
+    const isChoice = isSign && asked.choices.some(({ number }) => String(number) === data);
+    const isStale = this.#isAnswered && !isLookedAt;
+    // With nothing typed ahead it is answered as in any terminal. What is typed behind the answer is for the agent.
+    if (!this.#words.text) {
+      if (isStale && isSign) return false;
+    } else if (isStale || !(this.#isAnswering || (isLookedAt && (!isSign || (isChoice && !this.#owesEnter))))) {
+      return false;
+    }
+    this.#isAnswered = asked !== 'key' && (data === ENTER || isChoice);
+    this.#isAnswering = !this.#isAnswered;
+    return true;
+  }
+
+  #add(data: string): void {
+    const before = this.#words.text;
+    // Behind an Enter a line of its own begins.
+    if (before && !this.#owesEnter && SIGN.test(data)) this.#words.text = `${before}\n`;
+    this.#words.typed(data);
+    const words = this.#words.text;
+    if (words === before) return;
+    this.#owesEnter = words !== '';
+    this.hooks.onWaiting(words);
+  }
+
+  /** The shell has said something: one look at a time, and one more if it said something meanwhile. */
+  heard(): void {
+    this.#hasNews = true;
+    if (!this.#isLooking) void this.#lookAgain();
+  }
+
+  async #lookAgain(): Promise<void> {
+    this.#isLooking = true;
+    while (this.#hasNews && this.#isStarting()) {
+      this.#hasNews = false;
+      await this.#look().catch(() => {});
+    }
+    this.#isLooking = false;
+  }
+
+  #isStarting = () => this.#stage === 'agent' || this.#stage === 'there';
+
+  async #look(): Promise<void> {
+    const row = (await tarvik.terminal.activity()).find(({ id }) => id === this.id);
+    if (!row || !this.#isStarting()) return;
+    if (row.awaits === 'line') return this.leave();
+    if (!row.agentReads) return this.#see(row.awaits && 'key');
+    const { cols, lines } = await tarvik.terminal.screen(this.id);
+    this.#see(readAgentScreen(cols, lines).question ?? null);
+    if (this.#stage === 'agent' && takesFirstMessage(cols, lines)) return this.#stand();
+  }
+
+  async #stand(): Promise<void> {
+    const words = this.#words.text;
+    const keys = words && firstMessageKeys(words);
+    // What is typed from now on comes behind them.
+    this.#stage = this.#owesEnter ? 'there' : 'over';
+    this.#words.text = '';
+    if (!words) return;
+    this.hooks.onThere(keys);
+    if (await tarvik.terminal.writeToReader(this.id, '', keys)) this.hooks.onLeft(words);
+  }
+
+  #see(asked: Asked | null): void {
+    const before = this.#asked;
+    this.#asked = asked;
+    if (asked === before) return;
+    if (asked && before && asked !== 'key' && before !== 'key' && sameQuestion(asked, before)) return;
+    this.#askedAt = performance.now();
+    this.#isAnswering = this.#isAnswered = false;
+  }
+}
