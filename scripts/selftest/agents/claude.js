@@ -44,5 +44,11 @@ else
     pointer: '❯',
     working: (seconds) => `✻ Working… (${seconds}s · ↓ 1.2k tokens · esc to interrupt)`,
     footer: '  ⏵⏵ accept edits on (shift+tab to cycle)',
+    ready: '  ? for shortcuts',
+    trust: {
+      text: 'Is this a project you created or one you trust?',
+      choices: ['No, exit', 'Yes, I trust this folder'],
+      agrees: 'Yes, I trust this folder',
+    },
     way: ' Esc to cancel · Tab to amend',
   });

@@ -2,7 +2,8 @@
  * Plays Codex for tests, on the same screen and by the same words as ./claude.js; its home is CODEX_HOME or ~/.codex.
  * For chats it is a server: see app-server.js. Of what "play.json" can tell it does wrong, it knows `mute`, the
  * methods to which its server never answers, as in `["initialize"]`, `takes`, how long (ms) it is busy with one, as in
- * `{ "thread/resume": 500 }`, and `keeps: true`: its server is an older one, and keeps every conversation until it ends.
+ * `{ "thread/resume": 500 }`, and `keeps: true`: its server is an older one, and keeps every conversation until it ends. On
+ * its screen it knows `trust`.
  */
 import { serve } from './app-server.js';
 import { CodexFiles } from './codex-files.js';
@@ -24,7 +25,7 @@ else {
   }
   files.hear({ session: conversation.id });
   const ofTerminal = {
-    faults: {},
+    faults: { trust: files.faults.trust },
     hear: (what) => files.hear(what),
     begin() {},
     leave() {
@@ -41,6 +42,16 @@ else {
     pointer: '›',
     working: (seconds) => `• Working (${seconds}s • esc to interrupt)`,
     footer: '  ? for shortcuts   98% context left',
+    ready: '  gpt-5-codex default\n  ← for agents · ? for shortcuts',
+    // It shows the row to type into first, and keeps what was typed there.
+    trust: {
+      text: 'Trust this folder?',
+      choices: ['Trust and continue', 'Back to Agent Command Center'],
+      numbered: true,
+      agrees: 'Trust and continue',
+      after: 200,
+    },
+    steps: { j: 1, k: -1 },
     way: '  Press enter to confirm or esc to cancel',
   });
 }

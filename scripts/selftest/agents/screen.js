@@ -19,6 +19,8 @@ export function play(files, look) {
   let pointed = null;
   let viewed = null;
   let drawing = null;
+  /** It asks nothing more of what it begins with. */
+  let hasBegun = false;
 
   const under = (id) => subagents.filter((subagent) => subagent.parent === id && !subagent.finished);
   const pathOf = (id) => (id ? [...pathOf(subagents.find((subagent) => subagent.id === id)?.parent), id] : []);
@@ -42,7 +44,7 @@ export function play(files, look) {
     }
     if (question) rows.push(...drawQuestion(question, look));
     else {
-      const footer = busy || said.length ? look.footer : '  ? for shortcuts';
+      const footer = !hasBegun ? '  ? for shortcuts' : busy || said.length ? look.footer : look.ready;
       rows.push(rule(), `${look.pointer} ${input.replaceAll('\n', '\n  ')}`, rule(), footer);
       if (subagents.some(({ finished }) => !finished)) rows.push('', ...entries().map(drawEntry));
     }
@@ -108,7 +110,7 @@ export function play(files, look) {
 
   function press(key, pasted) {
     if (key === '\x03') return end();
-    const step = { A: -1, B: 1 }[/^\x1b[[O]([AB])$/.exec(key)?.[1]] ?? 0;
+    const step = { A: -1, B: 1 }[/^\x1b[[O]([AB])$/.exec(key)?.[1]] ?? (question && look.steps?.[key]) ?? 0;
     if (question) {
       const { choices, selected, then } = question;
       // As the real one does: a digit chooses at once.
@@ -177,9 +179,19 @@ export function play(files, look) {
 
   setTimeout(() => {
     files.begin();
-    const leave = (choice) => choice === 'No, exit' && end();
-    if (faults.trust) ask('Do you trust the files in this folder?', ['Yes, proceed', 'No, exit'], true, leave);
-    draw();
+    const { text, choices, numbered, agrees, after } = look.trust;
+    const begin = (choice = agrees) => {
+      if (choice !== agrees) return end();
+      hasBegun = true;
+      draw();
+    };
+    const askFirst = () => {
+      ask(text, choices, numbered, begin);
+      draw();
+    };
+    if (!faults.trust) return begin();
+    if (after) draw();
+    setTimeout(askFirst, after);
   }, faults.slow ?? 0);
 }
 

@@ -9,6 +9,7 @@ import {
   ENTER,
   fieldHolds,
   inputHolds,
+  takesFirstMessage,
 } from '../../shared/agent-input.ts';
 import { type AgentQuestion, readAgentScreen, sameQuestion } from '../../shared/agent-screen.ts';
 import type { TerminalScreen } from '../../shared/terminals.ts';
@@ -184,7 +185,7 @@ export class AgentTyping {
       const { cols, lines } = await tarvik.terminal.screen(id);
       if (fieldHolds(cols, lines, text)) return true;
       // Whoever writes something else there sends that first.
-      if (!agentAwaitsInput(cols, lines) || unsentIn(id).text) return false;
+      if (!takesFirstMessage(cols, lines) || unsentIn(id).text) return false;
       tarvik.terminal.write(id, message.keys);
       unsentIn(id).text = text;
       return true;

@@ -2,7 +2,7 @@ import { afterAll, expect, test, vi } from 'vitest';
 import { openAgent } from '../../../scripts/selftest/agents/stage.js';
 import type { AgentQuestion } from '../../shared/agent-screen.ts';
 import { newApp } from '../state/testing.ts';
-import { awaitCommand, handEarly, noteKeys } from '../terminals/sessions.ts';
+import { noteKeys } from '../terminals/sessions.ts';
 
 /** Every agent that a test opened, by its shell. */
 const agents = new Map<string, ReturnType<typeof openAgent>>();
@@ -16,7 +16,11 @@ const bridge = {
       return agents.get(id)!.screen();
     },
     write: (id: string, text: string) => agents.get(id)!.write(text),
-    writeToReader: async (id: string) => agents.get(id)!.ended,
+    async writeToReader(id: string, _: string, program: string) {
+      const { ended, write } = agents.get(id)!;
+      if (program && !ended) write(program);
+      return ended;
+    },
     activity: async () =>
       [...agents].map(([id, { ended }]) => ({ id, agent: ended ? '' : 'claude', agentReads: !ended })),
   },
@@ -104,7 +108,7 @@ test.concurrent('nothing is pressed on another question, nor when the pointer do
 test.concurrent.each<[string, object, string, string | null]>([
   ['at once', {}, 'two\nlines', null],
   ['though its first Enters are lost', { lostEnters: 2 }, 'Look at this', null],
-  ['after it was trusted', { trust: true }, 'Look at this', 'Yes, proceed'],
+  ['after it was trusted', { trust: true }, 'Look at this', 'Yes, I trust this folder'],
   ['after a question that came between the text and its Enter', { interrupts: 1 }, 'Look at this', 'Later'],
 ])('a message is taken once: %s', async (_, faults, text, answer) => {
   const { id, agent, app } = await withAgent(faults);
@@ -153,7 +157,7 @@ test.concurrent('a message for an agent that has quit is not typed at its shell�
   const { id, agent, app } = await withAgent({ trust: true });
   const handed = app.agentTyping.handToAgent(id, 'touch trap', 60_000);
   const question = (await app.agentTyping.questionIn(id))!;
-  await app.agentTyping.deliverAnswer(id, question, 1);
+  await app.agentTyping.deliverAnswer(id, question, 0);
   await vi.waitFor(() => expect(agent.ended).toBe(true), 30_000);
   const typed: string[] = [];
   const prompt = { cols: 80, lines: ['~/shop', '❯'] };
@@ -218,14 +222,6 @@ test.concurrent('a subagent below another one is opened in its terminal, and lef
   await says('Go on?');
   expect(await app.subagents.openSubagentInTerminal(id, inner)).toBe(false);
   expect(agent.heard('chose')).toEqual([]);
-});
-
-test('what was typed for an agent before it was there stands in its row, and answers none of its questions', async () => {
-  const [ready, asking] = await Promise.all([withAgent(), withAgent({ trust: true })]);
-  for (const { id } of [ready, asking]) awaitCommand(id, 'fix 1 bug\n');
-  await Promise.all([ready, asking].map(({ id }) => handEarly(id)));
-  await ready.says('❯ fix 1 bug');
-  expect(await asking.app.agentTyping.questionIn(asking.id)).toBeDefined();
 });
 
 test.concurrent('what somebody had begun to write stands in its row again, once, and goes on from there', async () => {

@@ -153,9 +153,16 @@ test('a conversation that runs comes to the front when it is picked, and goes on
   const pick = () => app.agents.resumeClaudeSession(login!, { id: OTHER, title: 'Login' } as never);
   const shown = () => app.panes.activeTerminalId;
   let running = true;
-  Object.assign(tarvik.terminal, {
-    activity: async () => [{ id: 'new-1', agent: running ? 'claude' : '', agentPid: running ? 7 : null }],
-  });
+  const row = () => {
+    const isAgent = running && typed.length > 0;
+    return {
+      id: 'new-1',
+      awaits: isAgent ? null : 'line',
+      agent: isAgent ? 'claude' : '',
+      agentPid: isAgent ? 7 : null,
+    };
+  };
+  Object.assign(tarvik.terminal, { activity: async () => [row()] });
   await pick();
   await vi.advanceTimersByTimeAsync(3_000);
   // Another tab is in front, and its record is not written yet.

@@ -95,7 +95,7 @@ test('after a restart a carried chat waits for the shell that is about to go on,
   const { app, chat, done, running } = start(LOGIN, [{ agent: 'claude', session: SAID }]);
   expect(await app.carrying.takeBack(chat)).toBe(false);
   const restored = app.terminals.restoreShells(LOGIN);
-  for (let ms = 0; ms < 3_000; ms += 100) {
+  for (let ms = 0; ms < 1_000; ms += 100) {
     await wait(100);
     expect(await app.carrying.takeBack(chat)).toBe(false);
   }

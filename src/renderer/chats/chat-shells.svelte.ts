@@ -11,7 +11,7 @@ import type { Notice } from '../frame/notice.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { readJson, writeText } from '../state/storage.ts';
 import { firstPrompt } from '../terminals/first-prompt.ts';
-import { startAgentInShell, typeAtPrompt, unsentIn } from '../terminals/sessions.ts';
+import { startAgentAtPrompt, startAgentInShell, unsentIn } from '../terminals/sessions.ts';
 import { hasAgent, type Shell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import { type ChatStatus, shellStatus } from './chat-status.ts';
@@ -64,7 +64,7 @@ export class ChatShells {
   async #start(chat: Chat, agent: Agent): Promise<boolean> {
     const [known] = this.of(chat);
     // The command would take the place of what somebody has begun to type.
-    if (known) return !unsentIn(known.id).text && typeAtPrompt(known.id, agent.command, true);
+    if (known) return !unsentIn(known.id).text && startAgentAtPrompt(known.id, agent.command);
     const folder = await answered(() => tarvik.chats.create(chat.id));
     if (!folder.ok) {
       this.notice.refuse(folder.error);

@@ -2,13 +2,15 @@
  * What somebody types while an agent starts in a shell is its first message: no command of the shell, and no answer to a
  * question that nobody has read.
  */
-import { firstMessageKeys, takesFirstMessage } from '../../shared/agent-input.ts';
+import { agentAwaitsInput, firstMessageKeys, takesFirstMessage } from '../../shared/agent-input.ts';
 import { type AgentQuestion, readAgentScreen, sameQuestion } from '../../shared/agent-screen.ts';
 import { REPORT } from './typed-lines.ts';
 import { Unsent } from './unsent.ts';
 
 /** Whoever has pressed nothing for so long, with a question in sight, has looked at it. */
 const LOOKED_MS = 1_000;
+/** What shows neither a menu nor a row for so long asks for something else, such as a code to sign in with. */
+const UNKNOWN_MS = 5_000;
 
 const ENTER = '\r';
 const MOUSE = /^\x1b\[[<M]/;
@@ -40,11 +42,14 @@ export class FirstMessage {
   #owesEnter = false;
   #asked: Asked | null = null;
   #askedAt = 0;
+  #unknownSince = Infinity;
   #keyAt = 0;
   /** One key has answered: the next ones follow at once. */
   #isAnswering = false;
   /** The question may still be in sight for a moment. */
   #isAnswered = false;
+  /** Where one types for it until the window stands before its shell. */
+  #elsewhere: { typed: string } | null = null;
   #isLooking = false;
   #hasNews = false;
 
@@ -53,9 +58,24 @@ export class FirstMessage {
     typed: string,
     private hooks: Hooks,
   ) {
-    const words = typed.replace(/\n+$/, '');
-    if (words) this.#add(words);
-    if (words !== typed) this.#owesEnter = false;
+    this.#addText(typed);
+  }
+
+  /** Somebody types for it elsewhere, and may not have finished: until `arrive` it waits for that, too. */
+  expect(typing: { typed: string }): void {
+    this.#elsewhere = typing;
+  }
+
+  arrive(): void {
+    this.#takeOver();
+    this.#elsewhere = null;
+    this.heard();
+  }
+
+  #takeOver(): void {
+    if (!this.#elsewhere?.typed) return;
+    this.#addText(this.#elsewhere.typed);
+    this.#elsewhere.typed = '';
   }
 
   /** The shell has no prompt yet: what its files ask for is answered as in any terminal. */
@@ -66,6 +86,7 @@ export class FirstMessage {
   /** The shell has been told to start the agent. */
   begin(): void {
     this.#stage = 'agent';
+    this.#unknownSince = performance.now();
     this.#see(null);
   }
 
@@ -86,6 +107,7 @@ export class FirstMessage {
   /** Answers whether a key is kept from what runs there now. */
   takes(data: string): boolean {
     if (this.#stage === 'over' || REPORT.test(data)) return false;
+    this.#takeOver();
     if (MOUSE.test(data)) return this.#stage === 'command';
     if (this.#stage === 'there' && this.hooks.isEmptied()) {
       this.#stage = 'over';
@@ -107,20 +129,28 @@ export class FirstMessage {
   }
 
   #answers(data: string, isLookedAt: boolean): boolean {
-    const asked = this.#asked;
+    const asked = this.#asked ?? (this.#isUnknown ? 'key' : null);
     if (!asked) return false;
-    const isSign = SIGN.test(data) && asked !== 'key';
-    const isChoice = isSign && asked.choices.some(({ number }) => String(number) === data);
-    const isStale = this.#isAnswered && !isLookedAt;
-    // With nothing typed ahead it is answered as in any terminal. What is typed behind the answer is for the agent.
-    if (!this.#words.text) {
-      if (isStale && isSign) return false;
-    } else if (isStale || !(this.#isAnswering || (isLookedAt && (!isSign || (isChoice && !this.#owesEnter))))) {
-      return false;
-    }
+    const isMenu = asked !== 'key' && !asked.choices[asked.selected]?.takesWords;
+    const isChoice = asked !== 'key' && asked.choices.some(({ number }) => String(number) === data);
+    // No menu is answered with words: they begin the message, also where somebody has not seen the menu come.
+    const isWord = isMenu && SIGN.test(data) && (!isChoice || this.#owesEnter || (this.#isAnswered && !isLookedAt));
+    if (isWord || (this.#words.text && !this.#isAnswering && !isLookedAt)) return false;
     this.#isAnswered = asked !== 'key' && (data === ENTER || isChoice);
     this.#isAnswering = !this.#isAnswered;
     return true;
+  }
+
+  get #isUnknown(): boolean {
+    return performance.now() - this.#unknownSince >= UNKNOWN_MS;
+  }
+
+  /** From a field, in which Enter begins a new line. */
+  #addText(text: string): void {
+    const words = text.replace(/^\n+|\n+$/g, '');
+    if (text.startsWith('\n')) this.#owesEnter = false;
+    if (words) this.#add(words);
+    if (text.endsWith('\n')) this.#owesEnter = false;
   }
 
   #add(data: string): void {
@@ -158,7 +188,8 @@ export class FirstMessage {
     if (!row.agentReads) return this.#see(row.awaits && 'key');
     const { cols, lines } = await tarvik.terminal.screen(this.id);
     this.#see(readAgentScreen(cols, lines).question ?? null);
-    if (this.#stage === 'agent' && takesFirstMessage(cols, lines)) return this.#stand();
+    if (this.#stage !== 'agent' || this.#elsewhere) return;
+    if (takesFirstMessage(cols, lines) || (this.#isUnknown && agentAwaitsInput(cols, lines))) return this.#stand();
   }
 
   async #stand(): Promise<void> {
@@ -176,6 +207,7 @@ export class FirstMessage {
     const before = this.#asked;
     this.#asked = asked;
     if (asked === before) return;
+    this.#unknownSince = asked ? Infinity : performance.now();
     if (asked && before && asked !== 'key' && before !== 'key' && sameQuestion(asked, before)) return;
     this.#askedAt = performance.now();
     this.#isAnswering = this.#isAnswered = false;

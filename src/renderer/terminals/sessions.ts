@@ -177,6 +177,13 @@ export function awaitCommand(id: string, typed: string): void {
   firstMessages.set(id, message);
 }
 
+/** The window is still on its way to that shell. Answers what to call when it stands there, or never will. */
+export function typeElsewhereFor(id: string, typing: { typed: string }): () => void {
+  const message = firstMessages.get(id);
+  message?.expect(typing);
+  return () => message?.arrive();
+}
+
 /** A new shell may take its time, and ask for a passphrase. */
 export const noteBeginning = (id: string, asksForKey: boolean): void => firstMessages.get(id)?.seeBeginning(asksForKey);
 
@@ -190,6 +197,15 @@ export function startAgentInShell(id: string, command: string): void {
 export function runInNewShell(id: string, command: string): void {
   const typed = firstMessages.get(id)?.giveUp() ?? '';
   tarvik.terminal.write(id, `${command}\r${typed}`);
+}
+
+/** The same in a shell that was there before. False: no prompt reads there, and nothing was typed. */
+export async function startAgentAtPrompt(id: string, command: string): Promise<boolean> {
+  awaitCommand(id, '');
+  const isAtPrompt = await typeAtPrompt(id, command, true);
+  if (isAtPrompt) firstMessages.get(id)?.begin();
+  else noAgentComes(id);
+  return isAtPrompt;
 }
 
 /** No agent starts in a shell that waited for one. */

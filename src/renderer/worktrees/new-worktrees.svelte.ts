@@ -14,6 +14,7 @@ import type { Reports } from '../git/reports.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { Tasks } from '../tasks/tasks.svelte.ts';
+import { typeElsewhereFor } from '../terminals/sessions.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Arrangement } from './arrangement.svelte.ts';
 import { type FirstTask, FirstTasks } from './first-tasks.ts';
@@ -86,6 +87,8 @@ export class NewWorktrees {
   chat: Chat | null = null;
   /** The form waits until the window is in its project; what is typed meanwhile is meant for it. */
   formComing = $state<{ typed: string } | null>(null);
+  /** What is typed from then on for the agent of a new worktree, until the window stands there. */
+  coming = $state<{ typed: string } | null>(null);
   pending = $state.raw<PendingWorktree | null>(null);
   /** One that was made while the developer wrote elsewhere: its card offers the way. */
   offered = $state<string | null>(null);
@@ -213,6 +216,9 @@ export class NewWorktrees {
         ? withDraft({ project, branch, agent, launch, task, asWords, draft }, request)
         : null;
     if (owed) this.#firstTasks.owe(owed);
+    this.coming = draft && agentById(agent) ? { typed: '' } : null;
+    const ahead = this.coming;
+    let arrive: (() => void) | null = null;
     this.lastError = null;
     worktrees.setBusy(true);
     this.pending = pending;
@@ -236,6 +242,7 @@ export class NewWorktrees {
       const setsUp = worktrees.config.setup.trim() !== '';
       const comes = chat !== null && (await chat.canGoOn());
       const shell = comes ? await this.carrying.begin(chat, worktree) : await this.#startAgent(worktree, agent, launch);
+      if (ahead && shell !== null) arrive = typeElsewhereFor(shell, ahead);
       // The conversation could not leave its chat, which says why: an agent that knows nothing of it is no way on.
       if (comes && shell === null) return worktree;
       if (!goesThere()) {
@@ -256,6 +263,11 @@ export class NewWorktrees {
       if (shell !== null && owed) void this.#giveTask(worktree, shell, owed);
       return worktree;
     } finally {
+      if (this.coming === ahead) this.coming = null;
+      const words = ahead?.typed.trim();
+      if (arrive) arrive();
+      else if (draft && words)
+        this.keepDraft(project, { ...draft, task: draft.task ? `${draft.task}\n${words}` : words });
       worktrees.setBusy(false);
       if (this.pending?.key === pending.key) this.pending = null;
     }

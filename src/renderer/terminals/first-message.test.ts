@@ -1,0 +1,77 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { useBridge } from '../state/testing.ts';
+import { FirstMessage } from './first-message.ts';
+
+const DOWN = '\x1b[B';
+const MENU = [' Trust this folder?', ' ❯ No, exit', '   Yes', '', ' Enter to confirm'];
+const NUMBERED = [' Trust this folder?', '› 1. Trust it', '  2. Go back', '', '  enter continue'];
+const CLAUDE = ['────────', '❯ ', '────────', '  ? for shortcuts'];
+/** Codex draws its row, and then asks. */
+const CODEX_SOON = ['  >_ Codex', '› Ask Codex to do anything', '', '  ? for shortcuts'];
+const CODEX = ['› Ask Codex to do anything', '', '  gpt-5-codex', '  ? for shortcuts'];
+const PROMPT = ['$ '];
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** What is on screen, how long (ms) nobody does anything, or a key. */
+type Step = string[] | number | string;
+
+const type = (text: string): Step[] => [...text];
+
+test.each<[string, Step[], got: string[], left?: string]>([
+  ['stands in the row, unsent', [...type('fix 2'), '\r', CLAUDE], ['fix 2']],
+  ['waits while Codex is about to ask', [...type('fix 2'), '\r', CODEX_SOON, NUMBERED, 3_000], []],
+  ['comes when Codex has asked', [...type('fix 2'), '\r', NUMBERED, 1_000, '\r', CODEX], ['\r', 'fix 2']],
+  ['answers no menu, with its Enter neither, whenever that comes', [...type('json'), MENU, 9_000, '\r', 800, '\r'], []],
+  ['is begun while a menu is in sight', [NUMBERED, ...type('json 2'), '\r', 100, '\r'], []],
+  [
+    'lets whoever has looked answer',
+    [...type('fix'), '\r', MENU, 1_000, DOWN, '\r', '\r', CLAUDE],
+    [DOWN, '\r', 'fix'],
+  ],
+  ['lets a number answer behind its Enter', [...type('fix'), '\r', NUMBERED, 1_000, '2', ...type('12')], ['2']],
+  ['goes on behind an answer', [MENU, DOWN, '\r', ...type('fix'), '\r', CLAUDE], [DOWN, '\r', 'fix']],
+  [
+    'keeps its Enter when that comes late',
+    [...type('fix'), CLAUDE, ...type(' it'), '\r', '\r'],
+    ['fix', ' ', 'i', 't', '\r'],
+  ],
+  ['has lines', [...type('one'), '\r', ...type('twoo'), '\x7f', '\r', CLAUDE], ['one\ntwo']],
+  [
+    'never goes to the shell',
+    [...type('move a -> b'), '\r', MENU, PROMPT, ...type('ls'), '\r'],
+    ['l', 's', '\r'],
+    'move a -> b',
+  ],
+  ['is for what asks in no menu', [[' Paste the code:'], '\r', 5_000, ...type('42'), '\r'], ['4', '2', '\r']],
+])('what is typed while an agent starts %s', async (_, steps, got, left) => {
+  let lines = ['$ claude'];
+  const reached: string[] = [];
+  const gone: string[] = [];
+  const paste = (keys: string) => void (keys && reached.push(keys.replace(/\x1b\[20[01]~/g, '')));
+  const activity = async () => [{ id: 't', awaits: lines === PROMPT ? 'line' : null, agentReads: lines !== PROMPT }];
+  const screen = async () => ({ cols: 80, lines });
+  useBridge({
+    terminal: { activity, screen, writeToReader: async (_id: string, _: string, keys: string) => paste(keys) },
+  });
+  const message = new FirstMessage('t', '', {
+    onWaiting() {},
+    onThere() {},
+    onLeft: (words) => gone.push(words),
+    isEmptied: () => false,
+    onEnterKept() {},
+  });
+  message.begin();
+  for (const step of steps) {
+    if (typeof step === 'number') vi.advanceTimersByTime(step);
+    else if (typeof step === 'string') message.takes(step) || reached.push(step);
+    else {
+      lines = step;
+      message.heard();
+    }
+    await vi.advanceTimersByTimeAsync(50);
+  }
+  expect(reached).toEqual(got);
+  expect(gone).toEqual(left === undefined ? [] : [left]);
+});
