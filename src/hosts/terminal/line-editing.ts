@@ -1,5 +1,5 @@
 /** Whether a shell reads the keyboard of a terminal, or something that runs in it. */
-import type { Standing } from './process-table.ts';
+import type { AwaitedKey, Standing } from './process-table.ts';
 
 const SHELLS = new Set('zsh bash fish sh dash ksh tcsh csh nu pwsh xonsh elvish'.split(' '));
 /** Options with which a shell runs one command or file, and those that are followed by a word of their own. */
@@ -8,19 +8,8 @@ const TAKES_WORD = /^(?:[-+][a-z]*[oO]|-C|--(?:rcfile|init-file|init-command|con
 
 const baseName = (program: string) => program.replace(/^-/, '').split('/').at(-1)!;
 
-/** These ask for such marks, unless that was switched off. Then one cannot tell their prompt from a question. */
-const ASKING_FOR_MARKS = ['zsh', 'fish'];
-
-/**
- * What a shell that says nothing of its prompt waits for, by the way in which it waits for a key: bash asks in another one
- * than it edits a line.
- */
-export function awaitedBy(shell: string, way: 'read' | 'select' | 'none' | null): 'line' | 'key' | null {
-  const name = baseName(shell);
-  if (way === 'none') return null;
-  if (way === null || ASKING_FOR_MARKS.includes(name)) return 'key';
-  return name === 'bash' && way === 'read' ? 'key' : 'line';
-}
+/** Their prompt cannot be told from a question where the marks around pasted text were switched off. */
+const ASKING_AS_EDITING = ['zsh', 'fish'];
 
 export const isShell = (program: string): boolean => SHELLS.has(baseName(program));
 
@@ -60,6 +49,8 @@ const DEEPER = 2_000;
 const DEEPER_IN_BASH = 150;
 /** So long (ms) an entered line may lie unread, on a busy machine. Enter may also choose from a list and end none. */
 const UNREAD_MS = 2_000;
+/** So long (ms) it may be on its way through the terminal, to a shell that still seems to wait for it. */
+const WAY_MS = 100;
 
 /**
  * Most shells ask for marks around pasted text just while they edit a line: one that did so and has taken it back runs
@@ -92,16 +83,24 @@ export class LineEditing {
 
   /** A line is entered. The first one that a shell has edited is a command: it has run none that could ask. */
   enters(standing: () => Standing | null): void {
-    if (!this.#isOn) return;
     this.#enteredAt = performance.now();
+    if (!this.#isOn) return;
     const at = standing();
     if (at && !this.#depths.has(at.place)) this.#depths.set(at.place, at.depth);
   }
 
-  /** Whether it edits a line that nobody has entered yet; null while nothing tells. */
-  hasPrompt(inFront: string): boolean | null {
-    if (this.#isOn) return this.#enteredAt === -Infinity;
-    return this.#telling.has(inFront) ? false : null;
+  /** What a shell that has the keyboard waits for: a line at a new prompt, or a key that may be the answer to a question. */
+  awaits(inFront: string, key: () => AwaitedKey | null): 'line' | 'key' | null {
+    if (this.#isOn) {
+      const isUnread = performance.now() - this.#enteredAt <= UNREAD_MS;
+      return this.#enteredAt === -Infinity || (!isUnread && key() !== 'none') ? 'line' : null;
+    }
+    const isOnWay = performance.now() - this.#enteredAt <= WAY_MS;
+    const way = isOnWay || this.#telling.has(inFront) ? 'none' : key();
+    if (way === 'none') return null;
+    const shell = baseName(inFront.split(' ', 1)[0]!);
+    const isSure = way !== null && !ASKING_AS_EDITING.includes(shell) && (shell !== 'bash' || way === 'select');
+    return isSure ? 'line' : 'key';
   }
 
   isAtPrompt(inFront: string, standing: () => Standing | null): boolean {

@@ -111,11 +111,11 @@ export function standingOf(pid: number): Standing | null {
 const READING = ({ x64: ['0'], arm64: ['63'] } as Record<string, string[]>)[process.arch] ?? [];
 const SELECTING = ({ x64: ['23', '270'], arm64: ['72'] } as Record<string, string[]>)[process.arch] ?? [];
 
-/**
- * How a process waits for a key at this moment, if it does: bash edits a line in another way than it asks something.
- * Null where the system does not tell.
- */
-export function awaitedKey(pid: number): 'read' | 'select' | 'none' | null {
+/** How a process waits for a key, if it does: bash edits a line in another way than it asks something. */
+export type AwaitedKey = 'read' | 'select' | 'none';
+
+/** Null where the system does not tell. */
+export function awaitedKey(pid: number): AwaitedKey | null {
   const [call = '', first = ''] = read(`/proc/${pid}/syscall`).trim().split(' ');
   if (!call || READING.length === 0) return null;
   if (READING.includes(call)) return isTerminal(pid, Number(first)) ? 'read' : 'none';

@@ -75,11 +75,11 @@ test('shells run in their folder, say what runs in them, and end', async () => {
   const rest = { folder, isStranded: false, builds: false };
   expect(await service.activity()).toEqual([
     {
-      ...{ id: plain.id, command: expect.stringMatching(/sh$/), atPrompt: true, atWork: null },
+      ...{ id: plain.id, command: expect.stringMatching(/sh$/), atPrompt: true, awaits: 'line', atWork: null },
       ...{ agent: '', agentPid: null, agentReads: false, ...rest },
     },
     {
-      ...{ id: agent.id, command: 'node', atPrompt: false, atWork: 'node' },
+      ...{ id: agent.id, command: 'node', atPrompt: false, awaits: null, atWork: 'node' },
       ...{ agent: 'claude', agentPid: expect.any(Number), agentReads: true, ...rest },
     },
   ]);
@@ -215,6 +215,34 @@ test.runIf(process.platform === 'linux')(
   },
   30_000,
 );
+
+test.runIf(process.platform === 'linux').each([
+  ['bash', '.bash_profile', true],
+  ['bash', '.bash_profile', false],
+  ['sh', '.profile', false],
+])('%s has a prompt when its files are done, and not while they sleep or ask', async (name, files, marks) => {
+  writeFileSync(join(folder, '.inputrc'), `set enable-bracketed-paste ${marks ? 'on' : 'off'}\n`);
+  const asks = name === 'bash' ? 'read -p "Go on? " answer' : 'head -n 1';
+  writeFileSync(join(folder, files), `echo Welcome\nwhile [ ! -e on ]; do sleep 0.1; done\n${asks}\n`);
+  vi.stubEnv('SHELL', `/bin/${name}`);
+  vi.stubEnv('INPUTRC', join(folder, '.inputrc'));
+  const { service, start, until } = realShells();
+  const { id } = start();
+  const awaits = async () => (await service.activity())[0]!.awaits;
+  await until(id, /Welcome/);
+  for (let look = 0; look < 20; look++) expect(await awaits()).toBe(null);
+  writeFileSync(join(folder, 'on'), '');
+  await expect.poll(awaits).toBe('key');
+  service.write(id, 'y\r');
+  await expect.poll(awaits).toBe('line');
+  service.write(id, 'sleep 600\r');
+  expect(await awaits()).toBe(null);
+  await expect.poll(async () => (await service.activity())[0]!.atWork).toBe('sleep');
+  expect(await awaits()).toBe(null);
+  service.write(id, '\x03');
+  await expect.poll(awaits).toBe('line');
+  await service.disposeAll();
+});
 
 test('shells that are ended take along what runs in them alone, also what ignores it', async () => {
   const { service, exits, start, until } = realShells();

@@ -2,7 +2,7 @@ import { agentInCommand } from '../../shared/agents.ts';
 import { messageOf, type Outcome } from '../../shared/outcome.ts';
 import type { TerminalActivity, TerminalSession } from '../../shared/terminals.ts';
 import { allUnder, endingWith, untilEnded, waitingBehind } from './endings.ts';
-import { awaitedBy, isShell, LineEditing, programName, takesCommands } from './line-editing.ts';
+import { isShell, LineEditing, programName, takesCommands } from './line-editing.ts';
 import {
   awaitedKey,
   folderOf,
@@ -164,9 +164,7 @@ export class TerminalService {
     const front = inFront(shell);
     if (!front || front.isFed) return null;
     if (!takesCommands(front.command)) return (awaitedKey(front.pid) ?? 'none') === 'none' ? null : 'key';
-    const hasPrompt = this.#editing.get(id)!.hasPrompt(front.command);
-    if (hasPrompt !== null) return hasPrompt ? 'line' : null;
-    return awaitedBy(front.command.split(' ', 1)[0]!, front.pid ? awaitedKey(front.pid) : null);
+    return this.#editing.get(id)!.awaits(front.command, () => (front.pid ? awaitedKey(front.pid) : null));
   }
 
   /**
