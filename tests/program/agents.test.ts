@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -29,8 +29,8 @@ function makeRepository(): string {
 type Heard = { pid: number; args?: string[]; cwd?: string; typed?: string; took?: string; chose?: string };
 
 /** What the played agents noted. */
-const heard = ({ home }: TestProgram): Heard[] => {
-  const file = join(home, '.claude/heard.jsonl');
+const heard = ({ home }: TestProgram, files = '.claude'): Heard[] => {
+  const file = join(home, files, 'heard.jsonl');
   return existsSync(file)
     ? readFileSync(file, 'utf8')
         .trim()
@@ -101,30 +101,68 @@ test('after a restart every conversation goes on once, in its own shell and fold
   expect([resumed().length, (await shells(third)).length]).toEqual([6, 4]);
 });
 
-test('what is typed into an agent’s shell before that is ready is for the agent, and does not spoil its command', async () => {
+test.each([
+  {
+    agent: 'Claude Code',
+    files: '.claude',
+    SHELL: '/bin/bash',
+    asks: 'Yes, I trust this folder',
+    agree: ['ArrowDown', 'Enter'],
+  },
+  { agent: 'Codex', files: '.codex', SHELL: '/bin/sh', asks: 'Trust and continue', agree: ['Enter'] },
+])('what one types while $agent starts is its first message, no answer and no command', async (played) => {
+  const { agent, files, SHELL, asks, agree } = played;
   const slow = ({ home, profile }: { home: string; profile: string }) => {
     prepare({ home, profile });
-    appendFileSync(join(home, '.profile'), '\nsleep 2\n');
+    appendFileSync(join(home, '.profile'), '\necho Welcome\nsleep 2\n');
+    mkdirSync(join(home, files), { recursive: true });
+    writeFileSync(join(home, files, 'play.json'), '{ "trust": true }');
   };
-  const program = await startProgram({ folder: makeRepository(), prepare: slow });
+  const folder = makeRepository();
+  const program = await startProgram({ folder, prepare: slow, env: { SHELL } });
   const { page } = program;
-  const typedInto = () =>
-    page.evaluate(() => document.activeElement?.closest<HTMLElement>('[data-session]')?.dataset['session']);
-  const before = await until(
-    async () => (await typedInto()) ?? Promise.reject(new Error('No shell has the keyboard.')),
-  );
-  await page.getByRole('button', { name: 'Claude Code sessions in main' }).press('Enter');
-  await page.getByRole('button', { name: 'New session' }).click();
-  await until(async () => expect([undefined, before]).not.toContain(await typedInto()));
-  await page.keyboard.type('look');
-  await until(() => expect(heard(program)).toContainEqual(expect.objectContaining({ args: [] })));
-  await until(() =>
-    expect(
-      heard(program)
-        .map(({ typed }) => typed ?? '')
-        .join(''),
-    ).toContain('look'),
-  );
+  const [first] = await until(async () => {
+    const [first] = await shells(page);
+    expect(await screen(page, first!.id)).toMatch(/[#$]/);
+    return [first!];
+  });
+  await page.getByText('New worktree').click();
+  const form = page.getByRole('dialog', { name: 'New worktree' });
+  await form.getByLabel('Branch name').fill('mend');
+  if (agent === 'Codex') {
+    await form.getByText('Claude Code').click();
+    await page.getByText('Codex', { exact: true }).click();
+  }
+  await form.getByRole('button', { name: 'Create worktree' }).click();
+  const words = 'move 2 json files -> words.txt';
+  await page.keyboard.type(`${words}\n`);
+
+  const id = await until(async () => {
+    const found = (await shells(page)).find((shell) => shell.id !== first!.id);
+    expect(await screen(page, found!.id)).toContain(asks);
+    return found!.id;
+  });
+  const answer = async (...keys: string[]) => {
+    // As long as one takes to look.
+    await page.waitForTimeout(1_500);
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  const noted = (kind: 'took' | 'chose') => heard(program, files).flatMap((entry) => entry[kind] ?? []);
+  const text = () => screen(page, id);
+  if (agent === 'Claude Code') {
+    await answer('Enter');
+    await until(async () => expect(await text()).toMatch(/[#$]\s*$/));
+    await page.keyboard.type('clear; claude\n');
+    await until(() => expect(heard(program).filter(({ args }) => args?.length === 0)).toHaveLength(2));
+    await until(async () => expect(await text()).toMatch(new RegExp(`^[^#$]*${asks}[^#$]*$`)));
+  }
+  await answer(...agree);
+  await until(async () => expect(await text()).toMatch(new RegExp(`^[❯›] ${words}$`, 'm')));
+  expect([noted('took'), noted('chose').at(-1)]).toEqual([[], asks]);
+  await page.keyboard.press('Enter');
+  await until(() => expect(noted('took')).toEqual([words]));
+  expect(await screen(page, first!.id)).not.toContain('move');
+  expect(existsSync(join(`${folder}-worktrees`, 'mend/words.txt'))).toBe(false);
 });
 
 test('a question is answered from the status icon of the desktop', async () => {
