@@ -8,10 +8,10 @@ export type TerminalActivity = {
   /** A shell reads what is typed: this one, or one that was started in it. */
   atPrompt: boolean;
   /**
-   * A prompt that came after the last line waits for the next one, or something for a key, be it a prompt or a question;
-   * null while nothing is surely waited for.
+   * What waits for whoever types: a prompt that came after the last line, or something that takes a key, as a question in
+   * the files that a shell begins with. "unsure": one of the two.
    */
-  awaits: 'line' | 'key' | null;
+  awaits: 'line' | 'key' | 'unsure' | null;
   /** What would be lost with it, by name, be it in front, suspended or in the background; null where nothing would. */
   atWork: string | null;
   agent: string;

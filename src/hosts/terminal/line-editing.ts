@@ -1,4 +1,5 @@
 /** Whether a shell reads the keyboard of a terminal, or something that runs in it. */
+import type { TerminalActivity } from '../../shared/terminals.ts';
 import type { AwaitedKey, Standing } from './process-table.ts';
 
 const SHELLS = new Set('zsh bash fish sh dash ksh tcsh csh nu pwsh xonsh elvish'.split(' '));
@@ -89,8 +90,8 @@ export class LineEditing {
     if (at && !this.#depths.has(at.place)) this.#depths.set(at.place, at.depth);
   }
 
-  /** What a shell that has the keyboard waits for: a line at a new prompt, or a key that may be the answer to a question. */
-  awaits(inFront: string, key: () => AwaitedKey | null): 'line' | 'key' | null {
+  /** What a shell that has the keyboard waits for. */
+  awaits(inFront: string, key: () => AwaitedKey | null): TerminalActivity['awaits'] {
     if (this.#isOn) {
       const isUnread = performance.now() - this.#enteredAt <= UNREAD_MS;
       return this.#enteredAt === -Infinity || (!isUnread && key() !== 'none') ? 'line' : null;
@@ -99,8 +100,8 @@ export class LineEditing {
     const way = isOnWay || this.#telling.has(inFront) ? 'none' : key();
     if (way === 'none') return null;
     const shell = baseName(inFront.split(' ', 1)[0]!);
-    const isSure = way !== null && !ASKING_AS_EDITING.includes(shell) && (shell !== 'bash' || way === 'select');
-    return isSure ? 'line' : 'key';
+    if (way === null || ASKING_AS_EDITING.includes(shell)) return 'unsure';
+    return shell === 'bash' && way === 'read' ? 'key' : 'line';
   }
 
   isAtPrompt(inFront: string, standing: () => Standing | null): boolean {

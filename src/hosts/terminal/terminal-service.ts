@@ -156,13 +156,10 @@ export class TerminalService {
     return !front.isFed && this.#editing.get(id)!.isAtPrompt(front.command, () => standingOf(front.pid));
   }
 
-  /**
-   * What waits for whoever types: the prompt for a line, or something that takes a key, as a question in the files that a
-   * shell begins with. Where nothing tells the one from the other it is a key.
-   */
-  #awaits(id: string, shell: PseudoTerminal): 'line' | 'key' | null {
+  #awaits(id: string, shell: PseudoTerminal): TerminalActivity['awaits'] {
     const front = inFront(shell);
-    if (!front || front.isFed) return null;
+    if (!front) return 'unsure';
+    if (front.isFed) return null;
     if (!takesCommands(front.command)) return (awaitedKey(front.pid) ?? 'none') === 'none' ? null : 'key';
     return this.#editing.get(id)!.awaits(front.command, () => (front.pid ? awaitedKey(front.pid) : null));
   }

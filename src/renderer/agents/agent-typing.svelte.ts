@@ -3,7 +3,6 @@
  * nobody read, so the screen is looked at before each Enter, and one job at a time writes into a shell.
  */
 import {
-  agentAwaitsInput,
   agentInputKeys,
   unsentKeys,
   ENTER,
@@ -267,6 +266,6 @@ export class AgentTyping {
   }
 }
 
-/** Whether the agent shows its input row and no question. A long message may itself hide that row. */
+/** Whether the agent shows its input row, and asks nothing nor is about to. A long message may itself hide that row. */
 const takesEnter = ({ cols, lines }: TerminalScreen, text: string) =>
-  agentAwaitsInput(cols, lines) || (!readAgentScreen(cols, lines).question && inputHolds(lines, text));
+  takesFirstMessage(cols, lines) || (!readAgentScreen(cols, lines).question && inputHolds(lines, text));

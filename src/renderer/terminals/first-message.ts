@@ -69,7 +69,9 @@ export class FirstMessage {
   arrive(): void {
     this.#takeOver();
     this.#elsewhere = null;
-    this.heard();
+    // Its agent may have ended by then.
+    if (this.#stage === 'over') this.leave();
+    else this.heard();
   }
 
   #takeOver(): void {
@@ -101,6 +103,7 @@ export class FirstMessage {
     const words = this.#words.text;
     this.#words.text = '';
     this.#stage = 'over';
+    if (words) this.hooks.onWaiting('');
     return words;
   }
 
@@ -185,7 +188,7 @@ export class FirstMessage {
     const row = (await tarvik.terminal.activity()).find(({ id }) => id === this.id);
     if (!row || !this.#isStarting()) return;
     if (row.awaits === 'line') return this.leave();
-    if (!row.agentReads) return this.#see(row.awaits && 'key');
+    if (!row.agentReads) return this.#see(row.awaits === null ? null : 'key');
     const { cols, lines } = await tarvik.terminal.screen(this.id);
     this.#see(readAgentScreen(cols, lines).question ?? null);
     if (this.#stage !== 'agent' || this.#elsewhere) return;

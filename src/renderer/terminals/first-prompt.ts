@@ -16,8 +16,9 @@ export async function firstPrompt(id: string): Promise<void> {
     const rows = await tarvik.terminal.activity().catch(() => null);
     const row = rows?.find((row) => row.id === id);
     if (rows && (!row || row.awaits === 'line')) return;
-    noteBeginning(id, row?.awaits === 'key');
-    unsureSince = row?.awaits === 'key' && row.atPrompt ? Math.min(unsureSince, performance.now()) : Infinity;
+    const awaits = row?.awaits ?? null;
+    noteBeginning(id, awaits !== null);
+    unsureSince = awaits === 'unsure' ? Math.min(unsureSince, performance.now()) : Infinity;
     if (performance.now() - unsureSince >= UNSURE_MS) return;
     await output;
   }

@@ -196,7 +196,7 @@ export function startAgentInShell(id: string, command: string): void {
 /** Runs any other command that a new shell was opened for. What was typed there is for that, as in every terminal. */
 export function runInNewShell(id: string, command: string): void {
   const typed = firstMessages.get(id)?.giveUp() ?? '';
-  tarvik.terminal.write(id, `${command}\r${typed}`);
+  tarvik.terminal.write(id, `${command}\r${typed.replaceAll('\n', ' ')}`);
 }
 
 /** The same in a shell that was there before. False: no prompt reads there, and nothing was typed. */

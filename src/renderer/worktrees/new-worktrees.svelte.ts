@@ -265,6 +265,8 @@ export class NewWorktrees {
     } finally {
       if (this.coming === ahead) this.coming = null;
       const words = ahead?.typed.trim();
+      // What one types next is not for the panel either.
+      if (ahead && !arrive && !this.keyboard.hasGoneOn(asked)) this.keyboard.givePane();
       if (arrive) arrive();
       else if (draft && words)
         this.keepDraft(project, { ...draft, task: draft.task ? `${draft.task}\n${words}` : words });
