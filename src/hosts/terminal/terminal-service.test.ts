@@ -222,7 +222,7 @@ test.runIf(process.platform === 'linux').each([
   ['sh', '.profile', false],
 ])('%s has a prompt when its files are done, and not while they sleep or ask', async (name, files, marks) => {
   writeFileSync(join(folder, '.inputrc'), `set enable-bracketed-paste ${marks ? 'on' : 'off'}\n`);
-  const asks = name === 'bash' ? 'read -p "Go on? " answer' : 'head -n 1';
+  const asks = marks ? 'read -p "Go on? " answer' : 'head -n 1';
   writeFileSync(join(folder, files), `echo Welcome\nwhile [ ! -e on ]; do sleep 0.1; done\n${asks}\n`);
   vi.stubEnv('SHELL', `/bin/${name}`);
   vi.stubEnv('INPUTRC', join(folder, '.inputrc'));

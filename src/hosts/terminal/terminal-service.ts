@@ -156,12 +156,16 @@ export class TerminalService {
     return !front.isFed && this.#editing.get(id)!.isAtPrompt(front.command, () => standingOf(front.pid));
   }
 
-  #awaits(id: string, shell: PseudoTerminal): TerminalActivity['awaits'] {
+  #awaits(id: string, shell: PseudoTerminal, below: readonly ProcessRow[]): TerminalActivity['awaits'] {
     const front = inFront(shell);
     if (!front) return 'unsure';
     if (front.isFed) return null;
-    if (!takesCommands(front.command)) return (awaitedKey(front.pid) ?? 'none') === 'none' ? null : 'key';
-    return this.#editing.get(id)!.awaits(front.command, () => (front.pid ? awaitedKey(front.pid) : null));
+    const editing = this.#editing.get(id)!;
+    const isShell = takesCommands(front.command);
+    const awaits = isShell ? editing.awaits(front.command, () => (front.pid ? awaitedKey(front.pid) : null)) : null;
+    // What the files start with which a shell begins is still in its own group.
+    const asks = ({ pid, group }: ProcessRow) => group === front.pid && (awaitedKey(pid) ?? 'none') !== 'none';
+    return awaits ?? (below.some(asks) ? 'key' : null);
   }
 
   /**
@@ -184,7 +188,7 @@ export class TerminalService {
       const places = { folder: folderOf(worker), isStranded: hasLostFolder(worker) };
       const builds = below.some((process) => GRADLE.test(process.command));
       const atPrompt = this.isAtPrompt(id);
-      const awaits = this.#awaits(id, shell);
+      const awaits = this.#awaits(id, shell, below);
       const waiting = atPrompt ? waitingBehind(table, shell.pid) : undefined;
       const atWork = atPrompt
         ? waiting

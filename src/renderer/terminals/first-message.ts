@@ -61,6 +61,11 @@ export class FirstMessage {
     this.#addText(typed);
   }
 
+  /** Nothing waits any more: every key is for what runs there. */
+  get isOver(): boolean {
+    return this.#stage === 'over';
+  }
+
   /** Somebody types for it elsewhere, and may not have finished: until `arrive` it waits for that, too. */
   expect(typing: { typed: string }): void {
     this.#elsewhere = typing;
@@ -70,7 +75,7 @@ export class FirstMessage {
     this.#takeOver();
     this.#elsewhere = null;
     // Its agent may have ended by then.
-    if (this.#stage === 'over') this.leave();
+    if (this.isOver) this.leave();
     else this.heard();
   }
 
@@ -109,7 +114,7 @@ export class FirstMessage {
 
   /** Answers whether a key is kept from what runs there now. */
   takes(data: string): boolean {
-    if (this.#stage === 'over' || REPORT.test(data)) return false;
+    if (this.isOver || REPORT.test(data)) return false;
     this.#takeOver();
     if (MOUSE.test(data)) return this.#stage === 'command';
     if (this.#stage === 'there' && this.hooks.isEmptied()) {
@@ -175,18 +180,16 @@ export class FirstMessage {
 
   async #lookAgain(): Promise<void> {
     this.#isLooking = true;
-    while (this.#hasNews && this.#isStarting()) {
+    while (this.#hasNews && !this.isOver && this.#stage !== 'command') {
       this.#hasNews = false;
       await this.#look().catch(() => {});
     }
     this.#isLooking = false;
   }
 
-  #isStarting = () => this.#stage === 'agent' || this.#stage === 'there';
-
   async #look(): Promise<void> {
     const row = (await tarvik.terminal.activity()).find(({ id }) => id === this.id);
-    if (!row || !this.#isStarting()) return;
+    if (!row || this.isOver) return;
     if (row.awaits === 'line') return this.leave();
     if (!row.agentReads) return this.#see(row.awaits === null ? null : 'key');
     const { cols, lines } = await tarvik.terminal.screen(this.id);
