@@ -121,7 +121,7 @@ function joined(rows: readonly string[], cols: number): string {
   });
 }
 
-/** The same for a first message: pasted, it answers no question that comes up at this moment. */
+/** What to write so that a first message stands there: pasted, it answers no question that comes up at this moment. */
 export const firstMessageKeys = (text: string): string => `\x1b[200~${text.replace(CONTROL, '')}\x1b[201~`;
 
 /** What to write so that a text stands there as if somebody had just typed it. */

@@ -50,7 +50,9 @@ test.each<[string, Step[], got: string[], left?: string]>([
   const reached: string[] = [];
   const gone: string[] = [];
   const paste = (keys: string) => void (keys && reached.push(keys.replace(/\x1b\[20[01]~/g, '')));
-  const activity = async () => [{ id: 't', awaits: lines === PROMPT ? 'line' : null, agentReads: lines !== PROMPT }];
+  const activity = async () => [
+    { id: 't', awaits: lines === PROMPT ? 'line' : null, agent: 'codex', agentReads: lines !== PROMPT },
+  ];
   const screen = async () => ({ cols: 80, lines });
   useBridge({
     terminal: { activity, screen, writeToReader: async (_id: string, _: string, keys: string) => paste(keys) },

@@ -12,6 +12,9 @@ const LOOKED_MS = 1_000;
 /** What shows neither a menu nor a row for so long asks for something else, such as a code to sign in with. */
 const UNKNOWN_MS = 5_000;
 
+/** Of any other agent nobody can tell what it asks, nor where one writes to it. */
+const READABLE = ['claude', 'codex'];
+
 const ENTER = '\r';
 const MOUSE = /^\x1b\[[<M]/;
 /** They end or suspend what runs, and answer nothing. */
@@ -192,15 +195,16 @@ export class FirstMessage {
     if (!row || this.isOver) return;
     if (row.awaits === 'line') return this.leave();
     if (!row.agentReads) return this.#see(row.awaits === null ? null : 'key');
+    if (!READABLE.includes(row.agent)) return this.#elsewhere ? undefined : this.#stand((words) => words);
     const { cols, lines } = await tarvik.terminal.screen(this.id);
     this.#see(readAgentScreen(cols, lines).question ?? null);
     if (this.#stage !== 'agent' || this.#elsewhere) return;
     if (takesFirstMessage(cols, lines) || (this.#isUnknown && agentAwaitsInput(cols, lines))) return this.#stand();
   }
 
-  async #stand(): Promise<void> {
+  async #stand(keysFor = firstMessageKeys): Promise<void> {
     const words = this.#words.text;
-    const keys = words && firstMessageKeys(words);
+    const keys = words && keysFor(words);
     // What is typed from now on comes behind them.
     this.#stage = this.#owesEnter ? 'there' : 'over';
     this.#words.text = '';

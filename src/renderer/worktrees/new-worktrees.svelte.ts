@@ -216,8 +216,10 @@ export class NewWorktrees {
         ? withDraft({ project, branch, agent, launch, task, asWords, draft }, request)
         : null;
     if (owed) this.#firstTasks.owe(owed);
-    this.coming = draft && agentById(agent) ? { typed: '' } : null;
-    const ahead = this.coming;
+    // An agent that asks for one takes the keyboard from nobody.
+    const isWaitedFor = draft !== undefined && agentById(agent) !== null;
+    if (isWaitedFor) this.coming = { typed: '' };
+    const ahead = isWaitedFor ? this.coming : null;
     let arrive: (() => void) | null = null;
     this.lastError = null;
     worktrees.setBusy(true);
@@ -263,7 +265,7 @@ export class NewWorktrees {
       if (shell !== null && owed) void this.#giveTask(worktree, shell, owed);
       return worktree;
     } finally {
-      if (this.coming === ahead) this.coming = null;
+      if (ahead && this.coming === ahead) this.coming = null;
       const words = ahead?.typed.trim();
       // What one types next is not for the panel either.
       if (ahead && !arrive && !this.keyboard.hasGoneOn(asked)) this.keyboard.givePane();
