@@ -24,6 +24,8 @@ import type { OpenProject, Worktrees } from './worktrees.svelte.ts';
 
 /** How long (ms) the window waits before it says that a task is still to be handed over. */
 const TASK_PATIENCE = 25_000;
+/** Whoever has paused for so long (ms) looks at what has come of it. */
+const TYPING_ON_MS = 1_500;
 
 /** A worktree that git is making. */
 type PendingWorktree = {
@@ -265,16 +267,28 @@ export class NewWorktrees {
       if (shell !== null && owed) void this.#giveTask(worktree, shell, owed);
       return worktree;
     } finally {
-      if (ahead && this.coming === ahead) this.coming = null;
-      const words = ahead?.typed.trim();
-      // What one types next is not for the panel either.
-      if (ahead && !arrive && !this.keyboard.hasGoneOn(asked)) this.keyboard.givePane();
-      if (arrive) arrive();
-      else if (draft && words)
-        this.keepDraft(project, { ...draft, task: draft.task ? `${draft.task}\n${words}` : words });
+      if (arrive) {
+        if (this.coming === ahead) this.coming = null;
+        arrive();
+      } else if (draft && ahead) {
+        void this.#keepWords(ahead, project, draft, asked);
+      }
       worktrees.setBusy(false);
       if (this.pending?.key === pending.key) this.pending = null;
     }
+  }
+
+  /** No agent came for them. Whoever types on has not seen that yet, and means no shell. */
+  async #keepWords(ahead: { typed: string }, project: string | null, draft: WorktreeDraft, asked: number) {
+    let typed: string;
+    do {
+      ({ typed } = ahead);
+      await new Promise((resolve) => setTimeout(resolve, TYPING_ON_MS));
+    } while (ahead.typed !== typed);
+    if (this.coming === ahead) this.coming = null;
+    if (!this.keyboard.hasGoneOn(asked)) this.keyboard.givePane();
+    const task = [draft.task, typed.trim()].filter(Boolean).join('\n');
+    if (typed.trim()) this.keepDraft(project, { ...draft, task });
   }
 
   async #startAgent(worktree: WorktreeRow, agent: string, launch?: LaunchChoice): Promise<string | null> {
