@@ -1,4 +1,11 @@
 export type GitOperation = 'merge' | 'rebase' | 'cherry-pick' | 'revert';
+/** All that puts a branch elsewhere. */
+export type Moving = GitOperation | 'reset' | 'squash';
+/**
+ * Where HEAD stands: on which branch ('HEAD': none), at which commit, and the last line of its log, which may hold several
+ * that look the same.
+ */
+export type Standing = { branch: string; head: string | null; last: string; same: number };
 /**
  * What moving the branch does with the difference: "soft" leaves it staged, "mixed" in the files only, "hard" nowhere.
  * "keep" is the safe "hard": git refuses when a file it would write has changes of its own.

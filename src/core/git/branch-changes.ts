@@ -2,6 +2,7 @@ import type { DeletedBranch } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { BadArgument, branchArgument, refArgument } from './arguments.ts';
 import { branchNamed } from './branch-named.ts';
+import { needBranch } from './current-branch.ts';
 import type { Repository } from './repository.ts';
 import { revParse } from './revisions.ts';
 import { switchTo, type Switched } from './switch-to.ts';
@@ -12,10 +13,12 @@ export async function createBranch(
   name: string,
   checkout: boolean,
   startPoint?: string | null,
+  shown?: string,
 ): Promise<Switched> {
   const branch = branchArgument(name);
   const start = startPoint == null ? undefined : await branchNamed(repository, startPoint);
   const track = await trackingOption(repository, branch, start);
+  await needBranch(repository, shown);
   const made = [branch, ...(start === undefined ? [] : [start])];
   if (checkout !== true) return repository.change(['branch', track, ...made]);
   return switchTo(repository, ['switch', track, '--create', ...made]);

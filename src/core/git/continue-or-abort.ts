@@ -10,15 +10,18 @@ import { revParse } from './revisions.ts';
 import { GitError } from './run-git.ts';
 
 const SETTLING_MS = 500;
-const NOTHING_OPEN: Outcome = { ok: false, error: 'No operation is in progress.' };
 
 /**
  * Goes on with whatever git is part-way through.
  * @param accepted what `overlooked` has said before, where somebody wants it all the same
+ * @param shown the operation that somebody had before them: an agent may have ended it, and begun another
  */
-export async function continueOperation(repository: Repository, accepted?: string): Promise<Outcome> {
-  const operation = operationInProgress(repository);
-  if (!operation) return NOTHING_OPEN;
+export async function continueOperation(
+  repository: Repository,
+  accepted?: string,
+  shown?: GitOperation,
+): Promise<Outcome> {
+  const operation = openOperation(repository, shown);
   await needRest(repository, operation);
   const error = await overlooked(repository);
   if (error !== null && error !== accepted) return { ok: false, error };
@@ -29,10 +32,16 @@ export async function continueOperation(repository: Repository, accepted?: strin
   return goOn(repository, [operation, '--skip']);
 }
 
-/** Takes it back; without force only while that throws away nothing but the operation itself. */
-export async function abortOperation(repository: Repository, force = false): Promise<Outcome> {
+function openOperation(repository: Repository, shown: GitOperation | undefined): GitOperation {
   const operation = operationInProgress(repository);
-  if (!operation) return NOTHING_OPEN;
+  if (!operation) throw new GitError('No operation is in progress.');
+  if (shown == null || operation === shown) return operation;
+  throw new GitError(`The ${shown} has ended, and a ${operation} is in progress by now. Nothing was changed.`);
+}
+
+/** Takes it back; without force only while that throws away nothing but the operation itself. */
+export async function abortOperation(repository: Repository, force = false, shown?: GitOperation): Promise<Outcome> {
+  const operation = openOperation(repository, shown);
   await needRest(repository, operation);
   const made = operation === 'rebase' && force !== true ? await madeMeanwhile(repository) : [];
   return unlessLost(repository, operation, force, made, () => repository.change([operation, '--abort']));

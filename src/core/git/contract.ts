@@ -8,10 +8,13 @@ import type {
   GitStatus,
   IndexEntry,
   LogCommit,
+  GitOperation,
   Made,
+  Moving,
   Replayed,
   ReplacedFile,
   ResetMode,
+  Standing,
   StashEntry,
 } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
@@ -30,7 +33,9 @@ export interface GitOperations {
   gitCommitVariables(): Promise<Outcome<{ env: Record<string, string> }>>; // for whoever runs `git commit` itself
   gitBranches(): Promise<BranchInfo[]>;
   gitMadeCommit(said: string, amended: boolean): Promise<Made | null>; // by what `git commit` has printed
-  gitLeftAt(before: string): Promise<string | null>; // by the operation just ended, whatever was committed since
+  gitNeedBranch(shown: string | null): Promise<Outcome>; // refused where another branch is checked out than was shown
+  gitStanding(): Promise<Standing>; // for whoever moves HEAD next
+  gitLeftAt(operation: Moving, begun: Standing): Promise<string | null>; // once it has ended; null: not known
   gitLastCommitMessage(): Promise<string>; // HEAD's whole message, "" without commits
   gitRevParse(ref: string): Promise<string | null>; // full hash; null: unborn HEAD, "<root>~1", unknown
   gitMergeBase(a: string, b: string): Promise<string | null>;
@@ -72,21 +77,22 @@ export interface GitOperations {
 
   // branches and history
   gitCheckout(ref: string): Promise<Switched>; // "-" = the previous checkout
-  gitCreateBranch(name: string, checkout: boolean, startPoint?: string | null): Promise<Switched>;
+  gitCreateBranch(name: string, checkout: boolean, startPoint?: string | null, shown?: string): Promise<Switched>;
   gitDeleteBranch(name: string, force: boolean): Promise<Outcome<{ deleted: DeletedBranch }>>;
   gitRestoreBranch(deleted: DeletedBranch): Promise<Outcome>;
   gitRenameBranch(from: string, to: string): Promise<Outcome>;
-  gitMerge(ref: string): Promise<Outcome>;
-  gitRebase(ref: string): Promise<Outcome>;
-  gitRebaseOnto(newBase: string, upstream: string, branch?: string | null): Promise<Outcome>;
-  gitRebaseInteractive(base: string, todo: string, from?: string): Promise<Outcome>;
-  gitCherryPick(hash: string): Promise<Outcome>;
-  gitRevert(hash: string): Promise<Outcome>;
-  gitReset(mode: ResetMode, ref: string, from?: string): Promise<Outcome<{ discarded?: string }>>;
-  gitSquash(baseRef: string, message: string): Promise<Outcome>;
+  // `shown`: the branch, or the operation, that somebody had before them; refused where it is another by now
+  gitMerge(ref: string, shown?: string): Promise<Outcome>;
+  gitRebase(ref: string, shown?: string): Promise<Outcome>;
+  gitRebaseOnto(newBase: string, upstream: string, branch?: string | null, shown?: string): Promise<Outcome>;
+  gitRebaseInteractive(base: string, todo: string, from?: string, shown?: string): Promise<Outcome>;
+  gitCherryPick(hash: string, shown?: string): Promise<Outcome>;
+  gitRevert(hash: string, shown?: string): Promise<Outcome>;
+  gitReset(mode: ResetMode, ref: string, from?: string, shown?: string): Promise<Outcome<{ discarded?: string }>>;
+  gitSquash(baseRef: string, message: string, shown?: string): Promise<Outcome>;
   gitOverlooked(): Promise<string | null>; // what a commit that ends the operation in progress would do unseen
-  gitContinueOperation(accepted?: string): Promise<Outcome>; // whichever of the four is open
-  gitAbortOperation(force?: boolean): Promise<Outcome>; // not forced, it refuses to throw away what is no part of it
+  gitContinueOperation(accepted?: string, shown?: GitOperation): Promise<Outcome>; // whichever of the four is open
+  gitAbortOperation(force?: boolean, shown?: GitOperation): Promise<Outcome>; // not forced, it refuses to throw away what is no part of it
   gitRebaseSkip(force?: boolean): Promise<Outcome>; // the same
   gitMergeAbort(): Promise<Outcome>; // this and the next two: no page caller
   gitRebaseAbort(): Promise<Outcome>;

@@ -8,14 +8,16 @@ import { stillClosed } from './closed-branches.ts';
 import { commitDetail } from './commit-detail.ts';
 import { abortOperation, continueOperation, end, rebaseSkip } from './continue-or-abort.ts';
 import type { GitOperations } from './contract.ts';
+import { needBranch } from './current-branch.ts';
 import { fetch } from './fetch.ts';
 import { conflictStages, fileAtCommit, showFile, storedFile, storedHash } from './file-versions.ts';
+import { leftAt, standing } from './head-log.ts';
 import { commitEmail, remoteAddresses } from './identity.ts';
 import { indexEntries, restoreEntries } from './index-entries.ts';
 import { initRepository } from './init.ts';
 import { logGraph } from './log-graph.ts';
 import { firstPush, log } from './log.ts';
-import { leftAt, madeCommit } from './made-commit.ts';
+import { madeCommit } from './made-commit.ts';
 import { merge } from './merge.ts';
 import type { OpenFolder } from './open-folder.ts';
 import { cherryPick, revert } from './pick.ts';
@@ -98,8 +100,13 @@ export function gitIn(opened: OpenFolder): GitOperations {
     },
     gitMissingPrograms: reads([], missingPrograms),
     gitCommitVariables: acts(commitVariables),
+    gitNeedBranch: acts(async (repository, shown: string | null) => {
+      await needBranch(repository, shown);
+      return { ok: true };
+    }),
     gitBranches: reads([], listBranches),
     gitMadeCommit: reads(null, madeCommit),
+    gitStanding: reads({ branch: 'HEAD', head: null, last: '', same: 0 }, standing),
     gitLeftAt: reads(null, leftAt),
     gitLastCommitMessage: reads('', lastCommitMessage),
     gitRevParse: reads(null, revParse),

@@ -2,18 +2,6 @@ import type { Made } from '../../shared/git.ts';
 import type { Repository } from './repository.ts';
 import { revParse } from './revisions.ts';
 
-/**
- * Where the operation that has just ended left the branch, which stood at `before`. What somebody has committed in the
- * instant after is not its work.
- */
-export async function leftAt(repository: Repository, before: string): Promise<string | null> {
-  const format = ['--walk-reflogs', '--no-show-signature', '--format=%H %gs', '--max-count=100'];
-  const past = await repository.read(['log', ...format, 'HEAD', '--'], { none: /^/ });
-  const moves = past.split('\n').map((line) => [line.slice(0, line.indexOf(' ')), line.slice(line.indexOf(' ') + 1)]);
-  const move = moves.find(([hash, what]) => hash === before || !/^commit(:| \(amend\))/.test(what!));
-  return move?.[0] || revParse(repository, 'HEAD');
-}
-
 /** How git tells of a new commit, behind all that hooks may have said: "[main 1a2b3c4] Subject". */
 const TOLD = /^\[[^\]\n]* ([0-9a-f]{4,64})\] /gm;
 

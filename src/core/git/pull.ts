@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Outcome } from '../../shared/outcome.ts';
+import { currentBranch } from './current-branch.ts';
 import { fetch } from './fetch.ts';
 import { runMerge } from './merge.ts';
 import { needPrograms } from './repository-programs.ts';
@@ -48,10 +49,6 @@ async function isGone(
   if (/^[0-9a-f]+\t\t/m.test(fetched)) return false;
   const asked = await repository.run(['ls-remote', '--exit-code', '--', remote, branch], { kind: 'network', env });
   return asked.code === 2;
-}
-
-async function currentBranch(repository: Repository): Promise<string> {
-  return (await repository.read(['symbolic-ref', '--quiet', '--short', 'HEAD'], { none: /^/ })).trim();
 }
 
 /** Merges or rebases as the developer has chosen for this repository; without a choice it only moves forward. */

@@ -10,8 +10,8 @@ import { replay } from './replay.ts';
 import type { Repository } from './repository.ts';
 import { revParse } from './revisions.ts';
 
-export async function rebase(repository: Repository, ref: string): Promise<Outcome> {
-  return replay(repository, ['rebase', await branchNamed(repository, ref)]);
+export async function rebase(repository: Repository, ref: string, shown?: string): Promise<Outcome> {
+  return replay(repository, ['rebase', await branchNamed(repository, ref)], { shown });
 }
 
 /** Moves the commits after `upstream` onto `newBase`. */
@@ -20,10 +20,11 @@ export async function rebaseOnto(
   newBase: string,
   upstream: string,
   branch?: string | null,
+  shown?: string,
 ): Promise<Outcome> {
   const moved = branch == null ? [] : [refArgument(branch)];
   const [onto, from] = await Promise.all([newBase, upstream].map((ref) => branchNamed(repository, ref)));
-  return replay(repository, ['rebase', '--onto', onto!, from!, ...moved]);
+  return replay(repository, ['rebase', '--onto', onto!, from!, ...moved], { shown });
 }
 
 /** What git's own list would hold for a rebase onto `base`: every commit since, in its order, without merges. */
@@ -60,6 +61,7 @@ export async function rebaseInteractive(
   base: string,
   todo: string,
   from?: string,
+  shown?: string,
 ): Promise<Outcome> {
   const onto = refArgument(base);
   const steps = await withoutMerges(repository, parseTodo(textArgument(todo)));
@@ -70,7 +72,7 @@ export async function rebaseInteractive(
     const outcome = await replay(
       repository,
       ['rebase', '--interactive', '--no-autosquash', '--no-rebase-merges', onto],
-      { env },
+      { env, shown },
     );
     const hasMoved = !outcome.ok && from && !operationInProgress(repository);
     if (!hasMoved || (await revParse(repository, 'HEAD')) === from) return outcome;

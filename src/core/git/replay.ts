@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { type ConfigPair, configPairs, configVariables } from '../../shared/git-config.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import { needBranch } from './current-branch.ts';
 import { gitAtWork } from './git-at-work.ts';
 import type { Repository } from './repository.ts';
 import type { GitRun } from './run-git.ts';
@@ -28,17 +29,21 @@ const WAITING = ['MERGE_MSG', 'SQUASH_MSG'].concat(
   ['message', 'message-squash', 'message-fixup'].map((name) => `rebase-merge/${name}`),
 );
 
-/** Runs what makes commits out of others: merges, rebases and the like, and going on with them. */
+/**
+ * Runs what makes commits out of others: merges, rebases and the like, and going on with them.
+ * @param shown the branch that somebody had before them; refused where another one is checked out
+ */
 export async function replay(
   repository: Repository,
   args: string[],
-  { env = {}, ...options }: Partial<Omit<GitRun, 'cwd'>> = {},
+  { env = {}, shown, ...options }: Partial<Omit<GitRun, 'cwd'>> & { shown?: string | undefined } = {},
 ): Promise<Outcome<{ output: string }>> {
   const { sign, cleanup } = await settingsInShells(repository);
   await writeFile(markOf(repository), sign);
   await eachWaiting(repository, (text) => withOurSign(repository, text, sign));
   try {
     const variables = configVariables([...configPairs(env), ...remarks(cleanup)]);
+    await needBranch(repository, shown);
     return await repository.change(args, { ...options, env: { ...env, ...variables } });
   } finally {
     await putSignBack(repository, sign);

@@ -3,30 +3,34 @@ import { join } from 'node:path';
 import type { ResetMode } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { BadArgument, pathsInput, refArgument } from './arguments.ts';
+import { needBranch } from './current-branch.ts';
 import { filesInTheWay } from './in-the-way.ts';
 import { copyIndex } from './index-lock.ts';
 import type { Repository } from './repository.ts';
 import { revParse } from './revisions.ts';
 import { GitError, saidByGit } from './run-git.ts';
 
-const HAS_MOVED: Outcome = { ok: false, error: 'Somebody has committed in this moment. Nothing was changed.' };
+const HAS_MOVED: Outcome = { ok: false, error: 'Somebody has committed meanwhile. Nothing was changed.' };
 const MODES: readonly unknown[] = ['soft', 'mixed', 'keep', 'hard'] satisfies ResetMode[];
 
 /**
  * A hard reset answers with what it threw away that no commit holds, for `git stash apply`; '' when there was none.
  * @param from where the branch has to stand: whatever somebody has committed on top would be lost
+ * @param shown the branch that somebody had before them; refused where another one is checked out
  */
 export async function reset(
   repository: Repository,
   mode: ResetMode,
   ref: string,
   from?: string,
+  shown?: string,
 ): Promise<Outcome<{ discarded?: string }>> {
   if (!MODES.includes(mode)) throw new BadArgument(`${JSON.stringify(mode)} is no way to reset.`);
   // git would take a file that was only touched for a changed one.
   if (mode === 'keep') await repository.change(['update-index', '-q', '--refresh']);
   const discarded = mode === 'hard' ? await uncommitted(repository, refArgument(ref)) : undefined;
   if (from !== undefined && (await revParse(repository, 'HEAD')) !== from) return HAS_MOVED;
+  await needBranch(repository, shown);
   const outcome = await repository.change(['reset', `--${mode}`, refArgument(ref), '--']);
   // What a hard one has thrown away would be in the way back.
   if (outcome.ok && from !== undefined && mode !== 'hard') {

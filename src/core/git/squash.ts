@@ -1,5 +1,6 @@
 import type { Outcome } from '../../shared/outcome.ts';
 import { refArgument, textArgument } from './arguments.ts';
+import { needBranch } from './current-branch.ts';
 import { operationInProgress } from './operation-in-progress.ts';
 import type { Repository } from './repository.ts';
 import { revParse } from './revisions.ts';
@@ -10,7 +11,12 @@ const refuse = (error: string): Outcome => ({ ok: false, error });
  * Puts one commit with the same files in place of all after `baseRef`. Index and working tree are not touched, so
  * what is staged or changed stays so.
  */
-export async function squash(repository: Repository, baseRef: string, message: string): Promise<Outcome> {
+export async function squash(
+  repository: Repository,
+  baseRef: string,
+  message: string,
+  shown?: string,
+): Promise<Outcome> {
   const text = textArgument(message).trim();
   if (text === '') return refuse('The commit needs a message.');
   const operation = operationInProgress(repository);
@@ -32,6 +38,7 @@ export async function squash(repository: Repository, baseRef: string, message: s
     env: await authorOfFirst(repository, base, head),
   });
   if (made.code !== 0) return refuse(made.stderr.toString().trim());
+  await needBranch(repository, shown);
   // Naming the old commit makes git refuse when another program has moved the branch meanwhile.
   const commit = made.stdout.toString().trim();
   return repository.change(['update-ref', '-m', `squash: ${text.split('\n')[0]}`, 'HEAD', commit, head]);

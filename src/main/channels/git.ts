@@ -67,9 +67,10 @@ export function gitHandlers({ desktop, folders, github, native, tasks, media, pr
     async diff(filePath, staged) {
       return (await documentsOf(this)).diff(filePath, Boolean(staged));
     },
-    async commit(message: unknown, amend: unknown, accepted: unknown, amended: unknown) {
-      const [said, from] = [textOf(accepted) ?? undefined, textOf(amended) ?? undefined];
-      return commit(native(), await gitOf(this), tasks.stream, textOf(message) ?? '', isOn(amend), said, from);
+    async commit(message: unknown, amend: unknown, accepted: unknown, amended: unknown, shown: unknown) {
+      const seen = { accepted: textOf(accepted), amended: textOf(amended), shown: textOf(shown) };
+      const meant = { amend: isOn(amend), ...seen };
+      return commit(native(), await gitOf(this), tasks.stream, textOf(message) ?? '', meant);
     },
     lastCommitMessage: pass('gitLastCommitMessage'),
     branches: pass('gitBranches'),
@@ -95,6 +96,7 @@ export function gitHandlers({ desktop, folders, github, native, tasks, media, pr
     squash: pass('gitSquash'),
     mergeBase: pass('gitMergeBase'),
     revParse: pass('gitRevParse'),
+    standing: pass('gitStanding'),
     leftAt: pass('gitLeftAt'),
     subjects: pass('gitSubjects'),
     messages: pass('gitMessages'),

@@ -15,15 +15,24 @@ export const commitSession = (native: NativeCore, root: string): string =>
 /** Those that still wait to hear under which settings, and what they would overlook. */
 const starting = new Set<string>();
 
+/** What somebody had before them who commits. */
+type Meant = {
+  amend?: boolean;
+  /** What was said before of what the commit would overlook. */
+  accepted?: string | null;
+  /** The commit that is to be amended. */
+  amended?: string | null;
+  /** The branch that it is for. */
+  shown?: string | null;
+};
+
 /** Commits what is staged, in the console of this checkout's commits: its hooks can take long, and say a lot. */
 export async function commit(
   native: NativeCore,
   git: GitCheckout,
   tasks: TaskStream,
   message: string,
-  amend: boolean,
-  accepted?: string,
-  amended?: string,
+  { amend = false, accepted = null, amended = null, shown = null }: Meant = {},
 ): Promise<Committed> {
   const root = git.gitRoot();
   if (!root) return failure('This folder is not a git repository.');
@@ -32,11 +41,13 @@ export async function commit(
   starting.add(session);
   const ask = async () => {
     const known = await Promise.all([git.gitCommitVariables(), git.gitOverlooked()]);
-    // Last: an agent may have committed since the window looked, and git amends whatever is the newest.
-    return [...known, amended === undefined || (await git.gitRevParse('HEAD')) === amended] as const;
+    // Last: an agent may have committed or switched since the window looked, and git takes whatever is there.
+    const isNewest = amended === null || (await git.gitRevParse('HEAD')) === amended;
+    return [...known, isNewest, await git.gitNeedBranch(shown)] as const;
   };
-  const [variables, overlooked, isNewest] = await ask().finally(() => starting.delete(session));
+  const [variables, overlooked, isNewest, branch] = await ask().finally(() => starting.delete(session));
   if (!variables.ok) return variables;
+  if (!branch.ok) return branch;
   if (!isNewest) return failure('Somebody has committed since. Look at the last commit before you amend it.');
   if (overlooked !== null && overlooked !== accepted) return failure(overlooked);
 

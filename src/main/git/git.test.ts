@@ -197,7 +197,7 @@ test('what is no text is taken as a whole', async () => {
 });
 
 test('a commit runs in its console, one at a time, and answers what its hooks said', async () => {
-  const run = (message: string, amend = false) => commit(core, git, tasks.stream, message, amend);
+  const run = (message: string, amend = false) => commit(core, git, tasks.stream, message, { amend });
   const hook = join(scratch.root, '.git/hooks/pre-commit');
   mkdirSync(join(scratch.root, '.git/hooks'), { recursive: true });
   expect(await run('nothing')).toEqual(refused(/nothing to commit/));
@@ -237,7 +237,7 @@ test('a commit runs in its console, one at a time, and answers what its hooks sa
 });
 
 test('a commit is amended only while it is the newest', async () => {
-  const amend = (seen: string) => commit(core, git, tasks.stream, 'mine', true, undefined, seen);
+  const amend = (seen: string) => commit(core, git, tasks.stream, 'mine', { amend: true, amended: seen });
   const seen = scratch.git('rev-parse', 'HEAD');
   const agent = scratch.commit('by an agent', { 'b.ts': 'b' });
   expect(await amend(seen)).toEqual(refused(/^Somebody has committed since/));
@@ -252,9 +252,9 @@ test('a commit that ends a merge overlooks nothing unasked', async () => {
   scratch.commit('theirs', { 'a.ts': 'theirs' });
   expect(await git.gitMerge('main')).toMatchObject({ ok: false });
   scratch.git('add', 'a.ts');
-  const first = (await commit(core, git, tasks.stream, 'merged', false)) as { error: string };
+  const first = (await commit(core, git, tasks.stream, 'merged')) as { error: string };
   expect(first).toEqual(refused(/^this would commit conflict markers in a\.ts/));
-  expect(await commit(core, git, tasks.stream, 'merged', false, first.error)).toMatchObject({ ok: true });
+  expect(await commit(core, git, tasks.stream, 'merged', { accepted: first.error })).toMatchObject({ ok: true });
 });
 
 test('a changed picture has the addresses of both its versions', async () => {

@@ -352,7 +352,7 @@ export class Commit {
       this.notice.refuse(why);
       return false;
     };
-    const { git, draft, requests, work } = checkout;
+    const { git, draft, requests, work, head: branch } = checkout;
     const { message: written, amended } = draft;
     const amend = amended !== null;
     const message = written.trim();
@@ -364,7 +364,7 @@ export class Commit {
 
     const endsMerge = checkout.operation === 'merge';
     // Whoever looks into another checkout from here on has still committed in this one.
-    const run = this.#prepareCommit(checkout, message, amended, accepted);
+    const run = this.#prepareCommit(checkout, branch, message, amended, accepted);
     const head = await git.revParse('HEAD');
     if (amended && (await amended) !== head) {
       draft.amended = null;
@@ -391,7 +391,7 @@ export class Commit {
       return undone;
     };
     // Without its commit, git would no longer know that the files come from a merge; the merge has its own way back.
-    if (!endsMerge) record(before === null ? 'it is the first commit' : undo, made);
+    if (!endsMerge) record(before === null ? 'it is the first commit' : undo, made, branch);
     // What was typed since is another message.
     if (draft.message === written) draft.message = '';
     draft.amended = null;
@@ -399,9 +399,10 @@ export class Commit {
     return true;
   }
 
-  /** The commit of what is staged there now. */
+  /** The commit of what is staged there now, on the branch that was shown. */
   #prepareCommit(
     checkout: Checkout,
+    branch: string,
     message: string,
     amended: Promise<string | null> | null,
     accepted?: string,
@@ -410,7 +411,7 @@ export class Commit {
     const session = this.tasks.commitSessionId;
     const paths = (status?.staged ?? []).map((change) => change.path);
     const staged = this.#among(paths, checkout);
-    const make = async () => git.commit(message, amended !== null, accepted, (await amended) ?? undefined);
+    const make = async () => git.commit(message, amended !== null, accepted, (await amended) ?? undefined, branch);
     const commit = (): Promise<Committed> => answered(() => this.folder.changing(make, staged));
     const stop = () => this.tasks.cancelTask(session);
     /** What the hooks print belongs on screen where they run. */

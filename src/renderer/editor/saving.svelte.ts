@@ -76,6 +76,7 @@ export class Saving {
   ) {
     notKept.add((why) => notice.refuse(`What is being written would be gone if Tarvik ended now: ${why}`));
     folder.willChange.add((concerned) => this.#saveForChange(concerned));
+    folder.unsaved.add(() => this.#unsavedHere().map(({ path }) => path));
     documents.tookUp.add((tab) => {
       this.notice.flash(`What was typed in ${tab.name} is back`);
       this.#saveSoon(tab.id);
@@ -297,9 +298,14 @@ export class Saving {
     await this.saveAll();
     // Git reads what stands on disk now.
     for (const file of this.#files.values()) file.forgetPast();
-    const left = this.documents.tabs.filter((tab) => isUnsaved(tab) && this.#isHere(tab.path) && concerned(tab.path));
+    const left = this.#unsavedHere().filter(({ path }) => concerned(path));
     const names = left.map(({ name }) => name).join(', ');
     return left.length === 0 ? { ok: true } : { ok: false, error: `Not saved yet: ${names}` };
+  }
+
+  #unsavedHere(): DocumentTab[] {
+    this.flushBuffers();
+    return this.documents.tabs.filter((tab) => isUnsaved(tab) && this.#isHere(tab.path));
   }
 
   /** What git does in this checkout is no business of a file in another one. */

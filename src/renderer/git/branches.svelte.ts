@@ -13,9 +13,11 @@ import type { Reports } from './reports.svelte.ts';
 /** A whole hash leaves no room for anything beside it. */
 const shown = (ref: string) => (/^[0-9a-f]{40,}$/.test(ref) ? ref.slice(0, 7) : branchName(ref));
 
-/** What is checked out there, as last read: a branch, or a commit by its hash. */
-const standing = async ({ status, git }: Checkout): Promise<string | null> =>
-  status?.detached ? git.revParse('HEAD') : (status?.branch ?? null);
+/** What is checked out there: a branch, or a commit by its hash. An agent may have switched since the last reading. */
+async function standing({ git }: Checkout): Promise<string | null> {
+  const { branch, head } = await git.standing();
+  return branch === 'HEAD' ? head : branch;
+}
 
 export class Branches {
   /** Somebody wants to go to the worktree that has the branch they asked for. */
@@ -48,7 +50,6 @@ export class Branches {
     else {
       const to = await standing(checkout);
       const undo = async () => {
-        await checkout.refresh();
         const now = await standing(checkout);
         if (now !== to)
           return closed(`Checkout cannot be undone any more: ${shown(now ?? '?')} is checked out by now.`);
@@ -69,7 +70,8 @@ export class Branches {
     const { here } = this.git;
     const { git, requests, root: folder } = here;
     const from = await standing(here);
-    const create = () => git.createBranch(name, checkout, startPoint);
+    // Without a start it begins where the window shows that one is.
+    const create = () => git.createBranch(name, checkout, startPoint, startPoint === undefined ? here.head : undefined);
     if (!(await this.gitActions.run('Create branch', create, undefined, checkout))) return false;
     this.#settleFailure();
     this.notice.flash(this.folder.said(`Created ${name}`, requests));
@@ -80,7 +82,6 @@ export class Branches {
       if (tip === null) return closed(`${name} is gone already.`);
       // Commits made there since then, in a terminal perhaps, would be on no branch.
       if (tip !== start) return closed(`${name} has commits of its own by now.`);
-      await here.refresh();
       if ((await standing(here)) === name) {
         if (from === null || (await git.revParse(from)) === null) {
           return closed(`${name} cannot be left: ${shown(from ?? 'what was there before')} is gone.`);

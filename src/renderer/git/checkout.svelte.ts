@@ -27,6 +27,9 @@ export const hasOwnClash = (status: GitStatus | null): boolean =>
 /** What a checkout stands on, as git takes it in a range. */
 export const headOf = (status: GitStatus | null): string => (status && !status.detached && status.branch) || 'HEAD';
 
+/** What somebody has before them who asks for something: an agent may switch or commit before it is done. */
+export type Shown = { head: string; tip: string | undefined };
+
 export class Checkout {
   /**
    * @param root its folder; null where none is open
@@ -89,6 +92,7 @@ export class Checkout {
     new Set((this.status?.conflicted ?? []).flatMap((change) => this.#foldersAbove(change.absolutePath))),
   );
   readonly head = $derived(headOf(this.status));
+  readonly shown: Shown = $derived({ head: this.head, tip: this.branches.find(({ current }) => current)?.tip });
   readonly isClean = $derived(hasNoChanges(this.status));
   readonly operation = $derived(this.status?.operation);
   readonly hasRemoteBranches = $derived(this.branches.some((branch) => branch.remote));

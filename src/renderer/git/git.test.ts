@@ -17,6 +17,7 @@ const status = (changes: Partial<GitStatus> = {}): GitStatus => ({
   ...changes,
 });
 const branch = (name: string, remote = false): BranchInfo => ({ name, remote, current: false, ahead: 0, behind: 0 });
+const standing = async (name = 'main') => ({ branch: name, head: 'a', last: '', same: 0 });
 const commit = (subject: string) => ({ subject }) as LogCommit;
 
 /** Answers that are given by hand, in the order they were asked for. */
@@ -240,6 +241,7 @@ test('a new branch is undone from where one stands, until it has commits of its 
   const tips: Record<string, string> = { main: 'a', other: 'a' };
   const git = {
     status: async () => status({ branch: here }),
+    standing: () => standing(here),
     branches: async () => [],
     log: async () => [],
     revParse: async (ref: string) => tips[ref.replace('refs/heads/', '')] ?? null,
@@ -277,6 +279,7 @@ test('what is typed is saved before git writes, and what cannot be saved stops i
     branches: async () => [],
     log: async () => [],
     revParse: async () => 'a',
+    standing: () => standing(),
     fetch: note('fetch'),
     pull: note('pull'),
     checkout: note('checkout'),
@@ -348,6 +351,7 @@ test('a branch that another worktree has leads there', async () => {
       status: async () => status(),
       branches: async () => [],
       log: async () => [],
+      standing: () => standing(),
       checkout: async () => ({ ok: false, error: "fatal: 'fix' is already checked out at '/code/fix'" }),
     },
     terminal: { create: async () => ({ ok: false, error: 'Full.' }) },

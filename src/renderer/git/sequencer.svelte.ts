@@ -2,7 +2,7 @@
  * What moves or rewrites the branch, and git stopped half-way through it: on with it, or back. Each way back is open as
  * long as it is known to lose nothing.
  */
-import { branchName, type GitStatus, refOf, type ResetMode } from '../../shared/git.ts';
+import { branchName, type GitStatus, type Moving, refOf, type ResetMode, type Standing } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { counted } from '../../shared/words.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
@@ -11,7 +11,7 @@ import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { OperationHistory } from '../state/operation-history.svelte.ts';
 import { readSession, writeSession } from '../state/storage.ts';
-import { changedFiles, type Checkout, hasNoChanges, hasOwnClash, headOf } from './checkout.svelte.ts';
+import { changedFiles, type Checkout, hasNoChanges, hasOwnClash, type Shown } from './checkout.svelte.ts';
 import { wouldHarm } from './git-messages.ts';
 import type { GitActions } from './git-actions.svelte.ts';
 import type { Git } from './git.svelte.ts';
@@ -33,22 +33,21 @@ export type RebasePlan = {
 };
 
 /** An operation that git stopped in: its line in the history is written anew when it ends. */
-export type Stopped = {
-  head: string | null;
+export type Stopped = Pick<Open, 'operation' | 'begun'> & {
   forget: () => void;
-  /** Takes where the branch stands now. */
-  record: (head: string | null) => void;
-  /** The window has seen it open since it came here: what has happened elsewhere may be more than its end. */
-  watched: boolean;
+  /** Takes where it has left the branch. */
+  record: (left: string) => void;
 };
 /** What has moved the branch, and all that leads back from it: the page may be loaded anew. */
 type Done = {
+  operation: Moving;
   label: string;
   detail: string;
   folder: string | null;
   at: number;
   head: string;
-  left: string | null;
+  left: string;
+  /** The one on which it began, whatever is checked out later. */
   branch: string;
   back: Back;
   /** What a hard reset threw away, and no commit holds. */
@@ -57,7 +56,7 @@ type Done = {
 /** How the branch is put back where it stood. */
 type Back = Exclude<ResetMode, 'hard'>;
 /** Git has stopped in it, and the page may be loaded anew before it ends. */
-type Open = Pick<Done, 'label' | 'detail' | 'folder' | 'at' | 'head'>;
+type Open = Pick<Done, 'operation' | 'label' | 'detail' | 'folder' | 'at'> & { begun: Standing };
 const DONE = 'tarvik.git.done';
 const OPEN = 'tarvik.git.open';
 const MOST = 50;
@@ -67,8 +66,18 @@ const readOpen = () => (readSession(OPEN) ?? []) as Open[];
 const UNCLEAN = 'Commit or stash your changes first. Undoing this resets the working tree.';
 const STAGED = 'Commit or unstage what is staged first. Undoing this would unstage it.';
 const NO_COMMIT = 'there was no commit to go back to';
+const UNKNOWN = 'somebody else has committed in that moment, or git keeps no log of this branch';
 const refuse = (error: string): Outcome => ({ ok: false, error });
 const short = (ref: string) => ref.slice(0, 7);
+
+const LABELS: Record<Moving, string> = {
+  merge: 'Merge',
+  rebase: 'Rebase',
+  'cherry-pick': 'Cherry-pick',
+  revert: 'Revert',
+  reset: 'Reset',
+  squash: 'Squash',
+};
 
 export class Sequencer {
   rebasePlan = $state.raw<RebasePlan | null>(null);
@@ -87,7 +96,6 @@ export class Sequencer {
     const open = new Set(readOpen());
     folder.moved.add(({ root }) => {
       this.rebasePlan = null;
-      if (git.here.stopped) git.here.stopped.watched = false;
       for (const done of outlived) {
         if (done.folder !== root) continue;
         outlived.delete(done);
@@ -96,7 +104,7 @@ export class Sequencer {
       for (const stopped of open) {
         if (stopped.folder !== root) continue;
         open.delete(stopped);
-        this.#noteStop(git.here, stopped, false);
+        this.#noteStop(git.here, stopped);
       }
     });
     git.refreshed.add((checkout) => void this.#noteEnd(checkout));
@@ -105,67 +113,91 @@ export class Sequencer {
     );
   }
 
-  // Each answers whether it was done; git may have stopped in it, too. Branches are given by their refs.
+  // Each answers whether it was done; git may have stopped in it, too. Branches are given by their refs. Each is done to
+  // the branch that was shown to whoever asked for it, and to no other: a menu takes that when it opens.
 
-  merge(ref: string): Promise<boolean> {
+  merge(ref: string, { head } = this.git.here.shown): Promise<boolean> {
     const { git } = this.git.here;
-    return this.#run('Merge', `${branchName(ref)} into ${this.git.here.head}`, () => git.merge(ref));
+    return this.#run('merge', `${branchName(ref)} into ${head}`, () => git.merge(ref, head));
   }
 
-  rebase(ref: string): Promise<boolean> {
+  rebase(ref: string, { head } = this.git.here.shown): Promise<boolean> {
     const { git } = this.git.here;
-    return this.#run('Rebase', `${this.git.here.head} onto ${branchName(ref)}`, () => git.rebase(ref));
+    return this.#run('rebase', `${head} onto ${branchName(ref)}`, () => git.rebase(ref, head));
   }
 
   /** Moves the commits after `upstream`, the branch they were cut from. */
-  rebaseOnto(newBase: string, upstream: string): Promise<boolean> {
+  rebaseOnto(newBase: string, upstream: string, { head } = this.git.here.shown): Promise<boolean> {
     const { git } = this.git.here;
-    const detail = `${branchName(upstream)}..${this.git.here.head} onto ${branchName(newBase)}`;
-    return this.#run('Rebase', detail, () => git.rebaseOnto(newBase, upstream));
+    const detail = `${branchName(upstream)}..${head} onto ${branchName(newBase)}`;
+    return this.#run('rebase', detail, () => git.rebaseOnto(newBase, upstream, null, head));
   }
 
-  cherryPick(hash: string, subject: string): Promise<boolean> {
+  cherryPick(hash: string, subject: string, { head } = this.git.here.shown): Promise<boolean> {
     const { git } = this.git.here;
-    return this.#run('Cherry-pick', `${short(hash)} ${subject}`, () => git.cherryPick(hash));
+    return this.#run('cherry-pick', `${short(hash)} ${subject}`, () => git.cherryPick(hash, head));
   }
 
-  revertCommit(hash: string, subject: string): Promise<boolean> {
+  revertCommit(hash: string, subject: string, { head } = this.git.here.shown): Promise<boolean> {
     const { git } = this.git.here;
-    return this.#run('Revert', `${short(hash)} ${subject}`, () => git.revert(hash));
+    return this.#run('revert', `${short(hash)} ${subject}`, () => git.revert(hash, head));
   }
 
-  async reset(mode: ResetMode, ref: string): Promise<boolean> {
+  /** Refused where the branch has commits that were not shown yet: they would be off it unseen. */
+  async reset(mode: ResetMode, ref: string, { head, tip }: Shown = this.git.here.shown): Promise<boolean> {
     const checkout = this.git.here;
     const { git } = checkout;
+    const label = `Reset (${mode})`;
+    const detail = `to ${short(ref)}`;
+    const reset = (from?: string) => git.reset(mode, ref, tip ?? from, head);
     // What leaves the files alone is taken back the same way.
-    if (mode !== 'hard')
-      return this.#run(`Reset (${mode})`, `to ${short(ref)}`, (from) => git.reset(mode, ref, from), mode);
-    const status = await git.status();
-    const changed = [...new Set(status && changedFiles(status).map(({ absolutePath }) => absolutePath))];
-    const names = changed.map((path) => this.folder.relative(path));
-    if (changed.length > 0 && !(await git.confirmReset(names))) return false;
-    if (checkout !== this.git.here) return false;
+    if (mode !== 'hard') return this.#run('reset', detail, reset, { label, back: mode });
+    if (!(await this.#mayDiscard(checkout))) return false;
     let discarded = '';
     const discard = async (from?: string) => {
-      const outcome = await git.reset(mode, ref, from);
+      const outcome = await reset(from);
       discarded = outcome.discarded ?? '';
       return outcome;
     };
-    return this.#run('Reset (hard)', `to ${short(ref)}`, discard, 'keep', () => discarded);
+    return this.#run('reset', detail, discard, { label, discarded: () => discarded });
+  }
+
+  /** Asks about everything that no commit holds, and once more when somebody has written elsewhere meanwhile. */
+  async #mayDiscard(checkout: Checkout): Promise<boolean> {
+    let named: string[] = [];
+    for (;;) {
+      const names = await this.#uncommitted(checkout);
+      if (checkout !== this.git.here) return false;
+      if (names.every((name) => named.includes(name))) return true;
+      if (!(await checkout.git.confirmReset(names))) return false;
+      named = names;
+    }
+  }
+
+  /** The files that a hard reset would write over. What is typed stays in the editor until somebody has agreed. */
+  async #uncommitted({ git }: Checkout): Promise<string[]> {
+    const typed = this.folder.unsaved.tell().flat();
+    const [status, entries] = await Promise.all([git.status(), typed.length > 0 ? git.indexEntries(typed) : []]);
+    const unknown = entries
+      .filter(({ versions }) => versions.length === 0)
+      .map(({ path }) => `${status?.root}/${path}`);
+    const changed = status ? changedFiles(status).map(({ absolutePath }) => absolutePath) : [];
+    const paths = new Set([...changed, ...typed.filter((path) => !unknown.includes(path))]);
+    return [...paths].map((path) => this.folder.relative(path));
   }
 
   /** Refused once when the branch has moved since its commits were read for the message. */
-  squash(baseRef: string, message: string): Promise<boolean> {
+  squash(baseRef: string, message: string, { head: branch } = this.git.here.shown): Promise<boolean> {
     const checkout = this.git.here;
     const { git } = checkout;
     const fold = async () => {
       const head = await git.revParse('HEAD');
       const isKnown = checkout.squashing === null || checkout.squashing === head;
       checkout.squashing = isKnown ? null : head;
-      if (isKnown) return git.squash(baseRef, message);
+      if (isKnown) return git.squash(baseRef, message, branch);
       return refuse('The branch has new commits since. Squash again to fold them in as well.');
     };
-    return this.#run('Squash', message.split('\n')[0]!, fold, 'soft');
+    return this.#run('squash', message.split('\n')[0]!, fold, { back: 'soft' });
   }
 
   /** What the commits after `baseRef` say, as one message. */
@@ -189,45 +221,45 @@ export class Sequencer {
    * @param discarded the changes that it threw away, once it is done: they come back too
    */
   async #run(
-    label: string,
+    operation: Moving,
     detail: string,
     action: (from?: string) => Promise<Outcome>,
-    back: Back = 'keep',
-    discarded?: () => string,
+    {
+      label = LABELS[operation],
+      back = 'keep',
+      discarded,
+    }: { label?: string; back?: Back; discarded?: () => string } = {},
   ): Promise<boolean> {
     const checkout = this.git.here;
     const { git, work, requests, root: folder } = checkout;
     const asked = performance.now();
     const recordEntry = this.gitActions.recorder(label, detail);
-    const start: { head: string | null; status: GitStatus | null } = { head: null, status: null };
+    let start: { begun: Standing; status: GitStatus | null } | undefined;
     let end: string | null = null;
     const run = async () => {
       // Only now is on disk what was typed.
-      [start.head, start.status] = await Promise.all([git.revParse('HEAD'), git.status()]);
-      const outcome = await action(start.head ?? undefined);
-      if (outcome.ok && checkout.stopped && start.status?.operation) {
-        // A reset has taken the half-done operation along: there is nothing of it to take back.
-        checkout.stopped.forget();
-        checkout.stopped = null;
-      }
-      end = start.head === null ? await git.revParse('HEAD') : await git.leftAt(start.head);
+      const [begun, status] = await Promise.all([git.standing(), git.status()]);
+      start = { begun, status };
+      const outcome = await action(begun.head ?? undefined);
+      if (outcome.ok) end = await git.leftAt(operation, begun);
       return outcome;
     };
 
     this.reports.clear();
     return work.whileBusy(async () => {
       const outcome = await work.announcedLate(label, () => answered(() => this.folder.changing(run)));
-      const { head } = start;
-      const record = (left: string | null, branch: string) => {
-        const none = whyNoWayBack(head, start.status, back);
-        if (head === null || none) return void recordEntry(none, left, branch);
-        const thrown = discarded && { discarded: discarded() };
-        this.#keep({ label, detail, folder, at: Date.now(), head, left, branch, back, ...thrown }, git, recordEntry);
-      };
-
-      const hasMoved = back !== 'keep' || !!discarded?.() || end !== head;
+      const hasMoved = back !== 'keep' || !!discarded?.() || end !== start?.begun.head;
       // Before the status is read: that may take seconds, in which the page can be loaded anew.
-      if (outcome.ok && hasMoved) record(end, headOf(start.status));
+      if (outcome.ok && hasMoved && start) {
+        const { head, branch } = start.begun;
+        const none = whyNoWayBack(head, start.status, back);
+        if (none || head === null || end === null) recordEntry(none || UNKNOWN);
+        else {
+          const thrown = discarded && { discarded: discarded() };
+          const done = { operation, label, detail, folder, at: Date.now(), head, left: end, branch, back, ...thrown };
+          this.#keep(done, git, recordEntry);
+        }
+      }
       await checkout.refresh();
       const isHere = this.folder.isHere(requests);
       const after = checkout.status;
@@ -243,18 +275,18 @@ export class Sequencer {
         } else if (isHere) this.notice.flash(`${label} done`);
         return true;
       }
-      const hasStopped = start.status !== null && !start.status.operation && after?.operation !== undefined;
+      const hasStopped = !!start?.status && !start.status.operation && after?.operation !== undefined;
       if (hasStopped && changesNothing(after)) {
-        await git.abortOperation();
+        await git.abortOperation(false, after.operation);
         await checkout.refresh();
         const text = `${label}: this branch has those changes already.`;
         this.reports.show(text, true, outcome.error, undefined, requests);
         return false;
       }
-      if (hasStopped && head !== null) {
-        const open = { label, detail, folder, at: Date.now(), head };
+      if (hasStopped && start && start.begun.head !== null) {
+        const open = { operation, label, detail, folder, at: Date.now(), begun: start.begun };
         writeSession(OPEN, [...readOpen(), open]);
-        this.#noteStop(checkout, open, isHere, recordEntry);
+        this.#noteStop(checkout, open, recordEntry);
       }
       if (hasStopped && after.conflicted.length > 0) {
         this.#say(`${label} stopped at conflicts, resolve them to continue`, checkout);
@@ -264,14 +296,9 @@ export class Sequencer {
     });
   }
 
-  #noteStop(
-    checkout: Checkout,
-    open: Open,
-    watched: boolean,
-    record = this.gitActions.recorder(open.label, open.detail),
-  ) {
+  #noteStop(checkout: Checkout, open: Open, record = this.gitActions.recorder(open.label, open.detail)) {
     const { git } = checkout;
-    const { label, detail, folder, at, head } = open;
+    const { operation, label, detail, folder, at, begun } = open;
     const undo = async () => refuse(hasNoChanges(await git.status()) ? 'Finish or abort it first.' : UNCLEAN);
     const forgetEntry = this.history.record({ label, detail, folder, at, undo });
     const others = () => readOpen().filter((other) => other.at !== at);
@@ -279,9 +306,22 @@ export class Sequencer {
       forgetEntry();
       writeSession(OPEN, others());
     };
-    const end = (left: string | null) =>
-      this.#keep({ ...open, at: Date.now(), left, branch: checkout.head, back: 'keep' }, git, record);
-    checkout.stopped = { head, forget, record: end, watched };
+    const end = (left: string) => {
+      const { branch, head } = begun;
+      const done = {
+        operation,
+        label,
+        detail,
+        folder,
+        at: Date.now(),
+        head: head!,
+        left,
+        branch,
+        back: 'keep' as const,
+      };
+      this.#keep(done, git, record);
+    };
+    checkout.stopped = { operation, begun, forget, record: end };
   }
 
   #keep(done: Done, git: GitRequests, record: Recorder): void {
@@ -302,25 +342,22 @@ export class Sequencer {
   /** Whoever ended it, here or in a shell: from now on the way back leads from where it has led. */
   async #noteEnd(checkout: Checkout): Promise<void> {
     const { stopped } = checkout;
-    if (!stopped) return;
-    if (checkout.operation) {
-      stopped.watched = checkout === this.git.here;
-      return;
-    }
+    if (!stopped || checkout.operation) return;
+    const { operation, begun } = stopped;
     checkout.stopped = null;
     // An undo pressed now waits for it, and means what has just ended.
     await checkout.work.whileBusy(async () => {
-      const head = await checkout.git.revParse('HEAD');
+      const left = await checkout.git.leftAt(operation, begun);
       stopped.forget();
       // Aborted, it has left nothing to take back.
-      if (stopped.watched && head !== stopped.head) stopped.record(head);
+      if (left !== null && left !== begun.head) stopped.record(left);
     });
   }
 
   // Replaying commits by a plan
 
   /** Opens the plan for the commits from this one to the newest. */
-  async beginInteractiveRebase(hash: string): Promise<void> {
+  async beginInteractiveRebase(hash: string, { head: onto } = this.git.here.shown): Promise<void> {
     const checkout = this.git.here;
     const { git } = checkout;
     if (checkout.operation) return this.notice.refuse('Finish the operation in progress first.');
@@ -335,7 +372,7 @@ export class Sequencer {
     const { steps, merges } = await git.rebaseSteps(base);
     if (checkout !== this.git.here) return;
     const picked = steps.map((commit): RebaseStep => ({ ...commit, action: 'pick' }));
-    this.rebasePlan = { base, head, onto: checkout.head, steps: picked, merges };
+    this.rebasePlan = { base, head, onto, steps: picked, merges };
   }
 
   async runInteractiveRebase(): Promise<boolean> {
@@ -355,9 +392,9 @@ export class Sequencer {
     const checkout = this.git.here;
     const { git } = checkout;
     const todo = steps.map(({ action, hash, subject }) => `${action} ${hash} ${subject}\n`).join('');
-    return this.#run('Rebase', counted(steps.length, 'commit'), async () => {
-      const isSame = (await git.revParse('HEAD')) === head && checkout.head === onto;
-      return isSame ? git.rebaseInteractive(base, todo, head) : refuse('The branch has moved since the plan was made.');
+    return this.#run('rebase', counted(steps.length, 'commit'), async (now) => {
+      if (now !== head) return refuse('The branch has moved since the plan was made.');
+      return git.rebaseInteractive(base, todo, head, onto);
     });
   }
 
@@ -366,7 +403,8 @@ export class Sequencer {
   /** @param accepted why it was refused before, when that is meant to happen */
   async continueOperation(accepted?: string): Promise<void> {
     const checkout = this.git.here;
-    const label = checkout.operation ?? 'operation';
+    const { operation } = checkout;
+    const label = operation ?? 'operation';
     // The last conflict may have been settled a moment ago.
     if (checkout.hasConflicts) await checkout.refresh();
     const conflicted = checkout.status?.conflicted.length ?? 0;
@@ -375,7 +413,8 @@ export class Sequencer {
     }
     this.reports.clear();
     const instead = this.#anyway('Continue Anyway', (why) => this.continueOperation(why));
-    if (!(await this.gitActions.run('Continue', () => checkout.git.continueOperation(accepted), instead))) return;
+    if (!(await this.gitActions.run('Continue', () => checkout.git.continueOperation(accepted, operation), instead)))
+      return;
     this.#say(this.#again(checkout) ?? `Finished the ${label}`, checkout);
   }
 
@@ -401,10 +440,11 @@ export class Sequencer {
 
   async abortOperation(force = false): Promise<void> {
     const checkout = this.git.here;
-    const label = checkout.operation ?? 'operation';
+    const { operation } = checkout;
+    const label = operation ?? 'operation';
     const instead = this.#anyway('Abort Anyway', () => this.abortOperation(true));
     this.reports.clear();
-    if (!(await this.gitActions.run('Abort', () => checkout.git.abortOperation(force), instead))) return;
+    if (!(await this.gitActions.run('Abort', () => checkout.git.abortOperation(force, operation), instead))) return;
     this.#say(`Aborted the ${label}`, checkout);
   }
 
@@ -439,23 +479,23 @@ function changesNothing({ operation, staged, conflicted }: GitStatus): boolean {
 type GitRequests = typeof tarvik.git;
 type Recorder = ReturnType<GitActions['recorder']>;
 
-async function takeBack(git: GitRequests, { head, left, back, discarded }: Done): Promise<Outcome> {
-  const from = left ?? undefined;
-  if (back === 'soft') return git.reset(back, head, from);
+async function takeBack(git: GitRequests, { head, left, branch, back, discarded }: Done): Promise<Outcome> {
+  const putBack = () => git.reset(back, head, left, branch);
+  if (back === 'soft') return putBack();
   const now = await git.status();
-  if (back === 'mixed') return now?.staged.length === 0 ? git.reset(back, head, from) : refuse(STAGED);
+  if (back === 'mixed') return now?.staged.length === 0 ? putBack() : refuse(STAGED);
   if (discarded !== undefined) {
     if (!hasNoChanges(now)) return refuse(UNCLEAN);
-    const outcome = await git.reset('keep', head, from);
+    const outcome = await putBack();
     if (!outcome.ok || !discarded) return outcome;
     const applied = await git.stashApply(discarded);
     // A file that git does not know stands in the way: the way back stays open until that is moved.
-    if (!applied.ok && left !== null) await git.reset('keep', left, head);
+    if (!applied.ok) await git.reset('keep', left, head, branch);
     return applied;
   }
   // Files that it leaves alone may have been written to, before or since. What was staged would not stay so.
   if (now?.staged.length !== 0 || now.conflicted.length > 0) return refuse(UNCLEAN);
-  const outcome = await git.reset('keep', head, from);
+  const outcome = await putBack();
   const hasMoved = !outcome.ok && (await git.revParse('HEAD')) !== left;
   return outcome.ok || hasMoved || hasNoChanges(now) ? outcome : refuse(UNCLEAN);
 }

@@ -140,6 +140,98 @@ describe('stopped at conflicts', () => {
   });
 });
 
+describe('ended in a shell', () => {
+  const settle = (scratch: Scratch, ...command: string[]) => {
+    scratch.write('a', 'settled');
+    scratch.git('add', 'a');
+    scratch.git('-c', 'core.editor=true', ...command);
+  };
+  const undone = (label: string) => ({ ok: true, label });
+  const hasMoved = (label: string) => ({ error: `${label} cannot be undone any more: the branch has moved since.` });
+  const merge: Act = (app) => app.sequencer.merge('topic');
+  const pick: Act = (app) => app.sequencer.cherryPick(hashes['topic']!, 'topic');
+  const revert: Act = (app) => app.sequencer.revertCommit(hashes['one']!, 'one');
+  const rebase: Act = (app) => plan(app, hashes['one']!, 'drop', 'pick', 'pick');
+  const again = (scratch: Scratch) => scratch.commit('By an agent', { e: 'by an agent' });
+
+  // prettier-ignore
+  const ends: [string, string, Act, how: (scratch: Scratch) => unknown, undo: object][] = [
+    ['a merge', 'Merge', merge, (shell) => settle(shell, 'commit', '--no-edit'), undone('Merge')],
+    ['a cherry-pick', 'Cherry-pick', pick, (shell) => settle(shell, 'cherry-pick', '--continue'), undone('Cherry-pick')],
+    ['a revert', 'Revert', revert, (shell) => settle(shell, 'revert', '--continue'), undone('Revert')],
+    ['a rebase', 'Rebase', rebase, (shell) => settle(shell, 'rebase', '--continue'), undone('Rebase')],
+    ['a merge, and a commit', 'Merge', merge, (shell) => (settle(shell, 'commit', '--no-edit'), again(shell)), hasMoved('Merge')],
+    ['a cherry-pick, and a commit', 'Cherry-pick', pick, (shell) => (settle(shell, 'cherry-pick', '--continue'), again(shell)), hasMoved('Cherry-pick')],
+    ['a revert, and a commit', 'Revert', revert, (shell) => (settle(shell, 'revert', '--continue'), again(shell)), hasMoved('Revert')],
+    ['a rebase, and a commit', 'Rebase', rebase, (shell) => (settle(shell, 'rebase', '--continue'), again(shell)), hasMoved('Rebase')],
+    ['a rebase, and a pull', 'Rebase', rebase, (shell) => {
+      settle(shell, 'rebase', '--continue');
+      shell.git('branch', 'ahead');
+      shell.git('switch', '--quiet', 'ahead');
+      again(shell);
+      shell.git('switch', '--quiet', 'main');
+      shell.git('pull', '--quiet', '.', 'ahead');
+    }, hasMoved('Rebase')],
+    ['an abort, and a commit', 'Revert', revert, (shell) => (shell.git('revert', '--abort'), again(shell)), { error: 'Nothing to undo.' }],
+    ['an abort, and a rebase of its own', 'Rebase', rebase, (shell) => {
+      shell.git('rebase', '--abort');
+      again(shell);
+      shell.git('rebase', '--quiet', 'side');
+    }, { error: 'Nothing to undo.' }],
+  ];
+
+  test.each(ends)('%s', async (_, label, act, how, undo) => {
+    const scratch = makeScratch();
+    const app = await open(scratch);
+    const before = scratch.everything();
+    expect(await act(app)).toBe(false);
+    expect(entries(app)).toEqual([label]);
+    how(scratch);
+    const after = scratch.everything();
+    await app.git.here.refresh();
+    expect(await app.history.undoLast()).toMatchObject(undo);
+    expect(scratch.everything()).toEqual('label' in undo ? before : after);
+  });
+
+  test('on no branch, a rebase is taken back, and a commit after it is not', async () => {
+    const scratch = makeScratch();
+    scratch.git('switch', '--quiet', '--detach');
+    const app = await open(scratch);
+    const head = () => scratch.git('rev-parse', 'HEAD');
+    const [before, files] = [head(), scratch.everything()];
+    const stop = async () => {
+      expect(await rebase(app)).toBe(false);
+      settle(scratch, 'rebase', '--continue');
+    };
+    await stop();
+    await app.git.here.refresh();
+    expect(await app.history.undoLast()).toEqual(undone('Rebase'));
+    expect([head(), scratch.everything()]).toEqual([before, files]);
+    await stop();
+    const agent = again(scratch);
+    await app.git.here.refresh();
+    expect(await app.history.undoLast()).toMatchObject(hasMoved('Rebase'));
+    expect(head()).toBe(agent);
+  });
+
+  test('it is taken back on the branch where it began, whatever is checked out since', async () => {
+    const scratch = makeScratch();
+    const app = await open(scratch);
+    const before = scratch.everything();
+    expect(await merge(app)).toBe(false);
+    settle(scratch, 'commit', '--no-edit');
+    scratch.git('switch', '--quiet', '--create', 'prod');
+    const merged = scratch.everything();
+    await app.git.here.refresh();
+    expect(await app.history.undoLast()).toMatchObject(hasMoved('Merge'));
+    expect(scratch.everything()).toEqual(merged);
+    scratch.git('switch', '--quiet', 'main');
+    scratch.git('branch', '--quiet', '--delete', 'prod');
+    expect(await app.history.undoLast()).toEqual(undone('Merge'));
+    expect(scratch.everything()).toEqual(before);
+  });
+});
+
 test('what an operation would overlook is said before it ends, and done when one wants it so', async () => {
   const scratch = makeScratch();
   const app = await open(scratch);
@@ -210,16 +302,15 @@ test('a hard reset asks before it throws away what no commit holds, and gives it
   expect(scratch.everything()).toEqual(before);
 });
 
-test('a hard reset right after somebody else has switched the branch gives back what was written', async () => {
+const create: [string, Act] = ['Create branch', (app) => app.branches.create('new', true)];
+test.each([...finished, create])('%s: not on the branch that an agent has switched to', async (_, act) => {
   const scratch = makeScratch();
-  const app = await open(scratch, { confirmReset: async () => true });
-  scratch.git('switch', '--quiet', 'side');
-  scratch.write('c', 'mine');
+  const app = await open(scratch);
+  scratch.git('switch', '--quiet', '--create', 'prod');
   const before = scratch.everything();
-  expect(await app.sequencer.reset('hard', hashes['base']!)).toBe(true);
-  expect(scratch.read('c')).toBe('base');
-  expect(await app.history.undoLast()).toEqual({ ok: true, label: 'Reset (hard)' });
-  expect(scratch.everything()).toEqual(before);
+  expect(await act(app)).toBe(false);
+  expect(app.reports.current?.detail ?? app.reports.current?.text).toMatch(/By now prod is checked out, and not main/);
+  expect([scratch.everything(), scratch.git('branch', '--show-current')]).toEqual([before, 'prod']);
 });
 
 test('a hard reset in the middle of a merge takes it along, and its undo brings back what was written', async () => {
@@ -229,7 +320,7 @@ test('a hard reset in the middle of a merge takes it along, and its undo brings 
   expect(await app.sequencer.merge('topic')).toBe(false);
   scratch.write('a', 'half settled');
   expect(await app.sequencer.reset('hard', hashes['one']!)).toBe(true);
-  expect(entries(app)).toEqual(['Reset (hard)']);
+  await expect.poll(() => entries(app)).toEqual(['Reset (hard)']);
   expect(await app.history.undoLast()).toEqual({ ok: true, label: 'Reset (hard)' });
   expect([scratch.read('a'), scratch.read('c'), scratch.git('log', '-1', '--format=%s')]).toEqual([
     'half settled',

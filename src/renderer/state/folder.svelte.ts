@@ -36,6 +36,8 @@ export class Folder {
   readonly moved = new Listeners<[Move]>();
   /** Git is about to write files here: what is typed goes to disk first, and what cannot stops it. */
   readonly willChange = new Listeners<[Concerned], Promise<Outcome>>();
+  /** Asks for what is typed into files here and not on disk yet, by path. */
+  readonly unsaved = new Listeners<[], string[]>();
   /** Somebody changed files here. */
   readonly changed = new Listeners<[DiskChanges]>();
 

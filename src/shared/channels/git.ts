@@ -4,14 +4,17 @@ import type {
   BranchInfo,
   CommitDetail,
   DeletedBranch,
+  GitOperation,
   GitStatus,
   IndexEntry,
   KeptRollback,
   LogCommit,
   Made,
+  Moving,
   Replayed,
   ReplacedFile,
   ResetMode,
+  Standing,
   StashEntry,
 } from '../git.ts';
 import type { Outcome } from '../outcome.ts';
@@ -40,45 +43,58 @@ export const git = {
   diff: request<(filePath: string, staged: boolean) => DiffDocument | null>('git:diff'),
   /**
    * `accepted` is what a refusal has said before of a commit that ends a merge or the like, `amended` the commit that is
-   * to be amended, and no other.
+   * to be amended, and no other, `shown` the branch that it is for.
    */
   commit:
     request<
-      (message: string, amend?: boolean, accepted?: string, amended?: string) => Outcome<{ output: string } & Made>
+      (
+        message: string,
+        amend?: boolean,
+        accepted?: string,
+        amended?: string,
+        shown?: string,
+      ) => Outcome<{ output: string } & Made>
     >('git:commit'),
   lastCommitMessage: request<() => string>('git:lastCommitMessage'),
   branches: request<() => BranchInfo[]>('git:branches'),
   checkout: request<(ref: Ref) => Switched>('git:checkout'),
-  createBranch: request<(name: string, checkout: boolean, startPoint?: Ref | null) => Switched>('git:createBranch'),
+  createBranch:
+    request<(name: string, checkout: boolean, startPoint?: Ref | null, shown?: string) => Switched>('git:createBranch'),
   deleteBranch: request<(name: string, force: boolean) => Outcome<{ deleted: DeletedBranch }>>('git:deleteBranch'),
   restoreBranch: request<(deleted: DeletedBranch) => Outcome>('git:restoreBranch'),
   renameBranch: request<(from: string, to: string) => Outcome>('git:renameBranch'),
-  merge: request<(ref: Ref) => Outcome>('git:merge'),
+  /** What puts the branch elsewhere takes the one that was `shown`, and is refused where another is checked out. */
+  merge: request<(ref: Ref, shown?: string) => Outcome>('git:merge'),
   mergeAbort: request<() => Outcome>('git:mergeAbort'),
-  rebase: request<(ref: Ref) => Outcome>('git:rebase'),
+  rebase: request<(ref: Ref, shown?: string) => Outcome>('git:rebase'),
   rebaseAbort: request<() => Outcome>('git:rebaseAbort'),
   rebaseContinue: request<() => Outcome>('git:rebaseContinue'),
-  cherryPick: request<(hash: string) => Outcome>('git:cherryPick'),
-  revert: request<(hash: string) => Outcome>('git:revert'),
-  rebaseOnto: request<(newBase: Ref, upstream: Ref, branch?: string | null) => Outcome>('git:rebaseOnto'),
+  cherryPick: request<(hash: string, shown?: string) => Outcome>('git:cherryPick'),
+  revert: request<(hash: string, shown?: string) => Outcome>('git:revert'),
+  rebaseOnto:
+    request<(newBase: Ref, upstream: Ref, branch?: string | null, shown?: string) => Outcome>('git:rebaseOnto'),
   rebaseSteps: request<(base: Ref) => Replayed>('git:rebaseSteps'),
   /** Refused where the branch no longer stands at `from`. */
-  rebaseInteractive: request<(base: Ref, todo: string, from?: string) => Outcome>('git:rebaseInteractive'),
+  rebaseInteractive:
+    request<(base: Ref, todo: string, from?: string, shown?: string) => Outcome>('git:rebaseInteractive'),
   rebaseSkip: request<(force?: boolean) => Outcome>('git:rebaseSkip'),
-  /** Without force it refuses to throw away what is no part of the operation. */
-  abortOperation: request<(force?: boolean) => Outcome>('git:abortOperation'),
+  /** Without force it refuses to throw away what is no part of the operation that was `shown`. */
+  abortOperation: request<(force?: boolean, shown?: GitOperation) => Outcome>('git:abortOperation'),
   /** Refused where conflict markers or merged files would be overlooked, until that very text is `accepted`. */
-  continueOperation: request<(accepted?: string) => Outcome>('git:continueOperation'),
+  continueOperation: request<(accepted?: string, shown?: GitOperation) => Outcome>('git:continueOperation'),
   /**
    * A hard one answers with what it threw away that no commit holds, for `stashApply`; '' when there was none. Refused
    * where the branch no longer stands at `from`.
    */
-  reset: request<(mode: ResetMode, ref: Ref, from?: string) => Outcome<{ discarded?: string }>>('git:reset'),
-  squash: request<(baseRef: Ref, message: string) => Outcome>('git:squash'),
+  reset:
+    request<(mode: ResetMode, ref: Ref, from?: string, shown?: string) => Outcome<{ discarded?: string }>>('git:reset'),
+  squash: request<(baseRef: Ref, message: string, shown?: string) => Outcome>('git:squash'),
   mergeBase: request<(a: Ref, b: Ref) => string | null>('git:mergeBase'),
   revParse: request<(ref: Ref) => string | null>('git:revParse'),
-  /** Where the operation that has just ended left the branch, whatever was committed in the instant after. */
-  leftAt: request<(before: string) => string | null>('git:leftAt'),
+  /** Where HEAD stands, for `leftAt`: ask before an operation begins. */
+  standing: request<() => Standing>('git:standing'),
+  /** Where an operation that has ended left the branch, whatever was done since; null: that is not known. */
+  leftAt: request<(operation: Moving, begun: Standing) => string | null>('git:leftAt'),
   subjects: request<(range: string) => string[]>('git:subjects'),
   messages: request<(range: string) => string[]>('git:messages'),
   blame: request<(filePath: string) => BlameLine[]>('git:blame'),
