@@ -2,6 +2,7 @@ import type { FilesCore } from './files/contract.ts';
 import { files } from './files/files.ts';
 import type { GitOperations } from './git/contract.ts';
 import { gitIn } from './git/git.ts';
+import { indexLocksEnd, type LockNames, nameLocks } from './git/index-lock.ts';
 import { OpenFolder } from './git/open-folder.ts';
 import { askForPrograms, type ProgramConsent } from './git/repository-programs.ts';
 import type { LanguageCore } from './language/contract.ts';
@@ -27,6 +28,10 @@ export interface NativeCore
   gitOpen(folder: string | null): Promise<GitCheckout>;
   /** Who says which programs may run that only a repository's own settings name; until then none may. */
   gitAskForPrograms(consent: ProgramConsent): void;
+  /** Until then, no lock that was left behind is told from one that is held. */
+  gitNameLocks(names: LockNames): void;
+  /** Settles once no change is under way that would leave a repository locked. */
+  gitLocksEnd(): Promise<void>;
 }
 
 export const core: NativeCore = {
@@ -38,6 +43,8 @@ export const core: NativeCore = {
   ...workspace,
   ...setup,
   gitAskForPrograms: askForPrograms,
+  gitNameLocks: nameLocks,
+  gitLocksEnd: indexLocksEnd,
   async gitOpen(folder) {
     const opened = await OpenFolder.open(folder);
     return { ...gitIn(opened), ...worktreesOf(opened) };

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { claimFolder } from './folder-lock.ts';
-import { identify } from './lock.ts';
+import { hasSurelyEnded, identify, nameForAll } from './lock.ts';
 
 test('a folder is held only by a living program, never by what one left behind', () => {
   const folder = join(mkdtempSync(join(tmpdir(), 'lock-')), 'browser');
@@ -41,6 +41,16 @@ test('a folder is held only by a living program, never by what one left behind',
   expect(claims()).toBe(`${folder}-2`);
   first.release();
   expect(claims()).toBe(folder);
+});
+
+test('a name on a shared disk tells a process that has ended from one elsewhere', () => {
+  const mine = nameForAll();
+  const { length } = String(process.pid);
+  const ended = spawnSync('true').pid + mine.slice(length);
+  const [elsewhere, inContainer] = [`${ended}-2`, ended.replace(/pid:\[\d+\]/, 'pid:[1]')];
+  const reused = mine.replace(/^(\d+) \d+/, '$1 1');
+  expect([ended, reused].map(hasSurelyEnded)).toEqual([true, true]);
+  expect([mine, elsewhere, inContainer, '', 'somebody'].map(hasSurelyEnded)).toEqual(Array(5).fill(false));
 });
 
 test('a Mac that has travelled knows its programs again', () => {

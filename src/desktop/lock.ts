@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { readFileSync, readlinkSync, renameSync, rmSync, symlinkSync } from 'node:fs';
+import { hostname } from 'node:os';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 /** How long (ms) whoever holds a lock for a moment may take, unless it is known better, and how often one looks. */
@@ -85,4 +86,36 @@ export function identify(pid: number): string | null {
   } catch {
     return null;
   }
+}
+
+let here: string | null = null;
+
+/**
+ * Names this process for whoever finds the name on a disk that other machines and containers see, too: they have
+ * processes of the same numbers.
+ */
+export function nameForAll(): string {
+  me ??= identify(process.pid)!;
+  return me + (here ??= whereabouts());
+}
+
+/** Whether a process named so has surely ended. Of one on another machine, or in another container, nobody here can tell. */
+export function hasSurelyEnded(name: string): boolean {
+  here ??= whereabouts();
+  return /^\d+ /.test(name) && name.endsWith(here) && identify(parseInt(name)) !== name.slice(0, -here.length);
+}
+
+function whereabouts(): string {
+  const answer = (ask: () => string) => {
+    try {
+      return ask().trim();
+    } catch {
+      return '';
+    }
+  };
+  const ask = ['-rd1', '-c', 'IOPlatformExpertDevice'];
+  const ofMac = () => /UUID" = "(.+)"/.exec(execFileSync('ioreg', ask, { encoding: 'utf8', stdio: 'pipe' }))![1]!;
+  const machine = answer(process.platform === 'linux' ? () => readFileSync('/etc/machine-id', 'utf8') : ofMac);
+  // Containers made from one image share the name of their machine, or have none.
+  return ['', answer(() => readlinkSync('/proc/self/ns/pid')), machine, hostname()].join(' ');
 }

@@ -4,6 +4,7 @@ import type { Desktop } from '../desktop/desktop.ts';
 import { KeepAwake } from '../desktop/keep-awake.ts';
 import { Keychain } from '../desktop/keychain.ts';
 import type { Keyring } from '../desktop/keyring.ts';
+import { hasSurelyEnded, nameForAll } from '../desktop/lock.ts';
 import { SecretService } from '../desktop/secret-service.ts';
 import { agents } from '../shared/channels/agents.ts';
 import { update } from '../shared/channels/app.ts';
@@ -177,6 +178,8 @@ export function buildRoot(desktop: Desktop, { theme, sketch }: Looks) {
   prepareNative((core) => {
     core.keepPrivatelyIn(privately);
     core.gitAskForPrograms(programs);
+    core.gitNameLocks({ mine: nameForAll, hasEnded: hasSurelyEnded });
+    own('what is being staged', () => core.gitLocksEnd(), 15_000);
   });
   const folderLists = new FolderLists(desktop.folders.profile);
   const folders = new OpenedFolders(native);

@@ -1,8 +1,10 @@
 import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs';
 import { createServer, type AddressInfo, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { answerWith, startProgram } from './harness.ts';
 
@@ -166,6 +168,42 @@ test('a commit, a push and a message in each of two worktrees go on side by side
   await expect.poll(() => widget.textContent()).toContain('main');
   const pushed = (branch: string) => git(join(project, '../remote.git'), 'log', '-1', '--format=%s', branch);
   expect(['main', 'topic'].map(pushed)).toEqual(['Made in main', 'Made in topic']);
+});
+
+test('whoever quits in the middle of staging has staged, and a kill leaves no repository locked', async () => {
+  const { project } = makeProject();
+  const slow = join(project, '../slow');
+  mkdirSync(slow);
+  const real = execFileSync('/bin/sh', ['-c', 'command -v git'], { encoding: 'utf8' }).trim();
+  const script = `#!/bin/sh\ncase "$*" in *hash-object*) sleep 1;; esac\nexec ${real} "$@"\n`;
+  writeFileSync(join(slow, 'git'), script, { mode: 0o755 });
+  const program = await startProgram({
+    folder: project,
+    prepare: ({ home }) => writeFileSync(join(home, '.profile'), `PATH='${slow}:${process.env.PATH}'\n`),
+  });
+  const lock = join(project, '.git/index.lock');
+  const stage = async (page: Page, content: string, expected: string) => {
+    const texts = { content, expected };
+    void page
+      .evaluate(
+        ({ content, expected }) => (globalThis as any).tarvik.git.stageContent('README.md', content, expected),
+        texts,
+      )
+      .catch(() => {});
+    await expect.poll(() => existsSync(lock)).toBe(true);
+  };
+  await stage(program.page, 'half\n', 'README.md\n');
+  await program.quit();
+  expect([existsSync(lock), git(project, 'show', ':README.md')]).toEqual([false, 'half']);
+
+  await stage(await program.open(await program.start()), 'whole\n', 'half\n');
+  const ended = once(program.process, 'exit');
+  program.process.kill('SIGKILL');
+  await ended;
+  expect(existsSync(lock)).toBe(true);
+  await program.open(await program.start());
+  await expect.poll(() => existsSync(lock)).toBe(false);
+  git(project, 'add', '--all');
 });
 
 test('a remote that never answers does not outlive the program', async () => {

@@ -225,6 +225,32 @@ describe('staging one change', () => {
   });
 });
 
+test('a lock that says that its owner has ended goes when the repository is opened, and no other', async () => {
+  let mine = () => 'living';
+  onTestFinished(() => void (mine = () => 'living'));
+  core.gitNameLocks({ mine: () => mine(), hasEnded: (name) => name === 'ended' });
+  for (const [text, stays] of [
+    ['Tarvik ended\n', false],
+    ['Tarvik living\n', true],
+    ['Tarvik end', true],
+    ['ended\n', true],
+    ['', true],
+  ] as const) {
+    scratch = scratchRepository();
+    scratch.write('.git/index.lock', text);
+    await core.gitOpen(scratch.root);
+    expect(existsSync(join(scratch.root, '.git/index.lock')), text).toBe(stays);
+  }
+  // A full disk takes no name.
+  rmSync(join(scratch.root, '.git/index.lock'));
+  mine = () => {
+    throw new Error('ENOSPC: no space left on device, write');
+  };
+  git = await core.gitOpen(scratch.root);
+  expect(await git.gitStageContent('a', 'x', null)).toEqual(refused(/no space left/));
+  expect(existsSync(join(scratch.root, '.git/index.lock'))).toBe(false);
+});
+
 test('a stash takes new files along, comes back as it was, and never answers for an older one', async () => {
   scratch.write('a', 'mine');
   scratch.write('new', 'mine');

@@ -6,7 +6,7 @@ import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
 import { configPairs, configVariables } from '../../shared/git-config.ts';
 import { checkoutFolder, sharedFolderOf, worktreeRecord } from './checkout-folder.ts';
-import { onceUnlocked } from './index-lock.ts';
+import { onceUnlocked, removeLeftLock } from './index-lock.ts';
 import { tidyReplay } from './replay.ts';
 import { withoutPrograms } from './repository-programs.ts';
 import { GitError, haveHooks, runGit, saidByGit, type GitResult, type GitRun } from './run-git.ts';
@@ -151,6 +151,7 @@ async function remembered(root: string, gitFolder: string): Promise<Repository> 
   if (repository?.gitFolder === gitFolder) return repository;
   const found = new Repository(root, gitFolder, sharedFolder);
   known.set(root, found);
+  removeLeftLock(found);
   // Without its folder there is nothing to put in order.
   tidyReplay(found).catch(() => {});
   return found;

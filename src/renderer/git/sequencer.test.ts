@@ -302,8 +302,8 @@ test('a hard reset asks before it throws away what no commit holds, and gives it
   expect(scratch.everything()).toEqual(before);
 });
 
-const create: [string, Act] = ['Create branch', (app) => app.branches.create('new', true)];
-test.each([...finished, create])('%s: not on the branch that an agent has switched to', async (_, act) => {
+const create: Act = (app) => app.branches.create('new', true);
+test.each([...finished, ['Create branch', create, ''] as const])('%s: not on an unseen branch', async (_, act) => {
   const scratch = makeScratch();
   const app = await open(scratch);
   scratch.git('switch', '--quiet', '--create', 'prod');
