@@ -36,6 +36,7 @@ export interface GitOperations {
   gitNeedBranch(shown: string | null): Promise<Outcome>; // refused where another branch is checked out than was shown
   gitStanding(): Promise<Standing>; // for whoever moves HEAD next
   gitLeftAt(operation: Moving, begun: Standing): Promise<string | null>; // once it has ended; null: not known
+  gitMovedAlong(head: string, left: string): Promise<string[]>; // branches below, by a rebase from here to there
   gitLastCommitMessage(): Promise<string>; // HEAD's whole message, "" without commits
   gitRevParse(ref: string): Promise<string | null>; // full hash; null: unborn HEAD, "<root>~1", unknown
   gitMergeBase(a: string, b: string): Promise<string | null>;

@@ -113,7 +113,7 @@ async function filtered(
   const name = pathArgument(repository.root, path);
   const filter = await filterOf(repository, name);
   if (filter === 'none') return version;
-  const bytes = filter === 'runs' ? await asOnDisk(repository, name, blob) : null;
+  const bytes = filter === 'waits' ? null : await asOnDisk(repository, name, blob);
   return bytes ? versionOf(bytes) : { ...version, whole: true };
 }
 

@@ -22,6 +22,7 @@ import { merge } from './merge.ts';
 import type { OpenFolder } from './open-folder.ts';
 import { cherryPick, revert } from './pick.ts';
 import { overlooked } from './overlooked.ts';
+import { movedAlong } from './moved-along.ts';
 import { pull } from './pull.ts';
 import { canForce, push } from './push.ts';
 import { rebase, rebaseInteractive, rebaseOnto, rebaseSteps } from './rebase.ts';
@@ -108,6 +109,7 @@ export function gitIn(opened: OpenFolder): GitOperations {
     gitMadeCommit: reads(null, madeCommit),
     gitStanding: reads({ branch: 'HEAD', head: null, last: '', same: 0 }, standing),
     gitLeftAt: reads(null, leftAt),
+    gitMovedAlong: reads([], movedAlong),
     gitLastCommitMessage: reads('', lastCommitMessage),
     gitRevParse: reads(null, revParse),
     gitMergeBase: reads(null, mergeBase),

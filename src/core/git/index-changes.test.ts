@@ -39,6 +39,18 @@ describe('staging', () => {
     expect((await git.gitStatus())!.staged).toHaveLength(odd.length);
   });
 
+  test('takes back names that mean more to git', async () => {
+    const odd = [':a', ':(top)a', '*'];
+    scratch.commit('odd', Object.fromEntries(odd.map((name) => [name, 'first'])));
+    for (const name of odd) scratch.write(name, 'changed');
+    const changed = odd.map((name) => ` M ${name}`).sort();
+    await git.gitStage(odd);
+    expect(await git.gitUnstage(odd)).toMatchObject({ ok: true });
+    expect(status().sort()).toEqual(changed);
+    expect(await git.gitRollback(odd.map((name) => join(scratch.root, name)))).toMatchObject({ ok: true });
+    expect(status()).toEqual(['']);
+  });
+
   test('takes names that are no text, and tells them apart', async () => {
     const name = (...bytes: number[]) => Buffer.from([...Buffer.from(`${scratch.root}/f`), ...bytes]);
     for (const byte of [0xfc, 0xfd]) writeFileSync(name(byte, 0x72), 'first');
@@ -337,6 +349,21 @@ test('what passes through a filter is compared as it lies on disk, and one chang
   scratch.git('config', 'filter.mask.clean', 'sed s/hunter2/MASKED/');
   expect(await git.gitShowFile('secret', '')).toEqual({ text: 'password MASKED\nONE\ntwo\n', whole: true });
   expect(await git.gitStageContent('secret', 'password hunter2\n', 'x')).toEqual(refused(/not allowed to run/));
+});
+
+test('the name that git writes into a file is no change of it', async () => {
+  scratch.commit('first', { '.gitattributes': 'a ident\n', a: '$Id$\none\ntwo\n' });
+  remove('a');
+  scratch.git('checkout', 'a');
+  const [id] = scratch.read('a').split('\n');
+  expect(id).toMatch(/^\$Id: \w+/);
+  // The name stays that of the first version until the file is checked out again.
+  scratch.commit('second', { a: `${id}\nONE\ntwo\n` });
+  scratch.write('a', `${id}\nONE\nTWO\n`);
+  const before = { text: `${id}\nONE\ntwo\n` };
+  expect([await git.gitShowFile('a', ''), await git.gitShowFile('a', 'HEAD')]).toEqual([before, before]);
+  expect(await git.gitStageContent('a', `${id}\nONE\nTWO\n`, before.text)).toMatchObject({ ok: true });
+  expect([status(), scratch.git('show', ':a')]).toEqual([['M  a'], '$Id$\nONE\nTWO']);
 });
 
 test('a new file is staged, unstaged and taken back where the names of objects are longer', async () => {

@@ -26,7 +26,8 @@ export async function lastVersions(
 async function committedFiles(repository: Repository, names: string[]): Promise<Map<string, CommittedFile>> {
   // Only what is text can stand on a command line.
   const few = names.length <= FEW && names.every(isText) ? names : [];
-  const entries = await repository.readNames(['ls-tree', '-r', '-z', 'HEAD', '--', ...few], { none: NO_REVISION });
+  const list = ['--literal-pathspecs', 'ls-tree', '-r', '-z', 'HEAD', '--', ...few];
+  const entries = await repository.readNames(list, { none: NO_REVISION });
   return new Map(
     entries.map((entry) => {
       const tab = entry.indexOf('\t');

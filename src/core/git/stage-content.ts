@@ -24,8 +24,9 @@ export async function stageContent(
   const name = pathArgument(repository.root, path);
   const file = join(repository.root, name);
   const text = textArgument(content);
-  const isFiltered = (await filterOf(repository, name)) !== 'none';
-  if (isFiltered) await needPrograms(repository);
+  const filter = await filterOf(repository, name);
+  const isFiltered = filter !== 'none';
+  if (isFiltered && filter !== 'ident') await needPrograms(repository);
 
   return withIndexLock(repository, async (index) => {
     const env = { GIT_INDEX_FILE: index };
@@ -43,8 +44,8 @@ export async function stageContent(
 
     const bytes = await encoded(repository, file, text, held);
     if (typeof bytes === 'string') return changed(`${name}: ${bytes}.`);
-    const filter = isFiltered ? [`--path=${name}`] : [];
-    const blob = (await repository.read(['hash-object', '--stdin', '-w', ...filter], { input: bytes })).trim();
+    const path = isFiltered ? [`--path=${name}`] : [];
+    const blob = (await repository.read(['hash-object', '--stdin', '-w', ...path], { input: bytes })).trim();
     const mode = current?.mode ?? ((await isExecutable(file)) ? '100755' : '100644');
     return repository.change(['update-index', '-z', '--index-info'], { env, input: `${mode} ${blob}\t${name}\0` });
   });

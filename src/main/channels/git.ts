@@ -98,6 +98,7 @@ export function gitHandlers({ desktop, folders, github, native, tasks, media, pr
     revParse: pass('gitRevParse'),
     standing: pass('gitStanding'),
     leftAt: pass('gitLeftAt'),
+    movedAlong: pass('gitMovedAlong'),
     subjects: pass('gitSubjects'),
     messages: pass('gitMessages'),
     blame: pass('gitBlame'),

@@ -25,13 +25,14 @@ test('one change goes from one side to the other, and every other byte stays', (
       'original',
       'a\r\nX\r\nb\r\n',
     ],
+    ['also those of old', 'a\rb\r', 'a\nX\nb\n', change(1, 0, 2, 2), 'original', 'a\rX\rb\r'],
     ['mixed line ends stay mixed', 'a\r\nb\nc\n', 'a\r\nB\nc\n', change(2, 2, 2, 2), 'original', 'a\r\nB\nc\n'],
     ['and come along', 'a\r\nb\nc\r\n', 'a\r\nB\nc\r\n', change(2, 2, 2, 2), 'original', 'a\r\nB\nc\r\n'],
   ];
   for (const [what, target, source, one, toward, result] of cases)
     expect(applyChange(target, source, one, toward), what).toBe(result);
   expect(arrowLine(change(1, 1, 0, 0))).toBe(1);
-  expect([lineEnding('a\r\nb'), lineEnding('a\r\nb\n'), lineEnding('a\rb')]).toEqual(['\r\n', '\n', '\n']);
+  expect([lineEnding('a\r\nb'), lineEnding('a\r\nb\n'), lineEnding('a')]).toEqual(['\r\n', '\n', '\n']);
 });
 
 test('the smallest edit between two texts', () => {

@@ -16,10 +16,10 @@ const BREAK = /\r\n|\r|\n/;
 export const editorLines = (text: string): string[] => text.split(BREAK);
 
 /** What most lines of a text end with. */
-export function lineEnding(text: string): '\r\n' | '\n' {
-  const pairs = text.split('\r\n').length - 1;
-  const feeds = text.split('\n').length - 1 - pairs;
-  return pairs > feeds ? '\r\n' : '\n';
+export function lineEnding(text: string): string {
+  const ends = text.match(new RegExp(BREAK, 'g')) ?? [];
+  const count = (end: string) => ends.filter((one) => one === end).length;
+  return ['\n', '\r\n', '\r'].reduce((most, end) => (count(end) > count(most) ? end : most));
 }
 
 /** The line of the right side beside which a change can be taken. */

@@ -334,9 +334,18 @@ export class Sequencer {
       const outcome = await takeBack(git, done);
       const others = readDone().filter(({ at }) => at !== done.at);
       if (outcome.ok) writeSession(DONE, others);
+      if (outcome.ok && done.operation === 'rebase') await this.#tellOthers(done, git);
       return outcome;
     };
     record(undo, done.left, done.branch, done.at);
+  }
+
+  /** Only the branch on top comes back from a rebase that took others along. */
+  async #tellOthers({ head, left, branch }: Done, git: GitRequests): Promise<void> {
+    const names = await git.movedAlong(head, left);
+    if (names.length === 0) return;
+    const stay = names.length === 1 ? `${names[0]} stays` : `${names.length} branches below it stay`;
+    this.reports.show(`Only ${branch} is back: ${stay} where the rebase has led.`, true, names.join('\n'));
   }
 
   /** Whoever ended it, here or in a shell: from now on the way back leads from where it has led. */

@@ -349,6 +349,20 @@ async function load(scratch: Scratch): Promise<AppState> {
   return app;
 }
 
+test('a rebase that took other branches along says that these stay when it is taken back', async () => {
+  const scratch = makeScratch();
+  scratch.git('config', 'rebase.updateRefs', 'true');
+  scratch.git('branch', 'below', 'main~1');
+  const app = await open(scratch);
+  const before = scratch.git('rev-parse', 'main', 'below').split('\n');
+  expect(await app.sequencer.rebase('side')).toBe(true);
+  const [, below] = scratch.git('rev-parse', 'main', 'below').split('\n');
+  expect(below).not.toBe(before[1]);
+  expect(await app.history.undoLast()).toEqual({ ok: true, label: 'Rebase' });
+  expect(scratch.git('rev-parse', 'main', 'below').split('\n')).toEqual([before[0], below]);
+  expect(app.reports.current?.text).toBe('Only main is back: below stays where the rebase has led.');
+});
+
 test('a page that is loaded anew before the last one has read the status has the way back, too', async () => {
   const scratch = makeScratch();
   const before = scratch.everything();

@@ -95,6 +95,8 @@ export const git = {
   standing: request<() => Standing>('git:standing'),
   /** Where an operation that has ended left the branch, whatever was done since; null: that is not known. */
   leftAt: request<(operation: Moving, begun: Standing) => string | null>('git:leftAt'),
+  /** The branches below its own that a rebase between these commits took along. */
+  movedAlong: request<(head: string, left: string) => string[]>('git:movedAlong'),
   subjects: request<(range: string) => string[]>('git:subjects'),
   messages: request<(range: string) => string[]>('git:messages'),
   blame: request<(filePath: string) => BlameLine[]>('git:blame'),
