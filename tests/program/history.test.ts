@@ -1,9 +1,9 @@
-import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { scratchRepository } from '../../src/core/git/scratch-repository.ts';
-import { startProgram } from './harness.ts';
+import { answerWith, startProgram } from './harness.ts';
 
 const commit = (page: Page, subject: string) => page.locator('.log .commit', { hasText: subject });
 
@@ -77,6 +77,59 @@ test('history is rewritten from the log and from the branch menu, and every bran
   await expect.poll(() => project.read('b')).toBe('in no commit\n');
   await undoAfterReload();
   await page.getByText('Nothing to undo').waitFor();
+});
+
+test('nothing is done to a branch that an agent has switched to, nor to typed text without a yes', async () => {
+  const project = scratchRepository();
+  project.commit('Base', { a: 'base\n' });
+  project.git('branch', 'topic');
+  project.commit('One', { a: 'one\n' });
+  project.git('switch', '--quiet', 'topic');
+  project.commit('Topic', { b: 'topic\n' });
+  project.git('switch', '--quiet', 'main');
+  const { page } = await startProgram({
+    folder: project.root,
+    prepare({ profile }) {
+      const file = join(profile, 'settings.json');
+      const settings = { ...JSON.parse(readFileSync(file, 'utf8')), 'tarvik.autosave': 'off' };
+      writeFileSync(file, JSON.stringify(settings));
+    },
+  });
+  const widget = page.locator('.branch-widget .widget');
+  const report = page.locator('.remote');
+  await widget.click();
+  await page.locator('.entry[title=topic]').click();
+  const merge = page.getByText('Merge topic into main');
+  await merge.waitFor();
+  project.git('switch', '--quiet', '--create', 'prod');
+  const before = project.everything();
+  await expect.poll(() => widget.textContent()).toContain('prod');
+  await merge.click();
+  await report.getByText('By now prod is checked out, and not main').waitFor();
+  expect(project.everything()).toEqual(before);
+
+  await page.getByTitle('Git', { exact: true }).click();
+  await page.keyboard.press('Alt+1');
+  await page.locator('.tree-root .row', { hasText: 'a' }).first().dblclick();
+  const text = page.locator('.monaco-editor .view-lines');
+  await text.click();
+  await page.keyboard.press('Control+Home');
+  await page.keyboard.type('typed ');
+  const ask = async (answer: string) => {
+    await choose(page, 'Base', 'Reset and discard');
+    const question = page.frameLocator('iframe');
+    await question.getByText('Reset and discard the changes to this file?').waitFor();
+    await answerWith(question.getByRole('button', { name: answer, exact: true }));
+  };
+  await ask('Cancel');
+  expect(await text.textContent()).toContain('typed');
+  expect(project.everything()).toEqual(before);
+  await ask('Reset');
+  await page.getByText('Reset (hard) done').waitFor();
+  await expect.poll(() => text.textContent()).toBe('base');
+  await commit(page, 'Base').click();
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => project.read('a')).toBe('typed one\n');
 });
 
 test('a rebase goes on when Tarvik ends, waits for nobody, and leaves no remark in what is committed in a shell', async () => {
