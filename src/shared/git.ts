@@ -27,6 +27,7 @@ export type GitStatus = {
   unstaged: GitChange[]; // untracked files too, file by file
   conflicted: GitChange[];
   operation?: GitOperation; // absent when none
+  stop?: string; // tells it, and where it has stopped, from the next one
   rebasing?: string; // the branch that a rebase in progress will move
   refused?: string; // why git does not read the repository that is there, and what to do about it
 };

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { GitOperation } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { gitAtWork } from './git-at-work.ts';
-import { operationInProgress } from './operation-in-progress.ts';
+import { stopOf } from './operation-in-progress.ts';
 import { named, overlooked } from './overlooked.ts';
 import { replay } from './replay.ts';
 import type { Repository } from './repository.ts';
@@ -14,13 +14,9 @@ const SETTLING_MS = 500;
 /**
  * Goes on with whatever git is part-way through.
  * @param accepted what `overlooked` has said before, where somebody wants it all the same
- * @param shown the operation that somebody had before them: an agent may have ended it, and begun another
+ * @param shown the `stop` that somebody had before them: an agent may have ended it, and begun another
  */
-export async function continueOperation(
-  repository: Repository,
-  accepted?: string,
-  shown?: GitOperation,
-): Promise<Outcome> {
+export async function continueOperation(repository: Repository, accepted?: string, shown?: string): Promise<Outcome> {
   const operation = openOperation(repository, shown);
   await needRest(repository, operation);
   const error = await overlooked(repository);
@@ -32,15 +28,26 @@ export async function continueOperation(
   return goOn(repository, [operation, '--skip']);
 }
 
-function openOperation(repository: Repository, shown: GitOperation | undefined): GitOperation {
-  const operation = operationInProgress(repository);
-  if (!operation) throw new GitError('No operation is in progress.');
-  if (shown == null || operation === shown) return operation;
-  throw new GitError(`The ${shown} has ended, and a ${operation} is in progress by now. Nothing was changed.`);
+/**
+ * What is in progress, if that is what was shown.
+ * @param isAtCommit the commit at which it stopped is meant, too
+ */
+function openOperation(repository: Repository, shown?: string | null, isAtCommit = false): GitOperation {
+  const stop = stopOf(repository);
+  if (stop === undefined) throw new GitError('No operation is in progress.');
+  const [operation, which, commit] = stop.split(' ') as [GitOperation, string, string];
+  if (shown == null) return operation;
+  const [before, whichBefore, commitBefore] = shown.split(' ');
+  const isOther = operation !== before || which !== whichBefore;
+  if (isOther)
+    throw new GitError(`The ${before} has ended, and another ${operation} is open by now. Nothing was changed.`);
+  if (isAtCommit && commit !== commitBefore)
+    throw new GitError(`The ${operation} has gone on, and stopped at another commit. Nothing was changed.`);
+  return operation;
 }
 
 /** Takes it back; without force only while that throws away nothing but the operation itself. */
-export async function abortOperation(repository: Repository, force = false, shown?: GitOperation): Promise<Outcome> {
+export async function abortOperation(repository: Repository, force = false, shown?: string): Promise<Outcome> {
   const operation = openOperation(repository, shown);
   await needRest(repository, operation);
   const made = operation === 'rebase' && force !== true ? await madeMeanwhile(repository) : [];
@@ -48,7 +55,8 @@ export async function abortOperation(repository: Repository, force = false, show
 }
 
 /** Leaves out the commit that the rebase stopped at; force as for an abort. */
-export async function rebaseSkip(repository: Repository, force = false): Promise<Outcome> {
+export async function rebaseSkip(repository: Repository, force = false, shown?: string): Promise<Outcome> {
+  openOperation(repository, shown, true);
   await needRest(repository, 'rebase');
   return unlessLost(repository, 'rebase', force, [], () => goOn(repository, ['rebase', '--skip']));
 }

@@ -8,7 +8,6 @@ import type {
   GitStatus,
   IndexEntry,
   LogCommit,
-  GitOperation,
   Made,
   Moving,
   Replayed,
@@ -82,7 +81,7 @@ export interface GitOperations {
   gitDeleteBranch(name: string, force: boolean): Promise<Outcome<{ deleted: DeletedBranch }>>;
   gitRestoreBranch(deleted: DeletedBranch): Promise<Outcome>;
   gitRenameBranch(from: string, to: string): Promise<Outcome>;
-  // `shown`: the branch, or the operation, that somebody had before them; refused where it is another by now
+  // `shown`: the branch, or the `stop` of an operation, that somebody had before them; refused where it is another
   gitMerge(ref: string, shown?: string): Promise<Outcome>;
   gitRebase(ref: string, shown?: string): Promise<Outcome>;
   gitRebaseOnto(newBase: string, upstream: string, branch?: string | null, shown?: string): Promise<Outcome>;
@@ -92,9 +91,9 @@ export interface GitOperations {
   gitReset(mode: ResetMode, ref: string, from?: string, shown?: string): Promise<Outcome<{ discarded?: string }>>;
   gitSquash(baseRef: string, message: string, shown?: string): Promise<Outcome>;
   gitOverlooked(): Promise<string | null>; // what a commit that ends the operation in progress would do unseen
-  gitContinueOperation(accepted?: string, shown?: GitOperation): Promise<Outcome>; // whichever of the four is open
-  gitAbortOperation(force?: boolean, shown?: GitOperation): Promise<Outcome>; // not forced, it refuses to throw away what is no part of it
-  gitRebaseSkip(force?: boolean): Promise<Outcome>; // the same
+  gitContinueOperation(accepted?: string, shown?: string): Promise<Outcome>; // whichever of the four is open
+  gitAbortOperation(force?: boolean, shown?: string): Promise<Outcome>; // not forced, it refuses to throw away what is no part of it
+  gitRebaseSkip(force?: boolean, shown?: string): Promise<Outcome>; // the same
   gitMergeAbort(): Promise<Outcome>; // this and the next two: no page caller
   gitRebaseAbort(): Promise<Outcome>;
   gitRebaseContinue(): Promise<Outcome>;

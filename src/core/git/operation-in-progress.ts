@@ -18,6 +18,28 @@ export function operationInProgress({ gitFolder }: Repository): GitOperation | u
   return undefined;
 }
 
+/**
+ * Names what git is part-way through, so that neither another one of its kind nor, by the last word, the same rebase at
+ * its next commit is taken for it.
+ */
+export function stopOf(repository: Repository): string | undefined {
+  const operation = operationInProgress(repository);
+  const of = (...names: string[]) =>
+    names.map((name) => textIn(join(repository.gitFolder, name)).trim()).find(Boolean) ?? '';
+  switch (operation) {
+    case undefined:
+      return undefined;
+    case 'merge':
+      return `merge ${of('MERGE_HEAD').replaceAll('\n', '+')} 0`;
+    case 'rebase': {
+      const which = ['orig-head', 'onto'].map((name) => of(`rebase-merge/${name}`, `rebase-apply/${name}`));
+      return `rebase ${which.join('+')} ${of('rebase-merge/msgnum', 'rebase-apply/next')}`;
+    }
+    default:
+      return `${operation} ${of('sequencer/head', 'CHERRY_PICK_HEAD', 'REVERT_HEAD')} 0`;
+  }
+}
+
 /** The branch that a rebase in progress will move; none when HEAD was on none. */
 export function branchInRebase({ gitFolder }: Repository): string | undefined {
   const name = textIn(join(gitFolder, 'rebase-merge/head-name')) || textIn(join(gitFolder, 'rebase-apply/head-name'));

@@ -3,7 +3,7 @@ import type { ChangeStatus, GitChange, GitStatus } from '../../shared/git.ts';
 import { Readings } from '../../shared/turns.ts';
 import { CHANGES } from './change-letters.ts';
 import { checkoutMarks } from './checkout-marks.ts';
-import { branchInRebase, operationInProgress } from './operation-in-progress.ts';
+import { branchInRebase, operationInProgress, stopOf } from './operation-in-progress.ts';
 import type { KnownEntries, Repository } from './repository.ts';
 
 export const NO_REPOSITORY: GitStatus = {
@@ -30,6 +30,7 @@ async function read(repository: Repository): Promise<GitStatus> {
   const last = repository.lastStatus?.status ?? NO_REPOSITORY;
   const marks = checkoutMarks(repository, last);
   const operation = operationInProgress(repository);
+  const stop = stopOf(repository);
   const [parts, upstream] = await Promise.all([
     repository.readNames([
       'status',
@@ -47,7 +48,7 @@ async function read(repository: Repository): Promise<GitStatus> {
   if (operationInProgress(repository) !== operation) return read(repository);
   const index: KnownEntries = new Map();
   const status = parseStatus(repository.root, parts, upstream.trim(), index);
-  if (operation) status.operation = operation;
+  if (operation) Object.assign(status, { operation, stop });
   const rebasing = operation === 'rebase' ? branchInRebase(repository) : undefined;
   if (rebasing) status.rebasing = rebasing;
   const sameRefs = status.branch === last.branch && status.upstream === last.upstream;

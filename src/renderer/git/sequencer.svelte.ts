@@ -277,7 +277,7 @@ export class Sequencer {
       }
       const hasStopped = !!start?.status && !start.status.operation && after?.operation !== undefined;
       if (hasStopped && changesNothing(after)) {
-        await git.abortOperation(false, after.operation);
+        await git.abortOperation(false, after.stop);
         await checkout.refresh();
         const text = `${label}: this branch has those changes already.`;
         this.reports.show(text, true, outcome.error, undefined, requests);
@@ -412,8 +412,8 @@ export class Sequencer {
   /** @param accepted why it was refused before, when that is meant to happen */
   async continueOperation(accepted?: string): Promise<void> {
     const checkout = this.git.here;
-    const { operation } = checkout;
-    const label = operation ?? 'operation';
+    const label = checkout.operation ?? 'operation';
+    const stop = checkout.status?.stop;
     // The last conflict may have been settled a moment ago.
     if (checkout.hasConflicts) await checkout.refresh();
     const conflicted = checkout.status?.conflicted.length ?? 0;
@@ -422,8 +422,7 @@ export class Sequencer {
     }
     this.reports.clear();
     const instead = this.#anyway('Continue Anyway', (why) => this.continueOperation(why));
-    if (!(await this.gitActions.run('Continue', () => checkout.git.continueOperation(accepted, operation), instead)))
-      return;
+    if (!(await this.gitActions.run('Continue', () => checkout.git.continueOperation(accepted, stop), instead))) return;
     this.#say(this.#again(checkout) ?? `Finished the ${label}`, checkout);
   }
 
@@ -440,20 +439,21 @@ export class Sequencer {
 
   async skipCommit(force = false): Promise<void> {
     const checkout = this.git.here;
+    const stop = checkout.status?.stop;
     const instead = this.#anyway('Skip Anyway', () => this.skipCommit(true));
     this.reports.clear();
-    if (!(await this.gitActions.run('Skip', () => checkout.git.rebaseSkip(force), instead))) return;
+    if (!(await this.gitActions.run('Skip', () => checkout.git.rebaseSkip(force, stop), instead))) return;
     const again = this.#again(checkout);
     this.#say(again ? `Skipped that commit. ${again}` : 'Finished the rebase', checkout);
   }
 
   async abortOperation(force = false): Promise<void> {
     const checkout = this.git.here;
-    const { operation } = checkout;
-    const label = operation ?? 'operation';
+    const label = checkout.operation ?? 'operation';
+    const stop = checkout.status?.stop;
     const instead = this.#anyway('Abort Anyway', () => this.abortOperation(true));
     this.reports.clear();
-    if (!(await this.gitActions.run('Abort', () => checkout.git.abortOperation(force, operation), instead))) return;
+    if (!(await this.gitActions.run('Abort', () => checkout.git.abortOperation(force, stop), instead))) return;
     this.#say(`Aborted the ${label}`, checkout);
   }
 

@@ -214,6 +214,27 @@ describe('ended in a shell', () => {
     expect(head()).toBe(agent);
   });
 
+  test('the next one is not aborted, and its next commit not left out, in the place of the one on show', async () => {
+    const scratch = makeScratch();
+    const app = await open(scratch);
+    expect(await merge(app)).toBe(false);
+    scratch.git('merge', '--abort');
+    expect(() => scratch.git('cherry-pick', hashes['topic']!)).toThrow();
+    await app.sequencer.abortOperation();
+    expect(app.reports.current?.detail).toMatch(/merge has ended, and another cherry-pick is open/);
+    await expect.poll(() => app.git.here.operation).toBe('cherry-pick');
+    await app.sequencer.abortOperation();
+    expect(app.git.here.operation).toBeUndefined();
+
+    expect(await app.sequencer.rebase('topic')).toBe(false);
+    expect(() => settle(scratch, 'rebase', '--continue')).toThrow();
+    await app.sequencer.skipCommit();
+    expect(app.reports.current?.detail).toMatch(/stopped at another commit/);
+    await app.git.here.refresh();
+    await app.sequencer.skipCommit();
+    expect(scratch.git('log', '--format=%s').split('\n')).toEqual(['other', 'one', 'topic', 'base']);
+  });
+
   test('it is taken back on the branch where it began, whatever is checked out since', async () => {
     const scratch = makeScratch();
     const app = await open(scratch);

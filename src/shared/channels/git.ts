@@ -4,7 +4,6 @@ import type {
   BranchInfo,
   CommitDetail,
   DeletedBranch,
-  GitOperation,
   GitStatus,
   IndexEntry,
   KeptRollback,
@@ -77,11 +76,11 @@ export const git = {
   /** Refused where the branch no longer stands at `from`. */
   rebaseInteractive:
     request<(base: Ref, todo: string, from?: string, shown?: string) => Outcome>('git:rebaseInteractive'),
-  rebaseSkip: request<(force?: boolean) => Outcome>('git:rebaseSkip'),
+  rebaseSkip: request<(force?: boolean, shown?: string) => Outcome>('git:rebaseSkip'),
   /** Without force it refuses to throw away what is no part of the operation that was `shown`. */
-  abortOperation: request<(force?: boolean, shown?: GitOperation) => Outcome>('git:abortOperation'),
+  abortOperation: request<(force?: boolean, shown?: string) => Outcome>('git:abortOperation'),
   /** Refused where conflict markers or merged files would be overlooked, until that very text is `accepted`. */
-  continueOperation: request<(accepted?: string, shown?: GitOperation) => Outcome>('git:continueOperation'),
+  continueOperation: request<(accepted?: string, shown?: string) => Outcome>('git:continueOperation'),
   /**
    * A hard one answers with what it threw away that no commit holds, for `stashApply`; '' when there was none. Refused
    * where the branch no longer stands at `from`.
