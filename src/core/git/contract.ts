@@ -32,7 +32,7 @@ export interface GitOperations {
   gitCommitVariables(): Promise<Outcome<{ env: Record<string, string> }>>; // for whoever runs `git commit` itself
   gitBranches(): Promise<BranchInfo[]>;
   gitMadeCommit(said: string, amended: boolean): Promise<Made | null>; // by what `git commit` has printed
-  gitNeedBranch(shown: string | null): Promise<Outcome>; // refused where another branch is checked out than was shown
+  gitNeedShown(branch: string | null, staged: string[] | null): Promise<Outcome>; // refused where there is more by now
   gitStanding(): Promise<Standing>; // for whoever moves HEAD next
   gitLeftAt(operation: Moving, begun: Standing): Promise<string | null>; // once it has ended; null: not known
   gitMovedAlong(head: string, left: string): Promise<string[]>; // branches below, by a rebase from here to there

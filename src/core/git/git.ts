@@ -8,7 +8,6 @@ import { stillClosed } from './closed-branches.ts';
 import { commitDetail } from './commit-detail.ts';
 import { abortOperation, continueOperation, end, rebaseSkip } from './continue-or-abort.ts';
 import type { GitOperations } from './contract.ts';
-import { needBranch } from './current-branch.ts';
 import { fetch } from './fetch.ts';
 import { conflictStages, fileAtCommit, showFile, storedFile, storedHash } from './file-versions.ts';
 import { leftAt, standing } from './head-log.ts';
@@ -23,6 +22,7 @@ import type { OpenFolder } from './open-folder.ts';
 import { cherryPick, revert } from './pick.ts';
 import { overlooked } from './overlooked.ts';
 import { movedAlong } from './moved-along.ts';
+import { needShown } from './need-shown.ts';
 import { pull } from './pull.ts';
 import { canForce, push } from './push.ts';
 import { rebase, rebaseInteractive, rebaseOnto, rebaseSteps } from './rebase.ts';
@@ -101,10 +101,7 @@ export function gitIn(opened: OpenFolder): GitOperations {
     },
     gitMissingPrograms: reads([], missingPrograms),
     gitCommitVariables: acts(commitVariables),
-    gitNeedBranch: acts(async (repository, shown: string | null) => {
-      await needBranch(repository, shown);
-      return { ok: true };
-    }),
+    gitNeedShown: acts(needShown),
     gitBranches: reads([], listBranches),
     gitMadeCommit: reads(null, madeCommit),
     gitStanding: reads({ branch: 'HEAD', head: null, last: '', same: 0 }, standing),

@@ -67,9 +67,16 @@ export function gitHandlers({ desktop, folders, github, native, tasks, media, pr
     async diff(filePath, staged) {
       return (await documentsOf(this)).diff(filePath, Boolean(staged));
     },
-    async commit(message: unknown, amend: unknown, accepted: unknown, amended: unknown, shown: unknown) {
-      const seen = { accepted: textOf(accepted), amended: textOf(amended), shown: textOf(shown) };
-      const meant = { amend: isOn(amend), ...seen };
+    async commit(
+      message: unknown,
+      amend: unknown,
+      accepted: unknown,
+      amended: unknown,
+      branch: unknown,
+      staged: unknown,
+    ) {
+      const seen = { accepted: textOf(accepted), amended: textOf(amended), branch: textOf(branch) };
+      const meant = { amend: isOn(amend), ...seen, staged: Array.isArray(staged) ? textsOf(staged) : null };
       return commit(native(), await gitOf(this), tasks.stream, textOf(message) ?? '', meant);
     },
     lastCommitMessage: pass('gitLastCommitMessage'),

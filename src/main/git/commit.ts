@@ -22,8 +22,9 @@ type Meant = {
   accepted?: string | null;
   /** The commit that is to be amended. */
   amended?: string | null;
-  /** The branch that it is for. */
-  shown?: string | null;
+  /** The branch that it is for, and the files that are to go along. */
+  branch?: string | null;
+  staged?: string[] | null;
 };
 
 /** Commits what is staged, in the console of this checkout's commits: its hooks can take long, and say a lot. */
@@ -32,7 +33,7 @@ export async function commit(
   git: GitCheckout,
   tasks: TaskStream,
   message: string,
-  { amend = false, accepted = null, amended = null, shown = null }: Meant = {},
+  { amend = false, accepted = null, amended = null, branch = null, staged = null }: Meant = {},
 ): Promise<Committed> {
   const root = git.gitRoot();
   if (!root) return failure('This folder is not a git repository.');
@@ -43,11 +44,11 @@ export async function commit(
     const known = await Promise.all([git.gitCommitVariables(), git.gitOverlooked()]);
     // Last: an agent may have committed or switched since the window looked, and git takes whatever is there.
     const isNewest = amended === null || (await git.gitRevParse('HEAD')) === amended;
-    return [...known, isNewest, await git.gitNeedBranch(shown)] as const;
+    return [...known, isNewest, await git.gitNeedShown(branch, staged)] as const;
   };
-  const [variables, overlooked, isNewest, branch] = await ask().finally(() => starting.delete(session));
+  const [variables, overlooked, isNewest, shown] = await ask().finally(() => starting.delete(session));
   if (!variables.ok) return variables;
-  if (!branch.ok) return branch;
+  if (!shown.ok) return shown;
   if (!isNewest) return failure('Somebody has committed since. Look at the last commit before you amend it.');
   if (overlooked !== null && overlooked !== accepted) return failure(overlooked);
 

@@ -245,6 +245,21 @@ test('a commit is amended only while it is the newest', async () => {
   expect(await amend(agent)).toMatchObject({ ok: true });
 });
 
+test('a commit goes to the branch that was shown, with no more than was shown', async () => {
+  const run = (branch: string, staged: string[]) => commit(core, git, tasks.stream, 'mine', { branch, staged });
+  scratch.git('mv', 'a.ts', 'moved.ts');
+  scratch.git('switch', '--quiet', '--create', 'prod');
+  const [main] = scratch.git('branch', '--format=%(refname:short)').split('\n');
+  const head = scratch.git('rev-parse', 'HEAD');
+  expect(await run(main!, ['moved.ts', 'a.ts'])).toEqual(refused(/^By now prod is checked out, and not main/));
+  scratch.write('theirs.ts', 'theirs');
+  scratch.git('add', 'theirs.ts');
+  expect(await run('prod', ['moved.ts', 'a.ts'])).toEqual(refused(/^theirs\.ts has been staged meanwhile/));
+  expect(scratch.git('rev-parse', 'HEAD')).toBe(head);
+  scratch.git('reset', '--quiet', 'theirs.ts');
+  expect(await run('prod', ['moved.ts', 'a.ts'])).toMatchObject({ ok: true });
+});
+
 test('a commit that ends a merge overlooks nothing unasked', async () => {
   scratch.git('branch', 'topic');
   scratch.commit('ours', { 'a.ts': 'ours' });

@@ -409,10 +409,10 @@ export class Commit {
   ): () => Promise<Committed> {
     const { git, work, status } = checkout;
     const session = this.tasks.commitSessionId;
-    const paths = (status?.staged ?? []).map((change) => change.path);
-    const staged = this.#among(paths, checkout);
-    const make = async () => git.commit(message, amended !== null, accepted, (await amended) ?? undefined, branch);
-    const commit = (): Promise<Committed> => answered(() => this.folder.changing(make, staged));
+    const staged = (status?.staged ?? []).flatMap(({ path, originalPath = path }) => [path, originalPath]);
+    const make = async () =>
+      git.commit(message, amended !== null, accepted, (await amended) ?? undefined, branch, staged);
+    const commit = (): Promise<Committed> => answered(() => this.folder.changing(make, this.#among(staged, checkout)));
     const stop = () => this.tasks.cancelTask(session);
     /** What the hooks print belongs on screen where they run. */
     const showConsole = () => checkout === this.git.here && this.tasks.showRunConsole();

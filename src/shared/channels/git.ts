@@ -42,7 +42,7 @@ export const git = {
   diff: request<(filePath: string, staged: boolean) => DiffDocument | null>('git:diff'),
   /**
    * `accepted` is what a refusal has said before of a commit that ends a merge or the like, `amended` the commit that is
-   * to be amended, and no other, `shown` the branch that it is for.
+   * to be amended, and no other; `branch` and `staged` are what was shown, and it is refused where there is more.
    */
   commit:
     request<
@@ -51,7 +51,8 @@ export const git = {
         amend?: boolean,
         accepted?: string,
         amended?: string,
-        shown?: string,
+        branch?: string,
+        staged?: string[],
       ) => Outcome<{ output: string } & Made>
     >('git:commit'),
   lastCommitMessage: request<() => string>('git:lastCommitMessage'),
