@@ -275,23 +275,29 @@ export class Sequencer {
         } else if (isHere) this.notice.flash(`${label} done`);
         return true;
       }
-      const hasStopped = !!start?.status && !start.status.operation && after?.operation !== undefined;
-      if (hasStopped && changesNothing(after)) {
+      const hasBegun = !!start?.status && !start.status.operation;
+      const isOpen = hasBegun && after?.operation !== undefined;
+      if (isOpen && changesNothing(after)) {
         await git.abortOperation(false, after.stop);
         await checkout.refresh();
         const text = `${label}: this branch has those changes already.`;
         this.reports.show(text, true, outcome.error, undefined, requests);
         return false;
       }
+      // An agent may have settled them before the window could look.
+      const hasStopped = isOpen || (hasBegun && /^CONFLICT \(/m.test(outcome.error));
       if (hasStopped && start && start.begun.head !== null) {
         const open = { operation, label, detail, folder, at: Date.now(), begun: start.begun };
         writeSession(OPEN, [...readOpen(), open]);
         this.#noteStop(checkout, open, recordEntry);
+        await this.#noteEnd(checkout);
       }
-      if (hasStopped && after.conflicted.length > 0) {
+      if (isOpen && after.conflicted.length > 0) {
         this.#say(`${label} stopped at conflicts, resolve them to continue`, checkout);
+      } else if (hasStopped && !isOpen) {
+        this.#say(`${label} stopped at conflicts, and is over by now`, checkout);
       } else this.reports.fail(label, outcome.error, undefined, requests);
-      if (hasStopped && isHere) this.docks.show('commit', asked);
+      if (isOpen && isHere) this.docks.show('commit', asked);
       return false;
     });
   }
@@ -299,7 +305,13 @@ export class Sequencer {
   #noteStop(checkout: Checkout, open: Open, record = this.gitActions.recorder(open.label, open.detail)) {
     const { git } = checkout;
     const { operation, label, detail, folder, at, begun } = open;
-    const undo = async () => refuse(hasNoChanges(await git.status()) ? 'Finish or abort it first.' : UNCLEAN);
+    const undo = async () => {
+      await checkout.refresh();
+      if (checkout.operation) return refuse(hasNoChanges(checkout.status) ? 'Finish or abort it first.' : UNCLEAN);
+      // What is taken back from now on is what has come of it.
+      await checkout.work.idle();
+      return refuse(`${label} has just ended. Undo again to take it back.`);
+    };
     const forgetEntry = this.history.record({ label, detail, folder, at, undo });
     const others = () => readOpen().filter((other) => other.at !== at);
     const forget = () => {

@@ -214,6 +214,29 @@ describe('ended in a shell', () => {
     expect(head()).toBe(agent);
   });
 
+  test('it has its way back also when it ends before the window has looked', async () => {
+    const scratch = makeScratch();
+    const { core } = await real(CORE);
+    const checkout = await core.gitOpen(scratch.root);
+    const mergeAtOnce = async (...args: unknown[]) => {
+      const outcome = await checkout.gitMerge(...args);
+      settle(scratch, 'commit', '--no-edit');
+      return outcome;
+    };
+    const app = await open(scratch, { merge: mergeAtOnce });
+    const before = scratch.everything();
+    expect(await merge(app)).toBe(false);
+    expect(app.notice.statusMessage).toBe('Merge stopped at conflicts, and is over by now');
+    expect(await app.history.undoLast()).toEqual(undone('Merge'));
+    expect(scratch.everything()).toEqual(before);
+
+    expect(await rebase(app)).toBe(false);
+    settle(scratch, 'rebase', '--continue');
+    expect(await app.history.undoLast()).toMatchObject({ error: 'Rebase has just ended. Undo again to take it back.' });
+    expect(await app.history.undoLast()).toEqual(undone('Rebase'));
+    expect(scratch.everything()).toEqual(before);
+  });
+
   test('the next one is not aborted, and its next commit not left out, in the place of the one on show', async () => {
     const scratch = makeScratch();
     const app = await open(scratch);
