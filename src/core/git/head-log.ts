@@ -50,8 +50,13 @@ const ENDS: Record<Exclude<Moving, 'rebase'>, RegExp> = {
 export async function leftAt(repository: Repository, operation: Moving, begun: Standing): Promise<string | null> {
   if (begun.head === null) return revParse(repository, 'HEAD');
   const moves = movesSince(await headLog(repository, MOST), begun);
-  // Git can be told to keep no such log.
-  if (moves?.length === 0) return (await revParse(repository, 'HEAD')) === begun.head ? begun.head : null;
+  if (moves?.length === 0) {
+    const head = await revParse(repository, 'HEAD');
+    // Git can be told to keep no such log. These two are asked about as soon as they are done, and somebody may need back
+    // what a reset threw away.
+    const isOwn = head === begun.head || operation === 'reset' || operation === 'squash';
+    return isOwn ? head : null;
+  }
   if (moves === null) return null;
   return operation === 'rebase'
     ? endOfRebase(moves, begun.head, begun.branch)

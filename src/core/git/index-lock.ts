@@ -44,7 +44,7 @@ export function nameLocks(by: LockNames): void {
 }
 
 /** The locks that we hold, by path, until what goes on under them has ended. */
-const held = new Map<string, Promise<unknown>>();
+const held = new Map<string, Promise<unknown> | null>();
 // Git refuses everybody as long as there is one. What goes on writes into a copy.
 process.on('exit', () => {
   for (const lock of held.keys()) rmSync(lock, { force: true });
@@ -103,6 +103,7 @@ function take(lock: string): NodeJS.ErrnoException | null {
     } finally {
       closeSync(file);
     }
+    held.set(lock, null);
     return null;
   } catch (error) {
     // The disk is full.

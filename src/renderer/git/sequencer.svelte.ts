@@ -241,7 +241,7 @@ export class Sequencer {
       const [begun, status] = await Promise.all([git.standing(), git.status()]);
       start = { begun, status };
       const outcome = await action(begun.head ?? undefined);
-      if (outcome.ok) end = await git.leftAt(operation, begun);
+      if (outcome.ok) end = await git.leftAt(operation, begun).catch(() => null);
       return outcome;
     };
 
