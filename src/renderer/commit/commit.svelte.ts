@@ -332,7 +332,7 @@ export class Commit {
   /** @param accepted why it was refused before, when that is meant to happen */
   async commit(andPush: boolean, accepted?: string): Promise<void> {
     const checkout = this.git.here;
-    const { draft } = checkout;
+    const { draft, head } = checkout;
     // The next one need not wait for the push of the last.
     if (draft.ended) return;
     draft.pressed = andPush ? 'push' : 'commit';
@@ -340,7 +340,7 @@ export class Commit {
       const anyway = (why: string) => this.commit(andPush, why);
       const committed = this.#commit(checkout, anyway, accepted);
       draft.ended = committed.catch(() => {}).finally(() => (draft.ended = null));
-      if ((await committed) && andPush) await this.remotes.push(false, checkout);
+      if ((await committed) && andPush) await this.remotes.push(false, checkout, head === 'HEAD' ? undefined : head);
     } finally {
       draft.pressed = null;
     }

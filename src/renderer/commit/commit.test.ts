@@ -64,6 +64,21 @@ test('a commit and its push stay where they were asked for, and a second press i
   expect(done).toEqual(['commit in /one', 'push in /one']);
 });
 
+test('what is pushed is the branch that was committed to, whatever an agent has checked out meanwhile', async () => {
+  const app = await open([]);
+  const { status } = tarvik.git;
+  const pushed: unknown[] = [];
+  Object.assign(tarvik.git, {
+    commit: async () => {
+      Object.assign(tarvik.git, { status: async () => ({ ...(await status())!, branch: 'prod' }) });
+      return { ok: true, output: '', made: 'after', before: 'before' };
+    },
+    push: async (_: boolean, branch: string) => (pushed.push(branch), { ok: true, output: '' }),
+  });
+  await app.commit.commit(true);
+  expect([app.git.here.head, pushed]).toEqual(['prod', ['main']]);
+});
+
 test('what was ticked right before goes along, and nothing is committed without it', async () => {
   const done: string[] = [];
   const app = await open(done);

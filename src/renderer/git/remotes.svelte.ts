@@ -95,11 +95,11 @@ export class Remotes {
     this.reports.show(`You have left ${branch} since. Nothing was pulled.`, true);
   }
 
-  /** @param rejected the branch that a forced push was offered for: another one may be checked out by now */
-  async push(force = false, checkout = this.git.here, rejected?: string): Promise<void> {
+  /** @param meant the branch that it was asked or offered for: another one may be checked out by now */
+  async push(force = false, checkout = this.git.here, meant?: string): Promise<void> {
     const { git, status, requests } = checkout;
-    const isOther = rejected !== undefined && rejected !== status?.branch;
-    const { branch = '', upstream: before, detached } = isOther ? { branch: rejected } : (status ?? {});
+    const isOther = meant !== undefined && meant !== status?.branch;
+    const { branch = '', upstream: before, detached } = isOther ? { branch: meant } : (status ?? {});
     if (detached) return this.reports.show('You are on no branch. Make one to push these commits.', true);
     const pull = { label: 'Pull', danger: false, run: () => this.#pullInto(branch, checkout) };
     const forcePush = { label: 'Force Push', danger: true, run: () => this.push(true, checkout, branch) };
