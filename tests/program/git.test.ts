@@ -177,13 +177,17 @@ test('whoever quits in the middle of staging has staged, and a kill leaves no re
   const real = execFileSync('/bin/sh', ['-c', 'command -v git'], { encoding: 'utf8' }).trim();
   const script = `#!/bin/sh\ncase "$*" in *hash-object*) sleep 1;; esac\nexec ${real} "$@"\n`;
   writeFileSync(join(slow, 'git'), script, { mode: 0o755 });
+  const PATH = `${slow}:${process.env.PATH}`;
   const program = await startProgram({
     folder: project,
-    prepare: ({ home }) => writeFileSync(join(home, '.profile'), `PATH='${slow}:${process.env.PATH}'\n`),
+    // Both before the login shell was asked and after.
+    env: { PATH },
+    prepare: ({ home }) => writeFileSync(join(home, '.profile'), `PATH='${PATH}'\n`),
   });
   const lock = join(project, '.git/index.lock');
   const stage = async (page: Page, content: string, expected: string) => {
     const texts = { content, expected };
+    await page.locator('.branch-widget .widget').waitFor();
     void page
       .evaluate(
         ({ content, expected }) => (globalThis as any).tarvik.git.stageContent('README.md', content, expected),

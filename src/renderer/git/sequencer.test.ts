@@ -393,6 +393,22 @@ async function load(scratch: Scratch): Promise<AppState> {
   return app;
 }
 
+test('where git keeps no log, a reset still has its way back, and a merge says why it has none', async () => {
+  const scratch = makeScratch();
+  scratch.git('config', 'core.logAllRefUpdates', 'false');
+  const { rmSync } = await real('node:fs');
+  rmSync(`${scratch.root}/.git/logs`, { recursive: true });
+  scratch.write('c', 'mine');
+  const app = await open(scratch, { confirmReset: async () => true });
+  const before = scratch.everything();
+  expect(await app.sequencer.reset('hard', hashes['one']!)).toBe(true);
+  expect(await app.history.undoLast()).toEqual({ ok: true, label: 'Reset (hard)' });
+  expect(scratch.everything()).toEqual(before);
+  expect(await app.sequencer.merge('side')).toBe(true);
+  expect(app.notice.statusMessage).toBe('Merge done');
+  expect(entries(app)).toEqual([expect.stringMatching(/git keeps no log/)]);
+});
+
 test('a rebase that took other branches along says that these stay when it is taken back', async () => {
   const scratch = makeScratch();
   scratch.git('config', 'rebase.updateRefs', 'true');

@@ -19,6 +19,7 @@ function checkout(root: string) {
     branches: async () => [],
     log: async () => [],
     revParse: async () => 'tip',
+    standing: async () => ({ branch: 'main', head: 'tip', last: '', same: 0 }),
     diff: () => late({ path: 'a', original: '', modified: '', languageId: 'plaintext' }),
     mediaDiff: async () => null,
     createBranch: () => late({ ok: true }),
