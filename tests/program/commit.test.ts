@@ -86,6 +86,7 @@ test('each change is staged, unstaged and reverted alone, to the byte, and every
   const files: Record<string, (change?: Record<number, string>) => string> = {
     'plain.txt': (change) => `${lines('\n', change)}\n`,
     'open-end.txt': (change) => lines('\n', change),
+    'old-mac.txt': (change) => `${lines('\r', change)}\r`,
     'windows.txt': (change) => `\ufeff${lines('\r\n', change)}\r\n`,
   };
   const project = new Project(Object.fromEntries(Object.entries(files).map(([name, text]) => [name, text()])));
