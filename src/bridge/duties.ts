@@ -1,16 +1,16 @@
-import type { Leave } from '../shared/wire.ts';
+import type { Ends, Leave } from '../shared/wire.ts';
 import { clipboardDuties } from './clipboard.ts';
 import { loadNothing } from './ended.ts';
 import { keyboardRests } from './keyboard-rest.ts';
 
 /** What only a page can do for the main process. Each answers null when the browser does not let it. */
 const duties: Record<string, (...args: any[]) => unknown> = {
-  async leave(closes: boolean) {
+  async leave(ends: Ends) {
     const work: Promise<unknown>[] = [];
-    const detail: Leave = { closes, waitUntil: (promise) => void work.push(promise) };
+    const detail: Leave = { ends, waitUntil: (promise) => void work.push(promise) };
     dispatchEvent(new CustomEvent('leave', { detail }));
-    const ends = await Promise.allSettled(work);
-    return ends.every((end) => end.status === 'rejected' || end.value !== false);
+    const done = await Promise.allSettled(work);
+    return done.every((one) => one.status === 'rejected' || one.value !== false);
   },
   /** Pushes are heard in their order: this answer says that the ones before it have been. */
   hear() {},

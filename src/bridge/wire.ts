@@ -129,7 +129,7 @@ export function connect(): Wire {
     for (const pause of RETRIES_MS) {
       await new Promise((resolve) => setTimeout(resolve, pause));
       if (!(await open())) continue;
-      if ((await perform('leave', [false])) !== false) location.reload();
+      if ((await perform('leave', ['page'])) !== false) location.reload();
       return;
     }
     sayThatItEnded(false);

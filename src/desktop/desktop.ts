@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isatty } from 'node:tty';
 import type { ThemeMode } from '../shared/theme.ts';
+import type { Ends } from '../shared/wire.ts';
 import { Browser } from './browser.ts';
 import { CannotStart } from './cannot-start.ts';
 import type { Channels, Page } from './channels.ts';
@@ -124,8 +125,8 @@ export class Desktop extends EventEmitter<Events> {
   #releaseNext: (() => void) | null = null;
   /** When a signal last asked to quit; 0 once the person has decided to stay. */
   #signalled = 0;
-  /** Whether a request to quit was answered with a question. */
-  #refused = false;
+  /** The request to quit that was answered with a question. */
+  #refused: { closes: boolean } | null = null;
   /** When the window was last lost with its browser. */
   #lost = 0;
   #ending: Promise<void> | null = null;
@@ -363,7 +364,7 @@ export class Desktop extends EventEmitter<Events> {
     });
     this.#browser = browser;
     this.#admitted = browser.admit(this.#server.pass);
-    const window = new BrowserWindow(browser, { leave: (closes) => this.#leave(closes) });
+    const window = new BrowserWindow(browser, { leave: (ends) => this.#leave(ends) });
     try {
       await window.open();
       this.window = window;
@@ -389,9 +390,9 @@ export class Desktop extends EventEmitter<Events> {
   }
 
   /** Lets the page save. Whoever closes the window may open it again before that is done. */
-  async #leave(closes: boolean): Promise<boolean> {
-    if (closes) this.#holdNextStart();
-    const left = (await this.#sockets.main?.leave(closes)) ?? true;
+  async #leave(ends: Ends): Promise<boolean> {
+    if (ends === 'window') this.#holdNextStart();
+    const left = (await this.#sockets.main?.leave(ends)) ?? true;
     if (!left && !this.#leaving) this.#letNextStart();
     return left;
   }
@@ -435,10 +436,10 @@ export class Desktop extends EventEmitter<Events> {
     });
   }
 
-  /** Closes the main window; where a browser of the person's shows it, the program that was asked to quit does so. */
+  /** Closes the main window; a program that was asked to quit, and had to ask back, does so. */
   async close(): Promise<void> {
-    if (this.window) await this.window.close();
-    else if (this.#refused) await this.quit();
+    if (this.#refused) await this.quit(this.#refused);
+    else await this.window?.close();
   }
 
   /** Opens a web or mail address outside the program; anything else stays closed. Answers whether it was opened. */
@@ -503,12 +504,13 @@ export class Desktop extends EventEmitter<Events> {
   async quit({ insists = false, closes = false } = {}): Promise<void> {
     if (insists) this.#leaving = Promise.resolve(true);
     this.#holdNextStart();
-    const leaving = (this.#leaving ??= this.#sockets.main?.leave(closes) ?? Promise.resolve(true));
+    const leaving = (this.#leaving ??=
+      this.#sockets.main?.leave(closes ? 'window' : 'program') ?? Promise.resolve(true));
     if (!(await leaving)) {
       // Somebody may have insisted meanwhile.
       if (this.#leaving !== leaving) return;
       this.#leaving = null;
-      this.#refused = true;
+      this.#refused = { closes };
       this.#letNextStart();
       console.log('Not everything could be saved: the window asks what to do. Another request within a minute quits.');
       return;
@@ -535,7 +537,7 @@ export class Desktop extends EventEmitter<Events> {
   /** The person has answered the question of the last request: the next one is a first one again. */
   stay(): void {
     this.#signalled = 0;
-    this.#refused = false;
+    this.#refused = null;
   }
 
   /** Ends the program now, with everything it started. A failure told while it ends still counts. */

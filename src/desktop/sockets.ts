@@ -3,7 +3,7 @@ import type { IncomingMessage } from 'node:http';
 import type { Socket } from 'node:net';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { pack, Unpacker } from '../shared/packing.ts';
-import { CLOSED_BY_ANOTHER, LINE_PATH, SOCKET_PATH } from '../shared/wire.ts';
+import { CLOSED_BY_ANOTHER, type Ends, LINE_PATH, SOCKET_PATH } from '../shared/wire.ts';
 import type { Asker, Channels, Page } from './channels.ts';
 import type { Host } from './host.ts';
 import type { Server } from './server.ts';
@@ -217,10 +217,10 @@ export class SocketPage implements Page {
   }
 
   /** Lets the page save its work, and waits for that as long as anybody should. False: it could not, and says so. */
-  async leave(closes = false): Promise<boolean> {
+  async leave(ends: Ends = 'page'): Promise<boolean> {
     let timer: NodeJS.Timeout | undefined;
-    const late = new Promise((resolve) => (timer = setTimeout(resolve, closes ? CLOSE_LIMIT : LEAVE_LIMIT)));
-    const done = await Promise.race([this.ask('leave', closes), late]);
+    const late = new Promise((resolve) => (timer = setTimeout(resolve, ends === 'window' ? CLOSE_LIMIT : LEAVE_LIMIT)));
+    const done = await Promise.race([this.ask('leave', ends), late]);
     clearTimeout(timer);
     return done !== false;
   }

@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process';
+import type { Ends } from '../shared/wire.ts';
 import type { Browser } from './browser.ts';
 
 type Command = 'cut' | 'copy' | 'paste' | 'selectAll';
@@ -12,7 +13,7 @@ interface Bounds {
 
 interface Keeper {
   /** Lets the page save; settles in a few seconds at most. False: the page would lose something and wants to stay. */
-  leave(closes: boolean): Promise<boolean>;
+  leave(ends: Ends): Promise<boolean>;
 }
 
 /** How long a page must have lived to be started again after a crash. */
@@ -158,13 +159,13 @@ export class BrowserWindow {
   }
 
   async close(): Promise<void> {
-    if (!(await this.keeper.leave(true))) return;
+    if (!(await this.keeper.leave('window'))) return;
     this.#saved = true;
     await this.send('Page.close').catch(() => {});
   }
 
   async reload(): Promise<void> {
-    if (!(await this.keeper.leave(false))) return;
+    if (!(await this.keeper.leave('page'))) return;
     this.#saved = true;
     await this.send('Page.reload').catch(() => {});
   }

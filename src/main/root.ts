@@ -101,7 +101,7 @@ export function buildRoot(desktop: Desktop, { theme, sketch }: Looks) {
   desktop.on('opened', () => unwrittenNotes && tellUnwritten());
   own('the notes', () => notes.stop());
   const keeper = new Keeper(desktop.folders.profile);
-  own('what is being written', () => keeper.stop());
+  own('what is being written', () => keeper.refusal());
   const terminals = new TerminalHost(
     hostScript('terminal-host'),
     (ids) => {

@@ -1,5 +1,6 @@
 /** A text as what it began with and what was typed since: a long one costs no more to keep than a short one. */
 import { DiskForm, plainText } from './disk-form.ts';
+import type { TextStamp } from './files.ts';
 
 /** So many letters from a place on give way to others. Places count in the text whose lines end with a line feed alone. */
 export type Edit = [at: number, length: number, text: string];
@@ -15,6 +16,8 @@ export const isTyped = (value: unknown): value is Typed =>
     : value === 'saving' || value === 'undone' || value === 'redone';
 
 export type Version = { baseline: string; content: string; undone: boolean };
+/** `stamp`: of the file when it held `baseline`. */
+export type KeptVersion = Version & { stamp: TextStamp };
 
 const encoder = new TextEncoder();
 /** A hash is made of so many bytes at a time: for larger pieces Chromium fetches new memory, ten times as slowly. */
@@ -92,10 +95,10 @@ function lineChange(plain: string, [at, length, text]: Edit) {
   return { range: { startLineNumber: lineAt(at), endLineNumber: lineAt(at + length) }, text };
 }
 
-/** Letters that follow each other are one edit. */
-export function addEdit(edits: Edit[], edit: Edit, from = 0): void {
-  const last = edits.length > from ? edits.at(-1) : undefined;
+/** Letters that follow each other are one edit. Those before `from` stay as they are. */
+export function addEdit(typed: Typed[], edit: Edit, from = 0): void {
+  const last = typed.length > from ? typed.at(-1) : undefined;
   const [at, length, text] = edit;
-  if (last && length === 0 && at === last[0] + last[2].length) last[2] += text;
-  else edits.push(edit);
+  if (Array.isArray(last) && length === 0 && at === last[0] + last[2].length) last[2] += text;
+  else typed.push(edit);
 }

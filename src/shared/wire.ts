@@ -25,6 +25,12 @@ export interface Line {
 }
 
 /**
+ * What ends: the page alone, which begins anew; the program, which somebody outside has asked to quit; or the window,
+ * which the person closes, and with it what runs there.
+ */
+export type Ends = 'page' | 'program' | 'window';
+
+/**
  * The detail of the event "leave" that a page hears on its window before the main process closes or reloads it or
  * quits. Nothing that a page sends later is sure to arrive: whatever must not be lost goes into `waitUntil`.
  *
@@ -34,8 +40,7 @@ export interface Line {
  * to `false` could not be done: a window that was only to be closed or reloaded stays as it is, and the page asks on.
  */
 export interface Leave {
-  /** The person closes the window, and what runs in it ends. */
-  closes: boolean;
+  ends: Ends;
   waitUntil(work: Promise<unknown>): void;
 }
 

@@ -19,14 +19,15 @@ export function keeperHandlers({ keeper: service }: Root): Handlers<typeof keepe
     async drop(place: unknown) {
       if (isPlace(place)) await service.drop(place);
     },
+    refusal: () => service.refusal(),
     beginTyped: (path: unknown, hash: unknown, typed: unknown, baseline: unknown) =>
       typeof path === 'string' && service.files.begin(path, textOf(hash) ?? '', typedOf(typed), textOf(baseline)),
-    async addTyped(path: unknown, typed: unknown) {
-      if (typeof path === 'string') await service.files.add(path, typedOf(typed));
-    },
+    addTyped: (path: unknown, hash: unknown, after: unknown, typed: unknown) =>
+      typeof path === 'string' && service.files.add(path, textOf(hash) ?? '', Number(after), typedOf(typed)),
     async dropTyped(path: unknown) {
       if (typeof path === 'string') await service.files.drop(path);
     },
+    typedFiles: () => service.files.paths,
     versions: (path: unknown) => (typeof path === 'string' ? service.files.versions(path) : []),
     async moved(from: unknown, to: unknown) {
       if (typeof from === 'string' && typeof to === 'string') await service.files.moved(from, to);

@@ -60,6 +60,6 @@ test('what the disk refuses is written once there is room', async () => {
   await expect(keeper.keep('tarvik.chats.draft.a', 'words')).rejects.toThrow(/^it could not be written down/);
   rmSync(join(folder, 'written'));
   mkdirSync(join(folder, 'written'));
-  await keeper.stop();
+  expect(await keeper.refusal()).toBeNull();
   expect((await open(folder)).texts).toEqual({ 'tarvik.chats.draft.a': 'words' });
 });

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { failure } from '../../core/files/failure.ts';
 import { claimFolder } from '../../desktop/folder-lock.ts';
 import { takeLock } from '../../desktop/lock.ts';
+import { messageOf } from '../../shared/outcome.ts';
 import { isPlace, joinTexts, type Place } from '../../shared/keeper.ts';
 import { Turns } from '../../shared/turns.ts';
 import { bringToDisk } from './to-disk.ts';
@@ -13,7 +14,7 @@ const FOLDER = 'written';
 const ENDING = '.json';
 const UNFINISHED = '.json.new';
 /** Until what the disk refused is tried again (ms). */
-const RETRY = 5_000;
+const RETRY = 2_000;
 
 /**
  * Has what people are writing and what is stored nowhere else yet, however this program or the page ends: a file for
@@ -21,7 +22,7 @@ const RETRY = 5_000;
  * that have ended.
  */
 export class Keeper {
-  readonly files = new TypedFiles();
+  readonly files = new TypedFiles(() => this.#tryAgain());
   #folder = '';
   readonly #texts = new Map<Place, string>();
   /** As it is on disk. */
@@ -50,14 +51,26 @@ export class Keeper {
     const release = takeLock(join(folder, 'owner'));
     if (!release) return;
     try {
-      for (const [place, text] of await textsIn(folder)) {
-        await this.add(place, text);
-        await remove(folder, place);
-      }
       await this.files.takeIn(folder);
+      for (const [place, text] of await textsIn(folder)) {
+        // What finds no room waits there for the next start.
+        await this.#bring(folder, place, text).catch(console.error);
+      }
     } finally {
       release();
     }
+  }
+
+  async #bring(folder: string, place: Place, text: string): Promise<void> {
+    if (this.#texts.has(place)) {
+      await this.add(place, text);
+      return remove(folder, place);
+    }
+    // A full disk takes no second one.
+    const file = nameOf(place) + ENDING;
+    await rename(join(folder, file), join(this.#folder, file));
+    this.#texts.set(place, text);
+    this.#stored.set(place, text);
   }
 
   get texts(): Record<string, string> {
@@ -80,10 +93,18 @@ export class Keeper {
     await this.#store(place);
   }
 
-  /** Once more, before the program ends. */
-  async stop(): Promise<void> {
+  /** Offers the disk once more what it has refused: answers in one sentence why it still does, or null. */
+  async refusal(): Promise<string | null> {
     clearTimeout(this.#retry);
-    await Promise.all([...new Set([...this.#texts.keys(), ...this.#stored.keys()])].map((place) => this.#store(place)));
+    this.#retry = undefined;
+    const places = [...new Set([...this.#texts.keys(), ...this.#stored.keys()])];
+    const tries = await Promise.allSettled([...places.map((place) => this.#store(place)), this.files.settle()]);
+    const refused = tries.find((tried) => tried.status === 'rejected');
+    return refused ? messageOf(refused.reason) : null;
+  }
+
+  #tryAgain(): void {
+    this.#retry ??= setTimeout(() => void this.refusal(), RETRY);
   }
 
   #store(place: Place): Promise<void> {
@@ -94,8 +115,7 @@ export class Keeper {
       try {
         await this.#write(place, text);
       } catch (error) {
-        clearTimeout(this.#retry);
-        this.#retry = setTimeout(() => void this.stop().catch(() => {}), RETRY);
+        this.#tryAgain();
         throw new Error(failure('it', 'written down', error));
       }
       if (text === undefined) this.#stored.delete(place);

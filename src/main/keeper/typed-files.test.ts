@@ -3,7 +3,7 @@ import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rena
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { printOf } from '../../shared/typed-text.ts';
+import { printOf, type Typed } from '../../shared/typed-text.ts';
 import { TypedFiles } from './typed-files.ts';
 
 const hashOf = (text: string) => createHash('sha1').update(text).digest('base64');
@@ -25,19 +25,21 @@ async function scene(text: string) {
   return { file, folder, other, open, files: await open() };
 }
 
-const stamp = { len: 0, modifiedMs: 0, hash: '' };
-const written = async () => ({ ok: true, stamp }) as const;
+const written = async () => ({ ok: true, stamp: { len: 0, modifiedMs: 0, hash: '' } }) as const;
 
-const version = (baseline: string, content: string) => ({ baseline, content, undone: false });
+const version = (baseline: string, content: string) => ({
+  ...{ baseline, content, undone: false },
+  stamp: expect.objectContaining({ len: baseline.length, hash: hashOf(baseline) }),
+});
 
 test('what was typed is there at the next start with the text that it belongs to, though others wrote the file since', async () => {
   const { file, folder, open, files } = await scene('one\n');
   expect(await files.begin(file, hashOf('one\n'), [[0, 0, 'z']])).toBe(true);
-  await files.add(file, [[1, 0, 'ero, ']]);
+  expect(await files.add(file, hashOf('one\n'), 1, [[1, 0, 'ero, ']])).toBe(true);
   writeFileSync(file, 'theirs\n');
   const [kept] = readdirSync(folder).filter((name) => name.endsWith('.typed'));
-  // Killed in the middle of a line.
-  appendFileSync(join(folder, kept!), '[[0,0,"half');
+  // Killed in the middle of a line; an earlier version went on behind it.
+  appendFileSync(join(folder, kept!), '[[0,0,"half[[0,0,"more"]]\n[[0,0,"behind"]]\n');
   const next = await open();
   expect(await next.versions(file)).toEqual([version('one\n', 'zero, one\n')]);
 
@@ -47,10 +49,53 @@ test('what was typed is there at the next start with the text that it belongs to
   expect(await (await open()).versions(file)).toEqual([version('one\n', '0one\n')]);
   renameSync(file, `${file}2`);
   await next.moved(file, `${file}2`);
-  await next.add(`${file}2`, [[0, 0, '0']]);
+  await next.add(`${file}2`, hashOf('one\n'), 1, [[0, 0, '0']]);
   expect(await (await open()).versions(`${file}2`)).toEqual([version('one\n', '00one\n')]);
   await next.drop(`${file}2`);
   expect(readdirSync(folder)).toEqual([]);
+});
+
+test('an edit stands only behind those that came before it, on the same text', async () => {
+  const { file, files } = await scene('a');
+  const add = (hash: string, after: number) => files.add(file, hash, after, [[0, 0, 'b']]);
+  expect(await add(hashOf('a'), 0)).toBe(false);
+  await files.begin(file, hashOf('a'), [[0, 0, 'x']]);
+  expect(await Promise.all([add(hashOf('a'), 0), add(hashOf('b'), 1), add(hashOf('a'), 2)])).toEqual([
+    false,
+    false,
+    false,
+  ]);
+  expect(await files.versions(file)).toEqual([version('a', 'xa')]);
+});
+
+test('a disk that refuses something costs nothing of what was there, and takes the rest once it can', async () => {
+  for (const earlier of ['', 'long ago, ']) {
+    const { file, folder, files, open } = await scene('text');
+    const typed: Typed[] = earlier === '' ? [] : [[0, 0, earlier]];
+    if (earlier !== '') await files.begin(file, hashOf('text'), [...typed]);
+    renameSync(folder, `${folder}.full`);
+    const refused = expect.stringContaining('could not be written down');
+    const goOn = () =>
+      earlier === ''
+        ? files.begin(file, hashOf('text'), [[0, 0, 'now ']])
+        : files.add(file, hashOf('text'), 1, [[earlier.length, 0, 'now ']]);
+    await expect(goOn()).rejects.toMatchObject({ message: refused });
+    await expect(files.add(file, hashOf('text'), typed.length + 1, [[0, 0, '']])).rejects.toMatchObject({
+      message: refused,
+    });
+    await expect(files.settle()).rejects.toMatchObject({ message: refused });
+    writeFileSync(file, 'theirs');
+
+    renameSync(`${folder}.full`, folder);
+    expect(await files.versions(file)).toEqual([version('text', `${earlier}now text`)]);
+    // The disk has taken half of it.
+    for (const name of readdirSync(folder).filter((name) => name.endsWith('.typed')))
+      appendFileSync(join(folder, name), '[[10,0,"no');
+    expect(await (await open()).versions(file)).toEqual(earlier === '' ? [] : [version('text', `${earlier}text`)]);
+    await files.settle();
+    expect(await (await open()).versions(file)).toEqual([version('text', `${earlier}now text`)]);
+    expect(readdirSync(folder)).toHaveLength(2);
+  }
 });
 
 test('a text that reached its file is gone, and what was typed meanwhile belongs to it', async () => {
@@ -58,10 +103,10 @@ test('a text that reached its file is gone, and what was typed meanwhile belongs
   await files.begin(file, hashOf('a'), [[1, 0, 'b'], 'saving']);
   writeFileSync(file, 'ab');
   expect(await (await open()).versions(file)).toEqual([version('ab', 'ab')]);
-  await files.add(file, [[2, 0, 'c']]);
+  await files.add(file, hashOf('a'), 2, [[2, 0, 'c']]);
   await files.save(file, written);
   expect(await (await open()).versions(file)).toEqual([version('ab', 'abc')]);
-  await files.add(file, ['saving']);
+  await files.add(file, hashOf('a'), 3, ['saving']);
   await files.save(file, written);
   expect(readdirSync(folder)).toEqual([]);
 });

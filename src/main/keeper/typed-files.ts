@@ -1,31 +1,41 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { appendFile, copyFile, link, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { appendFile, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { readFile as readDocument } from '../../core/files/documents.ts';
 import { bytesOf, decode, encode, encodingOf } from '../../core/files/encodings.ts';
-import type { Saved } from '../../shared/files.ts';
+import { failure } from '../../core/files/failure.ts';
+import type { Saved, TextStamp } from '../../shared/files.ts';
 import { DiskForm } from '../../shared/disk-form.ts';
 import { inside, movedPath } from '../../shared/paths.ts';
 import { Turns } from '../../shared/turns.ts';
-import { printOf, type Typed, type Version, versionOf } from '../../shared/typed-text.ts';
+import { isTyped, type KeptVersion, printOf, type Typed, versionOf } from '../../shared/typed-text.ts';
 import { bringToDisk } from './to-disk.ts';
 
 const ENDING = '.typed';
 const BASELINE = '.baseline';
+const UNFINISHED = '.new';
 
-/** What is kept of one file: the text that it began with lies beside it, as a copy of the file at that time. */
+/** A record's first line; what was typed stands below it. The text that it belongs to lies beside it, whole. */
 type Head = {
   path: string;
-  /** Of the text that it began with, as the file has it. */
+  /** Of that text, as the file had it. */
   hash: string;
-  /** Those that it takes the place of. */
+  /** The records that it takes the place of. */
   instead: string[];
 };
-type Kept = Head & { name: string; typed: Typed[] };
+type Kept = Head & {
+  name: string;
+  typed: Typed[];
+  /** The text that it belongs to, until the disk has taken it. */
+  baseline?: Buffer;
+};
 
 /**
- * What was typed into files and is not in them yet. Only edits come here from the page, for its texts may be long; what
- * they belong to is copied from the disk.
+ * What was typed into files and is not in them yet, each edit beside the very text that it was made on. Only edits come
+ * here from the page, for its texts may be long; what they belong to is copied from the disk.
+ *
+ * All of it is in memory first, and what the disk refuses stays there until the disk takes it. Meanwhile what it had
+ * taken before stays as it is.
  *
  * Before a file is written there stands here exactly what it is to hold, until it does: one that is found half written
  * gets that text at the next start.
@@ -36,7 +46,12 @@ export class TypedFiles {
   readonly #kept = new Map<string, Kept>();
   /** By path: what other windows, or the last start, have left. */
   readonly #left = new Map<string, Kept[]>();
+  /** What the disk has refused, and why. Half a line may stand there, so each of them is written anew. */
+  readonly #refused = new Map<Kept, Error>();
   readonly #turns = new Turns();
+
+  /** @param whenRefused is to offer it to the disk once more, by `settle` */
+  constructor(private whenRefused: () => void = () => {}) {}
 
   async start(folder: string): Promise<void> {
     this.#folder = folder;
@@ -64,8 +79,10 @@ export class TypedFiles {
     }
     // Broken off half way, or done with.
     const known = new Set(wanted.map(({ name }) => name));
-    const isOver = (name: string) => /\.(typed|baseline)$/.test(name) && !known.has(name.replace(/\.\w+$/, ''));
+    const isOver = (name: string) =>
+      /\.(typed|baseline|typed\.new)$/.test(name) && !known.has(name.replace(/\..+$/, ''));
     for (const name of names.filter(isOver)) await rm(join(folder, name), { force: true });
+    for (const kept of wanted) kept.instead = [];
   }
 
   /** The end came in the middle of a save: the file is neither the old text nor the new one. */
@@ -86,50 +103,53 @@ export class TypedFiles {
   }
 
   /**
-   * Begins anew with what was typed into a text. False: the file has another one by now, and nobody here has that; the
-   * page has to send it.
+   * Begins anew with all that was typed into a text, which its hash names. False: the file has another one by now, and
+   * nobody here has that; the page has to send it. Fails with one sentence where only memory has it so far.
    */
-  begin(path: string, hash: string, typed: Typed[], baseline: string | null = null): Promise<boolean> {
+  begin(path: string, hash: string, typed: Typed[], text: string | null = null): Promise<boolean> {
     return this.#turns.next(async () => {
-      const before = this.#all(path);
+      const baseline = text === null ? await this.#textWith(hash, path) : bytesOf(text);
+      if (!baseline) return false;
       const name = `${createHash('sha256').update(path).digest('hex').slice(0, 24)}-${randomUUID().slice(0, 8)}`;
-      const place = join(this.#folder, name);
-      if (baseline !== null) await writeFile(place + BASELINE, bytesOf(baseline), { mode: 0o600 });
-      else if (!(await this.#copy(path, hash, place + BASELINE))) return false;
-      const kept = { name, path, hash, instead: before.map(({ name }) => name), typed };
-      await this.#write(kept);
+      const before = this.#all(path);
+      const kept = { name, path, hash, instead: before.flatMap(namesOf), typed, baseline };
+      for (const one of before) this.#refused.delete(one);
       this.#kept.set(path, kept);
       this.#left.delete(path);
-      await this.#remove(before);
+      await this.#write(kept);
       return true;
     });
   }
 
-  /** The text with that hash: in the file itself, or kept here with what was typed before. */
-  async #copy(path: string, hash: string, to: string): Promise<boolean> {
-    if (hash === '') return false;
+  /** What is kept here with what was typed before, or else stands in the file itself. */
+  async #textWith(hash: string, path: string): Promise<Buffer | null> {
+    if (hash === '') return null;
     const known = [...this.#kept.values(), ...[...this.#left.values()].flat()].find((kept) => kept.hash === hash);
-    if (known) return link(join(this.#folder, known.name + BASELINE), to).then(() => true);
-    try {
-      await copyFile(path, to);
-      const found = await readFile(to);
-      const digest = await crypto.subtle.digest('SHA-1', found);
-      if (Buffer.from(digest).toString('base64') === hash) return true;
-    } catch {
-      // It has gone, or the disk is full.
-    }
-    await rm(to, { force: true });
-    return false;
+    if (known) return this.#bytesOf(known);
+    // It may have gone.
+    const found = await readFile(path).catch(() => null);
+    const digest = found && (await crypto.subtle.digest('SHA-1', found));
+    return digest && Buffer.from(digest).toString('base64') === hash ? found : null;
   }
 
-  add(path: string, typed: Typed[]): Promise<void> {
+  /**
+   * Adds what was typed since. False where this is not what it follows on: another text, or more or less typed into it.
+   * Then the page has to begin anew with all of it. Fails with one sentence where only memory has it so far.
+   * @param hash of the text that it was typed into
+   * @param after so many entries that came before
+   */
+  add(path: string, hash: string, after: number, typed: Typed[]): Promise<boolean> {
     return this.#turns.next(async () => {
       const kept = this.#kept.get(path);
-      if (!kept) return;
+      if (kept?.hash !== hash || kept.typed.length !== after) return false;
       kept.typed.push(...typed);
+      const known = this.#refused.get(kept);
+      if (known) throw known;
+      if (typed.length === 0) return true;
       const file = join(this.#folder, kept.name + ENDING);
-      await appendFile(file, lineOf(typed));
+      await appendFile(file, lineOf(typed)).catch((error) => this.#refuse(kept, error));
       bringToDisk(file);
+      return true;
     });
   }
 
@@ -142,7 +162,8 @@ export class TypedFiles {
     const gone = this.#all(path);
     this.#kept.delete(path);
     this.#left.delete(path);
-    await this.#remove(gone);
+    for (const kept of gone) this.#refused.delete(kept);
+    await this.#remove(gone.flatMap(namesOf));
   }
 
   /** Writes a file once all that came until now is on disk here, and lets go of what it holds then. */
@@ -171,8 +192,12 @@ export class TypedFiles {
     return versionOf(baseline.text, kept.typed.slice(0, at), null).content;
   }
 
-  async #baselineOf({ name }: Kept) {
-    const bytes = await readFile(join(this.#folder, name + BASELINE));
+  async #bytesOf({ name, baseline }: Kept): Promise<Buffer> {
+    return baseline ?? readFile(join(this.#folder, name + BASELINE));
+  }
+
+  async #baselineOf(kept: Kept) {
+    const bytes = await this.#bytesOf(kept);
     const encoding = encodingOf(bytes);
     return encoding && { bytes, encoding, text: decode(bytes, encoding) };
   }
@@ -187,10 +212,10 @@ export class TypedFiles {
   /** A file or folder has another path now. */
   moved(from: string, to: string): Promise<void> {
     return this.#turns.next(async () => {
-      const paths = new Set([...this.#kept.keys(), ...this.#left.keys()]);
-      for (const path of [...paths].filter((path) => inside(path, from))) {
+      const paths = [...new Set([...this.#kept.keys(), ...this.#left.keys()])].filter((path) => inside(path, from));
+      const moved = paths.flatMap((path) => {
         const [kept, all, there] = [this.#kept.get(path), this.#all(path), movedPath(path, from, to)];
-        for (const one of all) await this.#write(Object.assign(one, { path: there }));
+        for (const one of all) one.path = there;
         this.#kept.delete(path);
         this.#left.delete(path);
         // What is typed there now has its own.
@@ -198,23 +223,44 @@ export class TypedFiles {
         if (goesOn) this.#kept.set(there, kept);
         const left = goesOn ? all.filter((one) => one !== kept) : all;
         if (left.length > 0) this.#left.set(there, [...(this.#left.get(there) ?? []), ...left]);
-      }
+        return all;
+      });
+      await this.#writeAll(moved);
     });
   }
 
+  /** The files into which something was typed that is not in them. */
+  get paths(): string[] {
+    return [...new Set([...this.#left.keys(), ...this.#kept.keys()])];
+  }
+
   /** What was typed into a file and is not in it, the oldest first. */
-  versions(path: string): Promise<Version[]> {
+  versions(path: string): Promise<KeptVersion[]> {
     return this.#turns.next(async () => {
       const all = this.#all(path);
       if (all.length === 0) return [];
       const now = await readDocument(path, true);
-      const versions: Version[] = [];
-      for (const { name, typed } of all) {
-        const { content, error } = await readDocument(join(this.#folder, name + BASELINE), true);
-        if (error === undefined) versions.push(versionOf(content, typed, now.error === undefined ? now.content : null));
+      const onDisk = now.error === undefined ? now : null;
+      const versions: KeptVersion[] = [];
+      for (const kept of all) {
+        const known = await this.#baselineOf(kept).catch(console.error);
+        if (!known) continue;
+        const version = versionOf(known.text, kept.typed, onDisk?.content ?? null);
+        const before: TextStamp = { len: known.bytes.length, modifiedMs: 0, hash: kept.hash };
+        versions.push({ ...version, stamp: version.baseline === known.text ? before : onDisk!.stamp! });
       }
       return versions;
     });
+  }
+
+  /** Offers the disk once more what it has refused; fails with one sentence where it still does. */
+  settle(): Promise<void> {
+    return this.#turns.next(() => this.#writeAll([...this.#refused.keys()]));
+  }
+
+  async #writeAll(all: Kept[]): Promise<void> {
+    const tries = await Promise.allSettled(all.map((kept) => this.#write(kept)));
+    for (const tried of tries) if (tried.status === 'rejected') throw tried.reason;
   }
 
   #all(path: string): Kept[] {
@@ -223,19 +269,43 @@ export class TypedFiles {
   }
 
   /** Whenever it is broken off, there is the old one or the new one. */
-  async #write({ name, path, hash, instead, typed }: Kept): Promise<void> {
-    const file = join(this.#folder, name + ENDING);
-    await writeFile(`${file}.new`, JSON.stringify({ path, hash, instead }) + '\n' + lineOf(typed), { mode: 0o600 });
-    await rename(`${file}.new`, file);
-    bringToDisk(file);
+  async #write(kept: Kept): Promise<void> {
+    const { name, path, hash, instead, typed, baseline } = kept;
+    const [text, file] = [BASELINE, ENDING].map((ending) => join(this.#folder, name + ending)) as [string, string];
+    try {
+      if (baseline) await writeFile(text, baseline, { mode: 0o600 });
+      const record = JSON.stringify({ path, hash, instead }) + '\n' + lineOf(typed);
+      await writeFile(file + UNFINISHED, record, { mode: 0o600 });
+      await rename(file + UNFINISHED, file);
+    } catch (error) {
+      // It may be the room that others need.
+      for (const half of [file + UNFINISHED, ...(baseline ? [text] : [])])
+        await rm(half, { force: true }).catch(() => {});
+      this.#refuse(kept, error);
+    }
+    this.#refused.delete(kept);
+    delete kept.baseline;
+    kept.instead = [];
+    for (const one of [text, file]) bringToDisk(one);
+    await this.#remove(instead);
   }
 
-  async #remove(gone: Kept[]): Promise<void> {
-    for (const { name } of gone) {
+  #refuse(kept: Kept, error: unknown): never {
+    const why = new Error(failure('it', 'written down', error));
+    this.#refused.set(kept, why);
+    this.whenRefused();
+    throw why;
+  }
+
+  async #remove(names: string[]): Promise<void> {
+    for (const name of names) {
       for (const ending of [ENDING, BASELINE]) await rm(join(this.#folder, name + ending), { force: true });
     }
   }
 }
+
+/** Its own, and of those that are there until the disk has taken it. */
+const namesOf = ({ name, instead }: Kept): string[] => [...instead, name];
 
 /** The system writes whole blocks, and after a power cut in any order. */
 const BLOCK = 4_096;
@@ -252,16 +322,29 @@ function isHalfWritten(now: Buffer, before: Buffer, after: Buffer): boolean {
 
 const lineOf = (typed: Typed[]): string => JSON.stringify(typed) + '\n';
 
+/** As far as it can be read: half a line stands where the disk was full, or all ended. */
 async function readKept(folder: string, name: string): Promise<Kept | null> {
   const [head = '', ...lines] = (await readFile(join(folder, name + ENDING), 'utf8')).split('\n');
   const typed: Typed[] = [];
   try {
     const { path, hash, instead } = JSON.parse(head) as Head;
-    // The last line may be half there.
-    for (const line of lines.slice(0, -1)) typed.push(...(JSON.parse(line) as Typed[]));
+    for (const line of lines) {
+      const entries = entriesIn(line);
+      if (!entries) break;
+      typed.push(...entries);
+    }
     return { name, path, hash, instead, typed };
   } catch (error) {
     console.error(`What was typed into a file cannot be read (${name}):`, error);
+    return null;
+  }
+}
+
+function entriesIn(line: string): Typed[] | null {
+  try {
+    const entries: unknown = JSON.parse(line);
+    return Array.isArray(entries) && entries.every(isTyped) ? entries : null;
+  } catch {
     return null;
   }
 }

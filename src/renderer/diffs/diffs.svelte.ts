@@ -3,6 +3,7 @@ import type { BlameLine, GitChange } from '../../shared/git.ts';
 import type { ConflictDocument, DiffDocument } from '../../shared/diffs.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { Documents } from '../editor/documents.svelte.ts';
+import type { OtherTexts, Saving } from '../editor/saving.svelte.ts';
 import type { DocumentTab } from '../editor/documents.ts';
 import { answered } from '../failure.ts';
 import { nameOf } from '../files/paths.ts';
@@ -15,7 +16,7 @@ import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import type { Tabs } from '../panes/tabs.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
-import { placesFrom } from '../state/keeper.ts';
+import { placesFrom, stored } from '../state/keeper.ts';
 import type { Worktrees } from '../worktrees/worktrees.svelte.ts';
 import type { Place } from '../../shared/keeper.ts';
 import { inside, movedPath } from '../../shared/paths.ts';
@@ -27,7 +28,7 @@ const INLINE_KEY = 'tarvik.diff.inline';
 const READING_MS = 1_500;
 const MARKER = /<{7}|>{7}/;
 
-export class Diffs {
+export class Diffs implements OtherTexts {
   /** One column for every diff, instead of two sides. */
   inline = $state(readText(INLINE_KEY) === 'yes');
 
@@ -41,7 +42,9 @@ export class Diffs {
     private git: Git,
     worktrees: Worktrees,
     private documents: Documents,
+    saving: Saving,
   ) {
+    saving.others.push(this);
     documents.kinds.push(
       { prefix: 'diff:', label: changeLabel, perCheckout: true, read: (id) => this.#readDiff(id) },
       { prefix: 'media-diff:', label: changeLabel, perCheckout: true, read: (id) => this.#readMediaDiff(id) },
@@ -296,7 +299,14 @@ export class Diffs {
     if (!kept || isAnother) return tab;
     // The file as it was then: what others wrote there since is told of before anything goes over it.
     const { merged } = kept.conflict;
-    return { ...tab, conflict: { ...conflict, merged }, content: kept.content, baseline: merged, dirty: true };
+    return {
+      ...tab,
+      conflict: { ...conflict, merged },
+      content: kept.content,
+      baseline: merged,
+      dirty: true,
+      isKept: true,
+    };
   }
 
   // Conflicts
@@ -381,7 +391,9 @@ export class Diffs {
   readonly #keeping = new Map<DocumentTab, ReturnType<typeof setTimeout>>();
 
   #keepMerge(tab: DocumentTab): void {
+    clearTimeout(this.#keeping.get(tab));
     this.#keeping.delete(tab);
+    tab.isKept = true;
     const { content, conflict } = tab;
     writeText(keptAt(tab.root, tab.path), JSON.stringify({ content, conflict } satisfies Partial<KeptMerge>));
   }
@@ -390,7 +402,24 @@ export class Diffs {
   #forgetMerge(tab: DocumentTab): void {
     clearTimeout(this.#keeping.get(tab));
     this.#keeping.delete(tab);
+    tab.isKept = false;
     removeText(keptAt(tab.root, tab.path));
+  }
+
+  // Before the window goes
+
+  get areWaiting(): boolean {
+    return this.#keeping.size > 0;
+  }
+
+  async settle(): Promise<void> {
+    this.saveAtOnce();
+    await stored();
+  }
+
+  saveAtOnce(): void {
+    for (const tab of this.#keeping.keys()) this.#keepMerge(tab);
+    void stored();
   }
 
   /**

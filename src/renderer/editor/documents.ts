@@ -26,7 +26,7 @@ export type DocumentTab = {
   standing?: 'conflict' | 'deleted' | 'away' | 'undone';
   /** Why what is typed is not on disk, though it was to be written. */
   unwritten?: string | undefined;
-  /** What is typed is kept by the main process until it stands in the file. */
+  /** What is typed is kept by the main process until it stands where it belongs. */
   isKept?: boolean;
   /** Why there is nothing to show; such a document is never saved. */
   error?: string;

@@ -5,7 +5,8 @@
  */
 import type { Place } from '../../shared/keeper.ts';
 import { plainText } from '../../shared/disk-form.ts';
-import { addEdit, type Edit, type Typed, type Version } from '../../shared/typed-text.ts';
+import { addEdit, type Edit, type KeptVersion, type Typed } from '../../shared/typed-text.ts';
+import { handedOver } from '../state/keeper.ts';
 import { isRecord, readText, removeText } from '../state/storage.ts';
 import { type DocumentTab, missingAs } from './documents.ts';
 import { joinChanges } from './joined-changes.ts';
@@ -14,11 +15,11 @@ import { changesBetween } from './text-changes.ts';
 /** What was typed into one file since its text was read or written last, as far as the main process has it. */
 export class KeptText {
   /** Null: nobody has followed each letter, and the texts themselves have to tell. */
-  #edits: Edit[] | null;
-  /** How many of them the main process has; null: it has none of this text. */
+  #typed: Typed[] | null;
+  /** How many of them are on their way to the main process, or there; null: it has none of this text. */
   #sent: number | null = null;
   #isUndone = false;
-  /** Changes with each text that one begins with. */
+  /** Changes whenever it is told all anew: what it answers about the time before does not matter any more. */
   #beginning = 0;
 
   /** @param flush brings the document's `content` up to date with what is typed */
@@ -26,65 +27,80 @@ export class KeptText {
     private tab: DocumentTab,
     private flush: () => void,
   ) {
-    this.#edits = tab.dirty ? null : [];
+    this.#typed = tab.dirty ? null : [];
   }
 
   /** As the editor reports them, each on the text after the last; without any the text is another one altogether. */
   note(edits?: readonly Edit[]): void {
-    if (!edits) this.#edits = null;
-    for (const edit of edits ?? []) if (this.#edits) addEdit(this.#edits, edit, this.#sent ?? 0);
+    if (!edits) this.#typed = null;
+    for (const edit of edits ?? []) if (this.#typed) addEdit(this.#typed, edit, this.#sent ?? 0);
   }
 
   /** Brings there what is typed. Only edits travel, however long the text is. */
   keep(): void {
-    const { tab } = this;
-    tab.isKept = true;
-    if (!this.#edits) {
-      this.flush();
-      this.#edits = editsBetween(plainText(tab.baseline), plainText(tab.content));
-      this.#sent = null;
-    }
-    const typed: Typed[] = this.#edits.slice(this.#sent ?? 0);
-    const isUndone = tab.standing === 'undone';
-    if (isUndone !== (this.#sent !== null && this.#isUndone)) typed.push(isUndone ? 'undone' : 'redone');
-    this.#isUndone = isUndone;
-    if (this.#sent === null) void this.#begin(typed).catch(() => {});
-    else if (typed.length > 0) void tarvik.keeper.addTyped(tab.path, typed).catch(() => {});
-    this.#sent = this.#edits.length;
+    this.#keep();
   }
 
-  async #begin(typed: Typed[]): Promise<void> {
+  #keep(...marks: Typed[]): Typed[] {
+    const { tab } = this;
+    tab.isKept = true;
+    if (!this.#typed) {
+      this.flush();
+      this.#beginWith(editsBetween(plainText(tab.baseline), plainText(tab.content)));
+    }
+    const typed = this.#typed!;
+    const isUndone = tab.standing === 'undone';
+    if (isUndone !== this.#isUndone) typed.push(isUndone ? 'undone' : 'redone');
+    this.#isUndone = isUndone;
+    typed.push(...marks);
+    void this.#send(typed);
+    return typed;
+  }
+
+  async #send(typed: Typed[]): Promise<void> {
+    const { path, stamp } = this.tab;
+    const [sent, beginning] = [this.#sent, this.#beginning];
+    if (sent === null) return this.#begin(typed);
+    this.#sent = typed.length;
+    // Also without a new letter: a connection that was lost may have taken the last ones along.
+    const adding = tarvik.keeper.addTyped(path, stamp?.hash ?? '', sent, typed.slice(sent));
+    // There it follows on nothing.
+    if ((await handedOver(adding)) === false && beginning === this.#beginning) await this.#begin(typed);
+  }
+
+  /** @param withText others have written the file since, and this is all that is left of what one began with */
+  async #begin(typed: Typed[], withText = false): Promise<void> {
     const { path, baseline, stamp } = this.tab;
-    const beginning = this.#beginning;
-    if (await tarvik.keeper.beginTyped(path, stamp?.hash ?? '', typed)) return;
-    // Others have written the file since, and this is all that is left of what one began with.
-    if (beginning !== this.#beginning || !this.#edits) return;
-    this.#sent = this.#edits.length;
-    await tarvik.keeper.beginTyped(path, stamp?.hash ?? '', [...this.#edits], baseline);
+    const beginning = ++this.#beginning;
+    this.#sent = typed.length;
+    const text = withText ? [baseline] : [];
+    const isKnown = await handedOver(tarvik.keeper.beginTyped(path, stamp?.hash ?? '', [...typed], ...text));
+    if (isKnown === false && !withText && beginning === this.#beginning) await this.#begin(typed, true);
   }
 
   /** Before the text is written into its file. Answers what to call once it stands there. */
   saving(): () => void {
-    this.keep();
-    void tarvik.keeper.addTyped(this.tab.path, ['saving']).catch(() => {});
-    const saved = this.#edits?.length ?? 0;
+    const typed = this.#keep('saving');
+    const saved = typed.length;
     return () => {
-      this.#beginWith(this.#edits?.slice(saved) ?? null);
-      this.tab.isKept = this.#edits?.length !== 0;
+      // Whatever nobody has followed meanwhile, the texts have to tell.
+      this.#beginWith(this.#typed === typed ? typed.slice(saved) : null);
+      if (this.#typed?.length === 0) this.drop();
       // What came here meanwhile may have found nothing there any more to stand beside.
-      if (this.#edits?.length) this.keep();
+      else if (this.#typed) this.keep();
     };
   }
 
   /** The text that one began with is another one now. */
   restart(): void {
     this.#beginWith(this.tab.content === this.tab.baseline ? [] : null);
-    if (this.#edits) this.drop();
+    if (this.#typed) this.drop();
   }
 
-  #beginWith(edits: Edit[] | null): void {
-    this.#edits = edits;
+  #beginWith(typed: Typed[] | null): void {
+    this.#typed = typed;
     this.#sent = null;
+    this.#isUndone = false;
     this.#beginning += 1;
   }
 
@@ -94,7 +110,7 @@ export class KeptText {
     if (!isKept) return;
     this.tab.isKept = false;
     this.#beginWith(content === baseline ? [] : null);
-    void tarvik.keeper.dropTyped(path).catch(() => {});
+    void handedOver(tarvik.keeper.dropTyped(path), false);
   }
 }
 
@@ -107,11 +123,14 @@ const editsBetween = (before: string, after: string): Edit[] =>
 /** Where an earlier version kept it, with both texts whole. */
 const placeOf = (path: string): Place => `tarvik.unsaved:${path}`;
 
-function earlierVersions(path: string): Version[] {
+function earlierVersions(path: string): KeptVersion[] {
   const kept: unknown[] = [JSON.parse(readText(placeOf(path)) ?? '[]')].flat();
-  return kept.filter(
-    (value): value is Version =>
-      isRecord(value) && typeof value.content === 'string' && typeof value.baseline === 'string',
+  // No file is like that: before one is written, it is compared with the text.
+  const stamp = { len: 0, modifiedMs: 0, hash: '' };
+  return kept.flatMap((value) =>
+    isRecord(value) && typeof value.content === 'string' && typeof value.baseline === 'string'
+      ? [{ content: value.content, baseline: value.baseline, undone: value.undone === true, stamp }]
+      : [],
   );
 }
 
@@ -119,19 +138,20 @@ function earlierVersions(path: string): Version[] {
 export async function takeUpText(tab: DocumentTab): Promise<void> {
   const [first, ...others] = [...earlierVersions(tab.path), ...(await tarvik.keeper.versions(tab.path))];
   if (!first) return;
-  const { baseline, undone } = first;
+  // Its baseline and its stamp are of one text: what is kept of it from now on belongs to that.
+  const { baseline, stamp, undone } = first;
   // Other windows have ended with texts of their own.
   const content = others.reduce((all, one) => joinChanges(one.baseline, one.content, all, 'both'), first.content);
   if (!tab.stamp) {
     const [now] = await tarvik.fileStamps([tab.path]).catch(() => []);
     const standing = now?.exists === false ? missingAs(now) : 'conflict';
-    Object.assign(tab, { content, baseline, dirty: true, standing, error: undefined });
+    Object.assign(tab, { content, baseline, stamp, dirty: true, standing, error: undefined });
   } else {
     const theirs = tab.content;
     const joined = joinChanges(baseline, content, theirs);
-    if (joined === null) Object.assign(tab, { content, baseline, dirty: true, standing: 'conflict' });
+    if (joined === null) Object.assign(tab, { content, baseline, stamp, dirty: true, standing: 'conflict' });
     else if (joined !== theirs)
-      Object.assign(tab, { content: joined, dirty: true, ...(undone === true && { standing: 'undone' }) });
+      Object.assign(tab, { content: joined, dirty: true, ...(undone && { standing: 'undone' }) });
   }
   // From now on it is kept as what it is here.
   tab.isKept = true;

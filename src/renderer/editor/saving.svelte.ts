@@ -14,10 +14,11 @@ import { hasItem, removeItemEverywhere, renameItem } from '../panes/layout-tree.
 import type { Sections } from '../panes/sections.svelte.ts';
 import { AUTO_SAVE_KEY, readStoredAutoSave } from '../settings/stored-settings.ts';
 import type { Concerned, Folder } from '../state/folder.svelte.ts';
-import { notKept } from '../state/keeper.ts';
+import { isSending, notKept, stored } from '../state/keeper.ts';
 import { writeFlag } from '../state/storage.ts';
 import { inside } from '../../shared/paths.ts';
 import type { Edit } from '../../shared/typed-text.ts';
+import type { Ends } from '../../shared/wire.ts';
 import type { Worktrees } from '../worktrees/worktrees.svelte.ts';
 import type { Documents } from './documents.svelte.ts';
 import { type DocumentTab, isMissing } from './documents.ts';
@@ -113,7 +114,8 @@ export class Saving {
   get hasUnsaved(): boolean {
     const writes = [...this.#files.values()].some((file) => file.saving > 0);
     const others = this.others.some((texts) => texts.areWaiting);
-    return this.dirtyCount > 0 || writes || others;
+    const isNowhere = this.documents.tabs.some((tab) => tab.dirty && !tab.isKept);
+    return isNowhere || this.#keepTimers.size > 0 || isSending() || writes || others;
   }
 
   /** Whoever types into a diff changes the file behind it. */
@@ -166,7 +168,7 @@ export class Saving {
   #keep(tab: DocumentTab): void {
     if (tab.kind !== 'file' || tab.error !== undefined) return;
     if (!tab.dirty) tab.unwritten = undefined;
-    if (tab.dirty && !this.#givenUp) this.#keepSoon(tab);
+    if (tab.dirty) this.#keepSoon(tab);
     else if (tab.isKept) this.#fileOf(tab).kept.drop();
   }
 
@@ -175,7 +177,7 @@ export class Saving {
     restart(this.#keepTimers, id, KEEP_DELAY, () => {
       this.#keepTimers.delete(id);
       const tab = this.documents.documentOf(id);
-      if (tab && isUnsaved(tab) && !this.#givenUp) this.#fileOf(tab).kept.keep();
+      if (tab && isUnsaved(tab)) this.#fileOf(tab).kept.keep();
     });
   }
 
@@ -314,21 +316,22 @@ export class Saving {
     return root === undefined || (inside(path, root) && this.worktrees.isOfActive(path));
   }
 
-  /** Saves everything before the window goes. What cannot be saved goes only after a yes: false until then. */
-  async prepareToLeave(): Promise<boolean> {
+  /**
+   * Saves everything before the window goes, and sees to it that the rest is kept for the next start. What is neither
+   * saved nor kept goes only after a yes: false until then.
+   */
+  async prepareToLeave(ends: Ends): Promise<boolean> {
     await Promise.all([this.saveAll(), ...this.others.map((texts) => texts.settle())]);
-    // A conflict that is settled in part stands nowhere else.
-    const lost = this.documents.tabs.filter(
-      (tab) => isUnsaved(tab) || (tab.dirty && this.documents.kindOf(tab.id)?.save !== undefined),
-    );
+    for (const tab of this.documents.tabs) if (isUnsaved(tab)) this.#fileOf(tab).kept.keep();
+    await stored();
+    const isLost = (tab: DocumentTab) => tab.dirty && !tab.isKept && this.documents.kindOf(tab.id)?.save !== undefined;
+    const lost = this.documents.tabs.filter(isLost);
     if (lost.length === 0 || this.#givenUp) return true;
     const close = () => {
       this.#givenUp = true;
-      for (const tab of lost) {
-        if (tab.kind === 'file') this.#fileOf(tab).kept.drop();
-        else this.documents.kindOf(tab.id)?.closed?.(tab);
-      }
-      tarvik.window.close();
+      for (const tab of lost) this.documents.kindOf(tab.id)?.closed?.(tab);
+      if (ends === 'page') location.reload();
+      else tarvik.window.close();
     };
     const keep = () => tarvik.window.stay();
     this.notice.ask({ ...this.#closeQuestion(lost), close, keep });
@@ -489,6 +492,24 @@ export class Saving {
       this.sections.removeEverywhere(id);
       this.sections.placeInSection(root, { kind: 'file', id }, !inFront);
     }
+  }
+
+  /**
+   * What was kept over an end and has no tab that anybody would come to gets one: in its own checkout, or, where its
+   * folder has gone or lies elsewhere by now, in the one on screen.
+   */
+  async showKept(root: string): Promise<void> {
+    const kept = (await tarvik.keeper.typedFiles().catch(() => [])).filter((path) => !this.documents.documentOf(path));
+    const folders = await tarvik.fileStamps(kept.map((path) => path.slice(0, path.lastIndexOf('/')))).catch(() => []);
+    if (this.sections.activeRoot !== root) return;
+    const isLost = (path: string, at: number) => folders[at]?.exists === false && !folders[at].isAway;
+    const isUnshown = (path: string) => this.#isHere(path) && !this.sections.heldAnywhere(path);
+    const shown = kept.filter((path, at) => isLost(path, at) || isUnshown(path));
+    for (const id of shown) {
+      this.sections.removeEverywhere(id);
+      this.sections.placeInSection(root, { kind: 'file', id }, true);
+    }
+    await Promise.all(shown.map((id) => this.documents.ensureTab(id)));
   }
 
   /** A file or folder has another path now: its open documents stay where they are, under the new one. */

@@ -6,6 +6,7 @@ import { type Typed, versionOf } from '../../shared/typed-text.ts';
 import { openTexts } from './open-texts.ts';
 import { troubleOf } from './trouble.ts';
 import type { AppState } from '../state/app-state.svelte.ts';
+import { readText } from '../state/storage.ts';
 import { newApp } from '../state/testing.ts';
 
 // Also the print of a text is the text.
@@ -43,12 +44,18 @@ const keeper = {
     kept.set(path, { baseline, typed: structuredClone(typed) });
     return true;
   },
-  addTyped: async (path: string, typed: Typed[]) => void kept.get(path)?.typed.push(...structuredClone(typed)),
+  async addTyped(path: string, baseline: string, after: number, typed: Typed[]) {
+    const known = kept.get(path);
+    if (known?.baseline !== baseline || known.typed.length !== after) return false;
+    return known.typed.push(...structuredClone(typed)) > 0;
+  },
   dropTyped: async (path: string) => void kept.delete(path),
   moved: async () => {},
   async versions(path: string) {
     const { baseline, typed } = kept.get(path) ?? {};
-    return typed ? [versionOf(baseline!, typed, disk.files.get(path)?.text ?? null)] : [];
+    if (!typed) return [];
+    const version = versionOf(baseline!, typed, disk.files.get(path)?.text ?? null);
+    return [{ ...version, stamp: stampOf({ text: version.baseline, at: 0 }) }];
   },
 };
 
@@ -185,13 +192,13 @@ test('whoever types without a pause, or saves by hand, loses no more than a mome
     await later(500);
   }
   expect(disk.files.get('/a')!.text).toBe('text');
-  expect(await versions()).toEqual([{ baseline: 'text', content: 'text01234567890123456789', undone: false }]);
+  expect(await versions()).toMatchObject([{ baseline: 'text', content: 'text01234567890123456789' }]);
   disk.writeTakes = [5_000];
   await later(600);
   a!.type('!');
   await later(1_100);
   // What was sent to the file is the beginning of what was typed since, wherever everything ends.
-  expect(await versions()).toEqual([{ baseline: 'text', content: 'text01234567890123456789!', undone: false }]);
+  expect(await versions()).toMatchObject([{ baseline: 'text', content: 'text01234567890123456789!' }]);
   disk.write('/a', 'text01234567890123456789');
   expect(await versions()).toMatchObject([{ baseline: 'text01234567890123456789' }]);
   disk.write('/a', 'text');
@@ -650,21 +657,17 @@ test('a file closed while it is compared with the disk, and opened again, is sav
   expect([disk.files.get('/a')!.text, dirty()]).toEqual(['text1', []]);
 });
 
-test('a window with text that cannot be saved closes only after a yes', async () => {
+test('a window with text that cannot be saved closes without a question, for the text is kept by then', async () => {
   const [a] = await open('/a');
   a!.type('1');
   disk.refuses = '/a';
-  const first = app.saving.prepareToLeave();
+  const leaving = app.saving.prepareToLeave('window');
   await later(10);
-  expect([await first, app.notice.closeQuestion?.question.message]).toEqual([false, 'Close a without saving?']);
-  app.notice.answerCloseQuestion(false);
-  expect(bridge.window.stay).toHaveBeenCalledOnce();
-  void app.saving.prepareToLeave();
-  await later(10);
-  app.notice.answerCloseQuestion(true);
-  const second = app.saving.prepareToLeave();
-  await later(10);
-  expect(await second).toBe(true);
+  expect([await leaving, app.notice.closeQuestion, await keeper.versions('/a')]).toMatchObject([
+    true,
+    null,
+    [{ baseline: 'text', content: 'text1' }],
+  ]);
 });
 
 test.each([
@@ -687,9 +690,12 @@ test.each([
   disk.refuses = null;
   if (meanwhile === null) disk.files.delete('/a');
   else disk.write('/a', meanwhile);
-  app = newApp(bridge);
-  void app.documents.openFile('/a');
-  await later(10);
+  // Nobody has to decide at the first start.
+  for (let starts = standing ? 3 : 1; starts > 0; starts--) {
+    app = newApp(bridge);
+    void app.documents.openFile('/a');
+    await later(10);
+  }
   const { content, standing: stands } = app.documents.documentOf('/a')!;
   expect([content, stands]).toEqual([text, standing]);
   await later(1_100);
@@ -704,18 +710,16 @@ test.each([
   expect(app.documents.documentOf('/a')!.content).toBe('anew');
 });
 
-test('a conflict settled in part goes with the window only after a yes, and a settled one does not open again', async () => {
+test('a conflict settled in part outlives the window without a question, and a settled one does not open again', async () => {
   let conflictKind: string | undefined = 'both modified';
   app = newApp({ ...bridge, git: { conflict: async (path: string) => ({ path, merged: '<<<<<<<', conflictKind }) } });
   void app.diffs.openMerge('a');
   await later(10);
   app.diffs.editMerge('merge:a', 'half');
-  const leaving = app.saving.prepareToLeave();
+  const leaving = app.saving.prepareToLeave('window');
   await later(10);
-  expect([await leaving, app.notice.closeQuestion?.question.message]).toEqual([
-    false,
-    'Close a (merge) without saving?',
-  ]);
+  expect([await leaving, app.notice.closeQuestion]).toEqual([true, null]);
+  expect(JSON.parse(readText('tarvik.merge:undefined/a')!)).toMatchObject({ content: 'half' });
   conflictKind = undefined;
   void app.diffs.openMerge('b');
   await later(10);

@@ -3,6 +3,7 @@
  * is being written where no disk takes it.
  */
 import type { Chats } from '../chats/chats.svelte.ts';
+import type { Ends } from '../../shared/wire.ts';
 import type { Tasks } from '../tasks/tasks.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import { refusal } from '../state/keeper.ts';
@@ -25,8 +26,13 @@ export class Closing {
     private chats: Chats,
   ) {}
 
-  /** Whether the window may close: where something is at work, not before a yes that named it. */
-  async prepare(): Promise<boolean> {
+  /**
+   * Whether all may end that does: where the disk refuses what is being written, or the window closes over something
+   * that is at work, not before a yes that named it.
+   */
+  async prepare(ends: Ends): Promise<boolean> {
+    // The next page finds all of it where this one has left it.
+    if (ends === 'page') return true;
     const keep = () => {
       this.#givenUp = false;
       tarvik.window.stay();
@@ -40,6 +46,7 @@ export class Closing {
       this.notice.ask({ question: refusedCloseQuestion(why), agents: [], close, keep });
       return false;
     }
+    if (ends === 'program') return true;
     const [tasks] = await Promise.all([inTime(tarvik.atWork()), inTime(this.terminals.look())]);
     const running = [
       ...this.terminals.shells.flatMap((shell) => shell.running ?? []),

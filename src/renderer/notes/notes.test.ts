@@ -102,7 +102,7 @@ test('what could not be written waits, and holds the window until somebody lets 
   void app.saving.saveActive();
   await vi.advanceTimersByTimeAsync(700);
   expect(app.notice.statusMessage).toBe('The disk is full.');
-  const leaving = app.saving.prepareToLeave();
+  const leaving = app.saving.prepareToLeave('window');
   await vi.advanceTimersByTimeAsync(700);
   expect(await leaving).toBe(false);
 
@@ -115,7 +115,7 @@ test('what could not be written waits, and holds the window until somebody lets 
   expect(kept.find('a')!.body).toBe('two');
   expect(app.notice.statusMessage).toBe('Saved two');
   expect(note.tab()!.dirty).toBe(false);
-  expect(await app.saving.prepareToLeave()).toBe(true);
+  expect(await app.saving.prepareToLeave('window')).toBe(true);
 });
 
 test('a tab that is closed while one types is written, or comes back', async () => {

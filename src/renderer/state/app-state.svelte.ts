@@ -132,6 +132,7 @@ export class AppState extends Page {
     this.git,
     this.worktrees,
     this.documents,
+    this.saving,
   );
   readonly search = new Search(this.folder, this.docks, this.documents, this.saving);
   readonly terminals = new Terminals(

@@ -18,8 +18,8 @@ const texts = new Map<Place, string>();
 const due = new Set<Place>();
 let timer: ReturnType<typeof setTimeout> | undefined;
 let problem: string | null = null;
-/** What the disk did not take when it was last asked to, and why. */
-const refused = new Map<Place, string>();
+/** So many are on their way. */
+let sent = 0;
 let last: Promise<unknown> = Promise.resolve();
 
 /** Brings what the page before this one, or the last start, left. An earlier version kept it in our own browser. */
@@ -63,12 +63,13 @@ export function stored(): Promise<unknown> {
   return last;
 }
 
+/** Whether something that was written here has not been answered yet. */
+export const isSending = (): boolean => sent > 0 || due.size > 0;
+
 /** Offers the disk once more what it has refused: answers why it still does, or null. */
 export async function refusal(): Promise<string | null> {
-  for (const place of refused.keys()) due.add(place);
   await stored();
-  const [why] = refused.values();
-  return why ?? null;
+  return tarvik.keeper.refusal();
 }
 
 function send(): void {
@@ -76,26 +77,32 @@ function send(): void {
   timer = undefined;
   for (const place of due) {
     const text = texts.get(place);
-    const sent = text === undefined ? tarvik.keeper.drop(place) : tarvik.keeper.keep(place, text);
-    last = Promise.allSettled([last, sent]);
-    sent.then(
-      () => {
-        problem = null;
-        refused.delete(place);
-      },
-      (error) => {
-        refused.set(place, failureText(error));
-        tell(error);
-      },
-    );
+    // There is room for that on a full disk, too: it says nothing of the others.
+    if (text === undefined) void handedOver(tarvik.keeper.drop(place), false);
+    else void handedOver(tarvik.keeper.keep(place, text));
   }
   due.clear();
 }
 
-function tell(error: unknown): void {
-  const why = failureText(error);
-  if (why !== problem) notKept.tell(why);
-  problem = why;
+/**
+ * Something that was written is on its way to the main process, which has it from then on, and goes on trying where the
+ * disk refuses it; the window says so. Undefined: it was refused.
+ */
+export async function handedOver<Answer>(answer: Promise<Answer>, takesRoom = true): Promise<Answer | undefined> {
+  last = Promise.allSettled([last, answer]);
+  sent += 1;
+  try {
+    const given = await answer;
+    if (takesRoom) problem = null;
+    return given;
+  } catch (error) {
+    const why = failureText(error);
+    if (why !== problem) notKept.tell(why);
+    problem = why;
+    return undefined;
+  } finally {
+    sent -= 1;
+  }
 }
 
 for (const event of ['blur', 'leave', 'beforeunload', 'pagehide']) addEventListener(event, send);

@@ -358,6 +358,7 @@ export class Moves {
 
     // The watch follows only the folder on screen: what changed meanwhile was not seen.
     await this.saving.reloadOpenFiles(held);
+    await this.saving.showKept(root);
     await shells;
     await this.#fill(root);
   }

@@ -1,5 +1,5 @@
 import type { Place } from '../keeper.ts';
-import type { Typed, Version } from '../typed-text.ts';
+import type { KeptVersion, Typed } from '../typed-text.ts';
 import { request } from './kinds.ts';
 
 /** What is being written and stored nowhere else (see renderer/state/keeper.ts). */
@@ -10,12 +10,21 @@ export const keeper = {
   keep: request<(place: Place, text: string) => void>('keeper:keep'),
   drop: request<(place: Place) => void>('keeper:drop'),
 
-  /** What was typed into the text of a file with that hash. False: send the text itself too, nobody else has it. */
+  /** Offers the disk once more what it has refused: answers in one sentence why it still does, or null. */
+  refusal: request<() => string | null>('keeper:refusal'),
+
+  // What fails here is in memory, as long as Tarvik runs, and offered to the disk again and again.
+  /**
+   * All that was typed into the text of a file with that hash. False: send the text itself too, nobody else has it.
+   */
   beginTyped: request<(path: string, hash: string, typed: Typed[], baseline?: string) => boolean>('keeper:beginTyped'),
-  addTyped: request<(path: string, typed: Typed[]) => void>('keeper:addTyped'),
+  /** What was typed since, after so many entries. False: it does not follow on what is kept, begin anew with all. */
+  addTyped: request<(path: string, hash: string, after: number, typed: Typed[]) => boolean>('keeper:addTyped'),
   dropTyped: request<(path: string) => void>('keeper:dropTyped'),
+  /** The files into which something was typed that is not in them. */
+  typedFiles: request<() => string[]>('keeper:typedFiles'),
   /** What is kept of a file, the oldest first: several windows may have left something. */
-  versions: request<(path: string) => Version[]>('keeper:versions'),
+  versions: request<(path: string) => KeptVersion[]>('keeper:versions'),
   /** A file or folder has another path now. */
   moved: request<(from: string, to: string) => void>('keeper:moved'),
 };
