@@ -1,17 +1,22 @@
 /**
- * Writes wherever one can write in Tarvik, kills all of it at a random moment and starts it again: `npm run survive 200`.
- * Each word that was older than three seconds must stand where it was written, and none of them twice.
+ * Writes wherever one can write in Tarvik, ends it at a random moment and starts it again: `npm run survive 200`. Each word
+ * that was older than three seconds must stand where it was written, and none of them twice. Every second end is a kill,
+ * the others are those of a person. The disk is full for moments, and one file is in conflict from the first start to the
+ * last.
  */
 import { execFileSync, spawn } from 'node:child_process';
 import {
   chmodSync,
+  closeSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   rmSync,
   writeFileSync,
+  writeSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -24,15 +29,17 @@ const ROUNDS = Number(process.argv[2] ?? 200);
 /** Older ones may not be lost (ms). */
 const SAFE = 3_000;
 
-// Notes need a keyring, and that a bus of its own.
-if (process.argv[3] !== 'own-bus') {
-  const args = ['--', process.execPath, process.argv[1], String(ROUNDS), 'own-bus'];
-  const child = spawn('dbus-run-session', args, { stdio: 'inherit' });
+// Notes need a keyring, and that a bus of its own; a disk that can be filled is seen by nobody else.
+if (process.argv[3] !== 'own-ground') {
+  const rights = process.getuid() === 0 ? [] : ['--map-root-user'];
+  const again = [process.execPath, process.argv[1], String(ROUNDS), 'own-ground'];
+  const child = spawn('unshare', ['--mount', ...rights, 'dbus-run-session', '--', ...again], { stdio: 'inherit' });
   process.exit(await new Promise((done) => child.on('exit', (code) => done(code ?? 1))));
 }
 
 standAlone(process.env);
 const root = mkdtempSync(join(tmpdir(), 'tarvik-survive-'));
+execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=512m', 'tmpfs', root]);
 const [home, profile, project, programs] = ['home', 'profile', 'harbour', 'programs'].map((name) => join(root, name));
 for (const folder of [home, profile, project, programs]) mkdirSync(folder);
 makePrograms(join(home, 'bin'), home);
@@ -42,7 +49,8 @@ const path = (name) => join(project, name);
 const line = (at) => `line ${at} of a text that nobody changes`;
 git('init', '--quiet', '--initial-branch=main');
 const long = Array.from({ length: 12_000 }, (_, at) => line(at)).join('\n');
-for (const [name, text] of Object.entries({ 'short.txt': 'begin\n', 'long.txt': long, 'said.txt': 'one\ntwo\n' })) {
+const texts = { 'short.txt': 'begin\n', 'long.txt': long, 'said.txt': 'one\ntwo\n', 'disputed.txt': 'one\ntwo\n' };
+for (const [name, text] of Object.entries(texts)) {
   writeFileSync(path(name), text);
 }
 const version = (word) => {
@@ -64,7 +72,10 @@ writeFileSync(path('said.txt'), 'one\nTWO\n');
 // The tour of the window would lie over it.
 const steps = readFileSync('src/renderer/tour/tour-steps.ts', 'utf8').matchAll(/^ {4}id: '(.+)'/gm);
 const seenSteps = JSON.stringify(Array.from(steps, ([, id]) => id).sort());
-writeFileSync(join(profile, 'settings.json'), JSON.stringify({ 'tarvik.tour.seen': seenSteps }));
+writeFileSync(
+  join(profile, 'settings.json'),
+  JSON.stringify({ 'tarvik.tour.seen': seenSteps, 'tarvik.autosave': 'off' }),
+);
 
 // The browser is driven from outside, over a port that it chooses.
 const browser = join(programs, 'chromium');
@@ -86,7 +97,9 @@ process.on('exit', () => {
   killAll();
   keyring.kill();
   screen.kill();
-  rmSync(root, { recursive: true, force: true, maxRetries: 20 });
+  // What lies there goes with the last that uses it.
+  execFileSync('umount', ['--lazy', root]);
+  rmSync(root, { recursive: true });
 });
 
 /** @param browser its folder: that of a second window on the same profile has a name of its own */
@@ -95,7 +108,9 @@ async function start(browser = 'browser') {
   rmSync(ports, { force: true });
   const env = { ...process.env, ...seen, DISPLAY, SHELL: '/bin/sh', TARVIK_USER_DATA: profile };
   env.PATH = `${programs}:${env.PATH}`;
-  spawn(process.execPath, [resolve('out/main/main.js'), project], { env, stdio: 'ignore', cwd: root, detached: true });
+  const args = [resolve('out/main/main.js'), project];
+  const program = spawn(process.execPath, args, { env, stdio: 'ignore', cwd: root, detached: true });
+  const ended = new Promise((done) => program.once('exit', done));
   while (!existsSync(ports) || !readFileSync(ports, 'utf8').includes('\n')) await sleep(50);
   const driver = await chromium.connectOverCDP(`http://127.0.0.1:${readFileSync(ports, 'utf8').split('\n')[0]}`, {
     timeout: 120_000,
@@ -110,7 +125,51 @@ async function start(browser = 'browser') {
     await sleep(50);
   page.setDefaultTimeout(60_000);
   await page.locator('.statusbar').waitFor();
-  return { driver, page };
+  return { driver, page, program, ended };
+}
+
+/** Not a byte more has room on the disk for so long (ms). */
+async function fillDisk(duration) {
+  const filler = join(root, 'filler');
+  const file = openSync(filler, 'w');
+  for (const until = Date.now() + duration; Date.now() < until; await sleep(20)) {
+    // What others delete meanwhile leaves no room either.
+    for (const size of [2 ** 20, 1]) {
+      try {
+        while (writeSync(file, Buffer.alloc(size)) > 0);
+      } catch (error) {
+        if (error.code !== 'ENOSPC') throw error;
+      }
+    }
+  }
+  closeSync(file);
+  rmSync(filler);
+}
+
+/** As people end it. It may ask about what runs, and about nothing that was written. */
+const ENDS = {
+  'closed the window': ({ page }) => page.evaluate(() => globalThis.tarvik.window.close()),
+  'logged out': async ({ program }) => program.kill('SIGTERM'),
+  async 'loaded the window anew, and closed it'(window) {
+    await window.page.evaluate(() => void setTimeout(() => location.reload()));
+    await sleep(random(0, 3_000));
+    await window.page.locator('.statusbar').waitFor();
+    await ENDS['closed the window'](window);
+  },
+};
+
+async function endAsAPerson(window, how) {
+  await ENDS[how](window);
+  const question = window.page.locator('dialog:modal').last();
+  const isOver = window.ended.then(() => true);
+  while (!(await Promise.race([isOver, sleep(250, false)]))) {
+    const text = await question.innerText({ timeout: 100 }).catch(() => '');
+    if (/saving|writing/.test(text)) fail(`${how}, and was asked: ${text}`);
+    await question
+      .getByRole('button', { name: /^Close / })
+      .click({ timeout: 500 })
+      .catch(() => {});
+  }
 }
 
 /** All that belongs to this profile, at once: nothing has the time to save. */
@@ -161,6 +220,19 @@ const places = {
   'a long file': {
     open: (page) => toFile(page, 'long.txt'),
     read: (page) => savedText(page, 'long.txt'),
+  },
+  'a file in conflict': {
+    async open(page) {
+      await toFile(page, 'disputed.txt');
+      await page.keyboard.press('Control+Home');
+      await page.keyboard.press('End');
+    },
+    async read(page) {
+      await toFile(page, 'disputed.txt');
+      if (readFileSync(path('disputed.txt'), 'utf8') !== theirs())
+        fail('what others wrote in conflict is another text');
+      return page.locator('.monaco-editor .view-lines').first().innerText();
+    },
   },
   'a commit message': {
     async open(page) {
@@ -249,6 +321,9 @@ const places = {
     },
   },
 };
+/** Of the file in conflict. */
+let theirLines = 0;
+const theirs = () => `theirs ${theirLines}\ntwo\n`;
 const unwrapped = (text = '') => text.replace(/\s*\n\s*/g, '');
 
 /** Whatever the editor has after the start is saved, and read from the disk. */
@@ -270,6 +345,10 @@ async function savedText(page, name) {
 const random = (least, most) => least + Math.random() * (most - least);
 const written = Object.fromEntries(Object.keys(places).map((place) => [place, []]));
 let [count, failures] = [0, 0];
+function fail(text) {
+  failures += 1;
+  console.error(text);
+}
 
 /** Into files it is no second window that writes beside the first, but another program. */
 const ELSEWHERE = ['a commit message', 'a comment'];
@@ -289,45 +368,71 @@ async function write(page, until, among = Object.keys(places)) {
   }
 }
 
-async function check(page, round, killed) {
+/**
+ * @param round its number and its end
+ * @param safe what had been written by then is to be found again
+ */
+async function check(page, round, safe) {
   for (const [place, { read }] of Object.entries(places)) {
-    const due = written[place].filter(({ at }) => killed - at > SAFE).map(({ word }) => word);
+    const due = written[place].filter(({ at }) => at < safe).map(({ word }) => word);
     if (written[place].length === 0) continue;
     const text = await read(page, due);
     const times = (word) => text.split(word).length - 1;
     const lost = due.filter((word) => times(word) === 0);
     const twice = written[place].map(({ word }) => word).filter((word) => times(word) > 1);
     if (lost.length + twice.length > 0) {
-      failures += 1;
-      console.error(
-        `Round ${round}, ${place}: lost ${lost.join(' ') || 'nothing'}, twice ${twice.join(' ') || 'nothing'}`,
-      );
+      fail(`${round}, ${place}: lost ${lost.join(' ') || 'nothing'}, twice ${twice.join(' ') || 'nothing'}`);
       if (text.length < 3_000) console.error(text);
     }
     written[place] = written[place].filter(({ word }) => times(word) === 1).map(({ word }) => ({ word, at: 0 }));
   }
 }
 
-let { driver, page } = await start();
+let window = await start();
 // The worktree's agent begins by itself.
-await reads(page);
+await reads(window.page);
 await sleep(4_000);
+const chooseAutosave = (on) =>
+  window.page.evaluate((on) => localStorage.setItem('tarvik.autosave', on ? 'on' : 'off'), on);
+await places['a file in conflict'].open(window.page);
+await window.page.keyboard.type('mine ');
+writeFileSync(path('disputed.txt'), theirs());
+await window.page.getByText('Changed on disk, and unsaved here').first().waitFor();
 
+const hows = Object.keys(ENDS);
 for (let round = 1; round <= ROUNDS; round++) {
   const other = round % 3 === 0 ? await start('browser-2') : null;
+  const how = round % 2 === 0 ? hows[(round / 2) % hows.length] : null;
   const until = Date.now() + random(6_000, 25_000);
   const tell = (error) => Date.now() < until && console.error(`Round ${round}: ${error}`);
-  const writing = [write(page, until).catch(tell), other && write(other.page, until, ELSEWHERE).catch(tell)];
-  while (Date.now() < until) await sleep(10);
-  const killed = Date.now();
+  const writing = [write(window.page, until).catch(tell), other && write(other.page, until, ELSEWHERE).catch(tell)];
+  let [fullFrom, fullUntil] = [0, 0];
+  while (Date.now() < until) {
+    await sleep(random(0, 6_000));
+    if (Date.now() > until) break;
+    writeFileSync(path('disputed.txt'), (theirLines++, theirs()));
+    fullFrom = Date.now();
+    await fillDisk(Math.min(random(500, 3_000), until - fullFrom));
+    fullUntil = Date.now();
+  }
+  const ended = Date.now();
+  if (how) {
+    await Promise.all(writing);
+    for (const one of [other, window]) if (one) await endAsAPerson(one, how);
+  }
   killAll();
   await Promise.all(writing);
-  for (const window of [driver, other?.driver]) await window?.close().catch(() => {});
-  ({ driver, page } = await start());
-  await check(page, round, killed);
+  for (const one of [window, other]) await one?.driver.close().catch(() => {});
+  window = await start();
+  // What nothing had room for was nowhere until it had.
+  await check(
+    window.page,
+    `Round ${round}, ${how ?? 'killed'}`,
+    how ? ended : (ended - fullUntil > SAFE ? ended : fullFrom) - SAFE,
+  );
   // The next one begins with the other setting.
-  await page.evaluate((on) => localStorage.setItem('tarvik.autosave', on ? 'on' : 'off'), round % 2 === 0);
-  if (round % 10 === 0) console.log(`${round} times killed and started, ${count} words, ${failures} faults`);
+  await chooseAutosave(round % 2 === 0);
+  if (round % 10 === 0) console.log(`${round} times ended and started, ${count} words, ${failures} faults`);
 }
-console.log(`${ROUNDS} times killed and started, ${count} words written, ${failures} faults`);
+console.log(`${ROUNDS} times ended and started, ${count} words written, ${failures} faults`);
 process.exit(failures > 0 ? 1 : 0);

@@ -182,6 +182,7 @@ export class FileOnDisk {
       // Also when it was saved: theirs went over it.
       tab.dirty = true;
       this.#told = file.stamp.hash;
+      this.kept.contest(base);
       return;
     }
     this.#told = null;

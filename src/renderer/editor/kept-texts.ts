@@ -19,6 +19,8 @@ export class KeptText {
   /** How many of them are on their way to the main process, or there; null: it has none of this text. */
   #sent: number | null = null;
   #isUndone = false;
+  /** In a conflict: what both began with, where that is older than the last text that stood in the file. */
+  #origin: string | null = null;
   /** Changes whenever it is told all anew: what it answers about the time before does not matter any more. */
   #beginning = 0;
 
@@ -46,7 +48,8 @@ export class KeptText {
     tab.isKept = true;
     if (!this.#typed) {
       this.flush();
-      this.#beginWith(editsBetween(plainText(tab.baseline), plainText(tab.content)));
+      const before = this.#origin ?? tab.baseline;
+      this.#beginWith(editsBetween(plainText(before), plainText(tab.content)), this.#origin);
     }
     const typed = this.#typed!;
     const isUndone = tab.standing === 'undone';
@@ -58,23 +61,27 @@ export class KeptText {
   }
 
   async #send(typed: Typed[]): Promise<void> {
-    const { path, stamp } = this.tab;
     const [sent, beginning] = [this.#sent, this.#beginning];
     if (sent === null) return this.#begin(typed);
     this.#sent = typed.length;
     // Also without a new letter: a connection that was lost may have taken the last ones along.
-    const adding = tarvik.keeper.addTyped(path, stamp?.hash ?? '', sent, typed.slice(sent));
+    const adding = tarvik.keeper.addTyped(this.tab.path, this.#hash, sent, typed.slice(sent));
     // There it follows on nothing.
     if ((await handedOver(adding)) === false && beginning === this.#beginning) await this.#begin(typed);
   }
 
-  /** @param withText others have written the file since, and this is all that is left of what one began with */
-  async #begin(typed: Typed[], withText = false): Promise<void> {
-    const { path, baseline, stamp } = this.tab;
+  /** Of the text that one began with, as a file had it; empty where none had. */
+  get #hash(): string {
+    return this.#origin === null ? (this.tab.stamp?.hash ?? '') : '';
+  }
+
+  /** @param withText no file has what one began with, and this is all that is left of it */
+  async #begin(typed: Typed[], withText = this.#hash === ''): Promise<void> {
+    const { path, baseline } = this.tab;
     const beginning = ++this.#beginning;
     this.#sent = typed.length;
-    const text = withText ? [baseline] : [];
-    const isKnown = await handedOver(tarvik.keeper.beginTyped(path, stamp?.hash ?? '', [...typed], ...text));
+    const text = withText ? [this.#origin ?? baseline] : [];
+    const isKnown = await handedOver(tarvik.keeper.beginTyped(path, this.#hash, [...typed], ...text));
     if (isKnown === false && !withText && beginning === this.#beginning) await this.#begin(typed, true);
   }
 
@@ -97,8 +104,15 @@ export class KeptText {
     if (this.#typed) this.drop();
   }
 
-  #beginWith(typed: Typed[] | null): void {
+  /** Others wrote over lines that were typed here. They may have been saved by then, and stand nowhere else now. */
+  contest(origin: string): void {
+    const next = origin === this.tab.baseline ? null : origin;
+    if (next !== this.#origin) this.#beginWith(null, next);
+  }
+
+  #beginWith(typed: Typed[] | null, origin: string | null = null): void {
     this.#typed = typed;
+    this.#origin = origin;
     this.#sent = null;
     this.#isUndone = false;
     this.#beginning += 1;

@@ -38,15 +38,15 @@ const after = (ms = 0) => new Promise((resolve) => setTimeout(resolve, ms));
 const stampOf = ({ text, at }: { text: string; at: number }) => ({ len: text.length, modifiedMs: at, hash: text });
 
 /** What was typed, as the main process has it: here the hash of a text is the text itself. */
-const kept = new Map<string, { baseline: string; typed: Typed[] }>();
+const kept = new Map<string, { hash: string; baseline: string; typed: Typed[] }>();
 const keeper = {
-  async beginTyped(path: string, baseline: string, typed: Typed[]) {
-    kept.set(path, { baseline, typed: structuredClone(typed) });
+  async beginTyped(path: string, hash: string, typed: Typed[], baseline = hash) {
+    kept.set(path, { hash, baseline, typed: structuredClone(typed) });
     return true;
   },
-  async addTyped(path: string, baseline: string, after: number, typed: Typed[]) {
+  async addTyped(path: string, hash: string, after: number, typed: Typed[]) {
     const known = kept.get(path);
-    if (known?.baseline !== baseline || known.typed.length !== after) return false;
+    if (known?.hash !== hash || known.typed.length !== after) return false;
     return known.typed.push(...structuredClone(typed)) > 0;
   },
   dropTyped: async (path: string) => void kept.delete(path),
@@ -208,7 +208,7 @@ test('whoever types without a pause, or saves by hand, loses no more than a mome
 
 test('a file that several ask for at once is read and taken up once', async () => {
   disk.write('/a', 'text');
-  kept.set('/a', { baseline: 'text', typed: [[4, 0, '1']] });
+  kept.set('/a', { hash: 'text', baseline: 'text', typed: [[4, 0, '1']] });
   for (let times = 0; times < 3; times++) void app.documents.openFile('/a');
   await later(10);
   // A second taking up would end what is typed into the first meanwhile.
@@ -655,6 +655,25 @@ test('a file closed while it is compared with the disk, and opened again, is sav
   a!.type('1');
   await later(2_000);
   expect([disk.files.get('/a')!.text, dirty()]).toEqual(['text1', []]);
+});
+
+test('words that others wrote over right after their save outlive the page, too', async () => {
+  const [a] = await open('/a');
+  a!.type('1');
+  await later(1_100);
+  expect(disk.files.get('/a')!.text).toBe('text1');
+  writeOutside('/a', 'their text');
+  await later(1_100);
+  const { content, standing } = app.documents.documentOf('/a')!;
+  expect([content, standing]).toEqual(['text1', 'conflict']);
+  for (let starts = 2; starts > 0; starts--) {
+    openTexts.clear();
+    vi.clearAllTimers();
+    app = newApp(bridge);
+    void app.documents.openFile('/a');
+    await later(10);
+    expect(app.documents.documentOf('/a')).toMatchObject({ content: 'text1', standing: 'conflict' });
+  }
 });
 
 test('a window with text that cannot be saved closes without a question, for the text is kept by then', async () => {
