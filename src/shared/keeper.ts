@@ -48,6 +48,7 @@ const reviews: Each = (older, newer) => ({
 });
 
 const PLACES = {
+  'tarvik.agents.unsent.': (_older, newer) => newer,
   'tarvik.chats.draft.': below,
   'tarvik.chats.pictures.': asJson(lists),
   'tarvik.chats.sent.': asJson(lists),

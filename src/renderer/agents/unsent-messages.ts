@@ -7,7 +7,10 @@ import { readAgentScreen } from '../../shared/agent-screen.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import { setSessionHooks, unsentIn } from '../terminals/sessions.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
+import { UNSENT, unsentAt } from '../terminals/stored-shells.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
+import { placesFrom } from '../state/keeper.ts';
+import { removeText } from '../state/storage.ts';
 import type { AgentTyping } from './agent-typing.svelte.ts';
 
 /** So long (ms) after a key the screen is looked at, and again until the agent has drawn what was typed. */
@@ -33,6 +36,10 @@ export class UnsentMessages {
   }
 
   start(): void {
+    const shells = [...this.terminals.shells, ...this.terminals.pendingShells.values()];
+    const known = new Set(shells.map(({ key }) => key && unsentAt(key)));
+    // Those of another window have theirs in what its browser stores.
+    for (const place of placesFrom(UNSENT)) if (!known.has(place)) removeText(place);
     // After a reload it still stands there.
     for (const { id, message, awaits } of this.terminals.shells) if (message && !awaits) unsentIn(id).text = message;
     setSessionHooks({

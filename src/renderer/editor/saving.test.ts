@@ -51,6 +51,7 @@ const keeper = {
   },
   dropTyped: async (path: string) => void kept.delete(path),
   moved: async () => {},
+  typedFiles: async () => [...kept.keys()],
   async versions(path: string) {
     const { baseline, typed } = kept.get(path) ?? {};
     if (!typed) return [];
@@ -727,6 +728,22 @@ test.each([
   void app.documents.openFile('/a');
   await later(10);
   expect(app.documents.documentOf('/a')!.content).toBe('anew');
+});
+
+test('what was kept of a file without a tab gets one in its checkout, or, where its folder has gone, in any', async () => {
+  const typed: Typed[] = [[0, 0, 'my ']];
+  for (const path of ['/here/a', '/here/open', '/gone/b', '/other/c'])
+    kept.set(path, { hash: 'text', baseline: 'text', typed: [...typed] });
+  for (const path of ['/here', '/other', '/here/a', '/here/open', '/other/c']) disk.write(path, 'text');
+  app.folder.moveTo({ rootPath: '/here' } as OpenedWorkspace);
+  app.sections.activate('/here');
+  void app.documents.openFile('/here/open');
+  await later(10);
+  void app.saving.showKept('/here');
+  await later(10);
+  expect(tabs().sort()).toEqual(['/gone/b', '/here/a', '/here/open']);
+  expect(app.panes.activeTabId).toBe('/here/open');
+  expect(app.documents.documentOf('/gone/b')).toMatchObject({ content: 'my text', standing: 'deleted' });
 });
 
 test('a conflict settled in part outlives the window without a question, and a settled one does not open again', async () => {

@@ -34,6 +34,8 @@ export class Shell {
   conversation = $state<string | null>(null);
   /** What somebody has begun to write to its agent, as long as that shows it. */
   message = '';
+  /** Names it in every launch. */
+  key: string = crypto.randomUUID();
   /** What it was in the last launch, until its agent has taken up its conversation. */
   resuming = $state.raw<StoredShell | null>(null);
   awaits: Step | null = null;
@@ -60,6 +62,7 @@ export class Shell {
     this.agent = stored?.agent ?? null;
     this.conversation = stored?.session ?? null;
     this.message = stored?.message ?? '';
+    this.key = stored?.key ?? this.key;
     this.awaits = stored?.awaits ?? null;
     if (this.awaits === 'command' || this.awaits === 'agent') this.resuming = stored;
   }
@@ -128,12 +131,12 @@ export class Shell {
 
   /** What it takes to start it again in the next launch. */
   get stored(): StoredShell {
-    const { cwd, title, agent, conversation, place, message, awaits } = this;
+    const { cwd, title, agent, conversation, place, message, key, awaits } = this;
     // An agent that has gone on in another worktree still tells the folder that it came from.
     const folder = place !== cwd && (agent === null || inside(place, cwd)) ? { folder: place } : {};
     // Whoever quits before its agent is back finds it the next time.
     const now = { cwd, ...folder, title, agent, session: conversation, ...(message && { message }) };
-    return { ...(this.resuming ?? now), ...(awaits && { awaits }) };
+    return { ...(this.resuming ?? now), ...((this.awaitedAgent || message) && { key }), ...(awaits && { awaits }) };
   }
 }
 

@@ -1,6 +1,7 @@
 /** What is kept of each shell tab, so that the next launch can start its shell again in the same place. */
 import { inside, movedPath } from '../../shared/paths.ts';
-import { isRecord } from '../state/storage.ts';
+import type { Place } from '../../shared/keeper.ts';
+import { isRecord, readText } from '../state/storage.ts';
 
 export const SHELLS_KEY = 'tarvik.shells.restore';
 const MAX_STORED_SHELLS = 200;
@@ -21,8 +22,14 @@ export type StoredShell = {
   session: string | null;
   /** What somebody has begun to write to that agent. */
   message?: string;
+  /** Names it in every launch, so that a browser whose disk is full loses no word of that. */
+  key?: string;
   awaits?: Step;
 };
+
+export const UNSENT = 'tarvik.agents.unsent.';
+/** Where what is written to the agent of a shell is kept. */
+export const unsentAt = (key: string): Place => `${UNSENT}${key}`;
 
 export function isSessionId(value: unknown): value is string {
   return typeof value === 'string' && SESSION.test(value);
@@ -59,13 +66,16 @@ export function readStoredShells(text: string | null): Map<string, StoredShell> 
   for (const [id, shell] of Object.entries(stored)) {
     if (shells.size === MAX_STORED_SHELLS) break;
     if (!id || !isRecord(shell) || typeof shell.cwd !== 'string' || !shell.cwd.startsWith('/')) continue;
+    const key = textOr(shell.key, null);
+    const message = (key && readText(unsentAt(key))) ?? textOr(shell.message, null);
     shells.set(id, {
       cwd: shell.cwd,
       ...(typeof shell.folder === 'string' && shell.folder.startsWith('/') && { folder: shell.folder }),
       title: textOr(shell.title, 'Terminal'),
       agent: textOr(shell.agent, null),
       session: isSessionId(shell.session) ? shell.session : null,
-      ...(typeof shell.message === 'string' && shell.message && { message: shell.message }),
+      ...(message && { message }),
+      ...(key && { key }),
       ...(STEPS.some((step) => step === shell.awaits) && { awaits: shell.awaits as Step }),
     });
   }

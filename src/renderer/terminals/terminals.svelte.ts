@@ -26,14 +26,23 @@ import { outOfSight } from '../state/background-pace.ts';
 import { Listeners } from '../state/listeners.ts';
 import type { Folder } from '../state/folder.svelte.ts';
 import type { RestoredWindow } from '../state/restored-window.ts';
-import { writeText } from '../state/storage.ts';
+import { removeText, writeText } from '../state/storage.ts';
 import { inside, movedPath } from '../../shared/paths.ts';
 import type { Displaced } from '../worktrees/displaced.ts';
 import { deepest, type Worktrees } from '../worktrees/worktrees.svelte.ts';
 import type { Tour } from '../tour/tour.svelte.ts';
 import { awaitCommand, disposeTerminal, setSessionHooks, unsentIn } from './sessions.ts';
 import { type AgentShell, type ClaudeShell, hasAgent, hasClaude, Shell } from './shell.svelte.ts';
-import { goesOn, movedShell, packShells, SHELLS_KEY, type Step, type StoredShell, takenIn } from './stored-shells.ts';
+import {
+  goesOn,
+  movedShell,
+  packShells,
+  SHELLS_KEY,
+  type Step,
+  type StoredShell,
+  takenIn,
+  unsentAt,
+} from './stored-shells.ts';
 
 /** How long output of unseen shells gathers before views are told. */
 const UNREAD_TICK = 500;
@@ -380,6 +389,8 @@ export class Terminals {
   }
 
   removeTerminal(id: string, how: 'closed' | 'exited' = 'closed'): void {
+    const key = (this.shell(id) ?? this.pendingShell(id))?.key;
+    if (key && how === 'closed') removeText(unsentAt(key));
     this.shells = this.shells.filter((shell) => shell.id !== id);
     this.forgetPending(id);
     this.sections.removeEverywhere(id);
@@ -405,13 +416,18 @@ export class Terminals {
     else this.notice.refuse('That file is outside the project');
   }
 
-  #add(session: TerminalSession, resuming: StoredShell | null = null, message = ''): void {
+  #add(
+    session: TerminalSession,
+    resuming: StoredShell | null = null,
+    { message = '', key }: Partial<StoredShell> = {},
+  ): void {
     this.terminalError = null;
     const shell = new Shell(session);
     shell.startedAt = performance.now();
     shell.begin();
     shell.resuming = resuming;
     shell.message = message;
+    shell.key = key ?? shell.key;
     shell.awaits = resuming ? 'command' : message ? 'message' : null;
     this.shells = [...this.shells, shell];
     this.watchTerminals();
@@ -485,6 +501,8 @@ export class Terminals {
     const awaits = shell.awaits && shell.awaits !== 'message' ? shell.awaits : isOwed ? 'message' : null;
     if (shell.message === message && shell.awaits === awaits) return;
     shell.message = message;
+    if (message) writeText(unsentAt(shell.key), message);
+    else removeText(unsentAt(shell.key));
     shell.awaits = awaits;
     if (shell.resuming) shell.resuming = { ...shell.resuming, message };
     this.sections.persistLayout();
@@ -557,7 +575,7 @@ export class Terminals {
     const wanted = section !== undefined && this.pendingShells.has(tab) && hasItem(section.tree, tab);
     if (created.ok && wanted) {
       const { id } = created.session;
-      this.#add({ ...created.session, cwd: shell.cwd }, shell.agent ? shell : null, shell.message);
+      this.#add({ ...created.session, cwd: shell.cwd }, shell.agent ? shell : null, shell);
       this.sections.amend(root, { tree: renameItem(section.tree, tab, id) });
       this.#handEarly(id, tab, goesOn(shell));
       this.restored.tell(id, shell);

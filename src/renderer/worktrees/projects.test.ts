@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { allGroups, type PaneItem } from '../panes/layout-tree.ts';
+import { writeText } from '../state/storage.ts';
 import { newApp } from '../state/testing.ts';
+import { unsentAt } from '../terminals/stored-shells.ts';
 
 beforeEach(() => {
   localStorage.clear();
@@ -474,7 +476,8 @@ describe('what is stored', () => {
     app.docks.setDockWidth('left', 300);
     app.sections.activate('/r');
     const stored = JSON.parse(localStorage.getItem('tarvik.shells.restore')!);
-    expect(stored).toEqual({ 'term-1': { cwd: '/r', title: 'zsh', agent: 'codex', session: null } });
+    const key = expect.any(String);
+    expect(stored).toEqual({ 'term-1': { cwd: '/r', title: 'zsh', agent: 'codex', session: null, key } });
     expect(localStorage.getItem('tarvik.layout')).not.toContain('ended');
 
     app.sections.quitting = true;
@@ -482,8 +485,11 @@ describe('what is stored', () => {
     app.sections.persistLayout();
     expect(localStorage.getItem('tarvik.layout')).toContain('term-1');
 
+    // The browser may have no room for what was written to its agent since.
+    writeText(unsentAt(stored['term-1'].key), 'half a message');
     const next = newApp();
     expect([next.sections.leftWidth, ...next.terminals.pendingShells.keys()]).toEqual([300, 'restored-1']);
+    expect(next.terminals.pendingShell('restored-1')!.message).toBe('half a message');
     next.sections.activate('');
     expect(localStorage.getItem('tarvik.layout')).toContain('restored-1');
   });
