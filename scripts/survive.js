@@ -50,9 +50,7 @@ const line = (at) => `line ${at} of a text that nobody changes`;
 git('init', '--quiet', '--initial-branch=main');
 const long = Array.from({ length: 12_000 }, (_, at) => line(at)).join('\n');
 const texts = { 'short.txt': 'begin\n', 'long.txt': long, 'said.txt': 'one\ntwo\n', 'disputed.txt': 'one\ntwo\n' };
-for (const [name, text] of Object.entries(texts)) {
-  writeFileSync(path(name), text);
-}
+for (const [name, text] of Object.entries(texts)) writeFileSync(path(name), text);
 const version = (word) => {
   writeFileSync(path('both.txt'), `first\n${word}\nlast\n`);
   git('add', '.');
@@ -392,8 +390,6 @@ let window = await start();
 // The worktree's agent begins by itself.
 await reads(window.page);
 await sleep(4_000);
-const chooseAutosave = (on) =>
-  window.page.evaluate((on) => localStorage.setItem('tarvik.autosave', on ? 'on' : 'off'), on);
 await places['a file in conflict'].open(window.page);
 await window.page.keyboard.type('mine ');
 writeFileSync(path('disputed.txt'), theirs());
@@ -407,10 +403,9 @@ for (let round = 1; round <= ROUNDS; round++) {
   const tell = (error) => Date.now() < until && console.error(`Round ${round}: ${error}`);
   const writing = [write(window.page, until).catch(tell), other && write(other.page, until, ELSEWHERE).catch(tell)];
   let [fullFrom, fullUntil] = [0, 0];
-  while (Date.now() < until) {
-    await sleep(random(0, 6_000));
-    if (Date.now() > until) break;
-    writeFileSync(path('disputed.txt'), (theirLines++, theirs()));
+  for (await sleep(random(0, 6_000)); Date.now() < until; await sleep(random(0, 6_000))) {
+    theirLines += 1;
+    writeFileSync(path('disputed.txt'), theirs());
     fullFrom = Date.now();
     await fillDisk(Math.min(random(500, 3_000), until - fullFrom));
     fullUntil = Date.now();
@@ -424,14 +419,11 @@ for (let round = 1; round <= ROUNDS; round++) {
   await Promise.all(writing);
   for (const one of [window, other]) await one?.driver.close().catch(() => {});
   window = await start();
-  // What nothing had room for was nowhere until it had.
-  await check(
-    window.page,
-    `Round ${round}, ${how ?? 'killed'}`,
-    how ? ended : (ended - fullUntil > SAFE ? ended : fullFrom) - SAFE,
-  );
-  // The next one begins with the other setting.
-  await chooseAutosave(round % 2 === 0);
+  // A person's end waits until all is safe. What had no room on the disk was nowhere until it had.
+  const safe = how ? ended : (ended - fullUntil > SAFE ? ended : fullFrom) - SAFE;
+  await check(window.page, `Round ${round}, ${how ?? 'killed'}`, safe);
+  // For the next one.
+  await window.page.evaluate((on) => localStorage.setItem('tarvik.autosave', on), Math.random() < 0.5 ? 'on' : 'off');
   if (round % 10 === 0) console.log(`${round} times ended and started, ${count} words, ${failures} faults`);
 }
 console.log(`${ROUNDS} times ended and started, ${count} words written, ${failures} faults`);
