@@ -157,5 +157,10 @@ test('what is in no file when everything ends is there again, and takes the next
   await page.keyboard.press('Home');
   await page.keyboard.type('still-');
   await expect.poll(text).toBe('still-my-first');
+
+  // Nobody is asked: it would stay, with a question.
+  expect(await program.quit()).toBe(0);
+  page = await program.open(await program.start());
+  await expect.poll(text).toBe('still-my-first');
   expect(existsSync(file)).toBe(false);
 });
