@@ -6,7 +6,7 @@
 import type { Place } from '../../shared/keeper.ts';
 import { plainText } from '../../shared/disk-form.ts';
 import { addEdit, type Edit, type KeptVersion, type Typed } from '../../shared/typed-text.ts';
-import { handedOver } from '../state/keeper.ts';
+import { handedOver, storedWith } from '../state/keeper.ts';
 import { isRecord, readText, removeText } from '../state/storage.ts';
 import { type DocumentTab, missingAs } from './documents.ts';
 import { joinChanges } from './joined-changes.ts';
@@ -56,7 +56,7 @@ export class KeptText {
     if (isUndone !== this.#isUndone) typed.push(isUndone ? 'undone' : 'redone');
     this.#isUndone = isUndone;
     typed.push(...marks);
-    void this.#send(typed);
+    storedWith(this.#send(typed));
     return typed;
   }
 

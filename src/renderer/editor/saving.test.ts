@@ -40,8 +40,12 @@ const stampOf = ({ text, at }: { text: string; at: number }) => ({ len: text.len
 /** What was typed, as the main process has it: here the hash of a text is the text itself. */
 const kept = new Map<string, { hash: string; baseline: string; typed: Typed[] }>();
 const keeper = {
-  async beginTyped(path: string, hash: string, typed: Typed[], baseline = hash) {
-    kept.set(path, { hash, baseline, typed: structuredClone(typed) });
+  async beginTyped(path: string, hash: string, typed: Typed[], baseline?: string) {
+    const isKnown = [disk.files.get(path)?.text, kept.get(path)?.hash].includes(hash);
+    if (baseline === undefined && !isKnown) return false;
+    // A whole text takes a moment.
+    if (baseline !== undefined) await after();
+    kept.set(path, { hash, baseline: baseline ?? hash, typed: structuredClone(typed) });
     return true;
   },
   async addTyped(path: string, hash: string, after: number, typed: Typed[]) {
@@ -678,7 +682,7 @@ test('words that others wrote over right after their save outlive the page, too'
 });
 
 test('a window with text that cannot be saved closes without a question, for the text is kept by then', async () => {
-  const [a] = await open('/a');
+  const [a, b] = await open('/a', '/b');
   a!.type('1');
   disk.refuses = '/a';
   const leaving = app.saving.prepareToLeave('window');
@@ -688,6 +692,14 @@ test('a window with text that cannot be saved closes without a question, for the
     null,
     [{ baseline: 'text', content: 'text1' }],
   ]);
+
+  // Nobody else has the text that it was typed into.
+  b!.type('1');
+  disk.write('/b', 'theirs');
+  app.documents.documentOf('/b')!.standing = 'conflict';
+  const isKept = app.saving.prepareToLeave('window').then(() => kept.get('/b')?.baseline);
+  await later(10);
+  expect(await isKept).toBe('text');
 });
 
 test.each([

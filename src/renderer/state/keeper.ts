@@ -63,6 +63,11 @@ export function stored(): Promise<unknown> {
   return last;
 }
 
+/** What `stored` waits for, too: it may take more than one answer. */
+export function storedWith(work: Promise<unknown>): void {
+  last = Promise.allSettled([last, work]);
+}
+
 /** Whether something that was written here has not been answered yet. */
 export const isSending = (): boolean => sent > 0 || due.size > 0;
 
@@ -89,7 +94,7 @@ function send(): void {
  * disk refuses it; the window says so. Undefined: it was refused.
  */
 export async function handedOver<Answer>(answer: Promise<Answer>, takesRoom = true): Promise<Answer | undefined> {
-  last = Promise.allSettled([last, answer]);
+  storedWith(answer);
   sent += 1;
   try {
     const given = await answer;
