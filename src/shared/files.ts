@@ -11,6 +11,7 @@ export type FileContent = {
   languageId: string;
   media?: { kind: MediaKind; mime: string; size: number; version: string; url?: string }; // url: for the page
   stamp?: TextStamp; // of a text
+  record?: string; // git's, of the linked worktree in which it lies
   error?: string;
 };
 /**

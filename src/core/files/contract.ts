@@ -24,7 +24,7 @@ export interface FilesCore {
   readFile(path: string, asText?: boolean): Promise<FileContent>;
   /** What stands behind the text that was read before; null when the file is to be read whole. */
   readAdded(path: string, before: TextStamp): Promise<Added | null>;
-  saveFile(path: string, content: string, over?: string): Promise<Saved>;
+  saveFile(path: string, content: string, over?: string, record?: string): Promise<Saved>;
   fileStamps(paths: string[]): Promise<FileStamp[]>;
   listDirectory(folder: string): Promise<DirectoryEntry[]>;
   createFile(path: string): Promise<Outcome>;

@@ -20,6 +20,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import type { Added, FileContent, FileStamp, Saved, TextStamp } from '../../shared/files.ts';
 import { Turns } from '../../shared/turns.ts';
+import { recordAt } from '../git/checkout-folder.ts';
 import { isDiskAway, noteDisk } from './disks.ts';
 import { decode, encode, encodingOf } from './encodings.ts';
 import { failure, NO_PATH } from './failure.ts';
@@ -47,7 +48,8 @@ export const isTemporary = (name: string): boolean => name.startsWith(TEMPORARY)
 export async function readFile(path: string, asText?: boolean): Promise<FileContent> {
   if (typeof path !== 'string' || !isAbsolute(path))
     return { path: String(path), content: '', languageId: 'plaintext', error: NO_PATH };
-  const answer = { path, content: '', languageId: languageFor(path) };
+  const record = recordAt(path);
+  const answer = { path, content: '', languageId: languageFor(path), ...(record !== null && { record }) };
   const name = basename(path);
   try {
     const found = await stat(path);
@@ -101,14 +103,15 @@ function wholeLetters(bytes: Buffer): Buffer {
 
 /**
  * The file holds the whole new text or, whatever goes wrong, the whole old one. With `over`, the hash of a text, only
- * that text is replaced: any other, and a file that has gone, stays as it is, and the answer says `changed`.
+ * that text is replaced: any other, and a file that has gone, stays as it is, and the answer says `changed`. So it does
+ * where another worktree stands than the one with that `record`: both may hold the same text.
  */
-export async function saveFile(path: string, content: string, over?: string): Promise<Saved> {
+export async function saveFile(path: string, content: string, over?: string, record?: string): Promise<Saved> {
   if (typeof path !== 'string' || !isAbsolute(path)) return { ok: false, error: NO_PATH };
   if (typeof content !== 'string') return { ok: false, error: 'There is no text to save.' };
   try {
     const target = realPath(path);
-    return await writerOf(target).next(() => replaceText(path, target, content, over));
+    return await writerOf(target).next(() => replaceText(path, target, content, over, record));
   } catch (error) {
     return { ok: false, error: failure(path, 'saved', error) };
   }
@@ -143,10 +146,18 @@ function writerOf(target: string): Writer {
   return writer;
 }
 
-async function replaceText(path: string, target: string, content: string, over?: string): Promise<Saved> {
+async function replaceText(
+  path: string,
+  target: string,
+  content: string,
+  over?: string,
+  record?: string,
+): Promise<Saved> {
   const name = basename(path);
+  const isMeant = () => record === undefined || recordAt(path) === record;
   const found = await stat(target).catch(() => null);
   if (!found) {
+    if (!isMeant()) return { ok: false, changed: true, error: `The worktree of ${name} is no longer there.` };
     if (over !== undefined) return { ok: false, changed: true, error: `${name} is no longer there.` };
     if (isDiskAway(target)) throw new Error('its disk is not there');
     // The whole folder may have gone, and this text is all that is left of it.
@@ -161,13 +172,13 @@ async function replaceText(path: string, target: string, content: string, over?:
     if (!encoding) return { ok: false, error: `${name} is not a text file, so it was left as it is.` };
     const bytes = encode(content, encoding);
     const known = await stampOf(before, stats);
-    if (before.equals(bytes)) return { ok: true, stamp: known };
+    if (before.equals(bytes) && isMeant()) return { ok: true, stamp: known };
     const changed = { ok: false, changed: true, error: `${name} was changed by another program.` } as const;
     const writer = writerOf(target);
     const isOurs = writer.last?.over === over && writer.last?.hash === known.hash;
-    if (over !== undefined && over !== known.hash && !isOurs) return changed;
+    if (!isMeant() || (over !== undefined && over !== known.hash && !isOurs)) return changed;
     await access(target, constants.W_OK);
-    const isUntouched = (now: BigIntStats) => over === undefined || isSame(stats, now);
+    const isUntouched = (now: BigIntStats) => isMeant() && (over === undefined || isSame(stats, now));
     // Who watches a file loses sight of it when another takes its place. But what somebody writes at the same moment can
     // only be told from ours if that goes into a file of its own, and so does what may find no room.
     const isReplaced = found.nlink === 1 && (writer.isShared(known) || !(await hasRoom(target, bytes)));

@@ -44,6 +44,23 @@ export function worktreeRecord(checkout: string): string | null {
   return record !== join(checkout, '.git') && basename(dirname(record)) === 'worktrees' ? record : null;
 }
 
+/**
+ * What the record of a linked worktree is known by, wherever its folder goes. A name is given again once it is free;
+ * this file is written when the record is made, and never after.
+ */
+export const recordId = (record: string): string =>
+  `${basename(record)} ${statSync(join(record, 'commondir'), { throwIfNoEntry: false })?.mtimeMs ?? 0}`;
+
+/** That of the linked worktree which holds a path now; null where none does. */
+export function recordAt(path: string): string | null {
+  // A repository that lies in a worktree goes where that goes.
+  for (let folder = path; ; folder = dirname(folder)) {
+    const record = worktreeRecord(folder);
+    if (record !== null) return recordId(record);
+    if (dirname(folder) === folder) return null;
+  }
+}
+
 /** Where git keeps what all checkouts of a repository share: branches, objects, settings. */
 export async function sharedFolderOf(gitFolder: string): Promise<string> {
   try {

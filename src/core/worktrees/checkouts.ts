@@ -1,6 +1,8 @@
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { recordId } from '../git/checkout-folder.ts';
 import { knownRepository, Repository } from '../git/repository.ts';
 
 /** One checkout of a repository, as git has it on record. */
@@ -26,36 +28,58 @@ export async function repositoryOf(folder: string): Promise<Repository | null> {
 
 const kept = new Map<string, { marks: string; checkouts: Checkout[] }>();
 
+/** git moves a folder first and notes it then: for a moment (ms) the worktree seems to be gone. */
+const MOVING_MS = 50;
+/** Somebody may move worktrees all the time. */
+const MOST_READINGS = 5;
+
 /**
  * The repository's own checkout, then the linked ones as git lists them. The list is asked for every few seconds:
  * git runs again only when its records, or the folders they name, have changed.
  */
 export async function listCheckouts(repository: Repository): Promise<Checkout[]> {
-  const records = recordsIn(repository.sharedFolder);
-  const marks = [mtime(join(repository.sharedFolder, 'HEAD')), ...records.map(({ marks }) => marks)].join('\n');
-  const known = kept.get(repository.sharedFolder);
-  if (known?.marks === marks) return known.checkouts;
+  for (let reading = 1; ; reading++) {
+    const records = recordsIn(repository.sharedFolder);
+    const marks = [mtime(join(repository.sharedFolder, 'HEAD')), ...records.map(({ marks }) => marks)].join('\n');
+    const known = kept.get(repository.sharedFolder);
+    if (known?.marks === marks) return known.checkouts;
+    const checkouts = await readCheckouts(repository, records);
+    const isMoving = placesOf(records) !== placesOf(recordsIn(repository.sharedFolder));
+    if (reading < MOST_READINGS && (isMoving || isNewlyGone(checkouts, known?.checkouts))) {
+      await delay(MOVING_MS);
+      continue;
+    }
+    kept.set(repository.sharedFolder, { marks, checkouts });
+    return checkouts;
+  }
+}
+
+async function readCheckouts(repository: Repository, records: WorktreeRecord[]): Promise<Checkout[]> {
   const listed = parseList(await repository.readNames(['worktree', 'list', '--porcelain', '-z']));
   const recorded = listed.map((checkout) => {
     const record = records.find(({ folder }) => folder === checkout.path)?.id;
     return record === undefined || checkout.main ? checkout : { ...checkout, record };
   });
   const checkouts = await Promise.all(recorded.map((checkout) => settled(checkout, repository)));
-  const real = checkouts.filter((checkout) => checkout !== null);
-  kept.set(repository.sharedFolder, { marks, checkouts: real });
-  return real;
+  return checkouts.filter((checkout) => checkout !== null);
 }
+
+const placesOf = (records: WorktreeRecord[]) => records.map(({ id, folder }) => `${id} ${folder}`).join('\n');
+
+const isNewlyGone = (checkouts: Checkout[], before: Checkout[] = []): boolean =>
+  checkouts.some(({ record, prunable }) => prunable && before.some((one) => one.record === record && !one.prunable));
 
 const mtime = (path: string) => statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
 
+type WorktreeRecord = { id: string; folder: string; marks: string };
+
 /** A few small looks, which take far less time than handing each to another thread would. */
-function recordsIn(sharedFolder: string): { id: string; folder: string; marks: string }[] {
+function recordsIn(sharedFolder: string): WorktreeRecord[] {
   return namesIn(join(sharedFolder, 'worktrees')).map((name) => {
     const record = join(sharedFolder, 'worktrees', name);
     // A worktree that is moved is written into the same record.
     const link = resolve(record, linkIn(record));
-    // A name is given again once it is free. This file is written when the record is made, and never after.
-    const id = `${name} ${mtime(join(record, 'commondir'))}`;
+    const id = recordId(record);
     return { id, folder: dirname(link), marks: `${id} ${mtime(record)} ${link} ${existsSync(link)}` };
   });
 }

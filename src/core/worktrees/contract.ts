@@ -22,4 +22,5 @@ export interface WorktreesCore {
   gitWorktreeDiscardIn(repositoryCheckout: string, path: string, force: boolean): Promise<Outcome>;
   gitWorktreeDefaultRoot(repositoryRoot: string): string; // sync
   gitWorktreeTaskPrefix(path: string): string; // sync; of the checkout that holds the path
+  gitWorktreeRecord(path: string): string | null; // sync; of the linked one that holds the path
 }

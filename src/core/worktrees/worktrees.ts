@@ -1,5 +1,6 @@
 import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
+import { recordAt } from '../git/checkout-folder.ts';
 import type { OpenFolder } from '../git/open-folder.ts';
 import { refusals } from '../git/refusals.ts';
 import type { Repository } from '../git/repository.ts';
@@ -57,4 +58,5 @@ export const worktrees = {
     change(await repositoryOf(checkout), (repository) => discardWorktree(repository, path, force)),
   gitWorktreeDefaultRoot: defaultRoot,
   gitWorktreeTaskPrefix: taskPrefix,
+  gitWorktreeRecord: recordAt,
 } satisfies WorktreesCore;

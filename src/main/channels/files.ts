@@ -36,12 +36,14 @@ export function documentHandlers({ native, workspace, media, keeper }: Root): Ha
     },
     readAdded: (filePath, before) => native().readAdded(filePath, before),
     fileStamps: (paths) => native().fileStamps(paths),
-    saveFile: (filePath, content, over: unknown) =>
-      keeper.files.save(filePath, () => native().saveFile(filePath, content, textOf(over) ?? undefined)),
-    async saveTyped(filePath, print: unknown, over: unknown) {
+    saveFile: (filePath, content, over: unknown, record: unknown) =>
+      keeper.files.save(filePath, () =>
+        native().saveFile(filePath, content, textOf(over) ?? undefined, textOf(record) ?? undefined),
+      ),
+    async saveTyped(filePath, print: unknown, over: unknown, record: unknown) {
       const [made, known] = [textOf(print), textOf(over)];
       if (made === null || known === null) return null;
-      return keeper.files.saveTyped(filePath, made, (text) => native().saveFile(filePath, text, known));
+      return keeper.files.saveTyped(filePath, made, (text) => native().saveFile(filePath, text, known, textOf(record) ?? undefined));
     },
   };
 }

@@ -28,9 +28,10 @@ export const documents = {
   ]),
   readAdded: request<(filePath: string, before: TextStamp) => Added | null>('files:added'),
   fileStamps: request<(paths: string[]) => FileStamp[]>('files:stamps'),
-  saveFile: request<(filePath: string, content: string, over?: string) => Saved>('files:save'),
+  /** `record`: of the worktree whose file is meant. */
+  saveFile: request<(filePath: string, content: string, over?: string, record?: string) => Saved>('files:save'),
   /** The same for a text that the keeper has as well, told by its print. Null: it has not, and the text is to be sent. */
-  saveTyped: request<(filePath: string, print: string, over: string) => Saved | null>('files:saveTyped'),
+  saveTyped: request<(filePath: string, print: string, over: string, record?: string) => Saved | null>('files:saveTyped'),
   onFilesChanged: event<(changes: DiskChanges) => void>('fs:changed'),
 };
 
