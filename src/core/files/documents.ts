@@ -157,7 +157,9 @@ async function replaceText(
   const isMeant = () => record === undefined || recordAt(path) === record;
   const found = await stat(target).catch(() => null);
   if (!found) {
-    if (!isMeant()) return { ok: false, changed: true, error: `The worktree of ${name} is no longer there.` };
+    // Of one that was removed nothing is left but this text.
+    if (!isMeant() && recordAt(path) !== null)
+      return { ok: false, changed: true, error: `The worktree of ${name} is no longer there.` };
     if (over !== undefined) return { ok: false, changed: true, error: `${name} is no longer there.` };
     if (isDiskAway(target)) throw new Error('its disk is not there');
     // The whole folder may have gone, and this text is all that is left of it.

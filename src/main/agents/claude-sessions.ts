@@ -1,14 +1,13 @@
 /** Claude Code's conversations: those of a folder, to be resumed, and the one that a process is in. */
-import { existsSync } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { folderOf } from '../../hosts/terminal/process-table.ts';
 import type { ClaudeSession, ClaudeSessionRef } from '../../shared/agent-sessions.ts';
 import { type ChatMode, isChatMode } from '../../shared/chats.ts';
 import { agentHomes, type Fields, fieldsOf, parseFields, readRange, textIn } from './agent-files.ts';
 import { claudeRecord, conversationsFolder, liveRecords } from './claude-records.ts';
 import { givenSessions } from './given-sessions.ts';
+import { folderNow } from './named-folders.ts';
 
 const HEAD_BYTES = 48 * 1024;
 const TAIL_BYTES = 64 * 1024;
@@ -23,8 +22,7 @@ export async function claudeSessionOf(pid: number, home = agentHomes().claude): 
   const record = await claudeRecord(home, pid);
   if (!record) return null;
   const { sessionId: id, startedAt } = record;
-  // An agent may go on in another folder than its process. Of one that somebody has moved only the system knows.
-  const cwd = existsSync(record.cwd) ? record.cwd : (folderOf(pid) ?? record.cwd);
+  const cwd = folderNow(pid, record.cwd);
   return { id, cwd, ...(startedAt && { startedAt }) };
 }
 

@@ -64,6 +64,16 @@ export function worktreeHandlers(root: Root): Handlers<typeof declared> {
       if (folder === null || text === null) return { ok: false, error: 'That is not a worktree.' };
       return worktrees.rename(folder, text);
     },
+    follow: async (now: unknown) => {
+      const pairs = Array.isArray(now) ? now.filter(Array.isArray) : [];
+      await worktrees.follow(
+        new Map(pairs.flatMap(([from, to]) => (textOf(from) === null ? [] : [[from as string, textOf(to)]]))),
+      );
+    },
+    recordAt: (folder: unknown) => {
+      const path = absolutePath(folder);
+      return path === null ? null : native().gitWorktreeRecord(path);
+    },
     async suggestName(request) {
       return worktreeNamer.suggest(request, async () => {
         const git = await gitOf(this);

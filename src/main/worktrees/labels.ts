@@ -30,6 +30,22 @@ export class WorktreeLabels {
       const { [path]: _, ...others } = labels;
       return label ? { ...others, [path]: label } : others;
     };
+    await this.#change(changed);
+  }
+
+  /** @param now where the worktree of a folder is by now; null where there is none any more */
+  async move(now: (path: string) => string | null): Promise<void> {
+    await this.#change((labels) =>
+      Object.fromEntries(
+        Object.entries(labels).flatMap(([path, label]) => {
+          const place = now(path);
+          return place === null ? [] : [[place, label]];
+        }),
+      ),
+    );
+  }
+
+  async #change(changed: (labels: Labels) => Labels): Promise<void> {
     this.#known = this.all().then(changed);
     await this.#file.update(changed);
   }

@@ -27,8 +27,21 @@ export class UnfinishedSetups {
     const noted = this.#note(path, true);
     return async () => {
       await noted;
-      if (this.#latest.get(path) === mine) await this.forget(path);
+      // Its worktree may stand elsewhere by now.
+      const [place] = [...this.#latest].find(([, latest]) => latest === mine) ?? [];
+      if (place !== undefined) await this.forget(place);
     };
+  }
+
+  /** @param now where the worktree of a folder is by now; null where there is none any more */
+  async move(now: (path: string) => string | null): Promise<void> {
+    if (this.#isQuitting) return;
+    const placesOf = (path: string) => [now(path)].filter((place) => place !== null);
+    const latest = [...this.#latest].flatMap(([path, mark]) => placesOf(path).map((place) => [place, mark] as const));
+    this.#latest = new Map(latest);
+    const change = (paths: Iterable<string>) => [...paths].flatMap(placesOf);
+    this.#known = this.all().then((paths) => new Set(change(paths)));
+    await this.#file.update(change).catch(() => {});
   }
 
   forget(path: string): Promise<void> {

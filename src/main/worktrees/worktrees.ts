@@ -1,5 +1,7 @@
+import { existsSync } from 'node:fs';
 import type { GitCheckout, NativeCore } from '../../core/core.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import type { TerminalActivity } from '../../shared/terminals.ts';
 import type {
   CreateWorktreeRequest,
   NativeWorktreeRow,
@@ -13,6 +15,8 @@ import { UnfinishedSetups } from './unfinished.ts';
 import { WorktreeSettings } from './settings.ts';
 
 const NO_REPOSITORY = 'This folder is not a git repository.';
+
+type Working = Pick<TerminalActivity, 'id' | 'agent'> & Partial<TerminalActivity>;
 
 interface Surroundings {
   native: () => NativeCore;
@@ -28,7 +32,7 @@ interface Surroundings {
     /** The ids of those that were started in a folder, or below it. */
     startedIn(folder: string): string[];
     /** Those whose work is there now. */
-    workingIn(folder: string): Promise<{ id: string; agent: string }[]>;
+    workingIn(folder: string): Promise<Working[]>;
     /** Ends them with all that runs in them, and waits until none of it is left. */
     end(ids: string[]): Promise<void>;
   };
@@ -79,6 +83,15 @@ export class Worktrees {
     } catch {
       return { ok: false, error: 'The name could not be saved.' };
     }
+  }
+
+  /**
+   * Somebody else has moved and removed worktrees: what is known of them goes along.
+   * @param now by the folder in which one stood, where it is, or null once it is gone
+   */
+  async follow(now: ReadonlyMap<string, string | null>): Promise<void> {
+    const place = (path: string) => (now.has(path) ? now.get(path)! : path);
+    await Promise.all([this.#labels.move(place), this.#unfinished.move(place)]);
   }
 
   /** The repository's own checkout, whose settings count for all of them; null outside a repository. */
@@ -160,7 +173,9 @@ export class Worktrees {
     if (!linked) return;
     const { native, tasks, shells } = this.surroundings;
     const prefix = native().gitWorktreeTaskPrefix(path);
-    const working = await shells.workingIn(path);
+    // A removed folder lends its name to what still works in it, and another one may stand there by now.
+    const isThere = ({ isStranded, folder }: Working) => !isStranded || !folder || !existsSync(folder);
+    const working = (await shells.workingIn(path)).filter(isThere);
     await Promise.all([prefix && tasks.endAll(prefix), shells.end(working.map(({ id }) => id))]);
   }
 

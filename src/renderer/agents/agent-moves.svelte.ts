@@ -57,6 +57,10 @@ export class AgentMoves {
   ) {
     conversations.located.add((folders) => this.#follow(folders));
     terminals.displaced.add((shells, displaced) => this.#displace(shells, displaced));
+    worktrees.replaced.add((folder, left) => {
+      this.moves = movedRows(this.moves, folder, left);
+      this.#store();
+    });
     this.#restore();
   }
 
@@ -138,11 +142,12 @@ export class AgentMoves {
 
   /** @param folders where the agents work */
   async #follow(folders: ReadonlyMap<Shell, string>): Promise<void> {
-    // A worktree that was moved under an agent looks the same as one that it has gone to, until git has been asked.
+    // A worktree that was moved under an agent looks the same as one that it has gone to, until git has been asked; and
+    // it may have made the one it works in, of which nobody has read while the panel is closed.
     const isNews = ([shell, folder]: [Shell, string]) =>
       ![shell.cwd, this.#paths.get(shell)?.reported].includes(folder);
     const isNewlyStranded = (shell: Shell) => shell.isStranded && !this.#paths.get(shell)?.isStranded;
-    if ([...folders].some(isNews) || this.terminals.withAgents.some(isNewlyStranded)) await this.#readRows();
+    if ([...folders].some(isNews) || this.terminals.withAgents.some(isNewlyStranded)) await this.worktrees.readAll();
     const { shells } = this.terminals;
     let moves = keepMoves(this.moves, new Set(shells.map(({ id }) => id)));
     let hasNews = false;
@@ -178,11 +183,6 @@ export class AgentMoves {
 
     this.moves = moves;
     this.#store();
-    if (hasNews) void this.#readRows();
-  }
-
-  /** It may have made the worktree it works in, of which nobody has read while the panel is closed. */
-  async #readRows(): Promise<void> {
-    await Promise.all([this.worktrees.refreshWorktrees(), this.worktrees.refreshOtherProjects({ folded: true })]);
+    if (hasNews) void this.worktrees.readAll();
   }
 }

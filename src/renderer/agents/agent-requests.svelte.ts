@@ -49,7 +49,7 @@ export class AgentRequests {
 
   /** Everything is read anew: an agent decides by it. */
   async worktreesNow(): Promise<AgentProject[]> {
-    await Promise.all([this.worktrees.refreshWorktrees(), this.worktrees.refreshOtherProjects()]);
+    await this.worktrees.readAll();
     await this.terminals.look();
     await this.screens.read();
     const open = this.worktrees.activeWorktree?.path;

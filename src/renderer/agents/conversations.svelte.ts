@@ -65,6 +65,7 @@ export class Conversations {
     worktrees.displaced.add(({ from, to, isGone }) => {
       for (const owed of isGone ? [] : [this.#restoreOwed, this.#resumeOwed]) if (owed.delete(from)) owed.add(to);
     });
+    worktrees.replaced.add((folder) => this.forget(folder));
     terminals.closed.add((id) => {
       if (!this.#agentShells.has(id)) return;
       this.#agentShells = new Map([...this.#agentShells].filter(([other]) => other !== id));

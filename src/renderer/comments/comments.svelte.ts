@@ -47,6 +47,7 @@ export class Comments {
     private subagents: Subagents,
   ) {
     worktrees.displaced.add(({ from, to, isGone }) => isGone || this.notes.moveRoot(from, to));
+    worktrees.replaced.add((folder) => this.notes.forget(folder));
     folder.moved.add(({ root }) => {
       this.#projectAgent = null;
       if (root !== null) void this.#learnAgent(folder.here);

@@ -57,7 +57,7 @@ test('all that is written about a checkout goes along when that moves', async ()
   notes.write({ ...words, id: 'new', body: 'And' });
   notes.setOverall('/r', 'Soon, please.');
   new Draft('/r').message = 'Half a message';
-  app.worktrees.displaced.tell({ from: '/r', to: '/s', isGone: false });
+  app.worktrees.displaced.tell({ record: 's', from: '/r', to: '/s', isGone: false });
   for (const kept of [notes, new ReviewNotes()]) {
     expect([kept.of('/s').length, kept.begunOn('/s', 'x', 'work').length, kept.overall('/s')]).toEqual([
       1,

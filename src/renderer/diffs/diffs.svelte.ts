@@ -63,6 +63,7 @@ export class Diffs implements OtherTexts {
       void this.#followPictures();
     });
     worktrees.displaced.add(({ from, to, isGone }) => isGone || this.#moveRoot(from, to));
+    worktrees.replaced.add((folder, left) => this.#moveRoot(folder, left));
   }
 
   /** Their checkout stands in another folder now, and what was chosen in its merges goes along. */

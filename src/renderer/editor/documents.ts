@@ -19,6 +19,8 @@ export type DocumentTab = {
   dirty: boolean;
   /** Of the file, when it held `baseline`. */
   stamp?: TextStamp;
+  /** Git's, of the linked worktree in which the file lies, wherever somebody moves that. */
+  record?: string | undefined;
   /**
    * Why the file waits for the save key: others changed the very lines that the developer did, or deleted it, or took
    * its disk away, or he took back here what they wrote.
@@ -55,7 +57,7 @@ export const liesInFile = ({ kind }: DocumentTab): boolean => kind !== 'note' &&
 export type Reveal = { line: number; column?: number; length?: number; text?: string; start?: number };
 
 export function fileTab(file: FileContent): DocumentTab {
-  const { path, content, languageId, media, stamp, error } = file;
+  const { path, content, languageId, media, stamp, record, error } = file;
   return {
     id: path,
     kind: media ? 'media' : 'file',
@@ -67,6 +69,7 @@ export function fileTab(file: FileContent): DocumentTab {
     dirty: false,
     ...(media && { media }),
     ...(stamp && { stamp }),
+    ...(record !== undefined && { record }),
     ...(error !== undefined && { error }),
   };
 }

@@ -29,6 +29,8 @@ interface EditedText {
   show(text: string): void;
   /** Adds to its end what others added there; false when only the whole can be shown. */
   append(text: string): boolean;
+  /** Has the document follow its worktree, if somebody has moved that; false when it cannot be told yet. */
+  follow(record: string | undefined): Promise<boolean>;
 }
 
 /**
@@ -110,18 +112,18 @@ export class FileOnDisk {
   /** Sends what is typed without waiting for anything: the page may be gone in a moment. */
   saveAtOnce(): void {
     this.text.flush();
-    const { path, content, stamp, dirty, standing } = this.tab;
+    const { path, content, stamp, record, dirty, standing } = this.tab;
     if (!dirty || standing) return;
     this.kept.saving();
     this.#atOnce += 1;
-    void answered(() => tarvik.saveFile(path, content, stamp?.hash));
+    void answered(() => tarvik.saveFile(path, content, stamp?.hash, record));
   }
 
   /** The main process has what was typed, and makes a long text itself. Null: it cannot, and needs the text. */
   async #sendTyped(content: string, over: string | undefined): Promise<Saved | null> {
     if (content.length < LARGE || over === undefined) return null;
     const print = await printOf(content).catch(() => null);
-    return print === null ? null : tarvik.saveTyped(this.tab.path, print, over).catch(() => null);
+    return print === null ? null : tarvik.saveTyped(this.tab.path, print, over, this.tab.record).catch(() => null);
   }
 
   /** From now on whoever writes the file has read what stands there now. */
@@ -163,7 +165,8 @@ export class FileOnDisk {
     const { tab } = this;
     const file = await tarvik
       .readFile(tab.path)
-      .catch((error) => ({ content: '', stamp: undefined, error: failureText(error) }));
+      .catch((error) => ({ content: '', stamp: undefined, record: undefined, error: failureText(error) }));
+    if (!(await this.#isMeant(file.record))) return;
     if (!file.stamp) {
       const [now] = await tarvik.fileStamps([tab.path]).catch(() => []);
       if (now?.exists === false && tab.error === undefined) tab.standing = missingAs(now);
@@ -171,6 +174,7 @@ export class FileOnDisk {
       return;
     }
     this.#unread = null;
+    tab.record = file.record;
     this.text.flush();
     const theirs = file.content;
     const base = this.#beginningOf(theirs, file.stamp);
@@ -194,6 +198,13 @@ export class FileOnDisk {
     tab.content = joined;
     tab.dirty = joined !== theirs;
     this.kept.restart();
+  }
+
+  /** False: the folder is another worktree's by now, and the document is looked at again where its own has gone. */
+  async #isMeant(record: string | undefined): Promise<boolean> {
+    const { path, record: own } = this.tab;
+    if (own === undefined || own === record) return true;
+    return (await this.text.follow(record)) && this.tab.path === path;
   }
 
   /** The text that others began with: the last one, but for what they had not read of our saves. */
@@ -229,7 +240,7 @@ export class FileOnDisk {
       const typed = await this.#sendTyped(content, over);
       // A newer text is on its way by now, and this one would go over it.
       if (!typed && atOnce !== this.#atOnce) continue;
-      const saved = typed ?? (await answered(() => tarvik.saveFile(tab.path, content, over)));
+      const saved = typed ?? (await answered(() => tarvik.saveFile(tab.path, content, over, tab.record)));
       if (saved.ok) {
         this.#unread = null;
         tab.standing = undefined;

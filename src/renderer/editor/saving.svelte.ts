@@ -86,6 +86,11 @@ export class Saving {
       if (isGone) this.bringUnsaved(from, to);
       else void this.followMove(from, to);
     });
+    worktrees.replaced.add((folder, left) => {
+      // What was typed in the removed one is in no file, and not for the one that stands there now.
+      for (const tab of this.#documentsIn(folder)) if (!isUnsaved(tab)) this.#drop(tab.id);
+      void this.followMove(folder, left);
+    });
     // All of them: a link leads to a file that has another path, and one stamp costs next to nothing.
     folder.changed.add(() => this.reloadOpenFiles(null));
     sections.owners.set('file', {
@@ -194,6 +199,7 @@ export class Saving {
         flush: () => this.flushBuffer(tab.id),
         show: (text) => this.#showIn(tab, (open) => open.replace(text)),
         append: (text) => this.#showIn(tab, (open) => open.append(text)) ?? true,
+        follow: (record) => this.worktrees.findMoved(tab.path, record),
       });
     this.#files.set(tab, file);
     return file;
@@ -549,7 +555,7 @@ export class Saving {
   async #meet(there: DocumentTab, moved: DocumentTab): Promise<void> {
     const { id } = moved;
     if (isUnsaved(moved)) {
-      const saved = await answered(() => tarvik.saveFile(there.path, moved.content, moved.stamp?.hash));
+      const saved = await answered(() => tarvik.saveFile(there.path, moved.content, moved.stamp?.hash, moved.record));
       // Its own tab still has that text.
       if (!saved.ok) return this.notice.refuse(saved.error);
     }

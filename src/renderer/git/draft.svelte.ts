@@ -1,19 +1,23 @@
 /** The commit that is being prepared in one checkout. What is written of its message outlives the page. */
 import type { CommitFile } from '../../shared/git.ts';
 import type { StoredName } from '../../shared/settings.ts';
-import { isRecord, readJson, removeText, writeText } from '../state/storage.ts';
+import { isRecord, readJson, readText, removeText, writeText } from '../state/storage.ts';
+
+const keyOf = (root: string | null): StoredName => `tarvik.commit.draft.${root ?? ''}`;
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 export class Draft {
-  readonly #key: StoredName;
+  /** Null: its checkout is gone, and nobody will come back to it. */
+  #key: StoredName | null;
   #message = $state('');
   #amended = $state.raw<Promise<string | null> | null>(null);
   /** The message that came with "amend": untouched, it says nothing of another commit. */
   lent = '';
 
-  constructor(root: string | null) {
-    this.#key = `tarvik.commit.draft.${root ?? ''}`;
+  /** @param root where its checkout is now */
+  constructor(public root: string | null) {
+    this.#key = keyOf(root);
     const kept = readJson(this.#key);
     if (!isRecord(kept)) return;
     this.#message = textOf(kept['message']);
@@ -43,12 +47,28 @@ export class Draft {
     return this.#message.trim() === '' || this.#message === this.lent;
   }
 
+  /** Its checkout stands in another folder now, or is gone. Whoever writes it writes on. */
+  moveTo(root: string | null): void {
+    const [before, kept] = [this.#key, this.#key && readText(this.#key)];
+    this.root = root;
+    this.#key = root === null ? null : keyOf(root);
+    if (this.#key && kept !== null) writeText(this.#key, kept);
+    if (before) removeText(before);
+  }
+
+  /** What was written in its place before its checkout came there. */
+  add({ message, amended }: Draft): void {
+    if (message.trim() !== '') this.message = this.isFree ? message : `${this.message}\n${message}`;
+    this.#amended ??= amended;
+  }
+
   async #keep(): Promise<void> {
     const asked = this.#amended;
     const amended = asked && (await asked.catch(() => null));
     // Ticked or unticked since, that has been kept already.
     if (asked !== this.#amended) return;
     const { message, lent } = this;
+    if (this.#key === null) return;
     if (message === '' && !amended) removeText(this.#key);
     else writeText(this.#key, JSON.stringify({ message, lent, amended }));
   }

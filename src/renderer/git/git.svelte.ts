@@ -58,23 +58,23 @@ export class Git {
   /** Its folder was removed: another one may take its place. */
   forget(root: string): void {
     if (root === this.here.root) return;
-    const draft = this.#draftOf(root);
-    draft.message = '';
-    draft.amended = null;
-    this.#checkouts.delete(root);
+    this.moveDraft(root, null);
   }
 
   #draftOf(root: string): Draft {
-    return this.#checkouts.get(root)?.draft ?? new Draft(root);
+    // The checkout on screen may have been moved, and is still written in.
+    const known = [this.here, ...this.#checkouts.values()].find(({ draft }) => draft.root === root);
+    return known?.draft ?? new Draft(root);
   }
 
-  /** It stands in another folder now, and is the same one. */
-  moveDraft(from: string, to: string): void {
-    const [draft, there] = [this.#draftOf(from), this.#draftOf(to)];
-    if (!there.isFree) return;
-    const { lent, message, amended } = draft;
-    Object.assign(there, { lent, message, amended });
-    Object.assign(draft, { message: '', amended: null });
+  /** A worktree stands in another folder now, which is free, or has gone: who comes there finds what was written. */
+  moveDraft(from: string, to: string | null): void {
+    const draft = this.#draftOf(from);
+    const there = to === null ? null : this.#draftOf(to);
+    if (there && !there.isFree) draft.add(there);
+    there?.moveTo(null);
+    draft.moveTo(to);
+    for (const root of [from, to]) if (root !== null) this.#checkouts.delete(root);
   }
 
   readonly #soon = new Floor(REFRESH_FLOOR, () => {

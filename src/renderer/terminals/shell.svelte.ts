@@ -24,8 +24,8 @@ export class Shell {
   #folder: string | null = null;
   /** That folder has been removed. */
   isStranded = $state(false);
-  /** Where it stood before its worktree was gone, which may come back. */
-  lostFolder: string | null = null;
+  /** Where it stood before its worktree was gone, which may come back: git's record of that tells. */
+  lost: { folder: string; record: string } | null = null;
   /** A shell reads what is typed, as one does until the first look. */
   atPrompt = $state(true);
   /** The program that would be lost with it, in front or behind its prompt. */
@@ -126,7 +126,13 @@ export class Shell {
 
   /** Where its work was at the last look, which need not be where its tab stands. */
   get place(): string {
-    return this.#folder ?? this.cwd;
+    // What works in a removed folder goes on naming it, also when another worktree stands there.
+    return this.isStranded ? this.cwd : (this.#folder ?? this.cwd);
+  }
+
+  /** The folder that it has lost. */
+  get lostPlace(): string | null {
+    return this.isStranded ? this.#folder : null;
   }
 
   /** What it takes to start it again in the next launch. */

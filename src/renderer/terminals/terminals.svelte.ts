@@ -136,6 +136,7 @@ export class Terminals {
     sections.shown.add((root) => this.markRead(root));
     tour.mayCover.add(() => this.#isAtPrompt());
     worktrees.displaced.add((displaced) => this.#follow(displaced));
+    worktrees.settled.add((moved) => this.#tellOfMoves(moved));
     sections.owners.set('terminal', {
       label: (id) => this.terminalLabel(id),
       look: (ids) => (ids.some((id) => this.shell(id)) ? this.look() : null),
@@ -441,22 +442,31 @@ export class Terminals {
 
   /** What runs in a worktree that somebody moves or removes goes on: it is seen, and can be ended, where that is now. */
   #follow(where: Displaced): void {
-    const { from, to, isGone } = where;
-    const stoodIn = ({ lostFolder, cwd }: Shell) => (isGone ? cwd : (lostFolder ?? cwd));
+    const { record, from, to, isGone } = where;
+    const stoodIn = ({ lost, cwd }: Shell) => (!isGone && lost?.record === record ? lost.folder : cwd);
     const stood = this.shells.filter((shell) => inside(stoodIn(shell), from) && !this.isChatTerminal(shell.id));
     for (const shell of stood) {
       const folder = stoodIn(shell);
-      shell.lostFolder = isGone ? (shell.lostFolder ?? folder) : null;
+      shell.lost = isGone ? { folder, record } : null;
       shell.cwd = isGone ? to : movedPath(folder, from, to);
     }
     if (isGone) this.#leaveSections(from, to);
     const owed = (shell: StoredShell) => (isGone ? takenIn(shell, from, to) : movedShell(shell, from, to));
     this.pendingShells = new Map([...this.pendingShells].map(([tab, shell]) => [tab, owed(shell)]));
+    const restored = [...this.#restoredRoots].filter((root) => inside(root, from));
+    for (const root of restored) this.#restoredRoots.delete(root);
+    for (const root of isGone ? [] : restored) this.#restoredRoots.add(movedPath(root, from, to));
     this.displaced.tell(stood, where);
     if (stood.length === 0) return;
     this.sections.persistLayout();
     if (isGone) this.notice.refuse(`${nameOf(from)} is gone. What still runs there is listed with ${nameOf(to)} now.`);
-    else this.notice.flash(`${nameOf(from)} was moved to ${to}, and what runs there with it.`);
+  }
+
+  #tellOfMoves(moved: readonly Displaced[]): void {
+    for (const { from, to } of moved) {
+      if (!this.shells.some(({ id, cwd }) => inside(cwd, to) && !this.isChatTerminal(id))) continue;
+      this.notice.flash(`${nameOf(from)} was moved to ${to}, and what runs there with it.`);
+    }
   }
 
   /** Nobody comes to the panes of a folder that is gone any more. */
@@ -667,7 +677,7 @@ export class Terminals {
     if (!shell.agent) return shell.title;
     const row = deepest(this.worktrees.rows, shell.cwd);
     // Among the agents of the checkout that took it in, it goes by where it came from.
-    if (shell.isStranded || (row && !inside(shell.place, row.path))) return nameOf(shell.place);
+    if (shell.isStranded || (row && !inside(shell.place, row.path))) return nameOf(shell.lostPlace ?? shell.place);
     if (row) return row.branch ?? row.name;
     const here = this.sections.activeRoot !== NO_ROOT && inside(shell.cwd, this.sections.activeRoot);
     return (here && this.git.here.status?.branch) || shell.title;

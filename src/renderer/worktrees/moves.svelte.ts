@@ -37,12 +37,23 @@ const REOPEN_TRIES = 4;
 /** The folder that the window came to last, until that has back what it held. */
 type Arrival = { root: string; restored: Promise<void> };
 
+/** A folder that the person is in, or on the way to, as others move it. */
+type Place = {
+  /** Null: it is gone. */
+  now: string | null;
+  /** By what path its documents are known. */
+  files: string;
+};
+
+const placeAt = (root: string): Place => ({ now: root, files: root });
+
 export class Moves {
   /** The launch still reopens the last project: no welcome screen flashes up meanwhile. */
   reopening = $state(false);
   #arrival = $state.raw<Arrival | null>(null);
-  /** Where the folder on screen is now, once somebody has moved it. */
-  #movedAway: string | null = null;
+  #here: Place | null = null;
+  #goal: Place | null = null;
+  #isLeaving = false;
   /** Where the window stood before. */
   #cameFrom: string | null = null;
 
@@ -67,14 +78,26 @@ export class Moves {
     private recentFolders: RecentFolders,
   ) {
     worktrees.missed.add(() => void this.#leaveGone());
+    worktrees.settled.add(() => void this.#leaveGone());
     worktrees.displaced.add(({ from, to, isGone }) => {
       if (!isGone) git.moveDraft(from, to);
-      const root = folder.workspace?.rootPath;
-      if (!isGone && root !== undefined && inside(root, from)) this.#movedAway = movedPath(root, from, to);
+      for (const place of this.#places) {
+        if (place.now === null || !inside(place.now, from)) continue;
+        place.now = isGone ? null : movedPath(place.now, from, to);
+        if (!isGone) place.files = place.now!;
+      }
+    });
+    worktrees.replaced.add((folder, left) => {
+      git.moveDraft(folder, null);
+      for (const place of this.#places) if (place.now === null) place.files = movedPath(place.files, folder, left);
     });
     branches.elsewhere.add((folder) => this.#goToWork(folder));
     agents.visited.add((folder) => this.#goToWork(folder));
     conversations.abandoned.add((root) => root === sections.activeRoot && this.#fill(root));
+  }
+
+  get #places(): Place[] {
+    return [this.#here, this.#goal].filter((place) => place !== null);
   }
 
   // Where the window is
@@ -157,20 +180,23 @@ export class Moves {
   }
 
   async #moveTo(root: string, row: WorktreeRow | null = this.worktrees.worktreeHolding(root)): Promise<void> {
-    if (root === this.folder.workspace?.rootPath && this.folder.target === null) return;
+    const isHere = root === this.folder.workspace?.rootPath && root === this.#here?.now;
+    if (isHere && this.folder.target === null) return;
     // Within one repository the device, the variant and the consoles stay with the developer.
     const repository = this.folder.workspace?.repository;
     let sameRepository =
       this.worktrees.liveRepository !== null && this.worktrees.rows.some(({ path }) => path === row?.path);
     const target = { root, name: row ? worktreeTitle(row) : folderName(root), row: row?.path ?? root };
+    const goal = placeAt(root);
+    this.#goal = goal;
     this.folder.setOut(target);
     try {
       const goBack = this.#showAhead(root);
-      const opened = await tarvik.openFolder(root).catch(() => null);
+      const opened = await this.#open(goal, row?.record);
       if (opened) {
         // Nothing is listed in a worktree that somebody has just removed.
         sameRepository ||= repository !== undefined && opened.repository === repository;
-        await this.#adopt(opened, { sameRepository, keepConsoles: true });
+        await this.#adopt(opened, { sameRepository, keepConsoles: true }, goal);
       } else {
         goBack();
         const folder = sameRepository ? 'That worktree' : folderName(root);
@@ -179,7 +205,26 @@ export class Moves {
       if (sameRepository) await this.worktrees.refreshWorktrees();
     } finally {
       this.folder.endMove(target);
+      if (this.#goal === goal) this.#goal = null;
+      // It may have moved on while the window was on its way.
+      if (this.#here?.now !== this.folder.workspace?.rootPath) void this.#leaveGone();
     }
+  }
+
+  /** Opens the worktree that is meant, wherever somebody has moved it meanwhile. */
+  async #open(goal: Place, record: string | undefined): Promise<OpenedWorkspace | null> {
+    for (let tries = 0; goal.now !== null && tries < REOPEN_TRIES; tries++) {
+      const root: string = goal.now;
+      const [opened, there] = await Promise.all([
+        tarvik.openFolder(root).catch(() => null),
+        record === undefined ? undefined : tarvik.worktrees.recordAt(root).catch(() => record),
+      ]);
+      if (there !== record) await this.worktrees.readAll();
+      if (goal.now !== root) continue;
+      if (opened) Object.assign(goal, placeAt(opened.rootPath));
+      return opened;
+    }
+    return null;
   }
 
   /** To the checkout, or the project without any, that holds a folder. */
@@ -192,12 +237,28 @@ export class Moves {
     else this.panes.leaveChat();
   }
 
-  /** Nothing can be done in a folder that somebody has removed: back to the repository, or to where the window was. */
+  /**
+   * The window goes with a worktree that somebody moves. Where it was removed nothing can be done: back to the
+   * repository, or to where the window was.
+   */
   async #leaveGone(): Promise<void> {
-    const root = this.folder.workspace?.rootPath;
-    if (root === undefined || this.folder.target !== null || (await this.folder.exists(root))) return;
-    const movedTo = this.#movedAway;
-    this.#movedAway = null;
+    // One after the other: the second would leave what the first is about to come to.
+    if (this.#isLeaving) return;
+    this.#isLeaving = true;
+    try {
+      while (await this.#leaveOnce());
+    } finally {
+      this.#isLeaving = false;
+    }
+  }
+
+  /** Answers whether the window went elsewhere: that may have moved meanwhile. */
+  async #leaveOnce(): Promise<boolean> {
+    const [root, here] = [this.folder.workspace?.rootPath, this.#here];
+    // Whoever is on the way looks again on arrival.
+    if (root === undefined || !here || this.folder.target !== null) return false;
+    if (here.now === root && (await this.folder.exists(root))) return false;
+    const movedTo = here.now === root ? null : here.now;
     const places = [
       movedTo,
       this.folder.workspace?.repository,
@@ -207,16 +268,21 @@ export class Moves {
     for (const place of new Set(places)) {
       if (root !== this.folder.workspace?.rootPath) break;
       if (!place || place === root || !(await this.folder.exists(place))) continue;
-      this.keyboard.cutOff('texts and shells');
+      if (place !== movedTo) this.keyboard.cutOff('texts and shells');
       // Whoever is in a chat writes on there.
       await this.#moveTo(place);
     }
     const now = this.folder.workspace?.rootPath;
-    if (now === undefined || root === now) return;
+    if (now === undefined || root === now) return false;
     await this.restored;
-    this.saving.bringUnsaved(root, now, true);
-    if (now === movedTo) this.notice.flash(`${folderName(root)} was moved. You are in ${now} now.`);
-    else this.notice.refuse(`${folderName(root)} was moved or deleted. You are in ${folderName(now)} now.`);
+    if (movedTo !== null) {
+      if (now === movedTo) this.notice.flash(`${folderName(root)} was moved. You are in ${now} now.`);
+    } else {
+      this.saving.bringUnsaved(here.files, now, true);
+      if (here.files !== root) this.sections.forget(here.files);
+      this.notice.refuse(`${folderName(root)} was moved or deleted. You are in ${folderName(now)} now.`);
+    }
+    return true;
   }
 
   leaveForWelcome(): void {
@@ -294,7 +360,11 @@ export class Moves {
   }
 
   /** Makes an opened folder the one that the window stands in. */
-  async #adopt(info: OpenedWorkspace, how: { sameRepository?: boolean; keepConsoles?: boolean } = {}): Promise<void> {
+  async #adopt(
+    info: OpenedWorkspace,
+    how: { sameRepository?: boolean; keepConsoles?: boolean } = {},
+    place = placeAt(info.rootPath),
+  ): Promise<void> {
     const root = info.rootPath;
     const arrival: Arrival = { root, restored: this.restored };
     this.#arrival = arrival;
@@ -305,6 +375,7 @@ export class Moves {
 
     const left = this.folder.workspace?.rootPath;
     if (left !== undefined && left !== root) this.#cameFrom = left;
+    this.#here = place;
     this.worktrees.enterProject(root, info.repository ?? null);
     this.folder.moveTo(info, how);
     const gitRead = this.git.here.refresh();

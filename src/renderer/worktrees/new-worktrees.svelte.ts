@@ -228,6 +228,7 @@ export class NewWorktrees {
     this.pending = pending;
     try {
       const made = await answered(() => here.create(request));
+      if (made.ok) worktrees.begin(made.worktree.path);
       if (made.ok) this.#followSetup(made.worktree);
       await (project === worktrees.activeProject ? worktrees.refreshWorktrees() : worktrees.refreshOtherProjects());
       if (!made.ok) {

@@ -1,6 +1,7 @@
 /** The open projects: opening those inside a folder, and closing one, which alone ends what it held. */
 import { isTaskOf } from '../../shared/consoles.ts';
 import { inside } from '../../shared/paths.ts';
+import type { TaskAtWork } from '../../shared/runs.ts';
 import type { Conversations } from '../agents/conversations.svelte.ts';
 import type { Documents } from '../editor/documents.svelte.ts';
 import type { Saving } from '../editor/saving.svelte.ts';
@@ -42,11 +43,18 @@ export class Projects {
   /** Of too many projects the oldest goes in which nothing runs; where all are busy, none does. */
   async #makeRoom(): Promise<void> {
     if (this.worktrees.openProjects.length <= MOST_OPEN_PROJECTS) return;
-    await this.terminals.look();
-    const idle = this.worktrees.openProjects.find(
-      ({ path }) => path !== this.worktrees.activeProject && !this.#isWorkedIn(path),
-    );
-    if (idle) await this.putAwayProject(idle.path);
+    const canTell = await this.terminals.look();
+    for (const { path } of canTell ? this.worktrees.openProjects : []) {
+      const isIdle = () => this.#isOpen(path) && path !== this.worktrees.activeProject && !this.#isWorkedIn(path);
+      const tasks = isIdle() ? await this.#tasksIn(path).catch(() => null) : null;
+      if (tasks?.length === 0 && isIdle()) return this.putAwayProject(path);
+    }
+  }
+
+  /** What closing a project would end beside its shells. */
+  #tasksIn(path: string): Promise<TaskAtWork[]> {
+    const others = this.worktrees.openProjects.map((entry) => entry.path).filter((other) => other !== path);
+    return tarvik.atWork(this.#rootsOf(path), others);
   }
 
   #isWorkedIn(path: string): boolean {
@@ -104,8 +112,7 @@ export class Projects {
    * @param named the shells and tasks that yes was about
    */
   async closeProject(path: string, named: ReadonlySet<string> = new Set()): Promise<void> {
-    const others = this.worktrees.openProjects.map((entry) => entry.path).filter((other) => other !== path);
-    const [tasks] = await Promise.all([tarvik.atWork(this.#rootsOf(path), others), this.terminals.look()]);
+    const [tasks] = await Promise.all([this.#tasksIn(path), this.terminals.look()]);
     if (!this.#isOpen(path)) return;
     const running = this.#shellsOf(path).filter((shell) => shell.running !== null);
     const ids = [...running, ...tasks].map(({ id }) => id);

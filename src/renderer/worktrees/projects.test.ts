@@ -49,7 +49,10 @@ describe('several projects', () => {
       openFolder: async (folder: string) => ({ ...opened(folder), ...repositoryOf(folder) }),
       // A large repository takes its time; nobody waits for it before they close the project.
       git: { status: () => new Promise(() => {}) },
-      worktrees: { list: () => new Promise(() => {}), listFor: async () => [rows] },
+      worktrees: {
+        list: () => new Promise(() => {}),
+        listFor: async ([path]: string[]) => [path === '/code/other' ? [] : rows],
+      },
       github: { branchPulls: async () => ({ error: 'offline' }) },
     });
     await app.moves.openFolder('/code/shop');

@@ -12,7 +12,7 @@ import { Listeners } from '../state/listeners.ts';
 import { outOfSight } from '../state/background-pace.ts';
 import { writeText, readJson } from '../state/storage.ts';
 import type { Arrangement } from './arrangement.svelte.ts';
-import { type Displaced, displacedSince, readSeen, SEEN_KEY } from './displaced.ts';
+import { changesSince, type Displaced, type Place, type Places, readSeen, SEEN_KEY } from './displaced.ts';
 import { type PullsKey, pullsDue, pullsKey } from './pull-polling.ts';
 import { arrangeRows, pinBase, type RowBlock } from './row-order.ts';
 import {
@@ -52,8 +52,8 @@ const WATCH_MS = 3_000;
 const SCAN_AFTER_MS = 1_000;
 /** The other projects are read with every third look at the one on screen. */
 const OTHERS_EVERY = 3;
-/** The main process reads no more at once. */
-const MOST_LISTED = 16;
+/** One whose disk does not answer for so long (ms) keeps the rows last read: the others do not wait for it. */
+const PATIENCE_MS = 5_000;
 const NO_CONFIG: WorktreeConfig = { root: '', setup: '', agent: '' };
 
 export class Worktrees {
@@ -71,6 +71,7 @@ export class Worktrees {
       this.settingsOpen = false;
       this.config = NO_CONFIG;
     });
+    folder.changed.add(() => this.#lookAtPlace());
     folder.changed.add(({ paths, bulk }) => {
       const root = folder.workspace?.rootPath;
       if (root === undefined || root !== this.activeProject || this.rows.length > 0) return;
@@ -107,14 +108,22 @@ export class Worktrees {
   readonly added = new Listeners();
   /** The folder on screen is in no checkout that git knows: it may have gone. */
   readonly missed = new Listeners();
-  /** A worktree was moved or removed, and not by the window: what stood there belongs elsewhere now. */
+  /**
+   * A worktree was moved or removed, and not by the window: what stood there belongs elsewhere now. Of several that are
+   * moved, what makes room is told of first.
+   */
   readonly displaced = new Listeners<[Displaced]>();
+  /** Another worktree stands where one was removed: what is left of that one is `left`, and not for the next. */
+  readonly replaced = new Listeners<[folder: string, left: string]>();
+  /** All that was displaced since they were read last has been told of: these were moved, from where to where. */
+  readonly settled = new Listeners<[moved: readonly Displaced[]]>();
   #seen = readSeen(readJson(SEEN_KEY));
-  /** The folders that were told of as gone. A record of them stays until somebody prunes it. */
-  readonly #gone = new Set<string>();
+  /** By repository: when the list that was read last was asked for. An older one may arrive after it. */
+  readonly #askedAt = new Map<string, number>();
   /** When the window was last come back to. */
   #focusedAt = 0;
-  #readingOthers = false;
+  #readingOthers: Promise<void> | null = null;
+  readonly #listing = new Map<string, Promise<WorktreeRow[][]>>();
   #scanSoon: ReturnType<typeof setTimeout> | undefined;
   #pullsAsked = new Map<string, PullsKey & { at: number }>();
   #watching: ReturnType<typeof setInterval> | null = null;
@@ -227,7 +236,7 @@ export class Worktrees {
   /** The window is worked in again: whoever sees the list sees it as it is now. */
   catchUp(): void {
     this.#focusedAt = Date.now();
-    if (!this.docks.isOpen('worktrees')) return;
+    if (!this.docks.isOpen('worktrees')) return void this.#lookAtPlace();
     void this.refreshWorktrees();
     void this.refreshOtherProjects();
   }
@@ -240,6 +249,7 @@ export class Worktrees {
       return;
     }
     const { repository } = this.folder.workspace!;
+    const asked = performance.now();
     let rows = await this.folder.here.worktrees.list().catch(() => null);
     const isGone = rows?.length === 0 && this.rows.length > 0 && !(await this.folder.exists(root));
     // git cannot be asked in a folder that is gone, but its repository tells where that went.
@@ -247,42 +257,105 @@ export class Worktrees {
     if (!rows || root !== this.folder.workspace?.rootPath) return;
     // Nobody tells anything about the checkouts any more.
     if (!isGone || rows.length > 0) {
-      const before = this.rows;
-      this.rows = withUnchanged(rows, before);
+      const project = this.openProjects[this.activeProjectIndex];
+      if (project && !this.#isNewest(project, asked)) return;
+      this.rows = withUnchanged(rows, this.rows);
       this.learnActiveRepository();
-      this.#findDisplaced(this.openProjects[this.activeProjectIndex], rows, before);
+      this.#findDisplaced(this.openProjects[this.activeProjectIndex], rows);
       void this.#refreshPulls(rows);
     }
     // git lets anybody remove the worktree that the window stands in; another checkout may hold its place.
     if (!rows.some((row) => row.path === root && !row.prunable)) this.missed.tell();
   }
 
+  /** Reads where all worktrees are now, also those of folded projects. */
+  async readAll(): Promise<void> {
+    await Promise.all([this.refreshWorktrees(), this.refreshOtherProjects({ folded: true })]);
+  }
+
+  /**
+   * A file was read in another worktree than the one that stands in its place now: has that one moved? False while
+   * nobody can tell.
+   * @param record of the one that stands there now
+   */
+  async findMoved(path: string, record: string | undefined): Promise<boolean> {
+    await this.readAll();
+    const row = this.worktreeHolding(path);
+    return !row || row.prunable || row.record === record;
+  }
+
+  #isNewest({ path, repository }: ProjectEntry, asked: number): boolean {
+    const key = repository ?? path;
+    if (asked < (this.#askedAt.get(key) ?? 0)) return false;
+    this.#askedAt.set(key, asked);
+    return true;
+  }
+
   /** Worktrees are moved and removed by plain git, too, and by whoever has their disk. */
-  #findDisplaced(project: ProjectEntry | undefined, rows: WorktreeRow[], before: WorktreeRow[] = []): void {
+  #findDisplaced(project: ProjectEntry | undefined, rows: WorktreeRow[]): void {
     // What the window itself removes ends with it.
     if (!project || this.busy) return;
     const repository = project.repository ?? project.path;
-    const { places, displaced } = displacedSince(this.#seen[repository] ?? {}, rows);
-    if (JSON.stringify(places) !== JSON.stringify(this.#seen[repository])) {
-      this.#seen = { ...this.#seen, [repository]: places };
-      writeText(SEEN_KEY, JSON.stringify(this.#seen));
-    }
-    for (const { path, prunable } of rows) if (!prunable) this.#gone.delete(path);
-    for (const one of displaced) {
-      if (this.#gone.has(one.from) && one.isGone) continue;
-      if (one.isGone) this.#gone.add(one.from);
-      else this.#bringAlong(one, before.find(({ path }) => path === one.from)?.label);
+    const before = this.#seen[repository] ?? {};
+    const { places, gone, taken, moved, steps } = changesSince(before, rows);
+    if (JSON.stringify(places) === JSON.stringify(before)) return;
+    this.#remember(repository, places);
+    for (const one of gone) this.displaced.tell(one);
+    for (const folder of taken) this.#makeRoom(folder);
+    for (const one of steps) {
+      this.sections.moveRoots(one.from, one.to);
+      this.arrangement.move(one.from, one.to);
       this.displaced.tell(one);
     }
+    if (gone.length + moved.length > 0) this.settled.tell(moved);
+    if (taken.length + moved.length === 0) return;
+    const left = taken.map((folder): [string, null] => [folder, null]);
+    const now = [...left, ...moved.map(({ from, to }): [string, string] => [from, to])];
+    // Then they have their own names.
+    void tarvik.worktrees.follow(now).then(
+      () => this.refreshWorktrees(),
+      () => {},
+    );
   }
 
-  /** A worktree is the same one in its new folder. */
-  #bringAlong({ from, to }: Displaced, label: string | undefined): void {
-    this.sections.moveRoots(from, to);
-    this.arrangement.move(from, to);
-    if (label === undefined) return;
-    void tarvik.worktrees.rename(to, label);
-    void tarvik.worktrees.rename(from, '');
+  #remember(repository: string, places: Places): void {
+    this.#seen = { ...this.#seen, [repository]: places };
+    writeText(SEEN_KEY, JSON.stringify(this.#seen));
+  }
+
+  #makeRoom(folder: string): void {
+    const left = `${folder} (removed)`;
+    this.sections.moveRoots(folder, left);
+    this.arrangement.forget(folder);
+    this.replaced.tell(folder, left);
+    // The window is about to leave the one that it shows.
+    const unseen = [...this.sections.byRoot.keys()].filter((root) => root !== this.sections.activeRoot);
+    for (const root of unseen) if (inside(root, left)) this.sections.forget(root);
+  }
+
+  /** The window has made a worktree: what is left of one that stood there before is not for it. */
+  begin(path: string): void {
+    if (this.#forgetPlace(({ isGone, path: folder }) => isGone === true && folder === path)) this.#makeRoom(path);
+  }
+
+  /** Answers whether there was any. */
+  #forgetPlace(isMeant: (place: Place) => boolean): boolean {
+    let has = false;
+    for (const [repository, places] of Object.entries(this.#seen)) {
+      const others = Object.entries(places).filter(([, place]) => !isMeant(place));
+      if (others.length === Object.keys(places).length) continue;
+      this.#remember(repository, Object.fromEntries(others));
+      has = true;
+    }
+    return has;
+  }
+
+  /** Nobody reads the list while it is closed: has somebody moved or removed the worktree on screen? */
+  async #lookAtPlace(): Promise<void> {
+    const row = this.activeWorktree;
+    if (!row || row.main) return;
+    const record = await tarvik.worktrees.recordAt(row.path).catch(() => row.record);
+    if ((record ?? undefined) !== row.record) await this.refreshWorktrees();
   }
 
   /** Looks again and again as long as somebody sees the list. */
@@ -373,48 +446,57 @@ export class Worktrees {
 
   /**
    * Reads the checkouts of the other projects: of folded ones once, for agents may work or be owed there, unless
-   * somebody needs to know.
+   * somebody needs to know. Who does waits for a reading that goes on, for its rows may be old.
    */
   async refreshOtherProjects({ folded = false } = {}): Promise<void> {
+    if (this.#readingOthers && !folded) return;
+    const before = this.#readingOthers ?? Promise.resolve();
+    const reading = before.then(() => this.#readOthers(folded)).catch(() => {});
+    this.#readingOthers = reading;
+    await reading;
+    if (this.#readingOthers === reading) this.#readingOthers = null;
+  }
+
+  async #readOthers(folded: boolean): Promise<void> {
     const isDue = ({ path, collapsed }: ProjectEntry) => folded || !collapsed || !this.otherRows.has(path);
     const wanted = this.openProjects.filter((entry) => isDue(entry) && !this.isLive(entry.path));
-    if (this.#readingOthers || wanted.length === 0) return;
-    this.#readingOthers = true;
-    try {
-      const paths = wanted.map((entry) => entry.path);
-      const parts = Array.from({ length: Math.ceil(paths.length / MOST_LISTED) }, (_, at) =>
-        tarvik.worktrees.listFor(paths.slice(at * MOST_LISTED, (at + 1) * MOST_LISTED)),
-      );
-      const answers = (await Promise.all(parts)).flat();
-      const gone = await foldersGone(wanted.filter(({ repository }, at) => repository && answers[at]?.length === 0));
-      const seen = this.otherRows;
-      const known = new Map(seen);
-      let list = gone.reduce(withoutCheckout, this.openProjects);
-      for (const [at, { path }] of wanted.entries()) {
-        const rows = answers[at];
-        const before = known.get(path) ?? [];
-        if (!rows || this.isLive(path)) continue;
-        // A folder that is gone has no checkouts: that says nothing about the others.
-        const left = gone.includes(path) ? before.map((row) => (row.main ? { ...row, prunable: true } : row)) : rows;
-        known.set(path, withUnchanged(left, before));
-        void this.#refreshPulls(rows);
-        const main = rows.find((row) => row.main)?.path;
-        const index = list.findIndex((entry) => entry.path === path);
-        if (!main || index < 0 || list[index]!.repository === main) continue;
-        const listed = list.some((entry) => entry.repository === main);
-        list = listed ? removeProject(list, path) : learnRepository(list, index, main);
-      }
-      if (JSON.stringify([...known]) !== JSON.stringify([...this.otherRows])) this.otherRows = known;
-      this.#changeList(list);
-      for (const entry of this.openProjects) {
-        const at = wanted.findIndex(({ path }) => path === entry.path);
-        if (answers[at] && !this.isLive(entry.path)) this.#findDisplaced(entry, answers[at], seen.get(entry.path));
-      }
-    } catch {
-      // The rows last seen stay.
-    } finally {
-      this.#readingOthers = false;
+    if (wanted.length === 0) return;
+    const asked = performance.now();
+    const answers = await Promise.all(wanted.map(({ path }) => this.#listOf(path)));
+    const gone = await foldersGone(wanted.filter(({ repository }, at) => repository && answers[at]?.length === 0));
+    const known = new Map(this.otherRows);
+    let list = gone.reduce(withoutCheckout, this.openProjects);
+    const read: [path: string, rows: WorktreeRow[]][] = [];
+    for (const [at, entry] of wanted.entries()) {
+      const { path } = entry;
+      const rows = answers[at];
+      const before = known.get(path) ?? [];
+      if (!rows || this.isLive(path) || !this.#isNewest(entry, asked)) continue;
+      read.push([path, rows]);
+      // A folder that is gone has no checkouts: that says nothing about the others.
+      const left = gone.includes(path) ? before.map((row) => (row.main ? { ...row, prunable: true } : row)) : rows;
+      known.set(path, withUnchanged(left, before));
+      void this.#refreshPulls(rows);
+      const main = rows.find((row) => row.main)?.path;
+      const index = list.findIndex((entry) => entry.path === path);
+      if (!main || index < 0 || list[index]!.repository === main) continue;
+      const listed = list.some((entry) => entry.repository === main);
+      list = listed ? removeProject(list, path) : learnRepository(list, index, main);
     }
+    if (JSON.stringify([...known]) !== JSON.stringify([...this.otherRows])) this.otherRows = known;
+    this.#changeList(list);
+    for (const [path, rows] of read) {
+      const entry = this.openProjects.find((open) => open.path === path);
+      if (entry && !this.isLive(path)) this.#findDisplaced(entry, rows);
+    }
+  }
+
+  /** Null: it has not answered in time. It is not asked again before it has. */
+  async #listOf(path: string): Promise<WorktreeRow[] | null> {
+    const listing =
+      this.#listing.get(path) ?? tarvik.worktrees.listFor([path]).finally(() => this.#listing.delete(path));
+    this.#listing.set(path, listing);
+    return Promise.race([listing.then(([rows]) => rows ?? null).catch(() => null), passed(PATIENCE_MS)]);
   }
 
   /** Its folder has just been removed. */
@@ -423,6 +505,7 @@ export class Worktrees {
     this.rows = others(this.rows);
     this.otherRows = new Map([...this.otherRows].map(([entry, rows]) => [entry, others(rows)]));
     this.#changeList(withoutCheckout(this.openProjects, path));
+    this.#forgetPlace((place) => place.path === path);
   }
 
   /** The deepest checkout, of any open project, that holds a folder. */
@@ -513,6 +596,8 @@ async function foldersGone(entries: ProjectEntry[]): Promise<string[]> {
   const stamps = await tarvik.fileStamps(paths);
   return paths.filter((_, at) => stamps[at]?.exists === false);
 }
+
+const passed = (ms: number) => new Promise<null>((resolve) => setTimeout(() => resolve(null), ms));
 
 /** The new rows, of which those that say nothing new are the old ones: they are not drawn again. */
 function withUnchanged(rows: WorktreeRow[], old: WorktreeRow[]): WorktreeRow[] {

@@ -23,6 +23,10 @@ export const worktrees = {
   prune: request<() => Outcome>('worktrees:prune'),
   setup: request<(worktreePath: string) => Outcome>('worktrees:setup'),
   rename: request<(worktreePath: string, label: string) => Outcome>('worktrees:rename'),
+  /** Somebody else has moved them: by the folder in which each stood, where it is, or null once it is gone. */
+  follow: request<(now: [from: string, to: string | null][]) => void>('worktrees:follow'),
+  /** What git knows the linked one by that holds a folder now; null where none does. */
+  recordAt: request<(folder: string) => string | null>('worktrees:recordAt'),
   suggestName: request<(request: NameRequest) => Outcome<{ branch: string; name: string }>>('worktrees:suggestName'),
   cancelSuggestion: message<() => void>('worktrees:cancelSuggestion'),
   config: request<() => WorktreeConfig>('worktrees:config'),
