@@ -83,8 +83,9 @@ export class Saving {
       this.#saveSoon(tab.id);
     });
     worktrees.displaced.add(({ from, to, isGone }) => {
-      if (isGone) this.bringUnsaved(from, to);
-      else void this.followMove(from, to);
+      if (!isGone) void this.followMove(from, to);
+      // What is on screen stays there until the window leaves.
+      else if (!inside(sections.activeRoot, from)) this.bringUnsaved(from, to);
     });
     worktrees.replaced.add((folder, left) => {
       // What was typed in the removed one is in no file, and not for the one that stands there now.

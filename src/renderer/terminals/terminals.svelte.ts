@@ -450,7 +450,8 @@ export class Terminals {
       shell.lost = isGone ? { folder, record } : null;
       shell.cwd = isGone ? to : movedPath(folder, from, to);
     }
-    if (isGone) this.#leaveSections(from, to);
+    // What is on screen stays there until the window leaves.
+    if (isGone && !inside(this.sections.activeRoot, from)) this.leaveSections(from, to);
     const owed = (shell: StoredShell) => (isGone ? takenIn(shell, from, to) : movedShell(shell, from, to));
     this.pendingShells = new Map([...this.pendingShells].map(([tab, shell]) => [tab, owed(shell)]));
     const restored = [...this.#restoredRoots].filter((root) => inside(root, from));
@@ -470,7 +471,7 @@ export class Terminals {
   }
 
   /** Nobody comes to the panes of a folder that is gone any more. */
-  #leaveSections(gone: string, root: string): void {
+  leaveSections(gone: string, root: string): void {
     const left = [...this.sections.byRoot].filter(([other]) => inside(other, gone));
     const tabs = new Set(left.flatMap(([, { tree }]) => shellIds(tree)));
     for (const { id } of this.shells.filter((shell) => tabs.has(shell.id))) {

@@ -268,7 +268,10 @@ export class Moves {
     for (const place of new Set(places)) {
       if (root !== this.folder.workspace?.rootPath) break;
       if (!place || place === root || !(await this.folder.exists(place))) continue;
-      if (place !== movedTo) this.keyboard.cutOff('texts and shells');
+      if (place !== movedTo) {
+        this.keyboard.cutOff('texts and shells');
+        this.#bringWork(here.files, place);
+      }
       // Whoever is in a chat writes on there.
       await this.#moveTo(place);
     }
@@ -278,11 +281,20 @@ export class Moves {
     if (movedTo !== null) {
       if (now === movedTo) this.notice.flash(`${folderName(root)} was moved. You are in ${now} now.`);
     } else {
-      this.saving.bringUnsaved(here.files, now, true);
       if (here.files !== root) this.sections.forget(here.files);
       this.notice.refuse(`${folderName(root)} was moved or deleted. You are in ${folderName(now)} now.`);
     }
     return true;
+  }
+
+  /** What nobody would find in the panes of a folder that is gone; in front what one was in, to go on there. */
+  #bringWork(gone: string, root: string): void {
+    const front = this.sections.focusedGroup;
+    const item = front?.items.find(({ id }) => id === front.activeId);
+    this.saving.bringUnsaved(gone, root, true);
+    this.terminals.leaveSections(gone, root);
+    const section = this.sections.byRoot.get(root);
+    if (item && section && hasItem(section.tree, item.id)) this.sections.placeInSection(root, item);
   }
 
   leaveForWelcome(): void {
