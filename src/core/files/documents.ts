@@ -48,8 +48,16 @@ export const isTemporary = (name: string): boolean => name.startsWith(TEMPORARY)
 export async function readFile(path: string, asText?: boolean): Promise<FileContent> {
   if (typeof path !== 'string' || !isAbsolute(path))
     return { path: String(path), content: '', languageId: 'plaintext', error: NO_PATH };
-  const record = recordAt(path);
-  const answer = { path, content: '', languageId: languageFor(path), ...(record !== null && { record }) };
+  for (;;) {
+    const record = recordAt(path);
+    const found = await readText(path, asText);
+    // Somebody may have moved another worktree there meanwhile.
+    if (recordAt(path) === record) return record === null ? found : { ...found, record };
+  }
+}
+
+async function readText(path: string, asText?: boolean): Promise<FileContent> {
+  const answer = { path, content: '', languageId: languageFor(path) };
   const name = basename(path);
   try {
     const found = await stat(path);

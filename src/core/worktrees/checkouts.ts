@@ -28,10 +28,12 @@ export async function repositoryOf(folder: string): Promise<Repository | null> {
 
 const kept = new Map<string, { marks: string; checkouts: Checkout[] }>();
 
-/** git moves a folder first and notes it then: for a moment (ms) the worktree seems to be gone. */
-const MOVING_MS = 50;
-/** Somebody may move worktrees all the time. */
-const MOST_READINGS = 5;
+/**
+ * git moves a folder first and notes it then: meanwhile the worktree seems to be gone. On a busy machine that takes a
+ * while (ms); somebody may also move worktrees all the time.
+ */
+const MOVING_MS = 100;
+const MOST_READINGS = 10;
 
 /**
  * The repository's own checkout, then the linked ones as git lists them. The list is asked for every few seconds:

@@ -16,7 +16,7 @@ export type Move = {
 };
 
 /** Where the window is going. */
-type Target = {
+export type Target = {
   root: string;
   /** What the developer knows it by. */
   name: string;

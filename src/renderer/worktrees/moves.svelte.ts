@@ -20,7 +20,7 @@ import { allGroups, hasItem, hasSelection, pruneItems } from '../panes/layout-tr
 import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { NO_ROOT } from '../panes/stored-layout.ts';
-import type { Folder } from '../state/folder.svelte.ts';
+import type { Folder, Target } from '../state/folder.svelte.ts';
 import { readText, removeText, writeText } from '../state/storage.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Tree } from '../tree/tree.svelte.ts';
@@ -33,6 +33,8 @@ import { deepest, type Worktrees } from './worktrees.svelte.ts';
 const LAST_ROOT_KEY = 'tarvik.root.last';
 
 const REOPEN_TRIES = 4;
+/** Somebody who moves a worktree all the time is not followed for ever. */
+const MOST_FOLLOWED = 20;
 
 /** The folder that the window came to last, until that has back what it held. */
 type Arrival = { root: string; restored: Promise<void> };
@@ -43,6 +45,8 @@ type Place = {
   now: string | null;
   /** By what path its documents are known. */
   files: string;
+  /** While the window is on its way there. */
+  target?: Target;
 };
 
 const placeAt = (root: string): Place => ({ now: root, files: root });
@@ -84,7 +88,12 @@ export class Moves {
       for (const place of this.#places) {
         if (place.now === null || !inside(place.now, from)) continue;
         place.now = isGone ? null : movedPath(place.now, from, to);
-        if (!isGone) place.files = place.now!;
+        if (place.now === null) continue;
+        place.files = place.now;
+        if (!place.target || place.target !== folder.target) continue;
+        // Its panes are on screen already, and stay there.
+        place.target = { ...place.target, root: place.now, row: movedPath(place.target.row, from, to) };
+        folder.setOut(place.target);
       }
     });
     worktrees.replaced.add((folder, left) => {
@@ -187,24 +196,27 @@ export class Moves {
     let sameRepository =
       this.worktrees.liveRepository !== null && this.worktrees.rows.some(({ path }) => path === row?.path);
     const target = { root, name: row ? worktreeTitle(row) : folderName(root), row: row?.path ?? root };
-    const goal = placeAt(root);
+    const goal: Place = { ...placeAt(root), target };
     this.#goal = goal;
     this.folder.setOut(target);
     try {
-      const goBack = this.#showAhead(root);
-      const opened = await this.#open(goal, row?.record);
-      if (opened) {
+      const goBack = this.#showAhead(goal);
+      let isThere = false;
+      while (!isThere) {
+        const opened = await this.#open(goal, row?.record);
+        if (!opened) break;
         // Nothing is listed in a worktree that somebody has just removed.
         sameRepository ||= repository !== undefined && opened.repository === repository;
-        await this.#adopt(opened, { sameRepository, keepConsoles: true }, goal);
-      } else {
+        isThere = await this.#adopt(opened, { sameRepository, keepConsoles: true }, goal);
+      }
+      if (!isThere) {
         goBack();
         const folder = sameRepository ? 'That worktree' : folderName(root);
         this.notice.refuse(`${folder} could not be opened. Its folder may have moved.`);
       }
       if (sameRepository) await this.worktrees.refreshWorktrees();
     } finally {
-      this.folder.endMove(target);
+      this.folder.endMove(goal.target!);
       if (this.#goal === goal) this.#goal = null;
       // It may have moved on while the window was on its way.
       if (this.#here?.now !== this.folder.workspace?.rootPath) void this.#leaveGone();
@@ -237,53 +249,55 @@ export class Moves {
     else this.panes.leaveChat();
   }
 
-  /**
-   * The window goes with a worktree that somebody moves. Where it was removed nothing can be done: back to the
-   * repository, or to where the window was.
-   */
+  /** The window goes with a worktree that somebody moves. In a folder that is gone nothing can be done. */
   async #leaveGone(): Promise<void> {
     // One after the other: the second would leave what the first is about to come to.
     if (this.#isLeaving) return;
     this.#isLeaving = true;
     try {
-      while (await this.#leaveOnce());
+      for (let tries = 0; tries < MOST_FOLLOWED && (await this.#leaveOnce()); tries++);
     } finally {
       this.#isLeaving = false;
     }
   }
 
-  /** Answers whether the window went elsewhere: that may have moved meanwhile. */
+  /** Answers whether to look again: while the window is on its way somebody may move on what it goes to. */
   async #leaveOnce(): Promise<boolean> {
     const [root, here] = [this.folder.workspace?.rootPath, this.#here];
     // Whoever is on the way looks again on arrival.
     if (root === undefined || !here || this.folder.target !== null) return false;
-    if (here.now === root && (await this.folder.exists(root))) return false;
-    const movedTo = here.now === root ? null : here.now;
-    const places = [
-      movedTo,
-      this.folder.workspace?.repository,
-      this.#cameFrom,
-      ...this.worktrees.openProjects.map(({ path }) => path),
-    ];
-    for (const place of new Set(places)) {
+    const { now } = here;
+    if (now !== null) {
+      const exists = await this.folder.exists(now);
+      if (here.now !== now) return true;
+      if (exists && now === root) return false;
+      if (exists) await this.#moveTo(now);
+      else await this.worktrees.readAll();
+      if (now !== root && this.folder.workspace?.rootPath === now)
+        this.notice.flash(`${folderName(root)} was moved. You are in ${now} now.`);
+      // What git still has on record there was moved at this very moment, and is not gone.
+      const isListed = this.worktrees.rows.some(({ path, main, prunable }) => path === now && !main && !prunable);
+      if (isListed || this.folder.workspace?.rootPath !== root || here.now !== now) return true;
+    }
+    return this.#goHome(root, here);
+  }
+
+  /** Back to the repository, or to where the window was. */
+  async #goHome(root: string, here: Place): Promise<boolean> {
+    const projects = this.worktrees.openProjects.map(({ path }) => path);
+    for (const place of new Set([this.folder.workspace?.repository, this.#cameFrom, ...projects])) {
       if (root !== this.folder.workspace?.rootPath) break;
       if (!place || place === root || !(await this.folder.exists(place))) continue;
-      if (place !== movedTo) {
-        this.keyboard.cutOff('texts and shells');
-        this.#bringWork(here.files, place);
-      }
+      this.keyboard.cutOff('texts and shells');
+      this.#bringWork(here.files, place);
       // Whoever is in a chat writes on there.
       await this.#moveTo(place);
     }
     const now = this.folder.workspace?.rootPath;
     if (now === undefined || root === now) return false;
     await this.restored;
-    if (movedTo !== null) {
-      if (now === movedTo) this.notice.flash(`${folderName(root)} was moved. You are in ${now} now.`);
-    } else {
-      if (here.files !== root) this.sections.forget(here.files);
-      this.notice.refuse(`${folderName(root)} was moved or deleted. You are in ${folderName(now)} now.`);
-    }
+    if (here.files !== root) this.sections.forget(here.files);
+    this.notice.refuse(`${folderName(root)} was moved or deleted. You are in ${folderName(now)} now.`);
     return true;
   }
 
@@ -344,13 +358,13 @@ export class Moves {
     const { folder } = document.documentElement.dataset;
     if (folder) writeText(LAST_ROOT_KEY, folder);
     for (const root of [...new Set(roots)].slice(0, REOPEN_TRIES)) {
-      const goBack = this.#showAhead(root);
+      const goBack = this.#showAhead(placeAt(root));
       // Its shells need not wait for the folder, only for it to be there.
       if (this.isAhead)
         void this.folder.exists(root).then((exists) => void (exists && this.terminals.restoreShells(root)));
       const opened = await tarvik.openFolder(root).catch(() => null);
       if (this.folder.workspace) return;
-      if (opened) return this.#adopt(opened, { keepConsoles: true });
+      if (opened) return void (await this.#adopt(opened, { keepConsoles: true }));
       goBack();
     }
   }
@@ -358,8 +372,11 @@ export class Moves {
   // Arriving
 
   /** What a folder held when it was left is shown before the folder is open; answers how to go back if it never is. */
-  #showAhead(root: string): () => void {
+  #showAhead(goal: Place): () => void {
     const before = this.sections.activeRoot;
+    const root = goal.files;
+    // Somebody has moved what is on screen: whoever types there types on.
+    if (root === before) return () => {};
     const section = this.sections.byRoot.get(root);
     if (!section || !hasSelection(section.tree)) return () => {};
     this.sections.activate(root);
@@ -367,22 +384,23 @@ export class Moves {
     this.keyboard.givePane();
     return () => {
       this.#arrival = null;
-      if (this.isAhead && this.sections.activeRoot === root) this.sections.activate(before);
+      if (this.isAhead && this.sections.activeRoot === goal.files) this.sections.activate(this.#here?.files ?? before);
     };
   }
 
-  /** Makes an opened folder the one that the window stands in. */
+  /** Makes an opened folder the one that the window stands in. False: somebody has moved what is meant elsewhere. */
   async #adopt(
     info: OpenedWorkspace,
     how: { sameRepository?: boolean; keepConsoles?: boolean } = {},
     place = placeAt(info.rootPath),
-  ): Promise<void> {
+  ): Promise<boolean> {
     const root = info.rootPath;
     const arrival: Arrival = { root, restored: this.restored };
     this.#arrival = arrival;
     if (this.saving.autoSave) await this.saving.saveAll();
     // Another folder was opened while files were written: the last one asked for wins.
-    if (this.#arrival !== arrival) return;
+    if (this.#arrival !== arrival) return true;
+    if (place.now !== root) return false;
     this.saving.flushBuffers();
 
     const left = this.folder.workspace?.rootPath;
@@ -392,13 +410,14 @@ export class Moves {
     this.folder.moveTo(info, how);
     const gitRead = this.git.here.refresh();
     if (info.repository !== undefined) void this.worktrees.refreshWorktrees();
+    const isShown = this.sections.activeRoot === root;
     this.sections.activate(root);
-    this.documents.awaitFront();
+    if (!isShown) this.documents.awaitFront();
     this.keyboard.givePane();
     writeText(LAST_ROOT_KEY, root);
 
     const [listing] = await Promise.allSettled([this.tree.expandDirectory(root), this.recentFolders.load()]);
-    if (this.#arrival !== arrival || this.sections.activeRoot !== root) return;
+    if (this.#arrival !== arrival || this.sections.activeRoot !== root) return true;
     // A folder that cannot be listed still has shells and files to come back to. One that is being left already is
     // closed to the page.
     const isLeft = this.folder.target !== null && this.folder.target.root !== root;
@@ -411,6 +430,7 @@ export class Moves {
       });
     void this.devices.refreshProject();
     void gitRead.then(() => this.#readAround(root));
+    return true;
   }
 
   /** What follows from the first git status of a root. */
