@@ -69,6 +69,9 @@ export function gitIn(opened: OpenFolder): GitOperations {
     return async (...args: Arguments): Promise<Outcome<Result>> => {
       const { repository } = opened;
       if (!repository) return { ok: false, error: 'This folder is not a git repository.' } as Outcome<Result>;
+      // Whoever asks has not seen it yet.
+      if (!repository.exists)
+        return { ok: false, error: 'Somebody has moved or removed this checkout.' } as Outcome<Result>;
       return refusals(() => operation(repository, ...args));
     };
   }

@@ -37,6 +37,8 @@ export class Repository {
   lastStatus: { status: GitStatus; index: KnownEntries; marks: string; readAt: number } | null = null;
   #running = new Map<AbortController, GitRun['kind']>();
   #marker: string;
+  /** What the ".git" of a linked worktree says: it goes where its folder goes. */
+  #link: string | null;
   #noObject: string | undefined;
 
   constructor(
@@ -50,6 +52,16 @@ export class Repository {
     // A repository whose settings place the files elsewhere has no ".git" beside them.
     const beside = join(root, '.git');
     this.#marker = existsSync(beside) ? beside : gitFolder;
+    this.#link = this.#readLink();
+  }
+
+  #readLink(): string | null {
+    if (this.gitFolder === this.#marker) return null;
+    try {
+      return readFileSync(this.#marker, 'utf8');
+    } catch {
+      return null;
+    }
   }
 
   /** The name of no object, as long as the names of this repository's objects are. */
@@ -66,9 +78,12 @@ export class Repository {
     }
   }
 
-  /** False once ".git" was removed: git would then answer for a repository further up. */
+  /**
+   * False once ".git" was removed: git would then answer for a repository further up. So it is where another worktree
+   * stands by now.
+   */
   get exists(): boolean {
-    return existsSync(this.#marker) && existsSync(this.gitFolder);
+    return existsSync(this.#marker) && existsSync(this.gitFolder) && this.#readLink() === this.#link;
   }
 
   async run(args: string[], asked: Omit<GitRun, 'cwd' | 'stop'>): Promise<GitResult> {

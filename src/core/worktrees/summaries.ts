@@ -2,6 +2,7 @@ import { setTimeout } from 'node:timers/promises';
 import type { GitStatus } from '../../shared/git.ts';
 import { Turns } from '../../shared/turns.ts';
 import type { WorktreeSummary } from '../../shared/worktrees.ts';
+import { recordAt } from '../git/checkout-folder.ts';
 import { checkoutMarks } from '../git/checkout-marks.ts';
 import { forgetCheckout, listedRepository, type Repository } from '../git/repository.ts';
 import { readStatus } from '../git/status.ts';
@@ -19,15 +20,16 @@ let lane = 0;
 const reading = new Map<string, Promise<void>>();
 const listed = new Map<string, ListedCheckout>();
 /** When a checkout could not be read, by its folder: it is tried again as if its summary had grown old. */
-const unreadable = new Map<string, number>();
+const unreadable = new Map<string, { at: number; record: string | null }>();
 
 /**
  * What stands out in a checkout, or "reading" where that takes longer than a list can wait. Later answers come from
  * the status read last, whoever read it, while a newer one is fetched behind them where it could have changed.
  */
 export async function summaryOf(path: string, open: boolean): Promise<WorktreeSummary | 'reading' | undefined> {
-  const failedAt = unreadable.get(path);
-  if (failedAt !== undefined && Date.now() - failedAt < STALE_AFTER) return undefined;
+  const failed = unreadable.get(path);
+  // Another one may stand there by now.
+  if (failed && Date.now() - failed.at < STALE_AFTER && failed.record === recordAt(path)) return undefined;
   const repository = await listedRepository(path).catch(() => null);
   if (repository?.root !== path) return undefined;
 
@@ -57,10 +59,12 @@ function watchOf(repository: Repository): ListedCheckout {
   const { root } = repository;
   const known = listed.get(root);
   if (known) return known;
+  // Whichever stands there then: worktrees change places.
+  const now = () => listedRepository(root).catch(() => null);
   const made = new ListedCheckout(
     root,
-    () => refresh(repository),
-    () => hasMoved(repository),
+    async () => refresh((await now()) ?? repository),
+    async () => hasMoved((await now()) ?? repository),
     () => listed.delete(root),
   );
   listed.set(root, made);
@@ -80,7 +84,7 @@ async function readInTurn(repository: Repository): Promise<void> {
   } catch {
     repository.lastStatus = null;
     forgetCheckout(repository);
-    unreadable.set(repository.root, Date.now());
+    unreadable.set(repository.root, { at: Date.now(), record: recordAt(repository.root) });
   } finally {
     reading.delete(repository.root);
   }

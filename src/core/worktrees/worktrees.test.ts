@@ -1,4 +1,13 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { NativeWorktreeRow } from '../../shared/worktrees.ts';
@@ -279,4 +288,45 @@ test('the checkouts of a bare repository have no main one among them', async () 
   git = await core.gitOpen(tree);
   expect(await git.gitWorktrees()).toEqual([{ path: tree, main: false }]);
   expect(await worktrees.gitWorktreeRowsFor([join(folder.root, 'bare.git')], tree)).toMatchObject([[{ path: tree }]]);
+});
+
+test('worktrees that change places keep their records, and each is read where it stands', async () => {
+  const [one, two] = [await create('one'), await create('two')];
+  const inside = new Scratch(one.path);
+  inside.commit('theirs', { a: 'theirs' });
+  scratch.commit('ours', { a: 'ours' });
+  expect(() => inside.git('merge', 'main')).toThrow();
+  const listed = async () =>
+    (await worktrees.gitWorktreeRows(scratch.root))
+      .slice(1)
+      .map(({ branch, path, record, summary }) => [branch, path, record, summary?.operation]);
+  await expect.poll(listed).toEqual([
+    ['one', one.path, one.record, 'merge'],
+    ['two', two.path, two.record, undefined],
+  ]);
+  const git = await core.gitOpen(one.path);
+  const move = (from: string, to: string) => scratch.git('worktree', 'move', from, to);
+  move(one.path, `${root}/aside`);
+  move(two.path, one.path);
+  move(`${root}/aside`, two.path);
+  await expect
+    .poll(async () => (await listed()).toSorted())
+    .toEqual([
+      ['one', two.path, one.record, 'merge'],
+      ['two', one.path, two.record, undefined],
+    ]);
+  expect(await git.gitStage(['a'])).toEqual(refused(/moved/));
+  expect(await git.gitStatus()).toMatchObject({ branch: 'two', conflicted: [] });
+  expect([one, two].map(({ path }) => worktrees.gitWorktreeRecord(join(path, 'a')))).toEqual([two.record, one.record]);
+});
+
+test('a worktree that is moved while the list is read is no removed one', async () => {
+  const { path, record } = await create('one');
+  await worktrees.gitWorktreeRows(scratch.root);
+  const link = join(scratch.root, '.git/worktrees/one/gitdir');
+  // As git does it: the folder first, and its record then.
+  renameSync(path, `${path}-on`);
+  const rows = worktrees.gitWorktreeRows(scratch.root);
+  setTimeout(() => writeFileSync(link, `${path}-on/.git\n`), 150);
+  expect((await rows)[1]).toMatchObject({ path: `${path}-on`, record, prunable: false });
 });
