@@ -237,3 +237,46 @@ test('an agent whose worktree somebody moves or removes is still met, and ended,
   await page.getByRole('button', { name: /Close and Stop Agents/ }).click();
   await expect.poll(shells).toEqual([]);
 });
+
+test('worktrees that change places keep what is theirs, also while nobody sees their list', async () => {
+  const { page, project, folderOf, card } = await openProject('one', 'two');
+  const [first, second] = [folderOf('one'), folderOf('two')];
+  const textIn = (folder: string) => new Scratch(folder).read('notes.txt');
+  const message = page.getByLabel('Commit message');
+  await card('one').locator('.open').click();
+  await page.locator('.item.active', { hasText: 'one' }).waitFor();
+  await page.getByTitle('Commit', { exact: true }).click();
+  await message.fill('of the first');
+  await page.getByTitle('Project', { exact: true }).click();
+  await page.getByText('notes.txt', { exact: true }).dblclick();
+  await page.getByTitle(/^Workspaces/).click();
+  await page.locator('.worktree').first().waitFor({ state: 'detached' });
+  await page.locator('.monaco-editor .view-line', { hasText: 'one' }).click();
+
+  // Both hold the same file, and somebody types all the while.
+  const moves = [
+    [first, `${first}-aside`],
+    [second, first],
+    [`${first}-aside`, second],
+  ];
+  let typed = '';
+  for (const word of ['before ', ...Array.from({ length: 30 }, (_, at) => `w${at} `)]) {
+    await page.keyboard.type(word, { delay: 20 });
+    typed += word;
+    if (word === 'before ') for (const [from, to] of moves) project.git('worktree', 'move', from!, to!);
+  }
+  await expect.poll(() => textIn(second)).toContain(typed);
+  expect(textIn(first)).toBe('one\n');
+  await page.getByTitle('Commit', { exact: true }).click();
+  await expect.poll(() => message.inputValue()).toBe('of the first');
+
+  // The next in a removed one's folder gets nothing of it.
+  await page.getByTitle(/^Workspaces/).click();
+  project.git('worktree', 'remove', '--force', second);
+  project.git('worktree', 'move', first, second);
+  await page.locator('.item.active', { hasText: 'main' }).waitFor();
+  await card('two').locator('.open').click();
+  await page.locator('.item.active', { hasText: 'two' }).waitFor();
+  await expect.poll(() => message.inputValue()).toBe('');
+  expect(textIn(second)).toBe('one\n');
+});

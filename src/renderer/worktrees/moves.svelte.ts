@@ -274,7 +274,7 @@ export class Moves {
       if (exists) await this.#moveTo(now);
       else await this.worktrees.readAll();
       if (now !== root && this.folder.workspace?.rootPath === now)
-        this.notice.flash(`${folderName(root)} was moved. You are in ${now} now.`);
+        this.#sayOnArrival(() => this.notice.flash(`${folderName(root)} was moved. You are in ${now} now.`));
       // What git still has on record there was moved at this very moment, and is not gone.
       const isListed = this.worktrees.rows.some(({ path, main, prunable }) => path === now && !main && !prunable);
       if (isListed || this.folder.workspace?.rootPath !== root || here.now !== now) return true;
@@ -295,10 +295,16 @@ export class Moves {
     }
     const now = this.folder.workspace?.rootPath;
     if (now === undefined || root === now) return false;
-    await this.restored;
     if (here.files !== root) this.sections.forget(here.files);
-    this.notice.refuse(`${folderName(root)} was moved or deleted. You are in ${folderName(now)} now.`);
+    const said = `${folderName(root)} was moved or deleted. You are in ${folderName(now)} now.`;
+    this.#sayOnArrival(() => this.notice.refuse(said));
     return true;
+  }
+
+  /** What comes back there has news of its own, which would go over it. The window may be moving on meanwhile. */
+  #sayOnArrival(say: () => void): void {
+    const root = this.folder.workspace?.rootPath;
+    void this.restored.then(() => root === this.folder.workspace?.rootPath && say());
   }
 
   /** What nobody would find in the panes of a folder that is gone; in front what one was in, to go on there. */

@@ -326,10 +326,12 @@ describe('several projects', () => {
   test('of too many projects the oldest goes in which nothing runs, and none while all are busy', async () => {
     const folders = Array.from({ length: 18 }, (_, at) => `/code/${at}`);
     const shells = folders.map((cwd) => ({ id: cwd, cwd, title: 'sh' }));
-    const idle = new Set(['/code/3', '/code/5']);
+    const idle = new Set(['/code/2', '/code/3', '/code/5']);
+    // What was started with "Run" has no shell.
+    const atWork = async ([closed]: string[]) => (closed === '/code/2' ? [{ id: 'serve', name: 'serve' }] : []);
     const activity = async () =>
       folders.map((id) => ({ id, atWork: idle.has(id) ? null : 'node', agent: '', folder: id }));
-    const app = newApp({ openFolder, terminal: { activity } }, shells);
+    const app = newApp({ openFolder, atWork, terminal: { activity } }, shells);
     const open = () => app.worktrees.openProjects.map(({ path }) => path);
     for (const folder of folders.slice(0, 17)) await app.moves.openFolder(folder);
     await expect.poll(open).toEqual(folders.slice(0, 17).filter((path) => path !== '/code/3'));

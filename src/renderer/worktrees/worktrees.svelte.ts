@@ -270,7 +270,8 @@ export class Worktrees {
 
   /** Reads where all worktrees are now, also those of folded projects. */
   async readAll(): Promise<void> {
-    await Promise.all([this.refreshWorktrees(), this.refreshOtherProjects({ folded: true })]);
+    const here = Promise.race([this.refreshWorktrees(), passed(PATIENCE_MS)]);
+    await Promise.all([here, this.refreshOtherProjects({ folded: true })]);
   }
 
   /**
