@@ -87,10 +87,7 @@ export function changesSince(before: Places, rows: readonly WorktreeRow[]): Chan
 /** Nobody can stand there. */
 const aside = (record: string) => `/dev/null/${record}`;
 
-/**
- * What makes room goes first. Where some have changed places, one of them steps
- * aside until the others have gone.
- */
+/** What makes room goes first. Where some have changed places, one of them steps aside until the others have gone. */
 function inOrder(moved: readonly Displaced[]): Displaced[] {
   const steps: Displaced[] = [];
   for (let left = [...moved]; left.length > 0;) {

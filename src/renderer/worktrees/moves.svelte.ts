@@ -404,6 +404,7 @@ export class Moves {
     const arrival: Arrival = { root, restored: this.restored };
     this.#arrival = arrival;
     if (this.saving.autoSave) await this.saving.saveAll();
+    await this.worktrees.meet(root);
     // Another folder was opened while files were written: the last one asked for wins.
     if (this.#arrival !== arrival) return true;
     if (place.now !== root) return false;

@@ -334,9 +334,19 @@ export class Worktrees {
     for (const root of unseen) if (inside(root, left)) this.sections.forget(root);
   }
 
-  /** The window has made a worktree: what is left of one that stood there before is not for it. */
+  /** A worktree is new there: what is left of one that stood there before is not for it. */
   begin(path: string): void {
-    if (this.#forgetPlace(({ isGone, path: folder }) => isGone === true && folder === path)) this.#makeRoom(path);
+    if (this.#forgetPlace((place) => place.isGone === true && place.path === path)) this.#makeRoom(path);
+  }
+
+  /** The window comes to a folder before anybody has listed what stands there: it may be a removed one's. */
+  async meet(root: string): Promise<void> {
+    const left = Object.values(this.#seen).flatMap((places) => Object.entries(places));
+    const gone = left.filter(([, { path, isGone }]) => isGone && inside(root, path));
+    if (gone.length === 0) return;
+    const record = await tarvik.worktrees.recordAt(root).catch(() => null);
+    // Its disk may be there again.
+    if (!gone.some(([known]) => known === record)) for (const [, { path }] of gone) this.begin(path);
   }
 
   /** Answers whether there was any. */
