@@ -363,8 +363,14 @@ export class Moves {
     // Once it is open no page is told of it again, and this one may be reloaded before it hears so.
     const { folder } = document.documentElement.dataset;
     if (folder) writeText(LAST_ROOT_KEY, folder);
-    for (const root of [...new Set(roots)].slice(0, REOPEN_TRIES)) {
-      const goBack = this.#showAhead(placeAt(root));
+    for (const last of [...new Set(roots)].slice(0, REOPEN_TRIES)) {
+      const place = placeAt(last);
+      this.#goal = place;
+      await this.worktrees.findLast(last);
+      this.#goal = null;
+      const root = place.now;
+      if (root === null) continue;
+      const goBack = this.#showAhead(place);
       // Its shells need not wait for the folder, only for it to be there.
       if (this.isAhead)
         void this.folder.exists(root).then((exists) => void (exists && this.terminals.restoreShells(root)));

@@ -295,8 +295,20 @@ export class Worktrees {
   /** Worktrees are moved and removed by plain git, too, and by whoever has their disk. */
   #findDisplaced(project: ProjectEntry | undefined, rows: WorktreeRow[]): void {
     // What the window itself removes ends with it.
-    if (!project || this.busy) return;
-    const repository = project.repository ?? project.path;
+    if (project && !this.busy) this.#follow(project.repository ?? project.path, rows);
+  }
+
+  /** Somebody may have moved it since the last start: before anything begins there again. */
+  async findLast(root: string): Promise<void> {
+    for (const [repository, places] of Object.entries(this.#seen)) {
+      const last = Object.entries(places).find(([, { path, isGone }]) => !isGone && inside(root, path));
+      if (!last || (await tarvik.worktrees.recordAt(root).catch(() => last[0])) === last[0]) continue;
+      const [rows] = await tarvik.worktrees.listFor([repository]).catch(() => []);
+      if (rows) this.#follow(repository, rows);
+    }
+  }
+
+  #follow(repository: string, rows: WorktreeRow[]): void {
     const before = this.#seen[repository] ?? {};
     const { places, gone, taken, moved, steps } = changesSince(before, rows);
     if (JSON.stringify(places) === JSON.stringify(before)) return;
