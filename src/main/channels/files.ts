@@ -43,7 +43,9 @@ export function documentHandlers({ native, workspace, media, keeper }: Root): Ha
     async saveTyped(filePath, print: unknown, over: unknown, record: unknown) {
       const [made, known] = [textOf(print), textOf(over)];
       if (made === null || known === null) return null;
-      return keeper.files.saveTyped(filePath, made, (text) => native().saveFile(filePath, text, known, textOf(record) ?? undefined));
+      return keeper.files.saveTyped(filePath, made, (text) =>
+        native().saveFile(filePath, text, known, textOf(record) ?? undefined),
+      );
     },
   };
 }

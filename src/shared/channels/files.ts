@@ -31,7 +31,8 @@ export const documents = {
   /** `record`: of the worktree whose file is meant. */
   saveFile: request<(filePath: string, content: string, over?: string, record?: string) => Saved>('files:save'),
   /** The same for a text that the keeper has as well, told by its print. Null: it has not, and the text is to be sent. */
-  saveTyped: request<(filePath: string, print: string, over: string, record?: string) => Saved | null>('files:saveTyped'),
+  saveTyped:
+    request<(filePath: string, print: string, over: string, record?: string) => Saved | null>('files:saveTyped'),
   onFilesChanged: event<(changes: DiskChanges) => void>('fs:changed'),
 };
 
