@@ -19,6 +19,7 @@ import { writeFlag } from '../state/storage.ts';
 import { inside } from '../../shared/paths.ts';
 import type { Edit } from '../../shared/typed-text.ts';
 import type { Ends } from '../../shared/wire.ts';
+import { isAside } from '../worktrees/displaced.ts';
 import type { Worktrees } from '../worktrees/worktrees.svelte.ts';
 import type { Documents } from './documents.svelte.ts';
 import { type DocumentTab, isMissing } from './documents.ts';
@@ -539,7 +540,7 @@ export class Saving {
     if (there) this.#drop(moved);
     if (kind !== 'file' || tab.error !== undefined) {
       this.#drop(id);
-      return this.documents.ensureTab(moved);
+      return isAside(moved) ? undefined : this.documents.ensureTab(moved);
     }
     if (stop(this.#saveTimers, id)) this.#saveSoon(moved);
     Object.assign(tab, { id: moved, path: moved, name: nameOf(moved) });

@@ -85,7 +85,10 @@ export function changesSince(before: Places, rows: readonly WorktreeRow[]): Chan
 }
 
 /** Nobody can stand there. */
-const aside = (record: string) => `/dev/null/${record}`;
+const ASIDE = '/dev/null/';
+
+/** Whether a path is that of a worktree on its way, which has just stepped aside for another. */
+export const isAside = (path: string): boolean => path.startsWith(ASIDE);
 
 /** What makes room goes first. Where some have changed places, one of them steps aside until the others have gone. */
 function inOrder(moved: readonly Displaced[]): Displaced[] {
@@ -100,7 +103,7 @@ function inOrder(moved: readonly Displaced[]): Displaced[] {
       continue;
     }
     const one = left.find(({ from }) => !left.some((other) => other.from !== from && inside(other.from, from)))!;
-    const place = aside(one.record);
+    const place = ASIDE + one.record;
     steps.push({ ...one, to: place });
     left = left.map((other) => (other === one ? { ...one, from: place } : other));
   }

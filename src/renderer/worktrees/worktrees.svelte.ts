@@ -472,7 +472,7 @@ export class Worktrees {
    * somebody needs to know. Who does waits for a reading that goes on, for its rows may be old.
    */
   async refreshOtherProjects({ folded = false } = {}): Promise<void> {
-    if (this.#readingOthers && !folded) return;
+    if (this.#readingOthers && !folded) return this.#readingOthers;
     const before = this.#readingOthers ?? Promise.resolve();
     const reading = before.then(() => this.#readOthers(folded)).catch(() => {});
     this.#readingOthers = reading;
