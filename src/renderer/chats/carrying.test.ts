@@ -91,6 +91,14 @@ test('what a chat has taken over no worktree resumes, neither by itself nor from
   expect([done, app.chats.front]).toEqual([[], chat]);
 });
 
+test('a carried chat goes on where its worktree is, and not with the next in its folder', () => {
+  const { app, chat } = start(LOGIN);
+  app.worktrees.displaced.tell({ record: 'login', from: LOGIN, to: '/shop-signin', isGone: false });
+  expect(chat.carried).toBe('/shop-signin');
+  app.worktrees.replaced.tell('/shop-signin', '/gone');
+  expect(chat.carried).toBe('/gone');
+});
+
 test('after a restart a carried chat waits for the shell that is about to go on, and is back once that has quit', async () => {
   const { app, chat, done, running } = start(LOGIN, [{ agent: 'claude', session: SAID }]);
   expect(await app.carrying.takeBack(chat)).toBe(false);

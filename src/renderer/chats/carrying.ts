@@ -3,6 +3,7 @@
  * write into it and know nothing of each other.
  */
 import { agentById } from '../../shared/agents.ts';
+import { inside, movedPath } from '../../shared/paths.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 import { type Agents, OPEN_ELSEWHERE } from '../agents/agents.svelte.ts';
 import type { Conversations } from '../agents/conversations.svelte.ts';
@@ -36,6 +37,14 @@ export class Carrying {
     private chats: Chats,
   ) {
     conversations.located.add((folders) => this.#followShells([...folders.keys()]));
+    worktrees.displaced.add(({ from, to, isGone }) => isGone || this.#followWorktree(from, to));
+    worktrees.replaced.add((folder, left) => this.#followWorktree(folder, left));
+  }
+
+  #followWorktree(from: string, to: string): void {
+    for (const chat of this.chats.all) {
+      if (chat.carried !== null && inside(chat.carried, from)) chat.carryTo(movedPath(chat.carried, from, to));
+    }
   }
 
   // Where a chat goes on
