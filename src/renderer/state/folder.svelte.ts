@@ -60,10 +60,13 @@ export class Folder {
   /** The folder that the window is on its way to; its panes may be on screen already. */
   target = $state.raw<Target | null>(null);
 
+  /** The window begins to go there. */
+  readonly setsOut = new Listeners<[root: string]>();
   readonly #onTheWay = new Set<() => void>();
 
   setOut(target: Target): void {
     this.#turnTo(target);
+    this.setsOut.tell(target.root);
   }
 
   /** Wherever it led to. A newer move has a target of its own. */
