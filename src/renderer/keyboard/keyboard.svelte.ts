@@ -57,7 +57,7 @@ export class Keyboard {
   readonly #left = new Map<Place, HTMLElement>();
   /** The tab in which the person was last, whatever tool window they have gone to since. */
   #lastTab: string | null = null;
-  /** No agent has this one: that was looked at right now. */
+  /** It is about to get the keyboard, and no agent has it: that was looked at right now. */
   #plainTab: string | null = null;
   /** Is to get the keyboard, and does not yet show anything that could take it. */
   #awaited: { place: Place; isMeant: boolean } | null = null;
@@ -114,9 +114,11 @@ export class Keyboard {
       this.#pressing = true;
       const pressed = target instanceof Element ? target : document.documentElement;
       const place = placeOf(pressed);
-      const isOnGround = !pressed.closest(CONTROLS) && (place === null || place === this.#pressedIn);
+      const isOnGround = !pressed.closest(CONTROLS);
+      // It is meant for what the pane shows.
+      if (isOnGround || pressed.closest('[data-place-body]')) this.#lastTab = this.#frontOf(place) ?? this.#lastTab;
+      if (isSecondPress() || (isOnGround && (place === null || place === this.#pressedIn))) return;
       this.#pressedIn = place;
-      if (isOnGround || isSecondPress()) return;
       this.#acts(pressed);
       this.#await(null);
     };
@@ -227,8 +229,8 @@ export class Keyboard {
   }
 
   /** The tab in front of a pane. */
-  #frontOf(place: Place): string | null {
-    if (!place.startsWith(PANE)) return null;
+  #frontOf(place: Place | null): string | null {
+    if (!place?.startsWith(PANE)) return null;
     return findGroup(this.sections.layout, place.slice(PANE.length))?.activeId ?? null;
   }
 
@@ -252,6 +254,7 @@ export class Keyboard {
     this.#passedBy = isClickedInFrame(element) ? element : null;
     const place = placeOf(element);
     this.at = place;
+    this.#plainTab = null;
     if (place !== this.outside || !element.matches('[data-place-body]')) this.outside = null;
     if (place === null) return;
     if (!this.#passedBy) {
@@ -310,34 +313,34 @@ export class Keyboard {
     const tab = this.#frontOf(place);
     // The very text, or shell, in which they were.
     if (isMeant || this.wasIn(tab)) return enter(place);
-    const hasAgent = tab !== null && tab !== this.#plainTab && this.hasAgent(tab);
-    this.#plainTab = null;
-    if (hasAgent !== false) return this.#waitOutside(place, tab!, hasAgent);
-    if (this.#spared === null || !this.#isTyping) return enter(place);
-    clearTimeout(this.#pause);
-    this.#pause = setTimeout(() => this.#settle(), TYPING_MS);
-    return enter(place, SPARED[this.#spared]);
-  }
-
-  /** On the ground of the pane: nothing leads from there into its agent but the person. */
-  #waitOutside(place: Place, tab: string, hasAgent: true | Promise<boolean>): boolean {
     const body = bodyOf(place);
-    if (!body) return false;
+    if (!body || isIn(body)) return body !== null;
+    if (this.#spared !== null && this.#isTyping) {
+      clearTimeout(this.#pause);
+      this.#pause = setTimeout(() => this.#settle(), TYPING_MS);
+      if (firstOf(body)?.closest(SPARED[this.#spared])) {
+        body.focus({ preventScroll: true });
+        return false;
+      }
+    }
+    const hasAgent = tab !== null && tab !== this.#plainTab && this.hasAgent(tab);
+    if (hasAgent === false) return enter(place);
     body.focus({ preventScroll: true });
     if (hasAgent === true) this.outside = place;
-    else {
-      const isKnown = hasAgent.then((isAgents) => {
-        if (document.activeElement !== body || this.#frontOf(place) !== tab) return;
-        if (isAgents) this.outside = place;
-        else {
-          this.#plainTab = tab;
-          this.#await(place, false);
-          this.#settle();
-        }
-      });
-      void holdUntil(isKnown);
-    }
+    else void holdUntil(hasAgent.then((isAgents) => this.#enterPlain(place, tab!, isAgents)));
     return true;
+  }
+
+  /** Until that was known the keyboard was on the ground: nothing leads from there into an agent but the person. */
+  #enterPlain(place: Place, tab: string, isAgents: boolean): void {
+    if (document.activeElement !== bodyOf(place) || this.#frontOf(place) !== tab) return;
+    if (isAgents) {
+      this.outside = place;
+      return;
+    }
+    this.#plainTab = tab;
+    this.#await(place, false);
+    this.#settle();
   }
 }
 
@@ -360,16 +363,19 @@ function isNowhere(): boolean {
 }
 
 /** False: nothing there can be typed into or pressed yet. The keys then go to the empty place, and to no other text. */
-function enter(place: Place, spared?: string): boolean {
+function enter(place: Place): boolean {
   const body = bodyOf(place);
   if (!body) return false;
-  const { activeElement } = document;
-  if (activeElement !== body && body.contains(activeElement) && canTake(activeElement as HTMLElement)) return true;
-  const first = firstOf(body);
-  const target = spared && first?.closest(spared) ? undefined : first;
+  if (isIn(body)) return true;
+  const target = firstOf(body);
   (target ?? body).focus({ preventScroll: true });
   if (target instanceof HTMLInputElement) target.select();
   return target !== undefined && document.activeElement === target;
+}
+
+function isIn(body: HTMLElement): boolean {
+  const { activeElement } = document;
+  return activeElement !== body && body.contains(activeElement) && canTake(activeElement as HTMLElement);
 }
 
 function firstOf(body: HTMLElement): HTMLElement | undefined {
