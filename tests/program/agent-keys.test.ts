@@ -86,6 +86,7 @@ test('a shell that ends, or whose folder goes, leads nobody into an agent', asyn
   for (const name of ['two', 'three']) {
     await goTo(name);
     await newShell();
+    await page.locator('[data-place=worktrees] [aria-busy=true]').waitFor({ state: 'detached' });
     git('worktree', 'remove', '--force', `../${name}`);
     while (/^term-/.test((await where(page)) ?? 'term-')) await press('x', 'Enter');
     await outside(page);

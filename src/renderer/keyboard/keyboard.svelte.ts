@@ -21,7 +21,7 @@ import { isSecondPress } from '../components/second-press.ts';
 import { movedPath } from '../../shared/paths.ts';
 import { findGroup } from '../panes/layout-tree.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
-import { holdUntil } from './held-keys.ts';
+import { holdUntil, isLetter } from './held-keys.ts';
 
 /** The name of a tool window's view, or that of a pane as `paneOf` gives it. */
 export type Place = string;
@@ -38,11 +38,11 @@ const TYPING_MS = 800;
 const WRITTEN_INTO = ':is(input, textarea, [contenteditable="true"], [role="application"]):not([data-ahead])';
 const SPARED = { texts: '.monaco-editor', 'texts and shells': '.monaco-editor, .xterm' };
 type Spared = keyof typeof SPARED;
-/** What a click leads into, or sets off. All else is ground. */
+/** What a click leads into. All else is ground. */
 const CONTROLS =
   ':is(button, a, input, textarea, select, summary, label, [tabindex], [contenteditable], .xterm, .monaco-editor):not([data-place], [data-place-body])';
-/** Keys that write nothing. */
-const SILENT = /^(?:Shift|Control|Alt|AltGraph|Meta|CapsLock|Escape|Tab|F\d+)$/;
+/** Whoever is there comes back when it closes. */
+const LAYERS = 'dialog, [popover]';
 
 export class Keyboard {
   /** The place that has it now; null while a toolbar or the like does. Behind a dialog it is where one comes back to. */
@@ -95,14 +95,15 @@ export class Keyboard {
     document.addEventListener('close', onClose, true);
     // From here on the person goes where they want to themselves.
     const root = document.documentElement;
-    const onKey = ({ key, timeStamp, ctrlKey, altKey, metaKey, target }: KeyboardEvent) => {
+    const onKey = (event: KeyboardEvent) => {
+      const { key, timeStamp, target } = event;
       root.removeAttribute('data-pointing');
       if (target === this.#passedBy) this.#passedBy = null;
       // When it was pressed: a busy page hears of it late, and of several at once.
       if (timeStamp - this.#lastKey > TYPING_MS) this.#spared = null;
       this.#lastKey = timeStamp;
       // An input method's keys are called "Process".
-      if (!ctrlKey && !altKey && !metaKey && !SILENT.test(key) && this.isInText) this.#acts(document.activeElement!);
+      if ((isLetter(event) || key === 'Process') && this.isInText) this.#acts(document.activeElement!);
       if (key !== 'Tab') return;
       this.#await(null);
       this.#tabs = true;
@@ -115,9 +116,12 @@ export class Keyboard {
       const pressed = target instanceof Element ? target : document.documentElement;
       const place = placeOf(pressed);
       const isOnGround = !pressed.closest(CONTROLS);
+      const isInside = pressed.closest('[data-place-body]') !== null;
       // It is meant for what the pane shows.
-      if (isOnGround || pressed.closest('[data-place-body]')) this.#lastTab = this.#frontOf(place) ?? this.#lastTab;
-      if (isSecondPress() || (isOnGround && (place === null || place === this.#pressedIn))) return;
+      if (isOnGround || isInside) this.#lastTab = this.#frontOf(place) ?? this.#lastTab;
+      // Nobody goes on in a button of the frame.
+      const leadsNowhere = isOnGround ? place === this.#pressedIn : !isInside;
+      if (place === null || leadsNowhere || isSecondPress()) return;
       this.#pressedIn = place;
       this.#acts(pressed);
       this.#await(null);
@@ -221,6 +225,7 @@ export class Keyboard {
 
   /** They have pressed, or written, there. */
   #acts(element: Element): void {
+    if (element.closest(LAYERS)) return;
     this.#lastAct = performance.now();
     const goal = this.#goal;
     if (!goal) return;
@@ -250,7 +255,7 @@ export class Keyboard {
 
   #arrived(element: Element): void {
     if (this.#tabs) this.#acts(element);
-    if (element.closest('dialog, [popover]')) return;
+    if (element.closest(LAYERS)) return;
     this.#passedBy = isClickedInFrame(element) ? element : null;
     const place = placeOf(element);
     this.at = place;
@@ -279,7 +284,8 @@ export class Keyboard {
     if (document.querySelector('dialog:modal')) return;
     if (this.#awaited !== null) {
       // So does a menu. A shell that comes late would get what is meant for it.
-      if (document.querySelector('.scrim:popover-open')) return;
+      const isWritingAbove = this.isInText && document.activeElement!.closest(':popover-open') !== null;
+      if (isWritingAbove || document.querySelector('.scrim:popover-open')) return;
       const { place, isMeant } = this.#awaited;
       const isGone = !bodyOf(place) && (this.at === place || !this.#isKnown(place));
       if (isGone || this.#enter(place, isMeant)) this.#await(null);

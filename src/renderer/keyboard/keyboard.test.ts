@@ -9,7 +9,8 @@ document.body.innerHTML = `
   <section data-place="commit">
     <div data-place-body tabindex="-1"><button id="card"></button><i id="gap"></i><textarea id="message"></textarea></div>
   </section>
-  <footer id="footer"></footer>`;
+  <footer id="footer"><button id="frame"></button></footer>
+  <div popover="manual"><input id="filter" /></div>`;
 app.keyboard.start();
 
 const at = (id: string) => document.getElementById(id)!;
@@ -29,6 +30,8 @@ test.for<[act: string, hasGoneOn: boolean, act: (asked: number) => void]>([
   ['a click into a text', true, () => press('message')],
   ['a click on the ground, there or elsewhere', false, () => (press('gap'), press('footer'))],
   ['the second half of a double click', false, () => ((x -= 100), press('card'))],
+  ['a click on a button of the frame', false, () => press('frame')],
+  ['what one writes in a menu', false, () => write('filter')],
   ['a letter', true, () => write('message')],
   ['a letter of an input method', true, () => write('message', 'Process')],
   ['a bare modifier', false, () => write('message', 'Shift')],
