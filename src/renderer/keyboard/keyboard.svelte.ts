@@ -49,8 +49,8 @@ export class Keyboard {
   at = $state<Place | null>(null);
   /** The pane beside whose agent it waits, for the person has not gone in. */
   outside = $state<Place | null>(null);
-  /** Whether an agent reads what is typed into a tab, or will in a moment; a promise where that has to be looked at. */
-  hasAgent: (tab: string) => boolean | Promise<boolean> = () => false;
+  /** Whether an agent reads what is typed into a tab, or will in a moment; and a look at a shell: false if that fails. */
+  agents = { isIn: (_tab: string): boolean => false, look: (_tab: string): Promise<boolean> | null => null };
   /** Where the person was, the latest first. */
   #visited: Place[] = [];
   /** By tool window: what had the keyboard there. Panes know themselves what is in front. */
@@ -321,6 +321,11 @@ export class Keyboard {
     if (isMeant || this.wasIn(tab)) return enter(place);
     const body = bodyOf(place);
     if (!body || isIn(body)) return body !== null;
+    if (tab !== null && this.agents.isIn(tab)) {
+      body.focus({ preventScroll: true });
+      this.outside = place;
+      return true;
+    }
     if (this.#spared !== null && this.#isTyping) {
       clearTimeout(this.#pause);
       this.#pause = setTimeout(() => this.#settle(), TYPING_MS);
@@ -329,18 +334,17 @@ export class Keyboard {
         return false;
       }
     }
-    const hasAgent = tab !== null && tab !== this.#plainTab && this.hasAgent(tab);
-    if (hasAgent === false) return enter(place);
+    const look = tab === null || tab === this.#plainTab ? null : this.agents.look(tab);
+    if (!look) return enter(place);
     body.focus({ preventScroll: true });
-    if (hasAgent === true) this.outside = place;
-    else void holdUntil(hasAgent.then((isAgents) => this.#enterPlain(place, tab!, isAgents)));
+    void holdUntil(look.then((isKnown) => this.#enterPlain(place, tab!, isKnown)));
     return true;
   }
 
-  /** Until that was known the keyboard was on the ground: nothing leads from there into an agent but the person. */
-  #enterPlain(place: Place, tab: string, isAgents: boolean): void {
+  /** Until the shell had been looked at the keyboard was on the ground: nothing leads into an agent but the person. */
+  #enterPlain(place: Place, tab: string, isKnown: boolean): void {
     if (document.activeElement !== bodyOf(place) || this.#frontOf(place) !== tab) return;
-    if (isAgents) {
+    if (!isKnown) {
       this.outside = place;
       return;
     }

@@ -137,7 +137,10 @@ export class Terminals {
     this.pendingShells = restored.pending;
     sections.shown.add((root) => this.markRead(root));
     tour.mayCover.add(() => this.#isAtPrompt());
-    keyboard.hasAgent = (tab) => this.#hasAgent(tab);
+    keyboard.agents = {
+      isIn: (tab) => this.#isAgents(tab),
+      look: (tab) => (this.shell(tab) ? this.look() : null),
+    };
     worktrees.displaced.add((displaced) => this.#follow(displaced));
     sections.owners.set('terminal', {
       label: (id) => this.terminalLabel(id),
@@ -643,15 +646,10 @@ export class Terminals {
     return changed;
   }
 
-  /** Whether what is typed there is for an agent. One may have started since the last look: then a promise answers. */
-  #hasAgent(id: string): boolean | Promise<boolean> {
+  /** Whether what is typed there is for an agent, as far as is known. */
+  #isAgents(id: string): boolean {
     const pending = this.pendingShells.get(id);
-    if (pending) return goesOn(pending);
-    const shell = this.shell(id);
-    if (!shell) return false;
-    const isAgents = () => shell.awaitedAgent !== null || awaitsCommand(id);
-    // What nobody can tell is not surely a prompt.
-    return isAgents() || this.look().then((isKnown) => !isKnown || isAgents());
+    return pending ? goesOn(pending) : !!this.shell(id)?.awaitedAgent || awaitsCommand(id);
   }
 
   /** Whether no command runs in the shells that one looks at. */
