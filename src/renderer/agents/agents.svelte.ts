@@ -232,9 +232,9 @@ export class Agents {
   }
 
   /** The same, before the window goes to that worktree: what is typed on the way is for what one sees there. */
-  showAhead(worktree: WorktreeRow): void {
+  showAhead(root: string, worktree: WorktreeRow): void {
     const shell = this.#attachedTo(worktree);
-    if (shell) this.#placeAhead(worktree.path, shell.id);
+    if (shell) this.#placeAhead(root, shell.id);
   }
 
   #placeAhead(root: string, id: string): void {

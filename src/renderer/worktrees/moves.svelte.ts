@@ -69,6 +69,7 @@ export class Moves {
     worktrees.missed.add(() => void this.#leaveGone());
     worktrees.displaced.add(({ from, to, isGone }) => {
       if (!isGone) git.moveDraft(from, to);
+      // Whoever was writing a text there goes on in it.
       if (!isGone) keyboard.followMove(from, to);
       const root = folder.workspace?.rootPath;
       if (!isGone && root !== undefined && inside(root, from)) this.#movedAway = movedPath(root, from, to);
@@ -152,7 +153,7 @@ export class Moves {
       // Its tab may stand in the panes of another checkout.
       return agents.length > 0 && !agents.some(({ id }) => panes && hasItem(panes, id));
     };
-    if (worktree && isAway()) this.agents.showAhead(worktree);
+    if (worktree && isAway()) this.agents.showAhead(root, worktree);
     await this.goTo(root, worktree, asked);
     await this.restored;
     // Whoever has gone on meanwhile does not want it where they are now.
