@@ -127,13 +127,13 @@ export class Runs {
     const { target, workspace } = this.folder;
     const arrived = await this.folder.arrives();
     const asked = this.folder.workspaceSeq;
+    const isThere = () => arrived && asked === this.folder.workspaceSeq;
     if (arrived) await this.devices.learnProject().then(look);
-    if (!arrived || asked !== this.folder.workspaceSeq) {
-      const place = target?.name ?? workspace?.name ?? 'that folder';
-      this.notice.refuse(`Nothing was started: the window is not in ${place}.`);
-      return false;
-    }
-    return !this.devices.gradleStale || this.devices.syncGradle();
+    const isReady = isThere() && (!this.devices.gradleStale || (await this.devices.syncGradle()));
+    if (isThere()) return isReady;
+    const place = target?.name ?? workspace?.name ?? 'that folder';
+    this.notice.refuse(`Nothing was started: the window is not in ${place}.`);
+    return false;
   }
 
   /** With a phone that was plugged in a moment ago Run means the app again, not a task. */
