@@ -286,7 +286,7 @@ export class NewWorktrees {
       await new Promise((resolve) => setTimeout(resolve, TYPING_ON_MS));
     } while (ahead.typed !== typed);
     if (this.coming === ahead) this.coming = null;
-    if (!this.keyboard.hasGoneOn(asked)) this.keyboard.givePane();
+    if (!this.keyboard.hasGoneOn(asked)) this.keyboard.leave();
     const task = [draft.task, typed.trim()].filter(Boolean).join('\n');
     if (typed.trim()) this.keepDraft(project, { ...draft, task });
   }
