@@ -1,6 +1,6 @@
 /** A text as what it began with and what was typed since: a long one costs no more to keep than a short one. */
 import { DiskForm, plainText } from './disk-form.ts';
-import type { TextStamp } from './files.ts';
+import type { FilePlace, TextStamp } from './files.ts';
 
 /** So many letters from a place on give way to others. Places count in the text whose lines end with a line feed alone. */
 export type Edit = [at: number, length: number, text: string];
@@ -16,8 +16,8 @@ export const isTyped = (value: unknown): value is Typed =>
     : value === 'saving' || value === 'undone' || value === 'redone';
 
 export type Version = { baseline: string; content: string; undone: boolean };
-/** `stamp`: of the file when it held `baseline`. */
-export type KeptVersion = Version & { stamp: TextStamp };
+/** `stamp`: of the file when it held `baseline`. `place`: where it was then; its path may lead elsewhere by now. */
+export type KeptVersion = Version & { stamp: TextStamp; place?: FilePlace };
 
 const encoder = new TextEncoder();
 /** A hash is made of so many bytes at a time: for larger pieces Chromium fetches new memory, ten times as slowly. */

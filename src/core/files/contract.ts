@@ -4,6 +4,7 @@ import type {
   DiskChanges,
   FileContent,
   FileMatch,
+  FilePlace,
   FileStamp,
   MediaKind,
   Saved,
@@ -21,10 +22,11 @@ export interface FilesCore {
   mediaFor(path: string): { kind: MediaKind; mime: string } | null; // sync
   languageFor(path: string): string; // sync
 
-  readFile(path: string, asText?: boolean): Promise<FileContent>;
+  /** `known`, here and below: the place that the file had; what the path leads to now may be another one. */
+  readFile(path: string, asText?: boolean, known?: FilePlace): Promise<FileContent>;
   /** What stands behind the text that was read before; null when the file is to be read whole. */
-  readAdded(path: string, before: TextStamp): Promise<Added | null>;
-  saveFile(path: string, content: string, over?: string, record?: string): Promise<Saved>;
+  readAdded(path: string, before: TextStamp, known?: FilePlace): Promise<Added | null>;
+  saveFile(path: string, content: string, over?: string, known?: FilePlace): Promise<Saved>;
   fileStamps(paths: string[]): Promise<FileStamp[]>;
   listDirectory(folder: string): Promise<DirectoryEntry[]>;
   createFile(path: string): Promise<Outcome>;

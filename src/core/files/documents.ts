@@ -6,6 +6,7 @@ import {
   type BigIntStats,
   closeSync,
   constants,
+  existsSync,
   fstatSync,
   fsync,
   ftruncateSync,
@@ -14,18 +15,20 @@ import {
   statSync,
   writeSync,
 } from 'node:fs';
-import { access, type FileHandle, mkdir, open, rm, stat, statfs } from 'node:fs/promises';
+import { access, type FileHandle, mkdir, open, readdir, rm, stat, statfs } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import type { Added, FileContent, FileStamp, Saved, TextStamp } from '../../shared/files.ts';
+import type { Added, FileContent, FilePlace, FileStamp, Saved, TextStamp } from '../../shared/files.ts';
 import { Turns } from '../../shared/turns.ts';
 import { recordAt } from '../git/checkout-folder.ts';
 import { isDiskAway, noteDisk } from './disks.ts';
 import { decode, encode, encodingOf } from './encodings.ts';
 import { failure, NO_PATH } from './failure.ts';
-import { languageFor, mediaFor } from './kinds.ts';
+import { isScript, languageFor, mediaFor } from './kinds.ts';
+import { isInWorktree, isOpenedAt, otherPlace, placeOf } from './places.ts';
 import { realPath } from './roots.ts';
+import { areShellsKnown, isReadByShell } from './running-scripts.ts';
 
 /** Beyond this the editor would stand still, and so would everything that keeps a copy of the text. */
 const MAX_TEXT = 64 * 1024 * 1024;
@@ -37,40 +40,43 @@ const MAX_TEXT = 64 * 1024 * 1024;
 const REST = 20;
 const MAX_LOOKS = 5;
 
-/** For so long after a write by somebody else the next one may be under way (ms). */
-const SHARED = 2_000;
+/** For so long after a write by somebody else the next one may be under way (ms): a save waits for that. */
+const SHARED = 250;
 
 const TEMPORARY = '.tarvik-save-';
 
 /** Whether a file exists only for the moment in which another one is saved. */
 export const isTemporary = (name: string): boolean => name.startsWith(TEMPORARY);
 
-export async function readFile(path: string, asText?: boolean): Promise<FileContent> {
+/** @param place where the file was before: nothing is read where the path leads to another one now */
+export async function readFile(path: string, asText?: boolean, place?: FilePlace): Promise<FileContent> {
   if (typeof path !== 'string' || !isAbsolute(path))
     return { path: String(path), content: '', languageId: 'plaintext', error: NO_PATH };
   for (;;) {
-    const record = recordAt(path);
-    const found = await readText(path, asText);
+    const found = await readText(path, asText, place);
     // Somebody may have moved another worktree there meanwhile.
-    if (recordAt(path) === record) return record === null ? found : { ...found, record };
+    if (!found.place || (recordAt(path) ?? undefined) === found.place.record) return found;
   }
 }
 
-async function readText(path: string, asText?: boolean): Promise<FileContent> {
-  const answer = { path, content: '', languageId: languageFor(path) };
+async function readText(path: string, asText?: boolean, place?: FilePlace): Promise<FileContent> {
   const name = basename(path);
+  let answer: FileContent = { path, content: '', languageId: languageFor(path) };
   try {
-    const found = await stat(path);
+    const real = realPath(path);
+    const other = place && otherPlace(path, place, real);
+    if (other) return { ...answer, place: other, isElsewhere: true, error: elsewhere(path, other) };
+    answer = { ...answer, place: placeOf(path, real) };
+    const found = await stat(real);
     // Reading a pipe or a device might never end.
     if (!found.isFile()) return { ...answer, error: `${name} is not a file.` };
     const media = asText === true ? null : mediaFor(path);
     if (media) return { ...answer, media: { ...media, size: found.size, version: `${found.mtimeMs}-${found.size}` } };
     if (found.size > MAX_TEXT) return { ...answer, error: `${name} is over 64 MB, too large to open.` };
-    const { bytes, stats } = await using(await open(path), readAtRest);
-    const place = realPath(path);
-    const writer = writers.get(place);
+    const { bytes, stats } = await using(await openAt(real), readAtRest);
+    const writer = writers.get(real);
     if (writer) writer.last = null;
-    noteDisk(place);
+    noteDisk(real);
     const encoding = encodingOf(bytes);
     if (!encoding && asText !== true) return { ...answer, error: `${name} is not a text file.` };
     // Both take their time with a large file, and neither needs the other.
@@ -85,8 +91,10 @@ async function readText(path: string, asText?: boolean): Promise<FileContent> {
  * What others wrote behind the text that was read before, as they do in a log: whoever shows a long text takes in just
  * that. Null when anything else has changed, and the file is to be read whole.
  */
-export async function readAdded(path: string, before: TextStamp): Promise<Added | null> {
-  const { bytes, stats } = await using(await open(path), async (file) => {
+export async function readAdded(path: string, before: TextStamp, place?: FilePlace): Promise<Added | null> {
+  const real = realPath(path);
+  if (place && (!isInWorktree(path, place) || otherPlace(path, place, real))) return null;
+  const { bytes, stats } = await using(await openAt(real), async (file) => {
     const stats = await file.stat({ bigint: true });
     const isLonger = stats.isFile() && stats.size >= before.len && stats.size <= MAX_TEXT;
     return { stats, bytes: isLonger ? wholeLetters(await wholeOf(file, Number(stats.size))) : Buffer.alloc(0) };
@@ -111,18 +119,38 @@ function wholeLetters(bytes: Buffer): Buffer {
 
 /**
  * The file holds the whole new text or, whatever goes wrong, the whole old one. With `over`, the hash of a text, only
- * that text is replaced: any other, and a file that has gone, stays as it is, and the answer says `changed`. So it does
- * where another worktree stands than the one with that `record`: both may hold the same text.
+ * that text is replaced: any other, and a file that has gone, stays as it is, and the answer says `changed`. With
+ * `place`, which it had before, nothing is written where the path leads elsewhere now, nor into another worktree that
+ * stands there.
  */
-export async function saveFile(path: string, content: string, over?: string, record?: string): Promise<Saved> {
+export async function saveFile(path: string, content: string, over?: string, place?: FilePlace): Promise<Saved> {
   if (typeof path !== 'string' || !isAbsolute(path)) return { ok: false, error: NO_PATH };
   if (typeof content !== 'string') return { ok: false, error: 'There is no text to save.' };
   try {
     const target = realPath(path);
-    return await writerOf(target).next(() => replaceText(path, target, content, over, record));
+    const isMeant = () => !place || isInWorktree(path, place);
+    if (!isMeant() && recordAt(path) !== null) return { ok: false, changed: true, error: anotherWorktree(path) };
+    const other = place && otherPlace(path, place, target);
+    if (other) return { ok: false, place: other, error: elsewhere(path, other) };
+    return await writerOf(target).next(() => replaceText(path, target, content, over, isMeant));
   } catch (error) {
     return { ok: false, error: failure(path, 'saved', error) };
   }
+}
+
+const anotherWorktree = (path: string) => `The worktree of ${basename(path)} is no longer there.`;
+const elsewhere = (path: string, place: FilePlace) => `${basename(path)} leads to ${place.path} now.`;
+
+/** Opens what lies there, and nothing to which a link leads that came a moment ago. */
+async function openAt(real: string): Promise<FileHandle> {
+  for (let look = 1; look <= MAX_LOOKS; look++) {
+    const file = await open(real);
+    if (isOpenedAt(file.fd, real)) return file;
+    // Many programs move a file away before they write it anew.
+    await file.close();
+    await delay(REST);
+  }
+  throw new Error('it is being moved');
 }
 
 /** The saves of one file, one after the other. */
@@ -132,15 +160,26 @@ class Writer extends Turns {
    * can name only the text before the first.
    */
   last: { over: string; hash: string } | null = null;
+  /** Others write again and again, and a save that waits for them would never come to its turn. */
+  isCrowded = false;
   /** When we wrote it last, and when somebody else did, by the disk's own clock. */
   #ours = 0;
   #others = 0;
+
+  /** Waits for others who may not be done. */
+  async read(file: FileHandle) {
+    const read = await readAtRest(file);
+    if (!this.isShared(read.stats)) this.isCrowded = false;
+    else if (!this.isCrowded) return delay(SHARED).then(() => readAtRest(file));
+    return read;
+  }
 
   noteOurs({ modifiedMs }: TextStamp): void {
     this.#ours = modifiedMs;
   }
 
-  isShared({ modifiedMs }: TextStamp): boolean {
+  isShared(stats: BigIntStats): boolean {
+    const modifiedMs = modifiedAt(stats);
     if (modifiedMs !== this.#ours) this.#others = modifiedMs;
     return Math.abs(Date.now() - this.#others) < SHARED;
   }
@@ -158,16 +197,14 @@ async function replaceText(
   path: string,
   target: string,
   content: string,
-  over?: string,
-  record?: string,
+  over: string | undefined,
+  isMeant: () => boolean,
 ): Promise<Saved> {
   const name = basename(path);
-  const isMeant = () => record === undefined || recordAt(path) === record;
   const found = await stat(target).catch(() => null);
   if (!found) {
     // Of one that was removed nothing is left but this text.
-    if (!isMeant() && recordAt(path) !== null)
-      return { ok: false, changed: true, error: `The worktree of ${name} is no longer there.` };
+    if (!isMeant() && recordAt(path) !== null) return { ok: false, changed: true, error: anotherWorktree(path) };
     if (over !== undefined) return { ok: false, changed: true, error: `${name} is no longer there.` };
     if (isDiskAway(target)) throw new Error('its disk is not there');
     // The whole folder may have gone, and this text is all that is left of it.
@@ -175,8 +212,9 @@ async function replaceText(
     return { ok: true, stamp: await new Replacement(target, Buffer.from(content)).place() };
   }
   if (!found.isFile()) return { ok: false, error: `${name} is not a file.` };
-  return using(await open(target), async (old) => {
-    const { bytes: before, stats } = await readAtRest(old);
+  return using(await openAt(target), async (old) => {
+    const writer = writerOf(target);
+    const { bytes: before, stats } = await writer.read(old);
     const encoding = encodingOf(before);
     // The editor showed such a file with its bytes replaced: writing that back would destroy it.
     if (!encoding) return { ok: false, error: `${name} is not a text file, so it was left as it is.` };
@@ -184,20 +222,28 @@ async function replaceText(
     const known = await stampOf(before, stats);
     if (before.equals(bytes) && isMeant()) return { ok: true, stamp: known };
     const changed = { ok: false, changed: true, error: `${name} was changed by another program.` } as const;
-    const writer = writerOf(target);
     const isOurs = writer.last?.over === over && writer.last?.hash === known.hash;
-    if (!isMeant() || (over !== undefined && over !== known.hash && !isOurs)) return changed;
+    if (!isMeant() || (over !== undefined && over !== known.hash && !isOurs)) {
+      writer.isCrowded = true;
+      return changed;
+    }
     await access(target, constants.W_OK);
     const isUntouched = (now: BigIntStats) => isMeant() && (over === undefined || isSame(stats, now));
-    // Who watches a file loses sight of it when another takes its place. But what somebody writes at the same moment can
-    // only be told from ours if that goes into a file of its own, and so does what may find no room.
-    const isReplaced = found.nlink === 1 && (writer.isShared(known) || !(await hasRoom(target, bytes)));
-    const placed = isReplaced ? await new Replacement(target, bytes, isUntouched).placeOver(old) : null;
-    const stamp = placed ?? (await overwrite(target, bytes, before, isUntouched));
+    const replace = async () => (found.nlink === 1 ? new Replacement(target, bytes, isUntouched).placeOver(old) : null);
+    const isAScript = isScript(target, before);
+    // Who watches a file loses sight of it when another takes its place. But what somebody writes again and again can only
+    // be told from ours if that goes into a file of its own, and so does what may find no room.
+    const isReplaced = writer.isShared(stats) || (isAScript && !areShellsKnown) || !(await hasRoom(target, bytes));
+    const placed = isReplaced ? await replace() : null;
+    const written = placed ?? (await overwrite(target, bytes, before, isUntouched, isAScript));
+    const stamp = written === 'running' ? await replace() : written;
+    const isNew = placed !== null || written === 'running';
+    if (stamp === null)
+      return { ok: false, error: `${name} could not be saved: a shell runs it, and would go on in the new text.` };
     if (stamp === 'changed') return changed;
     writer.noteOurs(stamp);
     writer.last = over === undefined ? null : { over, hash: stamp.hash };
-    return { ok: true, stamp, ...(placed && (await lateTextIn(old, stats))) };
+    return { ok: true, stamp, ...(isNew && (await lateTextIn(old, stats))) };
   });
 }
 
@@ -210,52 +256,55 @@ const hasRoom = (target: string, bytes: Buffer): Promise<boolean> =>
 
 /** A new file that takes the place of an old one in one step. */
 class Replacement {
-  #temporary: string;
-
   constructor(
     private target: string,
     private bytes: Buffer,
     private isUntouched: (now: BigIntStats) => boolean = () => true,
-  ) {
-    this.#temporary = join(dirname(target), TEMPORARY + randomBytes(6).toString('hex'));
-  }
+  ) {}
 
   /** Where no file is. */
-  async place(): Promise<TextStamp> {
-    return this.#cleaned(async () => {
-      const stats = await this.#write(async () => {});
-      renameSync(this.#temporary, this.target);
+  place(): Promise<TextStamp> {
+    return this.#inFolder(async (target, temporary) => {
+      const stats = await this.#write(temporary, async () => {});
+      renameSync(temporary, target);
       return stampOf(this.bytes, stats);
     });
   }
 
   /** Null when the new file could not be all that the old one is, or not come to its place. */
   async placeOver(old: FileHandle): Promise<TextStamp | 'changed' | null> {
-    return this.#cleaned(async () => {
-      try {
-        const stats = await this.#write((file) => this.#becomeLike(old, file));
+    try {
+      return await this.#inFolder(async (target, temporary) => {
+        const stats = await this.#write(temporary, (file) => this.#becomeLike(old, file, target, temporary));
         // Nothing may come between the last look and the step itself.
-        if (!this.isUntouched(statSync(this.target, { bigint: true }))) return 'changed';
-        renameSync(this.#temporary, this.target);
+        if (!this.isUntouched(statSync(target, { bigint: true }))) return 'changed';
+        renameSync(temporary, target);
         return await stampOf(this.bytes, stats);
-      } catch (error) {
-        // No right to the folder or to the owner, a mount of its own, or attributes that cannot be copied.
-        if (['EACCES', 'EPERM', 'EBUSY', 'EXDEV', 'ATTRIBUTES'].includes(codeOf(error))) return null;
-        throw error;
+      });
+    } catch (error) {
+      // No right to the folder or to the owner, a mount of its own, or attributes that cannot be copied.
+      if (['EACCES', 'EPERM', 'EBUSY', 'EXDEV', 'ATTRIBUTES'].includes(codeOf(error))) return null;
+      throw error;
+    }
+  }
+
+  /** By the opened folder, where the system tells it: its path may lead elsewhere from one step to the next. */
+  async #inFolder<T>(job: (target: string, temporary: string) => Promise<T>): Promise<T> {
+    const path = dirname(this.target);
+    return using(await openAt(path), async ({ fd }) => {
+      const opened = `/proc/self/fd/${fd}`;
+      const folder = existsSync(`${opened}/.`) ? opened : path;
+      const temporary = join(folder, `${TEMPORARY}${process.pid}-${randomBytes(6).toString('hex')}`);
+      try {
+        return await job(join(folder, basename(this.target)), temporary);
+      } finally {
+        await rm(temporary, { force: true }).catch(() => {});
       }
     });
   }
 
-  async #cleaned<T>(job: () => Promise<T>): Promise<T> {
-    try {
-      return await job();
-    } finally {
-      await rm(this.#temporary, { force: true }).catch(() => {});
-    }
-  }
-
-  async #write(prepare: (file: FileHandle) => Promise<void>): Promise<BigIntStats> {
-    return using(await open(this.#temporary, 'wx'), async (file) => {
+  async #write(temporary: string, prepare: (file: FileHandle) => Promise<void>): Promise<BigIntStats> {
+    return using(await open(temporary, 'wx'), async (file) => {
       await file.writeFile(this.bytes);
       await prepare(file);
       await file.sync();
@@ -263,14 +312,14 @@ class Replacement {
     });
   }
 
-  async #becomeLike(old: FileHandle, file: FileHandle): Promise<void> {
+  async #becomeLike(old: FileHandle, file: FileHandle, target: string, temporary: string): Promise<void> {
     const [{ uid, gid, mode }, given] = [await old.stat(), await file.stat()];
     if (uid !== given.uid || gid !== given.gid) await file.chown(uid, gid);
     await file.chmod(mode);
     if (process.platform !== 'linux') return;
     // Node.js cannot read extended attributes, among them the list of who else may read the file.
-    const args = ['--attributes-only', '--preserve=mode,xattr', '--', this.target, this.#temporary];
-    await promisify(execFile)('cp', args).catch(() => {
+    const args = ['--attributes-only', '--preserve=mode,xattr', '--', basename(target), basename(temporary)];
+    await promisify(execFile)('cp', args, { cwd: dirname(target) }).catch(() => {
       throw Object.assign(new Error('The attributes stay behind.'), { code: 'ATTRIBUTES' });
     });
   }
@@ -290,10 +339,13 @@ async function overwrite(
   bytes: Buffer,
   before: Buffer,
   isUntouched: (now: BigIntStats) => boolean,
-): Promise<TextStamp | 'changed'> {
+  isAScript: boolean,
+): Promise<TextStamp | 'changed' | 'running'> {
   const file = openSync(target, 'r+');
   try {
-    if (!isUntouched(fstatSync(file, { bigint: true }))) return 'changed';
+    const now = fstatSync(file, { bigint: true });
+    if (!isOpenedAt(file, target) || !isUntouched(now)) return 'changed';
+    if (isAScript && isReadByShell(target, now)) return 'running';
     try {
       fill(file, bytes);
     } catch (error) {
@@ -359,6 +411,28 @@ async function using<T>(file: FileHandle, job: (file: FileHandle) => Promise<T>)
     return await job(file);
   } finally {
     await file.close();
+  }
+}
+
+/** In the time in which a save is surely over (ms). */
+const LONGEST_SAVE = 60_000;
+
+/** Removes what is left beside a file of saves that ended with their whole program. */
+export async function clearBrokenSaves(path: string): Promise<void> {
+  const folder = dirname(realPath(path));
+  for (const name of (await readdir(folder)).filter(isTemporary)) {
+    const left = join(folder, name);
+    const isOver = Date.now() - (await stat(left)).mtimeMs > LONGEST_SAVE;
+    if (isOver || !isRunning(parseInt(name.slice(TEMPORARY.length)))) await rm(left, { force: true });
+  }
+}
+
+/** Our own number is that of an earlier program: this one has saved nothing yet. */
+function isRunning(pid: number): boolean {
+  try {
+    return pid !== process.pid && process.kill(pid, 0);
+  } catch (error) {
+    return codeOf(error) === 'EPERM';
   }
 }
 

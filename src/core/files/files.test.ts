@@ -186,21 +186,111 @@ test('only the text that was read is written over', async () => {
   expect(existsSync(at('notes.txt'))).toBe(false);
 });
 
-test('who watches a file goes on seeing it, unless somebody else writes there too', async () => {
-  const inode = () => statSync(at('notes.txt')).ino;
-  const first = inode();
-  utimesSync(at('notes.txt'), 1, 1);
+test('who watches a file goes on seeing it, also where a formatter writes after each save', async () => {
+  const first = statSync(at('notes.txt')).ino;
   for (const text of ['longer than before', 'short', 'ü']) {
     expect(await files.saveFile(at('notes.txt'), text)).toMatchObject({ ok: true });
-    expect([read('notes.txt'), inode()]).toEqual([text, first]);
+    expect([read('notes.txt'), statSync(at('notes.txt')).ino]).toEqual([text, first]);
+    writeFileSync(at('notes.txt'), `${text};`);
   }
-  writeFileSync(at('notes.txt'), 'theirs');
-  expect(await files.saveFile(at('notes.txt'), 'ours')).toMatchObject({ ok: true });
+});
+
+// Each reads so many letters at a time.
+test.each(['bash', 'dash'])('what %s runs goes on as it began, whatever is saved meanwhile', async (shell) => {
+  const text = `# A note\n: > begun\nwhile [ ! -e go ]; do sleep 0.01; done\n${':\n'.repeat(6_000)}# rm notes.txt\n`;
+  writeFileSync(at('run'), text);
+  utimesSync(at('run'), 1, 1);
+  const inode = () => statSync(at('run')).ino;
+  const first = inode();
+  const running = spawn(shell, ['run'], { cwd: root, stdio: 'inherit' });
+  const ended = new Promise((resolve) => running.on('exit', resolve));
+  onTestFinished(() => void running.kill());
+  await expect.poll(() => existsSync(at('begun'))).toBe(true);
+  expect(await files.saveFile(at('run'), text.slice(2))).toMatchObject({ ok: true });
+  expect([read('run'), inode() === first]).toEqual([text.slice(2), false]);
+  writeFileSync(at('go'), '');
+  await ended;
+  expect(readdirSync(root).sort()).toEqual(['begun', 'folder', 'go', 'notes.txt', 'run']);
   const second = inode();
-  expect(second).not.toBe(first);
-  // Our own write since does not tell that theirs are over.
-  await files.saveFile(at('notes.txt'), 'ours again');
-  expect([read('notes.txt'), inode() === second]).toEqual(['ours again', false]);
+  await files.saveFile(at('run'), text);
+  expect(inode()).toBe(second);
+});
+
+test('a new link leads nobody out of the place of a file that was open, and links that were there before lead on', async () => {
+  const repository = (folder: string) => execFileSync('git', ['init', '-q', folder]);
+  const move = (path: string) => renameSync(path, `${path}.old`);
+  const secret = join(base, 'outside.txt');
+  mkdirSync(join(base, 'other'));
+  writeFileSync(join(base, 'other/a.txt'), 'secret');
+  /** What becomes of a file that is open, and whether it is read and written afterwards. */
+  const cases: [path: string, prepare: () => void, change: () => void, isFollowed: boolean][] = [
+    ['a.txt', () => {}, () => (rmSync(at('a.txt')), symlinkSync(secret, at('a.txt'))), false],
+    ['a.txt', () => {}, () => (rmSync(at('a.txt')), symlinkSync(join(base, 'new.txt'), at('a.txt'))), false],
+    ['sub/a.txt', () => {}, () => (move(at('sub')), symlinkSync(join(base, 'other'), at('sub'))), false],
+    ['sub/a.txt', () => {}, () => (move(at('sub')), symlinkSync('sub.old', at('sub'))), false],
+    ['link.txt', () => symlinkSync('a.txt', at('link.txt')), () => {}, true],
+    [
+      'link.txt',
+      () => symlinkSync('a.txt', at('link.txt')),
+      () => (rmSync(at('link.txt')), writeFileSync(at('link.txt'), 'text')),
+      true,
+    ],
+    // Who opened the folder says where it is, unless it lies in somebody's reach.
+    ['a.txt', () => {}, () => (move(root), symlinkSync(`${root}.old`, root)), true],
+    ['sub/a.txt', () => repository(at('sub')), () => (move(root), symlinkSync(`${root}.old`, root)), true],
+    [
+      'sub/a.txt',
+      () => (repository(root), repository(at('sub')), files.setRoots([at('sub')])),
+      () => (rmSync(at('.git'), { recursive: true }), move(at('sub')), symlinkSync(join(base, 'other'), at('sub'))),
+      false,
+    ],
+  ];
+  for (const [index, [path, prepare, change, isFollowed]] of cases.entries()) {
+    for (const left of [root, `${root}.old`]) rmSync(left, { recursive: true, force: true });
+    mkdirSync(at('sub'), { recursive: true });
+    for (const name of ['a.txt', 'sub/a.txt']) writeFileSync(at(name), 'text');
+    files.setRoots([root]);
+    prepare();
+    const { place } = await files.readFile(at(path));
+    change();
+    const read = await files.readFile(at(path), false, place);
+    const saved = await files.saveFile(at(path), 'typed', undefined, place);
+    const seen = [index, read.content, read.isElsewhere ?? false, saved.ok, saved.place !== undefined];
+    expect(seen).toEqual([index, isFollowed ? 'text' : '', !isFollowed, isFollowed, !isFollowed]);
+    expect([readFileSync(secret, 'utf8'), readFileSync(join(base, 'other/a.txt'), 'utf8')]).toEqual([
+      'outside',
+      'secret',
+    ]);
+    expect(existsSync(join(base, 'new.txt'))).toBe(false);
+  }
+});
+
+test('a folder that is now a link and now none leads no text out, and none in', async () => {
+  const swap = `
+    const { renameSync, symlinkSync } = require('node:fs');
+    const [folder, elsewhere] = process.argv.slice(1);
+    symlinkSync(elsewhere, folder + '.link');
+    for (;;) {
+      renameSync(folder, folder + '.own'), renameSync(folder + '.link', folder);
+      renameSync(folder, folder + '.link'), renameSync(folder + '.own', folder);
+    }`;
+  mkdirSync(join(base, 'other'));
+  for (const folder of [at('folder'), join(base, 'other')]) writeFileSync(join(folder, 'a.sh'), 'text');
+  const path = at('folder/a.sh');
+  const { place } = await files.readFile(path);
+  const swapping = spawn(process.execPath, ['-e', swap, at('folder'), join(base, 'other')], { stdio: 'ignore' });
+  onTestFinished(() => void swapping.kill());
+  let last = 'text';
+  let saves = 0;
+  for (let round = 0; round < 200 || saves === 0; round++) {
+    const text = `typed ${round}`;
+    const saved = await files.saveFile(path, text, undefined, place);
+    if (saved.ok) [last, saves] = [text, saves + 1];
+    const read = await files.readFile(path, true, place);
+    if (read.stamp) expect(read.content).toBe(last);
+  }
+  expect(readdirSync(join(base, 'other'))).toEqual(['a.sh']);
+  expect(readFileSync(join(base, 'other/a.sh'), 'utf8')).toBe('text');
 });
 
 test('nothing that another program writes at the same time is lost', async () => {

@@ -10,6 +10,7 @@ import { OUTSIDE } from './failure.ts';
 import { languageFor, mediaFor } from './kinds.ts';
 import { listDirectory } from './listing.ts';
 import { OutsideFiles } from './outside.ts';
+import { noteOpened } from './places.ts';
 import { keepPrivatelyIn } from './private-folder.ts';
 import { realPath, Roots } from './roots.ts';
 import { FileNames } from './search/file-names.ts';
@@ -45,20 +46,23 @@ const textIn = (value: unknown): string => (typeof value === 'string' ? value : 
 
 export const files: FilesCore = {
   keepPrivatelyIn,
-  setRoots: (folders) => roots.set(folders),
+  setRoots(folders) {
+    roots.set(folders);
+    noteOpened(folders);
+  },
   isAllowed: (path) => roots.allows(path),
   holdsEntry: (path) => roots.holds(path),
   mediaFor,
   languageFor,
 
-  async readFile(path, asText) {
+  async readFile(path, asText, known) {
     // Whoever reads a file wants to see it change, from this moment on.
     if (typeof path === 'string' && isAbsolute(path)) followFile(path);
-    return readFile(path, asText);
+    return readFile(path, asText, known);
   },
-  async readAdded(path, before) {
+  async readAdded(path, before, known) {
     const isAsked = typeof path === 'string' && isAbsolute(path) && typeof before?.hash === 'string' && before.len >= 0;
-    return isAsked ? readAdded(path, before).catch(() => null) : null;
+    return isAsked ? readAdded(path, before, known).catch(() => null) : null;
   },
   saveFile,
   fileStamps,

@@ -131,3 +131,7 @@ export function languageFor(path: string): string {
   if (typeof path !== 'string') return 'plaintext';
   return FILE_NAMES[basename(path).toLowerCase()] ?? languageByEnding.get(ending(path)) ?? 'plaintext';
 }
+
+/** Of the hooks of git, and of many other scripts, neither the ending nor the first line tells. */
+export const isScript = (path: string, bytes: Buffer): boolean =>
+  languageFor(path) === 'shell' || !basename(path).includes('.') || bytes.subarray(0, 2).toString('latin1') === '#!';

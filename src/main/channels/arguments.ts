@@ -1,4 +1,6 @@
 import { isAbsolute } from 'node:path';
+import type { FilePlace } from '../../shared/files.ts';
+import { isRecord } from '../../shared/is-record.ts';
 
 /** What a page may send, and what the main process makes of it. */
 
@@ -12,3 +14,8 @@ export const absolutePath = (value: unknown): string | null =>
 
 export const textsOf = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((item): item is string => typeof item === 'string') : [];
+
+export const placeIn = (value: unknown): FilePlace | undefined =>
+  isRecord(value) && typeof value.path === 'string' && (value.top === null || typeof value.top === 'string')
+    ? { path: value.path, top: value.top, record: textOf(value.record) ?? undefined }
+    : undefined;

@@ -49,7 +49,7 @@ test.each<[member: string, sent: unknown[], reached: unknown[] | null]>([
   ['selectVariant', [7], ['workspace.setSelectedVariant', null]],
   ['setFavourite', ['/a', 'false'], ['folderLists.setFavourite', '/a', false]],
   ['setFavourite', ['a', true], ['folderLists.favourites']],
-  ['readFile', ['/a', 'yes'], ['native.readFile', '/a', false]],
+  ['readFile', ['/a', 'yes', '/b'], ['native.readFile', '/a', false, undefined]],
   ['files.paste', [['/a'], '/b', true], ['native.paste', ['/a'], '/b', true]],
   ['findFilesNamed', [[3, null, ...NAMES]], ['native.findFilesNamed', [expect.anything()], NAMES.slice(0, 64), 5]],
   ['terminal.create', ['src', {}], ['terminals.create', expect.anything(), undefined]],

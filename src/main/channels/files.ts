@@ -6,7 +6,7 @@ import { messageOf } from '../../shared/outcome.ts';
 import { copiedFiles } from '../clipboard/copied-files.ts';
 import { savePicture } from '../clipboard/pasted-pictures.ts';
 import type { Root } from '../root.ts';
-import { isOn, textOf, textsOf } from './arguments.ts';
+import { isOn, placeIn, textOf, textsOf } from './arguments.ts';
 import type { Handlers } from './handlers.ts';
 
 /** A page may look up this many names at once, and gets this many files of each. */
@@ -30,22 +30,20 @@ export function documentHandlers({ native, workspace, media, keeper }: Root): Ha
     },
     warmSearch: () => void (roots() && native().searchWarm(roots()!)),
     listDirectory: (directory) => native().listDirectory(directory),
-    async readFile(filePath, asText: unknown) {
-      const found = await native().readFile(filePath, isOn(asText));
+    async readFile(filePath, asText: unknown, place: unknown) {
+      const found = await native().readFile(filePath, isOn(asText), placeIn(place));
       return found.media ? { ...found, media: { ...found.media, path: found.path, url: media.of(found.path) } } : found;
     },
-    readAdded: (filePath, before) => native().readAdded(filePath, before),
+    readAdded: (filePath, before, place: unknown) => native().readAdded(filePath, before, placeIn(place)),
     fileStamps: (paths) => native().fileStamps(paths),
-    saveFile: (filePath, content, over: unknown, record: unknown) =>
+    saveFile: (filePath, content, over: unknown, place: unknown) =>
       keeper.files.save(filePath, () =>
-        native().saveFile(filePath, content, textOf(over) ?? undefined, textOf(record) ?? undefined),
+        native().saveFile(filePath, content, textOf(over) ?? undefined, placeIn(place)),
       ),
-    async saveTyped(filePath, print: unknown, over: unknown, record: unknown) {
+    async saveTyped(filePath, print: unknown, over: unknown, place: unknown) {
       const [made, known] = [textOf(print), textOf(over)];
       if (made === null || known === null) return null;
-      return keeper.files.saveTyped(filePath, made, (text) =>
-        native().saveFile(filePath, text, known, textOf(record) ?? undefined),
-      );
+      return keeper.files.saveTyped(filePath, made, (text) => native().saveFile(filePath, text, known, placeIn(place)));
     },
   };
 }

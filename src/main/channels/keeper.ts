@@ -2,7 +2,7 @@ import type { keeper } from '../../shared/channels/keeper.ts';
 import { isPlace } from '../../shared/keeper.ts';
 import { isTyped, type Typed } from '../../shared/typed-text.ts';
 import type { Root } from '../root.ts';
-import { textOf } from './arguments.ts';
+import { placeIn, textOf } from './arguments.ts';
 import type { Handlers } from './handlers.ts';
 
 export function keeperHandlers({ keeper: service }: Root): Handlers<typeof keeper> {
@@ -20,8 +20,9 @@ export function keeperHandlers({ keeper: service }: Root): Handlers<typeof keepe
       if (isPlace(place)) await service.drop(place);
     },
     refusal: () => service.refusal(),
-    beginTyped: (path: unknown, hash: unknown, typed: unknown, baseline: unknown) =>
-      typeof path === 'string' && service.files.begin(path, textOf(hash) ?? '', typedOf(typed), textOf(baseline)),
+    beginTyped: (path: unknown, hash: unknown, typed: unknown, baseline: unknown, place: unknown) =>
+      typeof path === 'string' &&
+      service.files.begin(path, textOf(hash) ?? '', typedOf(typed), textOf(baseline), placeIn(place)),
     addTyped: (path: unknown, hash: unknown, after: unknown, typed: unknown) =>
       typeof path === 'string' && service.files.add(path, textOf(hash) ?? '', Number(after), typedOf(typed)),
     async dropTyped(path: unknown) {

@@ -125,7 +125,7 @@ export class GitDocuments {
     if ((await lstat(file).catch(() => null))?.isSymbolicLink()) await rm(file);
     // The side that deleted the file may have taken its folder along.
     await mkdir(dirname(file), { recursive: true });
-    const saved = await this.native.saveFile(file, content);
+    const saved = await this.native.saveFile(file, content, undefined, { path: file, top: null });
     return saved.ok ? this.git.gitStage([path]) : saved;
   }
 

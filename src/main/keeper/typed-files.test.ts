@@ -1,7 +1,16 @@
 import { createHash } from 'node:crypto';
-import { appendFileSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { printOf, type Typed } from '../../shared/typed-text.ts';
 import { TypedFiles } from './typed-files.ts';
@@ -150,8 +159,12 @@ test('a file that was being saved when all ended is whole again, one that others
       before.subarray(4_096, Math.min(before.length, after.length)),
     ]);
     writeFileSync(file, half);
+    // The number of a program comes back, in a container with each start.
+    const left = join(dirname(file), `.tarvik-save-${process.pid}-1`);
+    const living = join(dirname(file), `.tarvik-save-${process.ppid}-1`);
+    for (const path of [left, living]) writeFileSync(path, '');
     await open();
-    expect(readFileSync(file, 'utf8')).toBe(text);
+    expect([readFileSync(file, 'utf8'), existsSync(left), existsSync(living)]).toEqual([text, false, true]);
     for (const theirs of ['', long.slice(0, 5_000), `${half}more`]) {
       writeFileSync(file, theirs);
       await open();

@@ -1,10 +1,11 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { appendFile, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { readFile as readDocument } from '../../core/files/documents.ts';
+import { clearBrokenSaves, readFile as readDocument } from '../../core/files/documents.ts';
 import { bytesOf, decode, encode, encodingOf } from '../../core/files/encodings.ts';
 import { failure } from '../../core/files/failure.ts';
-import type { Saved, TextStamp } from '../../shared/files.ts';
+import { otherPlace } from '../../core/files/places.ts';
+import { type FilePlace, movedPlace, type Saved, type TextStamp } from '../../shared/files.ts';
 import { DiskForm } from '../../shared/disk-form.ts';
 import { inside, movedPath } from '../../shared/paths.ts';
 import { Turns } from '../../shared/turns.ts';
@@ -18,6 +19,8 @@ const UNFINISHED = '.new';
 /** A record's first line; what was typed stands below it. The text that it belongs to lies beside it, whole. */
 type Head = {
   path: string;
+  /** Where that led when it was opened. */
+  place?: FilePlace | undefined;
   /** Of that text, as the file had it. */
   hash: string;
   /** The records that it takes the place of. */
@@ -87,9 +90,11 @@ export class TypedFiles {
 
   /** The end came in the middle of a save: the file is neither the old text nor the new one. */
   async #mend(kept: Kept): Promise<void> {
-    const { path, typed } = kept;
+    const { path, place, typed } = kept;
     const saves = typed.flatMap((entry, at) => (entry === 'saving' ? [at] : []));
-    const now = saves.length > 0 && (await readFile(path).catch(() => null));
+    if (saves.length === 0 || (place && otherPlace(path, place))) return;
+    await clearBrokenSaves(path).catch(() => {});
+    const now = await readFile(path).catch(() => null);
     if (!now) return;
     const baseline = await this.#baselineOf(kept);
     if (!baseline) return;
@@ -106,13 +111,13 @@ export class TypedFiles {
    * Begins anew with all that was typed into a text, which its hash names. False: the file has another one by now, and
    * nobody here has that; the page has to send it. Fails with one sentence where only memory has it so far.
    */
-  begin(path: string, hash: string, typed: Typed[], text: string | null = null): Promise<boolean> {
+  begin(path: string, hash: string, typed: Typed[], text: string | null = null, place?: FilePlace): Promise<boolean> {
     return this.#turns.next(async () => {
       const baseline = text === null ? await this.#textWith(hash, path) : bytesOf(text);
       if (!baseline) return false;
       const name = `${createHash('sha256').update(path).digest('hex').slice(0, 24)}-${randomUUID().slice(0, 8)}`;
       const before = this.#all(path);
-      const kept = { name, path, hash, instead: before.flatMap(namesOf), typed, baseline };
+      const kept = { name, path, place, hash, instead: before.flatMap(namesOf), typed, baseline };
       for (const one of before) this.#refused.delete(one);
       this.#kept.set(path, kept);
       this.#left.delete(path);
@@ -215,7 +220,8 @@ export class TypedFiles {
       const paths = [...new Set([...this.#kept.keys(), ...this.#left.keys()])].filter((path) => inside(path, from));
       const moved = paths.flatMap((path) => {
         const [kept, all, there] = [this.#kept.get(path), this.#all(path), movedPath(path, from, to)];
-        for (const one of all) one.path = there;
+        for (const one of all)
+          Object.assign(one, { path: there, place: one.place && movedPlace(one.place, path, from, to) });
         this.#kept.delete(path);
         this.#left.delete(path);
         // What is typed there now has its own.
@@ -247,7 +253,8 @@ export class TypedFiles {
         if (!known) continue;
         const version = versionOf(known.text, kept.typed, onDisk?.content ?? null);
         const before: TextStamp = { len: known.bytes.length, modifiedMs: 0, hash: kept.hash };
-        versions.push({ ...version, stamp: version.baseline === known.text ? before : onDisk!.stamp! });
+        const stamp = version.baseline === known.text ? before : onDisk!.stamp!;
+        versions.push({ ...version, stamp, ...(kept.place && { place: kept.place }) });
       }
       return versions;
     });
@@ -270,11 +277,11 @@ export class TypedFiles {
 
   /** Whenever it is broken off, there is the old one or the new one. */
   async #write(kept: Kept): Promise<void> {
-    const { name, path, hash, instead, typed, baseline } = kept;
+    const { name, path, place, hash, instead, typed, baseline } = kept;
     const [text, file] = [BASELINE, ENDING].map((ending) => join(this.#folder, name + ending)) as [string, string];
     try {
       if (baseline) await writeFile(text, baseline, { mode: 0o600 });
-      const record = JSON.stringify({ path, hash, instead }) + '\n' + lineOf(typed);
+      const record = JSON.stringify({ path, place, hash, instead }) + '\n' + lineOf(typed);
       await writeFile(file + UNFINISHED, record, { mode: 0o600 });
       await rename(file + UNFINISHED, file);
     } catch (error) {
@@ -327,13 +334,13 @@ async function readKept(folder: string, name: string): Promise<Kept | null> {
   const [head = '', ...lines] = (await readFile(join(folder, name + ENDING), 'utf8')).split('\n');
   const typed: Typed[] = [];
   try {
-    const { path, hash, instead } = JSON.parse(head) as Head;
+    const { path, place, hash, instead } = JSON.parse(head) as Head;
     for (const line of lines) {
       const entries = entriesIn(line);
       if (!entries) break;
       typed.push(...entries);
     }
-    return { name, path, hash, instead, typed };
+    return { name, path, place, hash, instead, typed };
   } catch (error) {
     console.error(`What was typed into a file cannot be read (${name}):`, error);
     return null;

@@ -93,9 +93,10 @@ export class AgentTyping {
   /** @param asked the question as the developer read it */
   async answerAgent(id: string, asked: AgentQuestion, index: number): Promise<void> {
     if (this.answering.has(id)) return;
+    const pressed = performance.now();
     const outcome = await this.deliverAnswer(id, asked, index);
     if (!outcome.ok) this.notice.refuse(outcome.message);
-    else if (asked.choices[index]?.takesWords) await this.agents.revealAgentShell(id);
+    else if (asked.choices[index]?.takesWords) await this.agents.revealAgentShell(id, pressed);
   }
 
   async deliverAnswer(id: string, asked: AgentQuestion, index: number): Promise<AnswerOutcome> {

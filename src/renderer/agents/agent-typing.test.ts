@@ -68,7 +68,7 @@ test.concurrent('a choice that takes words is only pointed at, and its shell has
   await app.agentTyping.answerAgent(id, question, 1);
   expect((await app.agentTyping.questionIn(id))?.selected).toBe(1);
   expect(agent.heard('chose')).toEqual([]);
-  expect(revealed).toHaveBeenCalledWith(id);
+  expect(revealed).toHaveBeenCalledWith(id, expect.any(Number));
 });
 
 test.concurrent(

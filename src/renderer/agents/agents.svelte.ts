@@ -8,7 +8,8 @@ import { agentById } from '../../shared/agents.ts';
 import { Turns } from '../../shared/turns.ts';
 import type { WorktreeRow } from '../../shared/worktrees.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
-import { findItem, hasItem, insertItem, type LayoutNode, pruneItems } from '../panes/layout-tree.ts';
+import type { Asked } from '../keyboard/keyboard.svelte.ts';
+import { findItem, hasItem, insertItem, type LayoutNode, pruneItems, setActive } from '../panes/layout-tree.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { Listeners } from '../state/listeners.ts';
@@ -37,11 +38,12 @@ type NewAgentShell = {
   background?: boolean;
   /** The conversation that its agent goes on with; it was claimed. */
   session?: string | null;
+  asked?: Asked;
 };
 
 export class Agents {
   /** Somebody wants to see the checkout that holds a folder; settled when the window stands there. */
-  readonly visited = new Listeners<[folder: string], Promise<void>>();
+  readonly visited = new Listeners<[folder: string, asked: Asked], Promise<void>>();
   /** Somebody wants to see an agent that works in a chat, by its shell. */
   readonly chatWanted = new Listeners<[shell: string]>();
   /** Somebody wants to go on with a conversation that no shell has; answers whether it is shown. */
@@ -96,12 +98,12 @@ export class Agents {
     worktree: WorktreeRow,
     line: string,
     agent: string,
-    { background = false, session = null }: NewAgentShell = {},
+    { background = false, session = null, asked }: NewAgentShell = {},
   ): Promise<string | null> {
     const { path } = worktree;
     const title = `${worktreeTitle(worktree)} ${agentById(agent)?.name ?? agent}`;
     const resuming = session === null ? null : { cwd: path, title, agent, session };
-    const target = { root: path, cwd: path, title, background, awaitsCommand: true, resuming };
+    const target = { root: path, cwd: path, title, background, asked, awaitsCommand: true, resuming };
     const id = await this.terminals.newTerminal(target);
     if (session !== null) this.claims.hand(session, id);
     if (id === null) return null;
@@ -153,12 +155,13 @@ export class Agents {
 
   /** Starts an agent in a worktree, the project's own unless another is named. */
   async startAgentIn(worktree: WorktreeRow, id?: string, launch?: LaunchChoice): Promise<string | null> {
+    const asked = performance.now();
     const agent = agentById(id ?? (await this.#projectAgent()));
     if (!agent) {
       this.notice.refuse('No agent is chosen for this project.');
       return null;
     }
-    const shell = await this.typeIntoNewShell(worktree, launchLine(agent, launch), agent.id);
+    const shell = await this.typeIntoNewShell(worktree, launchLine(agent, launch), agent.id, { asked });
     if (shell !== null) {
       this.notice.flash(`Started ${agent.name} in ${worktreeTitle(worktree)}`);
       void this.worktrees.refreshWorktrees();
@@ -173,6 +176,7 @@ export class Agents {
   /** Goes on with an earlier conversation of a worktree; one that runs is not begun twice, for it would split. */
   async resumeClaudeSession(worktree: WorktreeRow, { id, title }: ClaudeSession): Promise<void> {
     if (!isSessionId(id)) return;
+    const asked = performance.now();
     // What was listed a moment ago may have ended, or been picked already.
     const [live] = await Promise.all([tarvik.agents.liveSessions().catch((): string[] => []), this.terminals.look()]);
     if (live.includes(id) || !this.claims.claim(id)) {
@@ -180,11 +184,11 @@ export class Agents {
       this.notice.flash(`"${title}" is still running.`);
       const holder = this.terminals.withAgents.find(({ conversation }) => conversation === id);
       const shell = holder?.id ?? this.claims.shellOf(id);
-      return shell === null ? this.visit(worktree.path) : this.revealAgentShell(shell);
+      return shell === null ? this.visit(worktree.path, asked) : this.revealAgentShell(shell, asked);
     }
-    const shell = await this.typeIntoNewShell(worktree, resumeLine(id), RESUMABLE_AGENT, { session: id });
+    const shell = await this.typeIntoNewShell(worktree, resumeLine(id), RESUMABLE_AGENT, { session: id, asked });
     if (shell === null) return;
-    await this.revealAgentShell(shell);
+    await this.revealAgentShell(shell, asked);
     this.notice.flash(`Resumed "${title}" in ${worktreeTitle(worktree)}`);
     void this.worktrees.refreshWorktrees();
   }
@@ -221,10 +225,23 @@ export class Agents {
   // Shells in front
 
   /** A worktree's agent, or else its oldest shell, or a new one. */
-  async showWorktreeTerminal(worktree: WorktreeRow): Promise<void> {
+  async showWorktreeTerminal(worktree: WorktreeRow, asked: Asked = performance.now()): Promise<void> {
     const { activeRoot } = this.sections;
-    const shell = await this.#shellOf(worktree);
-    if (shell !== null && activeRoot === this.sections.activeRoot) this.#bring(shell);
+    const shell = await this.#shellOf(worktree, asked);
+    if (shell !== null && activeRoot === this.sections.activeRoot) this.#bring(shell, asked);
+  }
+
+  /** The same, before the window goes to that worktree: what is typed on the way is for what one sees there. */
+  showAhead(root: string, worktree: WorktreeRow): void {
+    const shell = this.#attachedTo(worktree);
+    if (shell) this.#placeAhead(root, shell.id);
+  }
+
+  #placeAhead(root: string, id: string): void {
+    const section = this.sections.byRoot.get(root);
+    const [holder] = section ? findItem(section.tree, id) : [];
+    if (!section || !holder) return this.sections.placeInSection(root, { kind: 'terminal', id });
+    this.sections.amend(root, { tree: setActive(section.tree, holder.group.id, id), focusedGroupId: holder.group.id });
   }
 
   /** Its agent's shell, else its oldest. */
@@ -232,43 +249,41 @@ export class Agents {
     return this.terminals.agentsOn(worktree)[0] ?? this.terminals.on(worktree)[0];
   }
 
-  async #shellOf(worktree: WorktreeRow): Promise<string | null> {
+  async #shellOf(worktree: WorktreeRow, asked: Asked): Promise<string | null> {
     const { path } = worktree;
     const found = this.#attachedTo(worktree);
     if (found) return found.id;
-    const id = await this.terminals.newTerminal({ root: path, cwd: path, title: worktreeTitle(worktree) });
+    const id = await this.terminals.newTerminal({ root: path, cwd: path, title: worktreeTitle(worktree), asked });
     void this.worktrees.refreshWorktrees();
     return id;
   }
 
   /** An agent's shell, wherever it is, with the checkout it works in. */
-  async revealAgentShell(id: string): Promise<void> {
+  async revealAgentShell(id: string, asked: Asked = performance.now()): Promise<void> {
     const shell = this.terminals.shell(id);
     if (!shell) return;
     if (this.terminals.isChatTerminal(id)) return void this.chatWanted.tell(id);
     const root = this.worktrees.worktreeHolding(shell.cwd)?.path;
-    const section = this.sections.byRoot.get(root ?? '');
-    // Its tab goes ahead: a worktree that opens empty would be given another shell.
-    if (root !== undefined && root !== this.sections.activeRoot && !(section && hasItem(section.tree, id))) {
-      this.sections.placeInSection(root, { kind: 'terminal', id });
-    }
-    await this.visit(shell.cwd);
+    // Its tab goes ahead: a worktree that opens empty would be given another shell, and what is typed on the way is for it.
+    if (root !== undefined && root !== this.sections.activeRoot) this.#placeAhead(root, id);
+    await this.visit(shell.cwd, asked);
     // It may have ended on the way.
     if (!this.terminals.shell(id)) return;
     this.sections.removeEverywhere(id, this.sections.activeRoot);
-    this.#bring(id);
+    this.#bring(id, asked);
   }
 
   /** Brings the window to the checkout that holds a folder. */
-  async visit(folder: string): Promise<void> {
-    await Promise.all(this.visited.tell(folder));
+  async visit(folder: string, asked: Asked = performance.now()): Promise<void> {
+    await Promise.all(this.visited.tell(folder, asked));
   }
 
-  #bring(id: string): void {
+  #bring(id: string, asked: Asked): void {
     const [holder] = findItem(this.sections.layout, id);
-    if (holder) return this.panes.selectItem(holder.group.id, id);
-    this.sections.removeEverywhere(id);
-    this.panes.placeItem(null, { kind: 'terminal', id });
+    if (!holder) this.sections.removeEverywhere(id);
+    const pane = holder?.group.id ?? null;
+    const item = { kind: 'terminal', id } as const;
+    if (!this.panes.placeAside(asked, pane, item)) this.panes.placeItem(pane, item, undefined, asked);
   }
 
   /** Every worktree of the repository in a pane of its own, in the order of the panel. */

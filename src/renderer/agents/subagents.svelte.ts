@@ -1,6 +1,7 @@
 /** The subagents that work for the agents in shells, and the way into the view that their agent has of each. */
 import type { RunningSubagent } from '../../shared/agent-sessions.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
+import type { Asked } from '../keyboard/keyboard.svelte.ts';
 import type { ClaudeShell } from '../terminals/shell.svelte.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import { type AgentList, agentList, drawnUnder, rowMatch, sameList } from './agent-list.ts';
@@ -76,11 +77,11 @@ export class Subagents {
   }
 
   /** Has an agent show one of its subagents, or with null itself; answers whether it does. */
-  async openSubagentInTerminal(id: string, subagent: SubagentRow | null): Promise<boolean> {
+  async openSubagentInTerminal(id: string, subagent: SubagentRow | null, asked?: Asked): Promise<boolean> {
     if (this.#opening.has(id)) return false;
     this.#opening.add(id);
     try {
-      await this.agents.revealAgentShell(id);
+      await this.agents.revealAgentShell(id, asked);
       const failure = await this.typing.alone(id, () => this.#open(id, subagent ? this.#targetOf(subagent) : 'main'));
       if (failure) this.notice.refuse(failure);
       else this.screens.readIn(250);

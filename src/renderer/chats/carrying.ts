@@ -143,14 +143,14 @@ export class Carrying {
   /** Goes on with a chat in a worktree, or shows where it goes on already. */
   async continueIn(chat: Chat, worktree: WorktreeRow): Promise<void> {
     if (this.placeOf(chat)) return this.show(chat);
-    if (!(await chat.canGoOn())) return this.agents.visit(worktree.path);
     const asked = performance.now();
+    if (!(await chat.canGoOn())) return this.agents.visit(worktree.path, asked);
     const place = () => [this.chats.front?.id, this.folder.workspace?.rootPath].join();
     const from = place();
     const shell = await this.begin(chat, worktree);
     if (shell === null) return;
     // Its agent may have taken its time to leave the chat: whoever does something else by now goes on with that.
-    if (from === place() && !this.keyboard.hasGoneOn(asked)) await this.agents.revealAgentShell(shell);
+    if (from === place() && !this.keyboard.hasGoneOn(asked)) await this.agents.revealAgentShell(shell, asked);
     this.notice.flash(`Continued in ${worktreeTitle(worktree)}`);
     void this.worktrees.refreshWorktrees();
   }

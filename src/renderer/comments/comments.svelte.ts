@@ -102,6 +102,7 @@ export class Comments {
     const notes = this.here;
     if (root === undefined || !row || notes.length === 0 || this.notes.sending.has(root)) return false;
     this.notes.setSending(root, true);
+    const asked = performance.now();
     try {
       if (this.saving.autoSave) await this.saving.saveAll();
       const shell = chosen ?? (await this.agents.startAgentIn(row, agent));
@@ -109,10 +110,11 @@ export class Comments {
         this.notice.refuse(`${name} could not be started. The comments are kept.`);
         return false;
       }
-      await this.agents.revealAgentShell(shell);
+      await this.agents.revealAgentShell(shell, asked);
       // What was read last may be from before somebody went to one of its helpers.
       await this.screens.read();
-      if (this.screens.views.has(shell) && !(await this.subagents.openSubagentInTerminal(shell, null))) return false;
+      if (this.screens.views.has(shell) && !(await this.subagents.openSubagentInTerminal(shell, null, asked)))
+        return false;
       if ((await this.typing.handToAgent(shell, reviewMessage(notes, overall), 2 * HAND_OFF_MS)) !== 'sent') {
         this.notice.refuse(`${name} never took the comments. They are kept.`);
         return false;

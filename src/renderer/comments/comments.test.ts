@@ -40,7 +40,7 @@ test('a comment that is changed while it is on its way to an agent has still to 
   });
   const back = vi.spyOn(app.subagents, 'openSubagentInTerminal').mockResolvedValue(true);
   expect(await app.comments.sendReview(target, notes.overall('/r'))).toBe(true);
-  expect(back).toHaveBeenCalledWith('1', null);
+  expect(back).toHaveBeenCalledWith('1', null, expect.any(Number));
   // As the next start finds it.
   for (const kept of [notes, new ReviewNotes()]) {
     expect(kept.list.map(({ body }) => body)).toEqual(['Remove it']);

@@ -333,6 +333,7 @@ export class Commit {
   async commit(andPush: boolean, accepted?: string): Promise<void> {
     const checkout = this.git.here;
     const { draft, head } = checkout;
+    if (this.folder.target) return this.notice.refuse('The window is on its way to another checkout. Commit there.');
     // The next one need not wait for the push of the last.
     if (draft.ended) return;
     draft.pressed = andPush ? 'push' : 'commit';

@@ -14,8 +14,12 @@ const CONTROLS = 'button, a, input, textarea, select, label, summary, [role], [t
 const ROWS = '.list-row, [role="tab"], [role="option"], [role="treeitem"]';
 
 let first: { control: Element; at: number; x: number; y: number; button: number } | null = null;
-/** The press under way is for `first`, and not for what it has hit. */
+/** The press under way is the second half of a double click. */
+let isSecond = false;
+/** It is for `first`, and not for what it has hit. */
 let strayed = false;
+
+export const isSecondPress = (): boolean => isSecond;
 
 const controlAt = (target: EventTarget | null) =>
   target instanceof Element
@@ -33,7 +37,7 @@ function isOneKind(one: Element, other: Element): boolean {
 
 function press(event: PointerEvent): void {
   const { timeStamp: at, clientX: x, clientY: y, button, target } = event;
-  const isSecond =
+  isSecond =
     first !== null &&
     first.button === button &&
     at - first.at < SOON &&
@@ -66,5 +70,3 @@ addEventListener('pointerdown', press, true);
 for (const type of ['mousedown', 'mouseup', 'click', 'auxclick', 'dblclick'] as const) {
   addEventListener(type, swallow, true);
 }
-
-export {};

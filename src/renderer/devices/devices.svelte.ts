@@ -135,6 +135,7 @@ export class Devices {
    */
   enterDevices(root: string, sameRepository: boolean): void {
     this.leaveDevices();
+    this.isNew = true;
     const choice = (chosen: StoredName, run: StoredName, before: string | null) =>
       readChoices(chosen)[root] ?? readChoices(run)[root] ?? (sameRepository ? before : null);
     this.selectedDeviceId = choice(DEVICE_CHOICE, RUN_DEVICE, this.selectedDeviceId);
@@ -147,6 +148,7 @@ export class Devices {
   /** The window leaves its folder, for another one or for the welcome screen. */
   leaveDevices(): void {
     this.stopWatchingDevices();
+    this.isNew = false;
     this.devices = [];
     this.startingDevices = new Set();
     this.deviceErrors = new Map();
@@ -156,12 +158,23 @@ export class Devices {
 
   /** Settles when it is known where and what the open project can run. */
   known: Promise<unknown> = Promise.resolve();
+  /** That has yet to be learned of the folder to which the window has come. */
+  isNew = $state(false);
+  #readFor = 0;
+
+  /** The same for whoever is so quick that nobody has asked yet since the window came here. */
+  async learnProject(): Promise<void> {
+    if (this.isNew && this.#readFor !== this.folder.workspaceSeq) void this.refreshProject();
+    await this.known;
+  }
 
   /** Reads toolchains, devices and variants. */
   async refreshProject(): Promise<void> {
+    const asked = (this.#readFor = this.folder.workspaceSeq);
     // What one of them cannot read, the others still can.
     this.known = Promise.allSettled([this.refreshToolchains(), this.refreshDevices(), this.refreshVariants()]);
     await this.known;
+    if (asked === this.folder.workspaceSeq) this.isNew = false;
   }
 
   async refreshToolchains(): Promise<void> {

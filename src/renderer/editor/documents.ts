@@ -1,6 +1,6 @@
 /** The open documents, whatever their kind, and the ids under which panes and stored layouts name them. */
 import type { ConflictDocument, DiffDocument, MediaChange } from '../../shared/diffs.ts';
-import type { FileContent, FileStamp, TextStamp } from '../../shared/files.ts';
+import type { FileContent, FilePlace, FileStamp, TextStamp } from '../../shared/files.ts';
 import { nameOf } from '../files/paths.ts';
 
 export type DocumentKind = 'file' | 'media' | 'diff' | 'merge' | 'note' | 'review';
@@ -19,13 +19,15 @@ export type DocumentTab = {
   dirty: boolean;
   /** Of the file, when it held `baseline`. */
   stamp?: TextStamp;
-  /** Git's, of the linked worktree in which the file lies, wherever somebody moves that. */
-  record?: string | undefined;
+  /** Where the file was when it was opened. Its path may lead elsewhere later. */
+  place?: FilePlace;
+  /** Where it leads now, while the file is `elsewhere`. */
+  leadsTo?: FilePlace;
   /**
    * Why the file waits for the save key: others changed the very lines that the developer did, or deleted it, or took
-   * its disk away, or he took back here what they wrote.
+   * its disk away, or put a link to another one in its place, or he took back here what they wrote.
    */
-  standing?: 'conflict' | 'deleted' | 'away' | 'undone';
+  standing?: 'conflict' | 'deleted' | 'away' | 'elsewhere' | 'undone';
   /** Why what is typed is not on disk, though it was to be written. */
   unwritten?: string | undefined;
   /** What is typed is kept by the main process until it stands where it belongs. */
@@ -57,7 +59,7 @@ export const liesInFile = ({ kind }: DocumentTab): boolean => kind !== 'note' &&
 export type Reveal = { line: number; column?: number; length?: number; text?: string; start?: number };
 
 export function fileTab(file: FileContent): DocumentTab {
-  const { path, content, languageId, media, stamp, record, error } = file;
+  const { path, content, languageId, media, stamp, place, error } = file;
   return {
     id: path,
     kind: media ? 'media' : 'file',
@@ -69,7 +71,7 @@ export function fileTab(file: FileContent): DocumentTab {
     dirty: false,
     ...(media && { media }),
     ...(stamp && { stamp }),
-    ...(record !== undefined && { record }),
+    ...(place && { place }),
     ...(error !== undefined && { error }),
   };
 }

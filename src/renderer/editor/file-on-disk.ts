@@ -1,10 +1,10 @@
-import type { FileStamp, Saved, TextStamp } from '../../shared/files.ts';
+import type { FileContent, FilePlace, FileStamp, Saved, TextStamp } from '../../shared/files.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { Turns } from '../../shared/turns.ts';
 import { printOf } from '../../shared/typed-text.ts';
 import { answered, failureText } from '../failure.ts';
 import { type DocumentTab, isMissing, missingAs } from './documents.ts';
-import { joinChanges } from './joined-changes.ts';
+import { joinChanges, type Meeting } from './joined-changes.ts';
 import { KeptText } from './kept-texts.ts';
 import { areSameWords, isUnseen } from './unseen.ts';
 
@@ -99,11 +99,14 @@ export class FileOnDisk {
     return !stamp || !!standing || !isLike(stamp);
   }
 
-  /** `insists`: the person knows that others changed or deleted the file, and wants what stands here. */
-  async save(insists = false): Promise<Outcome> {
+  /**
+   * @param insists the person knows that others changed or deleted the file, and wants what stands here
+   * @param there where its path leads now, if the person has read that and means it
+   */
+  async save(insists = false, there?: FilePlace): Promise<Outcome> {
     this.saving += 1;
     try {
-      return await this.#turns.next(() => this.#save(insists));
+      return await this.#turns.next(() => this.#save(insists, there));
     } finally {
       this.saving -= 1;
     }
@@ -112,18 +115,39 @@ export class FileOnDisk {
   /** Sends what is typed without waiting for anything: the page may be gone in a moment. */
   saveAtOnce(): void {
     this.text.flush();
-    const { path, content, stamp, record, dirty, standing } = this.tab;
+    const { path, content, stamp, dirty, standing } = this.tab;
     if (!dirty || standing) return;
     this.kept.saving();
     this.#atOnce += 1;
-    void answered(() => tarvik.saveFile(path, content, stamp?.hash, record));
+    void answered(() => tarvik.saveFile(path, content, stamp?.hash, this.#place));
+  }
+
+  get #place(): FilePlace | undefined {
+    return this.tab.place && { ...this.tab.place };
+  }
+
+  #standElsewhere(there: FilePlace): void {
+    this.tab.standing = 'elsewhere';
+    this.tab.leadsTo = there;
+  }
+
+  /** Joins what stands where the path leads now with what stands here. False: there is no text. */
+  async #goTo(there: FilePlace): Promise<boolean> {
+    const { tab } = this;
+    const { place } = tab;
+    tab.place = { ...there };
+    // It is another text, of which nothing is to go either.
+    await this.#look('both');
+    if (tab.standing !== 'elsewhere') return true;
+    Object.assign(tab, { place });
+    return false;
   }
 
   /** The main process has what was typed, and makes a long text itself. Null: it cannot, and needs the text. */
   async #sendTyped(content: string, over: string | undefined): Promise<Saved | null> {
     if (content.length < LARGE || over === undefined) return null;
     const print = await printOf(content).catch(() => null);
-    return print === null ? null : tarvik.saveTyped(this.tab.path, print, over, this.tab.record).catch(() => null);
+    return print === null ? null : tarvik.saveTyped(this.tab.path, print, over, this.#place).catch(() => null);
   }
 
   /** From now on whoever writes the file has read what stands there now. */
@@ -150,7 +174,7 @@ export class FileOnDisk {
     const isClean = () => !tab.dirty && !tab.standing && tab.error === undefined;
     if (!stamp || !isClean() || now.len < LARGE) return false;
     const started = performance.now();
-    const added = await tarvik.readAdded(tab.path, { ...stamp }).catch(() => null);
+    const added = await tarvik.readAdded(tab.path, { ...stamp }, this.#place).catch(() => null);
     this.#restsUntil = performance.now() + RESTS * (performance.now() - started);
     // Somebody may have begun to type there.
     if (!added || !isClean() || !this.text.append(added.text)) return false;
@@ -161,12 +185,14 @@ export class FileOnDisk {
     return true;
   }
 
-  async #look(insists = false): Promise<void> {
+  /** @param meeting what becomes of lines that both changed; without it they are in conflict */
+  async #look(meeting?: Meeting): Promise<void> {
     const { tab } = this;
     const file = await tarvik
-      .readFile(tab.path)
-      .catch((error) => ({ content: '', stamp: undefined, record: undefined, error: failureText(error) }));
-    if (!(await this.#isMeant(file.record))) return;
+      .readFile(tab.path, false, this.#place)
+      .catch((error): Partial<FileContent> => ({ error: failureText(error) }));
+    if (!(await this.#isMeant(file.place?.record))) return;
+    if (file.isElsewhere) return this.#standElsewhere(file.place!);
     if (!file.stamp) {
       const [now] = await tarvik.fileStamps([tab.path]).catch(() => []);
       if (now?.exists === false && tab.error === undefined) tab.standing = missingAs(now);
@@ -174,13 +200,12 @@ export class FileOnDisk {
       return;
     }
     this.#unread = null;
-    tab.record = file.record;
+    if (tab.place) tab.place.record = file.place?.record;
     this.text.flush();
-    const theirs = file.content;
+    const theirs = file.content!;
     const base = this.#beginningOf(theirs, file.stamp);
     this.#known.add(file.stamp.hash);
-    const joined =
-      tab.error === undefined ? joinChanges(base, tab.content, theirs, insists ? 'mine' : undefined) : theirs;
+    const joined = tab.error === undefined ? joinChanges(base, tab.content, theirs, meeting) : theirs;
     if (joined === null) {
       tab.standing = 'conflict';
       // Also when it was saved: theirs went over it.
@@ -202,8 +227,8 @@ export class FileOnDisk {
 
   /** False: the folder is another worktree's by now, and the document is looked at again where its own has gone. */
   async #isMeant(record: string | undefined): Promise<boolean> {
-    const { path, record: own } = this.tab;
-    if (own === undefined || own === record) return true;
+    const { path, place } = this.tab;
+    if (place?.record === undefined || place.record === record) return true;
     return (await this.text.follow(record)) && this.tab.path === path;
   }
 
@@ -225,14 +250,19 @@ export class FileOnDisk {
     return beginning;
   }
 
-  async #save(insists: boolean): Promise<Outcome> {
+  async #save(insists: boolean, there?: FilePlace): Promise<Outcome> {
     const { tab } = this;
+    if (there && !(await this.#goTo(there)) && tab.leadsTo?.path === there.path)
+      return { ok: false, error: `There is no text in ${there.path}.` };
     // One that was gone may be there again, with what others wrote: a disk that comes back tells nobody.
-    if (tab.standing === 'conflict' || isMissing(tab)) await this.#look(insists);
+    if (tab.standing === 'conflict' || tab.standing === 'elsewhere' || isMissing(tab))
+      await this.#look(insists ? 'mine' : undefined);
     for (let tries = 0; ; tries++) {
       this.text.flush();
-      if (!isUnsaved(tab) && !(insists && isMissing(tab))) return { ok: true };
-      if (tab.standing && !insists) return { ok: false, error: standingText(tab.standing, [tab.name]) };
+      const isElsewhere = tab.standing === 'elsewhere';
+      if (!isUnsaved(tab) && !(insists && (isMissing(tab) || isElsewhere))) return { ok: true };
+      if (tab.standing && (!insists || isElsewhere))
+        return { ok: false, error: standingText(tab.standing, [tab.name]) };
       const { content, baseline, stamp } = tab;
       const over = isMissing(tab) ? undefined : stamp?.hash;
       const arrived = this.kept.saving();
@@ -240,7 +270,7 @@ export class FileOnDisk {
       const typed = await this.#sendTyped(content, over);
       // A newer text is on its way by now, and this one would go over it.
       if (!typed && atOnce !== this.#atOnce) continue;
-      const saved = typed ?? (await answered(() => tarvik.saveFile(tab.path, content, over, tab.record)));
+      const saved = typed ?? (await answered(() => tarvik.saveFile(tab.path, content, over, this.#place)));
       if (saved.ok) {
         this.#unread = null;
         tab.standing = undefined;
@@ -253,10 +283,12 @@ export class FileOnDisk {
         if (saved.late !== undefined) this.#takeLate(baseline, saved.late);
         tab.dirty = tab.content !== tab.baseline;
         if (saved.late === undefined) return { ok: true };
+      } else if (saved.place) {
+        this.#standElsewhere(saved.place);
       } else if (!saved.changed || tries === MAX_TRIES) {
         return saved;
       } else {
-        await this.#look(insists);
+        await this.#look(insists ? 'mine' : undefined);
       }
     }
   }
@@ -276,6 +308,7 @@ const STANDING = {
   conflict: 'Changed on disk, and unsaved here',
   deleted: 'Deleted on disk, and open here',
   away: 'Open here, but their disk is not there',
+  elsewhere: 'Led elsewhere by a new link, and not written there',
   undone: 'What others wrote is undone here, and still on disk',
 };
 

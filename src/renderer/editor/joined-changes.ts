@@ -12,7 +12,7 @@ function linesOf(text: string): Lines {
 }
 
 /** What becomes of lines that both changed: mine alone, or one below the other. */
-type Meeting = 'mine' | 'both';
+export type Meeting = 'mine' | 'both';
 
 /**
  * What two people made of one text, in one: lines that only one of them changed are as he left them, and what both

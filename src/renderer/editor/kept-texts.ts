@@ -3,12 +3,13 @@
  * Tarvik has ended, would go with the page. The main process keeps it beside the text that it began with, and it stands
  * in its file again when that is opened next.
  */
+import type { FilePlace } from '../../shared/files.ts';
 import type { Place } from '../../shared/keeper.ts';
 import { plainText } from '../../shared/disk-form.ts';
 import { addEdit, type Edit, type KeptVersion, type Typed } from '../../shared/typed-text.ts';
 import { handedOver, storedWith } from '../state/keeper.ts';
 import { isRecord, readText, removeText } from '../state/storage.ts';
-import { type DocumentTab, missingAs } from './documents.ts';
+import { type DocumentTab, fileTab, missingAs } from './documents.ts';
 import { joinChanges } from './joined-changes.ts';
 import { changesBetween } from './text-changes.ts';
 
@@ -77,11 +78,12 @@ export class KeptText {
 
   /** @param withText no file has what one began with, and this is all that is left of it */
   async #begin(typed: Typed[], withText = this.#hash === ''): Promise<void> {
-    const { path, baseline } = this.tab;
+    const { path, baseline, place } = this.tab;
     const beginning = ++this.#beginning;
     this.#sent = typed.length;
-    const text = withText ? [this.#origin ?? baseline] : [];
-    const isKnown = await handedOver(tarvik.keeper.beginTyped(path, this.#hash, [...typed], ...text));
+    const text = withText ? (this.#origin ?? baseline) : undefined;
+    const asked = tarvik.keeper.beginTyped(path, this.#hash, [...typed], text, place && { ...place });
+    const isKnown = await handedOver(asked);
     if (isKnown === false && !withText && beginning === this.#beginning) await this.#begin(typed, true);
   }
 
@@ -148,15 +150,36 @@ function earlierVersions(path: string): KeptVersion[] {
   );
 }
 
+/** What was read may be another file than the one that this was typed into: answers where the path leads then. */
+async function readAgain(tab: DocumentTab, place: FilePlace): Promise<FilePlace | undefined> {
+  if (tab.place?.path === place.path) return undefined;
+  const file = await tarvik.readFile(tab.path, true, place);
+  if (file.isElsewhere) return file.place;
+  Object.assign(tab, { error: undefined }, fileTab(file));
+  return undefined;
+}
+
 /** Puts what was kept into a file that was just read, beside what others wrote there since. */
 export async function takeUpText(tab: DocumentTab): Promise<void> {
   const [first, ...others] = [...earlierVersions(tab.path), ...(await tarvik.keeper.versions(tab.path))];
   if (!first) return;
   // Its baseline and its stamp are of one text: what is kept of it from now on belongs to that.
-  const { baseline, stamp, undone } = first;
+  const { baseline, stamp, place, undone } = first;
   // Other windows have ended with texts of their own.
   const content = others.reduce((all, one) => joinChanges(one.baseline, one.content, all, 'both'), first.content);
-  if (!tab.stamp) {
+  const leadsTo = place && (await readAgain(tab, place));
+  if (leadsTo) {
+    Object.assign(tab, {
+      content,
+      baseline,
+      stamp,
+      place,
+      leadsTo,
+      dirty: true,
+      standing: 'elsewhere',
+      error: undefined,
+    });
+  } else if (!tab.stamp) {
     const [now] = await tarvik.fileStamps([tab.path]).catch(() => []);
     const standing = now?.exists === false ? missingAs(now) : 'conflict';
     Object.assign(tab, { content, baseline, stamp, dirty: true, standing, error: undefined });

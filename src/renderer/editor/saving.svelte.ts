@@ -3,8 +3,9 @@
  * the editor; its record follows when typing pauses, and the file a moment later. A text that is neither on disk nor
  * in a record that somebody can open is lost, so nothing here lets go of one before the other has it.
  */
-import type { Saved } from '../../shared/files.ts';
+import { type FilePlace, movedPlace, type Saved } from '../../shared/files.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import { UNREAD } from '../components/slid-under.ts';
 import { answered } from '../failure.ts';
 import { nameOf } from '../files/paths.ts';
 import { unsavedCloseQuestion } from '../frame/close-questions.ts';
@@ -63,6 +64,8 @@ export class Saving {
   #gitTimer: ReturnType<typeof setTimeout> | null = null;
   /** By record, not by path: a file that was closed and opened again has a new one. */
   readonly #files = new Map<DocumentTab, FileOnDisk>();
+  /** Where the save key has said that a file leads now, and when. */
+  #named: { tab: DocumentTab; place: string | undefined; at: number } | null = null;
   /** The developer lets go of what could not be saved. */
   #givenUp = false;
   /** What the editor reports now was not typed. */
@@ -111,7 +114,8 @@ export class Saving {
 
   /** Writes a whole file that is not open. */
   async saveUnopened(path: string, content: string): Promise<boolean> {
-    const saved = await answered(() => tarvik.saveFile(path, content));
+    // Git keeps links as such: a file of its own is none.
+    const saved = await answered(() => tarvik.saveFile(path, content, undefined, { path, top: null }));
     if (saved.ok) this.scheduleGitRefresh();
     else this.notice.refuse(saved.error || 'Could not save that file.');
     return saved.ok;
@@ -220,9 +224,9 @@ export class Saving {
   }
 
   /** Writes what is typed into a file, after the writes before. */
-  async #write(tab: DocumentTab, insists = false): Promise<Saved | Outcome> {
+  async #write(tab: DocumentTab, insists = false, there?: FilePlace): Promise<Saved | Outcome> {
     stop(this.#saveTimers, tab.id);
-    const outcome = await this.#fileOf(tab).save(insists);
+    const outcome = await this.#fileOf(tab).save(insists, there);
     if (outcome.ok) openTexts.get(tab.id)?.saved?.();
     const isTried = !tab.standing || (insists && isMissing(tab));
     const isRefused = !outcome.ok && !('changed' in outcome) && isTried;
@@ -270,10 +274,27 @@ export class Saving {
   /** `meant`: the one that is also written over what others changed or deleted, if that was said before. */
   async #saveEach(tabs: DocumentTab[], meant?: DocumentTab): Promise<void> {
     for (const tab of tabs) {
-      const outcome = await this.#write(tab, tab === meant && tab.standing !== undefined);
-      if (!outcome.ok) this.notice.refuse(outcome.error || 'Could not save.');
+      const isMeant = tab === meant;
+      const there = isMeant ? this.#agreedPlace(tab) : undefined;
+      const outcome = await this.#write(tab, isMeant && tab.standing !== undefined, there);
+      const isToName = isMeant && tab.standing === 'elsewhere' && tab.leadsTo?.path !== there?.path;
+      if (isToName) this.#namePlace(tab);
+      else if (!outcome.ok) this.notice.refuse(outcome.error || 'Could not save.');
     }
     if (tabs.length > 0) void this.git.here.refresh();
+  }
+
+  #namePlace(tab: DocumentTab): void {
+    const place = tab.leadsTo?.path;
+    this.#named = { tab, place, at: performance.now() };
+    this.notice.refuse(`Save once more to write to ${place}: ${tab.name} leads there now.`);
+  }
+
+  /** What is pressed before one can have read where that is still means the file that was opened. */
+  #agreedPlace(tab: DocumentTab): FilePlace | undefined {
+    const { standing, leadsTo } = tab;
+    const isNamed = standing === 'elsewhere' && this.#named?.tab === tab && this.#named.place === leadsTo?.path;
+    return isNamed && performance.now() - this.#named!.at > UNREAD ? leadsTo : undefined;
   }
 
   /** Saves one file over whatever others made of it: somebody has read that they did, and says so. */
@@ -522,7 +543,10 @@ export class Saving {
 
   /** A file or folder has another path now: its open documents stay where they are, under the new one. */
   async followMove(from: string, to: string): Promise<void> {
-    const moves = this.#documentsIn(from).map((tab) => this.#moveTab(to + tab.id.slice(from.length), tab));
+    const moves = this.#documentsIn(from).map((tab) => {
+      if (tab.place) tab.place = movedPlace(tab.place, tab.id, from, to);
+      return this.#moveTab(to + tab.id.slice(from.length), tab);
+    });
     // Also what was typed into files that nobody has opened since the last start.
     void tarvik.keeper.moved(from, to).catch(() => {});
     await Promise.all(moves);
@@ -557,7 +581,9 @@ export class Saving {
   async #meet(there: DocumentTab, moved: DocumentTab): Promise<void> {
     const { id } = moved;
     if (isUnsaved(moved)) {
-      const saved = await answered(() => tarvik.saveFile(there.path, moved.content, moved.stamp?.hash, moved.record));
+      const saved = await answered(() =>
+        tarvik.saveFile(there.path, moved.content, moved.stamp?.hash, there.place && { ...there.place }),
+      );
       // Its own tab still has that text.
       if (!saved.ok) return this.notice.refuse(saved.error);
     }

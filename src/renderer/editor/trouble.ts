@@ -8,5 +8,8 @@ const STANDING = {
 };
 
 /** What keeps a file's text from the disk, and what the save key would do about it. */
-export const troubleOf = (file: DocumentTab | null): string | null =>
-  file?.unwritten ?? (file?.standing ? STANDING[file.standing] : null);
+export function troubleOf(file: DocumentTab | null): string | null {
+  if (file?.standing === 'elsewhere')
+    return `A link leads to ${file.leadsTo?.path} now. Nothing is written there unless you save twice.`;
+  return file?.unwritten ?? (file?.standing ? STANDING[file.standing] : null);
+}

@@ -18,8 +18,9 @@ export class Git {
     private reports: Reports,
     docks: Docks,
   ) {
+    folder.setsOut.add((root) => (this.#going = this.#at(root, tarvik.at(root))));
     folder.moved.add(({ root }) => {
-      this.here = this.#at(root);
+      this.here = this.#at(root, folder.here);
       this.here.forgetFailure();
     });
     folder.changed.add(() => this.refreshSoon());
@@ -35,8 +36,12 @@ export class Git {
   here = $state.raw(this.#new(null, tarvik));
   readonly #checkouts = new SvelteMap<string | null, Checkout>([[null, this.here]]);
 
-  #at(root: string | null): Checkout {
-    const checkout = this.#checkouts.get(root) ?? this.#new(root, this.folder.here);
+  #going = $state.raw<Checkout | null>(null);
+  /** The commit for which a message is written: whoever has just gone to another checkout means the one there. */
+  readonly draft = $derived.by(() => ((this.folder.target && this.#going) ?? this.here).draft);
+
+  #at(root: string | null, requests: typeof tarvik): Checkout {
+    const checkout = this.#checkouts.get(root) ?? this.#new(root, requests);
     this.#checkouts.set(root, checkout);
     return checkout;
   }

@@ -47,7 +47,7 @@ export async function holdUntil(isThere: Promise<unknown>): Promise<void> {
 
 const isWithLetter = (event: KeyboardEvent): boolean =>
   event.getModifierState('AltGraph') || !(event.ctrlKey || event.altKey || event.metaKey);
-const isLetter = (event: KeyboardEvent): boolean => [...event.key].length === 1 && isWithLetter(event);
+export const isLetter = (event: KeyboardEvent): boolean => [...event.key].length === 1 && isWithLetter(event);
 const isComposed = (press: KeyboardEvent | Composed): press is Composed => !('key' in press);
 /** What the system says of a key that an input method has taken. */
 const TAKEN_BY_METHOD = 229;

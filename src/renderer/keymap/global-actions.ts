@@ -6,6 +6,7 @@ import { app } from '../state/app.ts';
 import type { ToolView } from '../docks/tool-windows.ts';
 import { PROJECT_PAGE } from '../../shared/project-page.ts';
 import { inForeignBrowser } from '../foreign-browser.ts';
+import { once } from '../keyboard/held-down.ts';
 import { platform } from '../platform.ts';
 import { toolViews } from '../views.ts';
 import { shortcutLabel } from './chords.ts';
@@ -51,7 +52,7 @@ const globalHandlers: Record<GlobalActionId, Run> = {
   'search.findPreviousMatch': () => app.search.stepMatch(-1),
   'edit.undo': () => app.history.undo(),
   'file.open': () => app.moves.openFolderDialog(),
-  'file.saveAll': () => app.saving.saveActive(),
+  'file.saveAll': once(() => app.saving.saveActive()),
   'file.new': () => createInTree(false),
   'file.newFolder': () => createInTree(true),
   'file.close': () => app.screens.hideVisited() || closeTab(),

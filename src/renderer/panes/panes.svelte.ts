@@ -1,5 +1,5 @@
 /** What a person does with the panes of the section on screen. The trees themselves are values (layout-tree.ts). */
-import { type Keyboard, paneOf } from '../keyboard/keyboard.svelte.ts';
+import { type Asked, type Keyboard, paneOf } from '../keyboard/keyboard.svelte.ts';
 import {
   findItem,
   insertItem,
@@ -96,9 +96,9 @@ export class Panes {
   }
 
   /** Puts a tab into a pane, or into the focused one when that pane is not there, and goes there. */
-  placeItem(groupId: string | null, item: PaneItem, index?: number): void {
+  placeItem(groupId: string | null, item: PaneItem, index?: number, asked?: Asked): void {
     this.showItem(groupId, item, index);
-    this.keyboard.givePane();
+    this.keyboard.givePane(undefined, asked);
   }
 
   /** The same for whoever goes on where they are. */
@@ -114,7 +114,7 @@ export class Panes {
    * For whoever has gone on to write elsewhere since they asked for it: it takes neither the keyboard nor the place of
    * what they write into. False: they wait for it, and nothing was done.
    */
-  placeAside(asked: number, groupId: string | null, item: PaneItem): boolean {
+  placeAside(asked: Asked, groupId: string | null, item: PaneItem): boolean {
     const target = (groupId && findGroup(this.sections.layout, groupId)) || this.sections.focusedGroup;
     if (!target || !this.keyboard.hasGoneOn(asked)) return false;
     const tree = insertItem(this.sections.layout, target.id, item);

@@ -4,6 +4,7 @@
  */
 import { nameOf } from '../files/paths.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
+import { type Keyboard, paneOf } from '../keyboard/keyboard.svelte.ts';
 import {
   findItem,
   findGroup,
@@ -26,6 +27,7 @@ export class Tabs {
   constructor(
     private notice: Notice,
     private sections: Sections,
+    private keyboard: Keyboard,
     private panes: Panes,
   ) {}
 
@@ -34,7 +36,7 @@ export class Tabs {
     const group = findGroup(this.sections.layout, groupId);
     if (!group) return;
     const ids = group.items.filter((item) => !item.pinned).map((item) => item.id);
-    await this.askToClose(ids, () => this.closePaneNow(groupId));
+    await this.#closeByHand(groupId, ids, () => this.closePaneNow(groupId));
   }
 
   closePaneNow(groupId: string): void {
@@ -69,21 +71,37 @@ export class Tabs {
   /** What runs in the shells to be closed is being read; done once they are closed, or the question stands. */
   #asking: Promise<void> | null = null;
 
-  /** Runs a close at once, or after a yes when it would end what runs or lose what was typed. */
-  async askToClose(ids: string[], close: () => unknown): Promise<void> {
+  /**
+   * Runs a close at once, or after a yes when it would end what runs or lose what was typed.
+   * @param close hears when that was asked for, or agreed to
+   */
+  async askToClose(ids: string[], close: (asked: number) => unknown, asked = performance.now()): Promise<void> {
     const owners = [...this.sections.owners.values()];
-    const ask = ([owner, ...others]: TabOwner[]): void => {
-      if (!owner) return void close();
+    const ask = ([owner, ...others]: TabOwner[], asked: number): void => {
+      if (!owner) return void close(asked);
       const question = owner.question?.(ids) ?? null;
-      if (question) this.notice.ask({ ...question, close: () => ask(others) });
-      else ask(others);
+      if (question) this.notice.ask({ ...question, close: () => ask(others, performance.now()) });
+      else ask(others, asked);
     };
     const looks = owners.flatMap((owner) => owner.look?.(ids) ?? []);
-    if (looks.length === 0) return ask(owners);
+    if (looks.length === 0) return ask(owners, asked);
     this.#asking = Promise.all(looks)
-      .then(() => ask(owners))
+      .then(() => ask(owners, asked))
       .finally(() => (this.#asking = null));
     await this.#asking;
+  }
+
+  /** Whoever closes what is in front of a pane goes on in what stands behind it. */
+  #closeByHand(groupId: string, ids: string[], close: () => void): Promise<void> {
+    const isFront = () => ids.includes(findGroup(this.sections.layout, groupId)?.activeId ?? '');
+    const pressed = performance.now();
+    if (isFront()) this.keyboard.setOut(paneOf(groupId), pressed);
+    const closeNow = (asked: number) => {
+      const goesOn = isFront();
+      close();
+      if (goesOn) this.keyboard.givePane(findGroup(this.sections.layout, groupId)?.id, asked);
+    };
+    return this.askToClose(ids, closeNow, pressed);
   }
 
   /** Takes a tab out of one pane. Its shell ends; its document goes when no pane shows it any more. */
@@ -107,7 +125,7 @@ export class Tabs {
   }
 
   requestCloseItem(groupId: string, itemId: string): Promise<void> {
-    return this.askToClose([itemId], () => this.closeItem(groupId, itemId));
+    return this.#closeByHand(groupId, [itemId], () => this.closeItem(groupId, itemId));
   }
 
   closeActiveTab(): void {
@@ -138,7 +156,7 @@ export class Tabs {
     const group = findGroup(this.sections.layout, groupId);
     if (!group || (kept !== undefined && !group.items.some((item) => item.id === kept))) return;
     const ids = choose(group).flatMap((item) => (item.pinned ? [] : [item.id]));
-    await this.askToClose(ids, () => {
+    await this.#closeByHand(groupId, ids, () => {
       ids.forEach((id) => this.closeItem(groupId, id));
       if (kept !== undefined) this.panes.selectItem(groupId, kept);
     });

@@ -87,7 +87,7 @@ export class AppState extends Page {
   readonly keyboard = new Keyboard(this.sections);
   readonly panes = new Panes(this.sections, this.keyboard);
   readonly docks = new Docks(this.sections, this.keyboard, this.panes);
-  readonly tabs = new Tabs(this.notice, this.sections, this.panes);
+  readonly tabs = new Tabs(this.notice, this.sections, this.keyboard, this.panes);
   readonly reports = new Reports(this.folder);
   readonly tour = new Tour(this.folder, this.panes, this.docks);
   readonly git = new Git(this.folder, this.reports, this.docks);

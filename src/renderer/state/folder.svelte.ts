@@ -60,13 +60,36 @@ export class Folder {
   /** The folder that the window is on its way to; its panes may be on screen already. */
   target = $state.raw<Target | null>(null);
 
+  /** The window begins to go there. */
+  readonly setsOut = new Listeners<[root: string]>();
+  readonly #onTheWay = new Set<() => void>();
+
   setOut(target: Target): void {
-    this.target = target;
+    this.#turnTo(target);
+    this.setsOut.tell(target.root);
   }
 
   /** Wherever it led to. A newer move has a target of its own. */
   endMove(target: Target): void {
-    if (this.target === target) this.target = null;
+    if (this.target === target) this.#turnTo(null);
+  }
+
+  #turnTo(target: Target | null): void {
+    this.target = target;
+    for (const tell of this.#onTheWay) tell();
+  }
+
+  /** Settled once the window stands where it is going now, at once where it stands still; false: it never came there. */
+  async arrives(): Promise<boolean> {
+    const root = this.target?.root;
+    if (root === undefined) return true;
+    while (this.target?.root === root) {
+      await new Promise<void>((resolve) => {
+        const tell = () => (this.#onTheWay.delete(tell), resolve());
+        this.#onTheWay.add(tell);
+      });
+    }
+    return this.target === null && this.workspace?.rootPath === root;
   }
 
   /** Whether these requests are about what the developer has before them. */
@@ -89,7 +112,7 @@ export class Folder {
   moveTo(workspace: OpenedWorkspace | null, how: Partial<Move> = {}): void {
     this.workspace = workspace;
     // Another one may have been asked for meanwhile.
-    if (!workspace || workspace.rootPath === this.target?.root) this.target = null;
+    if (!workspace || workspace.rootPath === this.target?.root) this.#turnTo(null);
     this.workspaceSeq += 1;
     this.moved.tell({ root: workspace?.rootPath ?? null, sameRepository: false, keepConsoles: false, ...how });
   }

@@ -101,7 +101,7 @@ export class Runs {
   }
 
   async runPrimaryTask(): Promise<void> {
-    if (!(await this.#isKnown(this.#lookForDevice()))) return;
+    if (!(await this.#isKnown(() => this.#lookForDevice()))) return;
     if (this.#lacksDevice) {
       const noDevice = 'There is no device to run on. Connect a phone, or start an emulator.';
       this.notice.refuse(this.devices.lacksAndroidSdk ? 'The Android SDK is not installed.' : noDevice);
@@ -119,12 +119,21 @@ export class Runs {
     else this.notice.refuse('No build task in this workspace.');
   }
 
-  /** Whoever is quick still means the app: before its devices are listed a project seems to have only tasks. */
-  async #isKnown(known = this.devices.known): Promise<boolean> {
+  /**
+   * Whoever is quick still means the app, and the folder to which they have just sent the window: before its devices are
+   * listed a project seems to have only tasks. False: nothing is to run, and the window has said why.
+   */
+  async #isKnown(look?: () => Promise<unknown>): Promise<boolean> {
+    const { target, workspace } = this.folder;
+    const arrived = await this.folder.arrives();
     const asked = this.folder.workspaceSeq;
-    await known;
-    if (asked !== this.folder.workspaceSeq) return false;
-    return !this.devices.gradleStale || this.devices.syncGradle();
+    const isThere = () => arrived && asked === this.folder.workspaceSeq;
+    if (arrived) await this.devices.learnProject().then(look);
+    const isReady = isThere() && (!this.devices.gradleStale || (await this.devices.syncGradle()));
+    if (isThere()) return isReady;
+    const place = target?.name ?? workspace?.name ?? 'that folder';
+    this.notice.refuse(`Nothing was started: the window is not in ${place}.`);
+    return false;
   }
 
   /** With a phone that was plugged in a moment ago Run means the app again, not a task. */

@@ -177,6 +177,9 @@ export function awaitCommand(id: string, typed: string): void {
   firstMessages.set(id, message);
 }
 
+/** An agent is about to be started there, or has yet to get what was typed for it. */
+export const awaitsCommand = (id: string): boolean => firstMessages.get(id)?.isOver === false;
+
 /** The window is still on its way to that shell. Answers what to call when it stands there, or never will. */
 export function typeElsewhereFor(id: string, typing: { typed: string }): () => void {
   const message = firstMessages.get(id);

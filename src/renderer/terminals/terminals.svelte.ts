@@ -18,7 +18,7 @@ import {
   renameItem,
   pruneItems,
 } from '../panes/layout-tree.ts';
-import { paneOf, type Keyboard } from '../keyboard/keyboard.svelte.ts';
+import { type Asked, paneOf, type Keyboard } from '../keyboard/keyboard.svelte.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { NO_ROOT, shellIds, type ByRoot } from '../panes/stored-layout.ts';
@@ -31,7 +31,7 @@ import { inside, movedPath } from '../../shared/paths.ts';
 import type { Displaced } from '../worktrees/displaced.ts';
 import { deepest, type Worktrees } from '../worktrees/worktrees.svelte.ts';
 import type { Tour } from '../tour/tour.svelte.ts';
-import { awaitCommand, disposeTerminal, setSessionHooks, unsentIn } from './sessions.ts';
+import { awaitCommand, awaitsCommand, disposeTerminal, setSessionHooks, unsentIn } from './sessions.ts';
 import { type AgentShell, type ClaudeShell, hasAgent, hasClaude, Shell } from './shell.svelte.ts';
 import {
   goesOn,
@@ -67,6 +67,8 @@ type NewTerminal = {
   pane?: string;
   /** Behind the tab in front, without the focus. */
   background?: boolean;
+  /** The press that asked for it, where it was not just now. */
+  asked?: Asked;
   /** A command is typed there next: what a person types meanwhile is for the program that it starts. */
   awaitsCommand?: boolean;
   /** It is to go on with a conversation, which is not forgotten before its agent is there. */
@@ -135,6 +137,10 @@ export class Terminals {
     this.pendingShells = restored.pending;
     sections.shown.add((root) => this.markRead(root));
     tour.mayCover.add(() => this.#isAtPrompt());
+    keyboard.agents = {
+      isIn: (tab) => this.#isAgents(tab),
+      look: (tab) => (this.shell(tab) ? this.look() : null),
+    };
     worktrees.displaced.add((displaced) => this.#follow(displaced));
     worktrees.settled.add((moved) => this.#tellOfMoves(moved));
     sections.owners.set('terminal', {
@@ -339,7 +345,7 @@ export class Terminals {
     const isAwaited = root === this.sections.activeRoot && !target.background;
     if (isAwaited) this.starting = { pane: target.pane ?? this.sections.focusedGroupId, typed: '' };
     const starting = isAwaited ? this.starting : null;
-    const asked = performance.now();
+    const { asked = performance.now() } = target;
     const created = await answered(() => tarvik.terminal.create(target.cwd ?? root, target.title));
     if (this.starting === starting) this.starting = null;
     if (!created.ok) {
@@ -352,10 +358,10 @@ export class Terminals {
     const isShown = isHere && !target.background;
     const isAside = isShown && this.panes.placeAside(asked, target.pane ?? null, item);
     // Whoever has gone on to another folder meanwhile does not want it in the panes there.
-    if (isHere && target.pane && !isAside) this.panes.placeItem(target.pane, item);
+    if (isHere && target.pane && !isAside) this.panes.placeItem(target.pane, item, undefined, asked);
     else if (!isAside) this.sections.placeInSection(root, item, target.background, target.pane);
     this.#handEarly(item.id, root, target.awaitsCommand, starting?.typed);
-    if (isShown && !isAside) this.keyboard.givePane();
+    if (isShown && !isAside) this.keyboard.givePane(undefined, asked);
     return item.id;
   }
 
@@ -649,6 +655,12 @@ export class Terminals {
     const changed = asked.map((shell) => shell.read(found.get(shell.id))).includes(true);
     if (places() !== before) this.sections.persistLayout();
     return changed;
+  }
+
+  /** Whether what is typed there is for an agent, as far as is known. */
+  #isAgents(id: string): boolean {
+    const pending = this.pendingShells.get(id);
+    return pending ? goesOn(pending) : !!this.shell(id)?.awaitedAgent || awaitsCommand(id);
   }
 
   /** Whether no command runs in the shells that one looks at. */

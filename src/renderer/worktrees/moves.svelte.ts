@@ -15,7 +15,7 @@ import { failureText } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Branches } from '../git/branches.svelte.ts';
 import type { Git } from '../git/git.svelte.ts';
-import type { Keyboard } from '../keyboard/keyboard.svelte.ts';
+import type { Asked, Keyboard } from '../keyboard/keyboard.svelte.ts';
 import { allGroups, hasItem, hasSelection, pruneItems } from '../panes/layout-tree.ts';
 import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
@@ -85,6 +85,8 @@ export class Moves {
     worktrees.settled.add(() => void this.#leaveGone());
     worktrees.displaced.add(({ from, to, isGone }) => {
       if (!isGone) git.moveDraft(from, to);
+      // Whoever was writing a text there goes on in it.
+      if (!isGone) keyboard.followMove(from, to);
       for (const place of this.#places) {
         if (place.now === null || !inside(place.now, from)) continue;
         place.now = isGone ? null : movedPath(place.now, from, to);
@@ -101,8 +103,8 @@ export class Moves {
       for (const place of this.#places) if (place.now === null) place.files = movedPath(place.files, folder, left);
     });
     branches.elsewhere.add((folder) => this.#goToWork(folder));
-    agents.visited.add((folder) => this.#goToWork(folder));
-    conversations.abandoned.add((root) => root === sections.activeRoot && this.#fill(root));
+    agents.visited.add((folder, asked) => this.#goToWork(folder, asked));
+    conversations.abandoned.add((root) => root === sections.activeRoot && this.#fill(root, null));
   }
 
   get #places(): Place[] {
@@ -154,41 +156,57 @@ export class Moves {
 
   async openFolderDialog(): Promise<void> {
     const opened = await tarvik.openFolderDialog();
-    if (opened) await this.#adopt(opened);
+    if (opened) await this.#adopt(opened, { asked: performance.now() });
   }
 
   async openFolder(folder: string): Promise<void> {
+    const asked = performance.now();
     const opened = await tarvik.openFolder(folder);
-    if (opened) await this.#adopt(opened);
+    if (opened) await this.#adopt(opened, { asked });
     else this.notice.refuse('That folder could not be opened.');
   }
 
-  /** Opens a project, or one of its checkouts, with its agent, or with a shell where nothing stands yet. */
-  async openProject(entry: ProjectEntry, worktree: WorktreeRow | null = null): Promise<void> {
+  /**
+   * Opens a project, or one of its checkouts, with its agent, or with a shell where nothing stands yet.
+   * @param asked the press that asked for it; null: the window goes there by itself
+   */
+  async openProject(
+    entry: ProjectEntry,
+    worktree: WorktreeRow | null = null,
+    asked: Asked = performance.now(),
+  ): Promise<void> {
     const ownFolder = !worktree || (worktree.main && inside(entry.path, worktree.path));
     const root = ownFolder ? entry.path : worktree.path;
     const section = this.sections.byRoot.get(root);
     const isEmpty = !section || !hasSelection(section.tree);
-    await this.goTo(root, worktree);
+    const isAway = () => {
+      const agents = worktree ? this.terminals.agentsOn(worktree) : [];
+      const panes = this.sections.byRoot.get(root)?.tree;
+      // Its tab may stand in the panes of another checkout.
+      return agents.length > 0 && !agents.some(({ id }) => panes && hasItem(panes, id));
+    };
+    if (worktree && isAway()) this.agents.showAhead(root, worktree);
+    await this.goTo(root, worktree, asked);
     await this.restored;
     // Whoever has gone on meanwhile does not want it where they are now.
     if (!worktree || !this.standsIn(root)) return;
-    const agents = this.terminals.agentsOn(worktree);
-    // Its tab may stand in the panes of another checkout.
-    const isAway = agents.length > 0 && !agents.some(({ id }) => hasItem(this.sections.layout, id));
-    if (isEmpty || isAway) await this.agents.showWorktreeTerminal(worktree);
+    if (isEmpty || isAway()) await this.agents.showWorktreeTerminal(worktree, asked);
   }
 
   /**
    * Brings the window into a folder.
    * @param row the checkout that is meant, if one is: a project may have been opened in a folder inside it
    */
-  async goTo(root: string, row?: WorktreeRow | null): Promise<void> {
+  async goTo(root: string, row?: WorktreeRow | null, asked: Asked = performance.now()): Promise<void> {
     this.panes.leaveChat();
-    await this.#moveTo(root, row);
+    await this.#moveTo(root, row, asked);
   }
 
-  async #moveTo(root: string, row: WorktreeRow | null = this.worktrees.worktreeHolding(root)): Promise<void> {
+  async #moveTo(
+    root: string,
+    row: WorktreeRow | null = this.worktrees.worktreeHolding(root),
+    asked: Asked = null,
+  ): Promise<void> {
     const isHere = root === this.folder.workspace?.rootPath && root === this.#here?.now;
     if (isHere && this.folder.target === null) return;
     // Within one repository the device, the variant and the consoles stay with the developer.
@@ -200,14 +218,14 @@ export class Moves {
     this.#goal = goal;
     this.folder.setOut(target);
     try {
-      const goBack = this.#showAhead(goal);
+      const goBack = this.#showAhead(goal, asked);
       let isThere = false;
       while (!isThere) {
         const opened = await this.#open(goal, row?.record);
         if (!opened) break;
         // Nothing is listed in a worktree that somebody has just removed.
         sameRepository ||= repository !== undefined && opened.repository === repository;
-        isThere = await this.#adopt(opened, { sameRepository, keepConsoles: true }, goal);
+        isThere = await this.#adopt(opened, { asked, sameRepository, keepConsoles: true }, goal);
       }
       if (!isThere) {
         goBack();
@@ -240,12 +258,12 @@ export class Moves {
   }
 
   /** To the checkout, or the project without any, that holds a folder. */
-  async #goToWork(folder: string): Promise<void> {
+  async #goToWork(folder: string, asked: Asked = performance.now()): Promise<void> {
     const places = this.worktrees.projectRows.flatMap(({ entry, rows }) =>
       (rows.length > 0 ? rows : [null]).map((row) => ({ path: row?.path ?? entry.path, entry, row })),
     );
     const place = deepest(places, folder);
-    if (place && place.path !== this.folder.workspace?.rootPath) await this.openProject(place.entry, place.row);
+    if (place && place.path !== this.folder.workspace?.rootPath) await this.openProject(place.entry, place.row, asked);
     else this.panes.leaveChat();
   }
 
@@ -359,6 +377,7 @@ export class Moves {
   }
 
   async #reopenFirst(): Promise<void> {
+    const asked = performance.now();
     const roots = [...this.#firstRoots, ...this.worktrees.openProjects.map((entry) => entry.path)];
     // Once it is open no page is told of it again, and this one may be reloaded before it hears so.
     const { folder } = document.documentElement.dataset;
@@ -370,13 +389,13 @@ export class Moves {
       this.#goal = null;
       const root = place.now;
       if (root === null) continue;
-      const goBack = this.#showAhead(place);
+      const goBack = this.#showAhead(place, asked);
       // Its shells need not wait for the folder, only for it to be there.
       if (this.isAhead)
         void this.folder.exists(root).then((exists) => void (exists && this.terminals.restoreShells(root)));
       const opened = await tarvik.openFolder(root).catch(() => null);
       if (this.folder.workspace) return;
-      if (opened) return void (await this.#adopt(opened, { keepConsoles: true }));
+      if (opened) return void (await this.#adopt(opened, { asked, keepConsoles: true }));
       goBack();
     }
   }
@@ -384,7 +403,7 @@ export class Moves {
   // Arriving
 
   /** What a folder held when it was left is shown before the folder is open; answers how to go back if it never is. */
-  #showAhead(goal: Place): () => void {
+  #showAhead(goal: Place, asked: Asked): () => void {
     const before = this.sections.activeRoot;
     const root = goal.files;
     // Somebody has moved what is on screen: whoever types there types on.
@@ -392,18 +411,24 @@ export class Moves {
     const section = this.sections.byRoot.get(root);
     if (!section || !hasSelection(section.tree)) return () => {};
     this.sections.activate(root);
-    this.documents.awaitFront();
-    this.keyboard.givePane();
+    this.#goIn(asked);
     return () => {
       this.#arrival = null;
       if (this.isAhead && this.sections.activeRoot === goal.files) this.sections.activate(this.#here?.files ?? before);
     };
   }
 
+  /** Whoever asked to come here types on in what is in front, and anybody only in the text that came along. */
+  #goIn(asked: Asked): void {
+    const isMeant = !this.keyboard.hasGoneOn(asked) || this.keyboard.wasIn(this.panes.activeTabId);
+    if (isMeant) this.documents.awaitFront();
+    this.keyboard.givePane(undefined, asked);
+  }
+
   /** Makes an opened folder the one that the window stands in. False: somebody has moved what is meant elsewhere. */
   async #adopt(
     info: OpenedWorkspace,
-    how: { sameRepository?: boolean; keepConsoles?: boolean } = {},
+    { asked, ...how }: { asked: Asked; sameRepository?: boolean; keepConsoles?: boolean },
     place = placeAt(info.rootPath),
   ): Promise<boolean> {
     const root = info.rootPath;
@@ -425,8 +450,8 @@ export class Moves {
     if (info.repository !== undefined) void this.worktrees.refreshWorktrees();
     const isShown = this.sections.activeRoot === root;
     this.sections.activate(root);
-    if (!isShown) this.documents.awaitFront();
-    this.keyboard.givePane();
+    if (isShown) this.keyboard.givePane(undefined, asked);
+    else this.#goIn(asked);
     writeText(LAST_ROOT_KEY, root);
 
     const [listing] = await Promise.allSettled([this.tree.expandDirectory(root), this.recentFolders.load()]);
@@ -436,7 +461,7 @@ export class Moves {
     const isLeft = this.folder.target !== null && this.folder.target.root !== root;
     if (listing.status === 'rejected' && !isLeft) this.notice.refuse(failureText(listing.reason));
     // Not waited for: the tree paints before files are read.
-    arrival.restored = this.#restoreSection(root)
+    arrival.restored = this.#restoreSection(root, asked)
       .catch(() => {})
       .finally(() => {
         if (this.#arrival === arrival) this.#arrival = null;
@@ -459,7 +484,7 @@ export class Moves {
   }
 
   /** Brings back what a section held: its shells, its documents, or at least a shell. */
-  async #restoreSection(root: string): Promise<void> {
+  async #restoreSection(root: string, asked: Asked): Promise<void> {
     const shells = this.terminals.restoreShells(root).catch(() => {});
     const items = this.sections.paneGroups.flatMap((group) => group.items).filter(({ kind }) => kind === 'file');
     const files = [...new Set(items.map((item) => item.id))];
@@ -476,11 +501,11 @@ export class Moves {
     await this.saving.reloadOpenFiles(held);
     await this.saving.showKept(root);
     await shells;
-    await this.#fill(root);
+    await this.#fill(root, asked);
   }
 
   /** Gives a section that holds nothing its agent, or a shell; once, so that what is closed there stays closed. */
-  async #fill(root: string): Promise<void> {
+  async #fill(root: string, asked: Asked): Promise<void> {
     const section = this.sections.byRoot.get(root);
     if (!section || allGroups(section.tree).some((group) => group.items.length > 0)) return;
     if (this.conversations.owes(root)) return;
@@ -489,7 +514,7 @@ export class Moves {
     if (root !== this.sections.activeRoot) return;
     const row = this.worktrees.worktreeHolding(root);
     // What it has already may stand in the panes of another checkout.
-    if (row?.path === root && this.terminals.on(row).length > 0) return this.agents.showWorktreeTerminal(row);
+    if (row?.path === root && this.terminals.on(row).length > 0) return this.agents.showWorktreeTerminal(row, asked);
     await this.terminals.newTerminal({ root, cwd: root, background: true });
   }
 }

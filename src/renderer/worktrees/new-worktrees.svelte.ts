@@ -259,11 +259,11 @@ export class NewWorktrees {
       if (!comes) this.notice.flash(`Opened a worktree for ${name}${setsUp ? ', setting it up' : ''}`);
       else this.notice.flash(`Continued in ${name}`);
       worktrees.setBusy(false);
-      await moves.goTo(worktree.path, worktree);
+      await moves.goTo(worktree.path, worktree, asked);
       await moves.restored;
       if (moves.standsIn(worktree.path)) {
-        if (shell === null) await this.agents.showWorktreeTerminal(worktree);
-        else await this.agents.revealAgentShell(shell);
+        if (shell === null) await this.agents.showWorktreeTerminal(worktree, asked);
+        else await this.agents.revealAgentShell(shell, asked);
       }
       if (shell !== null && owed) void this.#giveTask(worktree, shell, owed);
       return worktree;
@@ -287,7 +287,7 @@ export class NewWorktrees {
       await new Promise((resolve) => setTimeout(resolve, TYPING_ON_MS));
     } while (ahead.typed !== typed);
     if (this.coming === ahead) this.coming = null;
-    if (!this.keyboard.hasGoneOn(asked)) this.keyboard.givePane();
+    if (!this.keyboard.hasGoneOn(asked)) this.keyboard.leave();
     const task = [draft.task, typed.trim()].filter(Boolean).join('\n');
     if (typed.trim()) this.keepDraft(project, { ...draft, task });
   }

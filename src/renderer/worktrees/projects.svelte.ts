@@ -153,7 +153,7 @@ export class Projects {
     const isHere = () => path === this.worktrees.activeProject;
     for (const entry of closeTargets(this.worktrees.openProjects, path)) {
       if (!isHere()) break;
-      await this.moves.openProject(entry);
+      await this.moves.openProject(entry, null, null);
     }
     const there = !isHere() || (await this.folder.exists(this.folder.workspace?.rootPath ?? path));
     if (isHere() && there && this.saving.autoSave) await this.saving.saveAll();

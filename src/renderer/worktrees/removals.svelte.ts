@@ -199,7 +199,7 @@ export class Removals {
     };
     if (!standsThere()) return true;
     const main = this.worktrees.rows.find((row) => row.main);
-    if (main) await this.moves.goTo(main.path);
+    if (main) await this.moves.goTo(main.path, main, null);
     else this.notice.refuse('There is nowhere to move to before discarding this worktree.');
     return !standsThere();
   }

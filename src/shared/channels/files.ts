@@ -4,6 +4,7 @@ import type {
   DiskChanges,
   FileContent,
   FileMatch,
+  FilePlace,
   FileStamp,
   Saved,
   TextSearchOptions,
@@ -22,17 +23,17 @@ export const documents = {
   onTextFound: event<(options: TextSearchOptions, found: string) => void>('files:textFound'),
   warmSearch: message<() => void>('files:warmSearch'),
   listDirectory: request<(directory: string) => DirectoryEntry[]>('files:list'),
-  readFile: request<(filePath: string, asText?: boolean) => FileContent>('files:read', (filePath, asText) => [
-    filePath,
-    asText === true,
-  ]),
-  readAdded: request<(filePath: string, before: TextStamp) => Added | null>('files:added'),
+  /** `place`, here and below: where the file was; nothing is read or written where its path leads elsewhere now. */
+  readFile: request<(filePath: string, asText?: boolean, place?: FilePlace) => FileContent>(
+    'files:read',
+    (filePath, asText, place) => [filePath, asText === true, place],
+  ),
+  readAdded: request<(filePath: string, before: TextStamp, place?: FilePlace) => Added | null>('files:added'),
   fileStamps: request<(paths: string[]) => FileStamp[]>('files:stamps'),
-  /** `record`: of the worktree whose file is meant. */
-  saveFile: request<(filePath: string, content: string, over?: string, record?: string) => Saved>('files:save'),
+  saveFile: request<(filePath: string, content: string, over?: string, place?: FilePlace) => Saved>('files:save'),
   /** The same for a text that the keeper has as well, told by its print. Null: it has not, and the text is to be sent. */
   saveTyped:
-    request<(filePath: string, print: string, over: string, record?: string) => Saved | null>('files:saveTyped'),
+    request<(filePath: string, print: string, over: string, place?: FilePlace) => Saved | null>('files:saveTyped'),
   onFilesChanged: event<(changes: DiskChanges) => void>('fs:changed'),
 };
 

@@ -1,3 +1,4 @@
+import type { FilePlace } from '../files.ts';
 import type { Place } from '../keeper.ts';
 import type { KeptVersion, Typed } from '../typed-text.ts';
 import { request } from './kinds.ts';
@@ -17,7 +18,10 @@ export const keeper = {
   /**
    * All that was typed into the text of a file with that hash. False: send the text itself too, nobody else has it.
    */
-  beginTyped: request<(path: string, hash: string, typed: Typed[], baseline?: string) => boolean>('keeper:beginTyped'),
+  beginTyped:
+    request<(path: string, hash: string, typed: Typed[], baseline?: string, place?: FilePlace) => boolean>(
+      'keeper:beginTyped',
+    ),
   /** What was typed since, after so many entries. False: it does not follow on what is kept, begin anew with all. */
   addTyped: request<(path: string, hash: string, after: number, typed: Typed[]) => boolean>('keeper:addTyped'),
   dropTyped: request<(path: string) => void>('keeper:dropTyped'),

@@ -1,0 +1,54 @@
+/**
+ * Where a file really lies. Whoever may write in a folder can put a link there, and have us write, or read, where they
+ * may not: so a file is known by the place that was opened, and that is looked at once more with each act.
+ */
+import { readlinkSync } from 'node:fs';
+import { dirname } from 'node:path';
+import type { FilePlace } from '../../shared/files.ts';
+import { inside, movedPath } from '../../shared/paths.ts';
+import { isCheckout, recordAt } from '../git/checkout-folder.ts';
+import { realPath } from './roots.ts';
+
+let opened: string[] = [];
+
+export const noteOpened = (folders: string[]): void => void (opened = folders);
+
+/** The outermost checkout, or open folder, around a path: a checkout within another one may itself become a link. */
+function topOf(path: string): string | null {
+  let top: string | null = null;
+  for (let folder = dirname(path); ; folder = dirname(folder)) {
+    if (opened.includes(folder) || isCheckout(folder)) top = folder;
+    if (folder === dirname(folder)) return top;
+  }
+}
+
+export function placeOf(path: string, real = realPath(path), top = topOf(path)): FilePlace {
+  return { path: top === null ? real : movedPath(real, realPath(top), top), top, record: recordAt(path) ?? undefined };
+}
+
+/** Where a link leads now that is new; null when the path leads where it did, or to a file of its own. */
+export function otherPlace(path: string, known: FilePlace, real = realPath(path)): FilePlace | null {
+  // Looked for anew it could be another one: a ".git" can be taken away as well.
+  const now = placeOf(path, real, known.top !== null && inside(path, known.top) ? known.top : undefined);
+  return [known.path, path].includes(now.path) || real === known.path ? null : now;
+}
+
+/** Whether the worktree is still there in which the file was: another one may hold the very same text. */
+export const isInWorktree = (path: string, { record }: FilePlace): boolean =>
+  record === undefined || recordAt(path) === record;
+
+/** Some disks know a name by other letters than those it was asked for by. */
+const plain = (path: string) => path.normalize().toLowerCase();
+
+/** Whether what was opened lies there: a folder on the way may have become a link in the moment before. */
+export function isOpenedAt(descriptor: number, real: string): boolean {
+  let found: string;
+  try {
+    found = readlinkSync(`/proc/self/fd/${descriptor}`);
+  } catch {
+    // Only Linux tells.
+    return true;
+  }
+  // Somebody may just have put another file in its place.
+  return [real, `${real} (deleted)`].some((path) => plain(path) === plain(found));
+}
