@@ -1,15 +1,24 @@
 /** What an app pays for being read: the proxy's engine beside the same requests sent straight to the server. */
 import { fork } from 'node:child_process';
+import { rmSync } from 'node:fs';
 import http from 'node:http';
 import https from 'node:https';
 import net from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import tls from 'node:tls';
+import { gzipSync } from 'node:zlib';
 import { percentile, report, timed } from './figures.js';
 
 const CONNECTIONS = 64;
 const REQUESTS = 12_000;
 const body = Buffer.alloc(1_000, 'x');
 const large = Buffer.alloc(1024 * 1024, 'x');
+const LONG = 12;
+/** Unpacked it is forty megabytes. */
+const packed = gzipSync(
+  JSON.stringify(Array.from({ length: 700_000 }, (_, id) => ({ id, name: `Boat ${id}`, berth: id % 97 }))),
+);
 
 const host = fork('out/main/proxy-host.js', ['0'], { serialization: 'advanced' });
 let last = 0;
@@ -34,6 +43,7 @@ const settings = {
 };
 const { port } = await call('proxyStart', settings);
 const serve = (request, response) => {
+  if (request.url === '/packed') return response.writeHead(200, { 'Content-Encoding': 'gzip' }).end(packed);
   if (request.url !== '/large') return response.end(body);
   let left = 1_024;
   const more = () => {
@@ -119,18 +129,35 @@ const oursTls = await load(new ThroughProxy(kept), at(secure, 'https:'), false);
 const bareTls = await load(new https.Agent(kept), at(secure, 'https:'), false);
 report('the same over TLS', oursTls.rate, '/s', { tool: 'without the proxy', value: bareTls.rate });
 
-const download = () =>
+const download = (path) =>
   new Promise((resolve, reject) => {
     const { port: to } = plain.address();
     http
-      .get({ port, path: `http://localhost:${to}/large`, headers: { host: 'localhost' } }, (response) => {
+      .get({ port, path: `http://localhost:${to}${path}`, headers: { host: 'localhost' } }, (response) => {
         response.resume();
         response.on('end', resolve);
       })
       .on('error', reject);
   });
-const took = await timed(download);
+const took = await timed(() => download('/large'));
 report('1 GB passed on', 1_024 / (took / 1_000), 'MB/s');
+
+await call('proxyClear');
+const before = await call('proxySend', {
+  method: 'GET',
+  url: `http://localhost:${plain.address().port}/x`,
+  headers: [],
+});
+for (let count = 0; count < LONG; count++) await download('/packed');
+const file = join(tmpdir(), `tarvik-bench-${process.pid}.har`);
+const ids = Array.from({ length: LONG }, (_, at) => before + 1 + at);
+let isSaving = true;
+const waits = [];
+const saved = timed(() => call('proxySaveHar', ids, file, '1')).finally(() => (isSaving = false));
+while (isSaving) waits.push(await timed(() => download('/x')));
+report(`${LONG} long answers saved as HAR`, await saved, 'ms');
+report('  an app waits meanwhile at most', Math.max(...waits), 'ms');
+rmSync(file);
 
 listens = false;
 await pump;

@@ -1,16 +1,17 @@
 import { execFile } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import http from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test } from 'vitest';
 import { isRunning } from '../../src/core/tasks/is-running.ts';
 import { FakeTools } from '../../src/core/workspace/fake-tools.ts';
+import { EngineProcess } from '../../src/main/proxy/engine-process.ts';
 import { curlOf } from '../../src/renderer/proxy/request-code.ts';
-import type { FlowDetail, HeaderPair } from '../../src/shared/proxy.ts';
+import type { FlowDetail, HeaderPair, ProxyRule } from '../../src/shared/proxy.ts';
 import { startProgram } from './harness.ts';
 import { OwnKeyring } from './own-keyring.ts';
 import { descendantsOf } from './processes.ts';
@@ -182,6 +183,40 @@ test('a stream is read while it comes, and a picture that is none byte by byte',
   await lines.getByText('data: 2').waitFor();
   await page.locator('.flows .row', { hasText: '/picture' }).click();
   await lines.getByText('6e 6f 20').waitFor();
+});
+
+test('requests are saved and read beside the engine, or a sentence says why not', async () => {
+  const script = resolve(import.meta.dirname, '../../out/main/proxy-host.js');
+  const engine = new EngineProcess(
+    script,
+    () => 0,
+    () => {},
+  );
+  onTestFinished(() => engine.stop());
+  const { core } = engine;
+  const entry = { started: 1, method: 'GET', version: 'HTTP/1.1', requestHeaders: [], status: 200 };
+  const ids = await core.proxyImport(
+    [
+      { ...entry, url: 'http://a/text', responseBody: 'words' },
+      { ...entry, url: 'http://a/bytes', responseBase64: 'AP8B/g==' },
+      // A connection that asked for nothing.
+      { ...entry, url: '' },
+    ],
+    '',
+  );
+  const folder = mkdtempSync(join(tmpdir(), 'tarvik-har-'));
+  const file = join(folder, 'all.har');
+  expect(await core.proxySaveHar(ids, file, '1')).toBe(2);
+  expect(await core.proxyLoadHar(file, '')).toEqual({ found: 2, count: 2, cut: 0 });
+  const bodies = (await core.proxyNext(1_000)).slice(-2).map(async ({ id }) => {
+    const { text, base64 } = (await core.proxyDetail(id))!.response!;
+    return text ?? base64;
+  });
+  expect(await Promise.all(bodies)).toEqual(['words', 'AP8B/g==']);
+  await expect(core.proxySaveHar(ids, join(folder, 'nowhere/all.har'), '1')).rejects.toThrow(/ENOENT/);
+  mkdirSync(join(folder, 'taken.har'));
+  await expect(core.proxySaveHar(ids, join(folder, 'taken.har'), '1')).rejects.toThrow(/EISDIR|directory/);
+  expect(readdirSync(folder)).toEqual(['all.har', 'taken.har']);
 });
 
 test("a phone's requests come here once its chip is pressed, and its HTTPS once the set-up is done", async () => {

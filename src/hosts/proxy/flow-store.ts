@@ -4,7 +4,7 @@ import { isHeld, isImported, surplus } from '../../shared/flow-room.ts';
 import type { FlowClient, FlowDetailRow, FlowRow } from '../../shared/proxy-engine.ts';
 import type { FlowMessage } from '../../shared/proxy.ts';
 import { placeOf } from './address.ts';
-import { KeptBody, MOST_KEPT } from './bodies.ts';
+import { KeptBody, MOST_KEPT, type PackedBody, readableBody } from './bodies.ts';
 import type { Headers } from './headers.ts';
 
 /** Of all bodies and messages together; what was imported has as much again. */
@@ -120,10 +120,25 @@ export class Flow {
     this.change({ messages: (this.row.messages ?? 0) + 1 });
   }
 
-  async detail(): Promise<FlowDetailRow> {
-    const [request, response] = await Promise.all([this.request.shown(), this.response?.shown()]);
-    return { summary: this.row, version: this.version, request, response: response ?? null, messages: this.messages };
+  get packed(): KeptFlow {
+    const { row, version, request, response, messages } = this;
+    return { summary: row, version, request: request.packed, response: response?.packed ?? null, messages };
   }
+
+  detail(): Promise<FlowDetailRow> {
+    return readable(this.packed);
+  }
+}
+
+/** All that is kept of a flow, its bodies as they came: reading them takes long. */
+export type KeptFlow = Pick<FlowDetailRow, 'summary' | 'version' | 'messages'> & {
+  request: PackedBody;
+  response: PackedBody | null;
+};
+
+export async function readable({ request, response, ...others }: KeptFlow): Promise<FlowDetailRow> {
+  const [asked, answered] = await Promise.all([readableBody(request), response && readableBody(response)]);
+  return { ...others, request: asked, response: answered };
 }
 
 export class FlowStore {

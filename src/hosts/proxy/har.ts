@@ -8,9 +8,9 @@ const KINDS = Object.keys(OPCODES) as FlowMessage['kind'][];
 
 const named = (pairs: readonly HeaderPair[]) => pairs.map(([name, value]) => ({ name, value }));
 
-/** One of the file's entries; null for a connection that nobody could read. */
+/** One of the file's entries; null for a connection that nobody could read, or that asked for nothing. */
 export function harEntry({ summary, version, request, response, messages }: FlowDetailRow): object | null {
-  if (summary.state === 'tunnel' || summary.method === 'CONNECT') return null;
+  if (summary.state === 'tunnel' || summary.method === 'CONNECT' || !summary.url) return null;
   const time = Math.round(summary.durationMs ?? 0);
   const wait = Math.round(summary.ttfbMs ?? summary.durationMs ?? 0);
   const headers = response?.headers ?? [];
@@ -78,7 +78,7 @@ export function fromHar(file: string): ImportEntry[] {
     const { startedDateTime, request, response, time, timings, _error, _webSocketMessages } = fields(entry);
     const asked = fields(request);
     const url = text(asked['url']);
-    if (url === undefined) return [];
+    if (!url) return [];
     const started = Date.parse(text(startedDateTime) ?? '');
     return [
       {

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, onTestFinished, vi } from 'vitest';
 import { scratchFolder, scratchRepository } from '../../core/git/scratch-repository.ts';
 import { fromHar } from '../../hosts/proxy/har.ts';
+import { writeHar } from '../../hosts/proxy/har-file.ts';
 import { ProxyEngine } from '../../hosts/proxy/proxy-engine.ts';
 import type { Flow, ProxyRule, ProxySettings, ProxyStatus } from '../../shared/proxy.ts';
 import { JsonFile } from '../profile/json-file.ts';
@@ -31,7 +32,7 @@ const rule = (id: string, url: string): ProxyRule => ({
   action: { type: 'mock', status: 200, headers: [], body: id },
 });
 
-function open({ place = folder, point = async () => {}, engine = new ProxyEngine() } = {}) {
+function open({ place = folder, point = async () => {}, engine = new ProxyEngine(0, writeHar) } = {}) {
   const statuses: ProxyStatus[] = [];
   const told: Flow[] = [];
   let project = '/one';
