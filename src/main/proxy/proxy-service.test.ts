@@ -287,7 +287,7 @@ test('a root outlives the run where the keyring keeps its key, and is not given 
   expect(await next().authority()).toEqual(first);
   isLocked = true;
   const today = next();
-  expect([(await today.authority()).cert, readFileSync(today.path, 'utf8')]).toEqual(['cert 2', 'cert 2']);
+  expect([(await today.authority()).cert, readFileSync(today.path, 'utf8')]).toEqual(['cert 2', 'cert 2\n']);
   isLocked = false;
   expect(await next().authority()).toEqual(first);
 });
@@ -309,6 +309,7 @@ test('a keyring that waits for the person is waited for, and the window says so'
   expect(told).toEqual([true]);
   unlock(Buffer.from('key').toString('base64url'));
   expect(await authority).toEqual({ cert: 'cert', key: 'key' });
+  expect(readFileSync(certificate.path, 'utf8')).toBe('cert\n');
   expect(told).toEqual([true, false]);
 });
 

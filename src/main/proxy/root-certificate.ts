@@ -3,7 +3,7 @@
  * that does not answer, this run has a root of its own, and the old one is there the next time.
  */
 import { createHash } from 'node:crypto';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Keyring } from '../../desktop/keyring.ts';
 
@@ -51,11 +51,15 @@ export class RootCertificate {
   }
 
   async #open(): Promise<Authority> {
-    const cert = await readFile(this.#path, 'utf8').catch(() => null);
+    const file = await readFile(this.#path, 'utf8').catch(() => null);
+    // Devices and the keyring know it by the text without its last line feed.
+    const cert = file && file.trimEnd();
     try {
       const key = cert && this.keyring && (await this.#opened(this.keyring.get(SERVICE, accountOf(cert))));
       if (cert && key) {
         this.#isKept = true;
+        // Older versions left it out, and other programs miss it.
+        if (cert === file) await appendFile(this.#path, '\n').catch(() => {});
         return { cert, key: Buffer.from(key, 'base64url').toString() };
       }
       const made = await this.create();
@@ -84,7 +88,7 @@ export class RootCertificate {
 
   async #write(authority: Authority): Promise<Authority> {
     await mkdir(this.folder, { recursive: true });
-    await writeFile(this.#path, authority.cert);
+    await writeFile(this.#path, `${authority.cert}\n`);
     return authority;
   }
 }
