@@ -54,6 +54,7 @@ const PLACES = {
   'tarvik.chats.sent.': asJson(lists),
   'tarvik.commit.draft.': asJson(commits),
   'tarvik.merge:': (_older, newer) => newer,
+  'tarvik.proxy.hosts:': asJson((older, newer) => ({ ...newer, text: below(older.text, newer.text) })),
   'tarvik.proxy.rules': asJson(fields(lists)),
   'tarvik.review:': asJson(reviews),
   'tarvik.reviewDrafts': asJson(lists),

@@ -1,15 +1,21 @@
 /** The rules of one project, and what somebody types of them: it waits here while the window is elsewhere. */
 import { SvelteSet } from 'svelte/reactivity';
+import type { Place } from '../../../shared/keeper.ts';
 import type { ProxyRule, ProxySettings } from '../../../shared/proxy.ts';
 import { answered } from '../../failure.ts';
+import { nameOf } from '../../files/paths.ts';
 import type { Notice } from '../../frame/notice.svelte.ts';
 import type { OperationHistory, WayBack } from '../../state/operation-history.svelte.ts';
+import { readJson, removeText, writeText } from '../../state/storage.ts';
 import { type PackedRule, RuleDraft } from './rule-draft.svelte.ts';
 import { defaultAction, newRule, type RuleType, titleOf } from './rule-model.ts';
 
 export const NO_SETTINGS: ProxySettings = { decryptAll: true, hosts: [], rules: [] };
 
-type Removed = { rule: ProxyRule; at: number; forget: () => void };
+/** What is typed of a rule goes with it, and comes back with it. */
+type Removed = { rule: ProxyRule; at: number; typed: RuleDraft | undefined };
+/** As they are typed, and those there were when that began. */
+type TypedHosts = { text: string; from: readonly string[] };
 
 export class ProjectRules {
   settings = $state.raw(NO_SETTINGS);
@@ -17,10 +23,9 @@ export class ProjectRules {
   draft = $state.raw<RuleDraft | null>(null);
   /** Why they could not be saved last. */
   error = $state<string | null>(null);
-  /** Hosts as they are typed, and those there were when that began. */
-  typedHosts = $state.raw<{ text: string; from: ProxySettings } | null>(null);
+  typedHosts: TypedHosts | null = $state.raw(null);
   /** The rule deleted last, until another change is made. */
-  removed = $state.raw<Removed | null>(null);
+  removed = $state.raw<(Removed & { forget: () => void }) | null>(null);
   /** What is typed and not saved waits here while another rule is looked at. */
   readonly #drafts = new Map<string, RuleDraft>();
   /** Made here and not saved from the form yet: the first save switches them on. */
@@ -33,8 +38,18 @@ export class ProjectRules {
     private notice: Notice,
     private history: OperationHistory,
     public requests: typeof tarvik,
-    readonly name: string,
-  ) {}
+    private project: string,
+  ) {
+    this.typedHosts = readJson(this.#hostsPlace) as TypedHosts | null;
+  }
+
+  get name(): string {
+    return nameOf(this.project);
+  }
+
+  get #hostsPlace(): Place {
+    return `tarvik.proxy.hosts:${this.project}`;
+  }
 
   /** As they are stored now. */
   take(settings: ProxySettings): void {
@@ -166,24 +181,26 @@ export class ProjectRules {
     if (!(await this.#saveRules(this.rules.filter((one) => one.id !== id)))) {
       if (isEdited && this.editingId === null) this.edit(id);
     } else if (rule) {
-      const undo = () => this.#putBack(rule, at);
+      const removed = { rule, at, typed: this.#drafts.get(id) };
+      this.#drafts.delete(id);
+      const undo = () => this.#putBack(removed);
       const forget = this.history.record({ label: 'Delete rule', detail: titleOf(rule), undo });
-      this.removed = { rule, at, forget };
+      this.removed = { ...removed, forget };
     }
   }
 
-  /** With what was typed of it. */
-  async #putBack(rule: ProxyRule, at: number): Promise<WayBack> {
+  async #putBack({ rule, at, typed }: Removed): Promise<WayBack> {
     const rules = this.rules.filter(({ id }) => id !== rule.id);
     rules.splice(at, 0, rule);
     if (!(await this.#saveRules(rules))) return { ok: false, error: this.error! };
+    if (typed) this.#drafts.set(rule.id, typed);
     this.edit(rule.id);
     return { ok: true };
   }
 
   async undoRemoval(): Promise<void> {
     const { removed } = this;
-    if (removed && (await this.#putBack(removed.rule, removed.at)).ok) removed.forget();
+    if (removed && (await this.#putBack(removed)).ok) removed.forget();
   }
 
   async move(id: string, offset: 1 | -1): Promise<void> {
@@ -200,16 +217,20 @@ export class ProjectRules {
   }
 
   typeHosts(text: string): void {
-    this.typedHosts = { text, from: this.typedHosts?.from ?? this.settings };
+    this.typedHosts = { text, from: this.typedHosts?.from ?? this.settings.hosts };
+    writeText(this.#hostsPlace, JSON.stringify(this.typedHosts));
   }
 
   async saveHosts(): Promise<void> {
     const typed = this.typedHosts;
     if (!typed) return;
     const hosts = typed.text.split('\n').flatMap((line) => line.trim() || []);
-    const isSame = hosts.join('\n') === typed.from.hosts.join('\n');
-    const isSaved = isSame || (await this.#save({ ...typed.from, hosts }, typed.from));
-    if (isSaved && this.typedHosts === typed) this.typedHosts = null;
+    const isSame = hosts.join('\n') === typed.from.join('\n');
+    const from = { ...this.settings, hosts: [...typed.from] };
+    const isSaved = isSame || (await this.#save({ ...from, hosts }, from));
+    if (!isSaved || this.typedHosts !== typed) return;
+    this.typedHosts = null;
+    removeText(this.#hostsPlace);
   }
 
   async decryptHost(host: string): Promise<void> {

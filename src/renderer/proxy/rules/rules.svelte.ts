@@ -1,6 +1,5 @@
 /** Whose rules the window is about, and the sheet in which they are written. */
 import type { Flow, ProxyLogEntry, ProxyRule, RuleAction } from '../../../shared/proxy.ts';
-import { nameOf } from '../../files/paths.ts';
 import type { Notice } from '../../frame/notice.svelte.ts';
 import type { Folder, Move } from '../../state/folder.svelte.ts';
 import { Listeners } from '../../state/listeners.ts';
@@ -41,7 +40,10 @@ export class Rules {
 
   start(): void {
     tarvik.proxy.onSettings((project, settings) => this.#projects.get(project)?.take(settings));
-    const typed = () => [this.inSheet?.draft?.touched, this.inSheet?.draft?.packed()];
+    const typed = () => {
+      const { draft, removed } = this.inSheet ?? this.here;
+      return [removed, draft?.touched, draft?.packed()];
+    };
     const isNothing = () => this.isGivenUp || this.unsavedCount === 0;
     keepTyping(KEY, typed, () => (isNothing() ? null : Object.fromEntries(this.#packed())));
     tarvik.proxy.onLog((entry) => (this.logs = [...this.logs, entry].slice(-MOST_LOGS)));
@@ -67,7 +69,7 @@ export class Rules {
     if (!sameRepository) this.here = this.#unknown();
     const project = await here.proxy.project().catch(() => null);
     if (project === null || here !== this.folder.here) return;
-    const rules = this.#projects.get(project) ?? new ProjectRules(this.notice, this.history, here, nameOf(project));
+    const rules = this.#projects.get(project) ?? new ProjectRules(this.notice, this.history, here, project);
     this.#projects.set(project, rules);
     rules.takeUp(this.#before.get(project) ?? []);
     this.#before.delete(project);

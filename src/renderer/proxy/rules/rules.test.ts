@@ -60,6 +60,7 @@ test('what is typed of a rule stays with it: in its project, for its kind, and o
 
   await shop.remove(draft.rule.id);
   expect([shop.draft, shop.rules]).toEqual([null, []]);
+  expect(app.composer.prepareToClose()).toBe(true);
   await app.history.undo();
   expect([shop.draft, shop.rules.length]).toEqual([draft, 1]);
   await shop.saveDraft();
@@ -114,6 +115,7 @@ test('a window that closes asks for what was written, and a page that begins ane
   await app.history.undo();
   expect(app.composer.prepareToClose()).toBe(false);
   expect(app.notice.closeQuestion?.question.detail).toMatch(/^You wrote 1 request and 1 proxy rule and neither/);
+  app.rules.here.typeHosts('api.exam');
 
   dispatchEvent(new Event('pagehide'));
   const next = start();
@@ -124,6 +126,9 @@ test('a window that closes asks for what was written, and a page that begins ane
   const { here } = next.app.rules;
   here.edit(here.rules[0]!.id);
   expect(here.draft!.rule.name).toBe('half a na');
+  expect(here.typedHosts?.text).toBe('api.exam');
+  await here.saveHosts();
+  expect([here.settings.hosts, readText('tarvik.proxy.hosts:/shop')]).toEqual([['api.exam'], null]);
 
   // Tarvik is killed a moment after the last letter.
   const stored = () => readText('tarvik.proxy.rules') ?? '';
