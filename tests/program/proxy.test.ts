@@ -264,6 +264,63 @@ test("a phone's requests come here once its chip is pressed, and its HTTPS once 
   await expect.poll(() => chip.locator('.setup').count()).toBe(0);
 });
 
+test('two phones have their whole names, and what comes and goes beside them moves nothing below', async () => {
+  const tools = new FakeTools();
+  tools.write('devices/R5CT10', 'device 1 Pixel_9_Pro_XL - 1');
+  tools.write('devices/R5CT11', 'device 1 Galaxy_S24_Ultra - 2');
+  const folder = mkdtempSync(join(tmpdir(), 'tarvik-project-'));
+  const { page } = await startProgram({ folder, env: tools.env });
+  const base = await serve((_, response) => response.end('ok'));
+  const send = (path: string) =>
+    page.evaluate((url) => tarvik.proxy.send({ method: 'GET', url, headers: [], body: null }), base + path);
+  await page.locator('.stripe-button[title="Proxy (Beta)"]').click();
+  /** Where the table begins, at widths with one row above it and with two. */
+  const tops = async () => {
+    const found: number[] = [];
+    for (const width of [1280, 1000, 600]) {
+      await page.setViewportSize({ width, height: 820 });
+      await expect
+        .poll(() =>
+          page
+            .locator('.chip .cut')
+            .evaluateAll((names) => names.map(({ scrollWidth, clientWidth }) => scrollWidth <= clientWidth)),
+        )
+        .toEqual([true, true]);
+      const strip = await page.locator('.proxy .strip').boundingBox();
+      found.push(strip!.y + strip!.height);
+    }
+    return found;
+  };
+  await page.locator('.chip').nth(1).waitFor();
+  const quiet = await tops();
+  expect(quiet[1]! - quiet[0]!).toBeGreaterThan(20);
+
+  const rule = (url: string, action: ProxyRule['action']): ProxyRule => ({
+    ...{ id: url, name: url, enabled: true, method: null, url, regex: false },
+    action,
+  });
+  const rules = [
+    rule('*/mock', { type: 'mock', status: 200, headers: [], body: '' }),
+    rule('*/long*', { type: 'delay', ms: 1 }),
+    rule('*/held', { type: 'breakpoint', request: true, response: false }),
+  ];
+  await page.evaluate(
+    async ([folder, rules]) => {
+      const phones = await tarvik.getRunningDevices();
+      await tarvik.proxy.start(phones.map(({ id }) => id));
+      await tarvik.at(folder).proxy.saveSettings({ decryptAll: true, hosts: [], rules });
+    },
+    [folder, rules] as const,
+  );
+  await send(`/long/${'and-on/'.repeat(30)}`);
+  await send('/held');
+  await page.getByText('1 held').waitFor();
+  expect(await tops()).toEqual(quiet);
+  await page.setViewportSize({ width: 1000, height: 820 });
+  const mark = page.locator('.flows .mark');
+  expect(await mark.evaluate(({ scrollWidth, clientWidth }) => scrollWidth <= clientWidth)).toBe(true);
+});
+
 test('a phone has its own proxy back after the next start, when the program was killed', async () => {
   const tools = new FakeTools();
   tools.connect('R5CT10');
