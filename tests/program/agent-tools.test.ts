@@ -339,8 +339,11 @@ test('an agent records a phone, answers for the server, holds, changes and repea
   expect((await call('resume_request', { id: request, action: 'edit', status: 500 })).text).toBe(
     `status cannot change request ${request}: it is held at its request. Nothing was let go.`,
   );
-  await said('resume_request', { id: request, action: 'edit', method: 'put', body: 'now' });
-  await expect.poll(() => said('read_request', { id: request })).toContain('{"saw":"PUT","bytes":3}');
+  const staging = `${shop.replace('127.0.0.1', 'staging.localhost')}/held`;
+  await said('resume_request', { id: request, action: 'edit', method: 'put', new_url: staging, body: 'now' });
+  await expect
+    .poll(() => said('read_request', { id: request }))
+    .toMatch(/Host: staging\.localhost:[^]*\{"saw":"PUT","bytes":3\}/);
   expect(await said('resume_request')).toBe('No request is held.');
   expect(await said('list_requests', { method: 'put', after: 1 })).toMatch(
     /1 request PUT, after 1, oldest first:\n\d+: PUT 200/,

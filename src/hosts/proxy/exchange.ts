@@ -2,6 +2,7 @@
 import type { IncomingMessage } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { HeaderPair, ResumeAction } from '../../shared/proxy.ts';
+import { withHostOf } from '../../shared/host-line.ts';
 import { isEndless } from '../../shared/http-words.ts';
 import { pathOf } from '../../shared/url-matcher.ts';
 import { placeOf } from './address.ts';
@@ -32,6 +33,8 @@ export interface Exchange extends Asked {
   flow: Flow;
   rules: readonly ActiveRule[];
   headers: HeaderPair[];
+  /** Where a rule leads whatever is meant for the listed server. */
+  remote?: string | undefined;
   /** Waits until somebody has let it go; rejects when nobody will. */
   hold(flow: Flow, side: 'request' | 'response', rule: ActiveRule): Promise<ResumeAction>;
 }
@@ -44,7 +47,7 @@ export class Dropped extends Error {}
 /** What the server is to be asked, or what answers in its place. */
 export async function throughRules(exchange: Exchange): Promise<Answer | null> {
   const { flow } = exchange;
-  let isMapped = false;
+  const { host } = flow.row;
   for (const [at, rule] of exchange.rules.entries()) {
     const { action } = rule;
     if (action.type === 'headers') {
@@ -55,9 +58,16 @@ export async function throughRules(exchange: Exchange): Promise<Answer | null> {
       await slowDown(exchange, rule);
       continue;
     } else if (action.type === 'mapRemote') {
-      if (isMapped) continue;
-      isMapped = true;
-      mapRemote(exchange, action.url);
+      // The first one holds. Whoever has named another server meanwhile means that one.
+      if (exchange.remote !== undefined || flow.row.host !== host) continue;
+      const { url, edited: isWritten } = flow.row;
+      lead(exchange, action.url);
+      const { href, host: named } = exchange.url;
+      // A name that somebody has just written there stays.
+      exchange.headers = isWritten
+        ? withHostOf(exchange.headers, url, href)
+        : edited(exchange.headers, [{ name: 'Host', value: named }]);
+      flow.request.headers = exchange.headers;
     } else if (action.type === 'block') {
       flow.acted(rule.name);
       throw new Dropped('Blocked.');
@@ -97,23 +107,45 @@ function askForBody(exchange: Exchange): void {
   exchange.informed?.(100, 'Continue', []);
 }
 
-function mapRemote(exchange: Exchange, address: string): void {
+/** To another server. Where no path is named there, the request keeps its own. */
+function lead(exchange: Exchange, address: string): void {
   const { flow, url } = exchange;
   const target = new URL(address.includes('://') ? address : `http://${address}`);
   const isOtherServer = target.pathname === '/' && target.search === '';
   if (target.pathname === '/') target.pathname = url.pathname;
   if (target.search === '') target.search = url.search;
+  exchange.remote = address;
   exchange.url = target;
   exchange.servername = undefined;
   if (!isOtherServer) exchange.path = target.pathname + target.search;
-  exchange.headers = edited(exchange.headers, [{ name: 'Host', value: target.host }]);
   flow.change({ remote: target.href });
+}
+
+/** Somebody has written another address. Another page of the same server is still looked for where a rule leads. */
+function readdress(exchange: Exchange, address: string): void {
+  const { flow, remote } = exchange;
+  const place = placeOf(address);
+  const isSameServer = place.host === flow.row.host;
+  exchange.url = new URL(address);
+  exchange.path = pathOf(address, exchange.url);
+  if (!isSameServer) exchange.servername = flow.servername = exchange.remote = undefined;
+  else if (remote !== undefined) lead(exchange, remote);
+  flow.change({ ...place, ...(!isSameServer && { remote: undefined }) });
 }
 
 const lengthOf = (bytes: Buffer): { name: string; value: string } => ({
   name: 'Content-Length',
   value: String(bytes.length),
 });
+
+/**
+ * A body that goes on as it came has the length that it came with, whoever wrote the other lines: some servers and apps
+ * read nothing without one.
+ */
+function measuredAs(before: readonly HeaderPair[], headers: readonly HeaderPair[]): HeaderPair[] {
+  const length = headerOf(before, 'transfer-encoding') === undefined && headerOf(before, 'content-length');
+  return edited(headers, length ? [{ name: 'Content-Length', value: length }] : []);
+}
 
 async function holdRequest(exchange: Exchange, rule: ActiveRule): Promise<void> {
   const { flow } = exchange;
@@ -123,12 +155,9 @@ async function holdRequest(exchange: Exchange, rule: ActiveRule): Promise<void> 
   await held?.look();
   const action = await exchange.hold(flow, 'request', rule);
   if (action.type !== 'request') return;
-  const { host } = exchange.url;
   exchange.method = action.method.toUpperCase();
-  exchange.url = new URL(action.url);
-  if (exchange.url.host !== host) exchange.servername = flow.servername = undefined;
-  exchange.path = pathOf(action.url, exchange.url);
-  exchange.headers = without(action.headers, 'expect');
+  if (action.url !== flow.row.url) readdress(exchange, action.url);
+  exchange.headers = measuredAs(exchange.headers, without(action.headers, 'expect'));
   if (!headerOf(action.headers, 'host')) exchange.headers.unshift(['Host', exchange.url.host]);
   if (action.body !== null) {
     held?.drop();
@@ -139,7 +168,7 @@ async function holdRequest(exchange: Exchange, rule: ActiveRule): Promise<void> 
     flow.request.replace(exchange.headers, bytes);
   }
   flow.request.headers = exchange.headers;
-  flow.change({ edited: true, method: exchange.method, ...placeOf(action.url) });
+  flow.change({ edited: true, method: exchange.method });
 }
 
 /** An answer's headers, as a rule leaves them. */
@@ -234,8 +263,10 @@ async function holdResponse(exchange: Exchange, answer: Answer, rule: ActiveRule
   });
   if (action.type !== 'response') return;
   const before = answer.headers;
+  const isHead = exchange.method === 'HEAD';
+  const isSameStatus = action.status === answer.status;
   // The server's words were for its own status.
-  if (action.status !== answer.status) answer.message = '';
+  if (!isSameStatus) answer.message = '';
   answer.status = action.status;
   answer.headers = action.headers;
   let bytes: Buffer | null = null;
@@ -254,8 +285,13 @@ async function holdResponse(exchange: Exchange, answer: Answer, rule: ActiveRule
     answer.isEndless = false;
     answer.headers = without(answer.headers, 'content-encoding', 'transfer-encoding');
     answer.headers = edited(answer.headers, [lengthOf(bytes)]);
-    answer.body = exchange.method === 'HEAD' ? null : once(bytes);
+    answer.body = isHead ? null : once(bytes);
     flow.response!.replace(answer.headers, bytes);
+  } else if (held || isHead || isSameStatus) {
+    answer.headers = measuredAs(before, answer.headers);
+  } else {
+    // That it is unchanged has no body, and says how long one would be: anything else would be waited for.
+    answer.headers = without(answer.headers, 'content-length');
   }
   flow.response!.headers = answer.headers;
   const contentType = headerOf(answer.headers, 'content-type');

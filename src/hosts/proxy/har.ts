@@ -1,4 +1,5 @@
 /** HAR files: what browsers and other tools read and write of recorded requests. */
+import { withHostOf } from '../../shared/host-line.ts';
 import type { FlowDetailRow, ImportEntry } from '../../shared/proxy-engine.ts';
 import type { FlowBody, FlowMessage, HeaderPair } from '../../shared/proxy.ts';
 import { headerOf, without } from './headers.ts';
@@ -23,7 +24,8 @@ export function harEntry({ summary, version, request, response, messages }: Flow
       url: summary.url,
       httpVersion: version,
       cookies: [],
-      headers: named(request.headers),
+      // Where a rule led it is not said here: sent again from the file, it goes by its address.
+      headers: named(withHostOf(request.headers, summary.remote ?? summary.url, summary.url)),
       queryString: URL.canParse(summary.url) ? named([...new URL(summary.url).searchParams]) : [],
       ...postData(request),
       headersSize: -1,

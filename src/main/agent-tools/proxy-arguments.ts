@@ -1,6 +1,7 @@
 /** What agents pass to the proxy's tools, loosely typed, as the proxy takes it; or one sentence on what is wrong with it. */
-import { stringArg } from '../../shared/mcp/protocol.ts';
+import { readdressed } from '../../shared/host-line.ts';
 import { isRecord } from '../../shared/is-record.ts';
+import { stringArg } from '../../shared/mcp/protocol.ts';
 import type { Flow, FlowDetail, HeaderPair, ResumeAction, RuleAction } from '../../shared/proxy.ts';
 import type { Args } from './tool.ts';
 
@@ -135,13 +136,15 @@ export function resumeArg(args: Args, held: Flow, detail: FlowDetail | null): Re
   }
   const passed = headersArg(args['headers']);
   if (isRefused(passed)) return passed;
-  const recorded = (held.paused === 'response' ? detail?.response : detail?.request)?.headers ?? [];
-  const headers = jsonHeaders(args['headers'] == null ? recorded : passed, args['body']);
+  const url = stringArg(args, 'new_url') ?? held.url;
+  const recorded =
+    held.paused === 'response' ? detail?.response?.headers : detail && readdressed(detail.request.headers, held, url);
+  const headers = jsonHeaders(args['headers'] == null ? (recorded ?? []) : passed, args['body']);
   const body = bodyArg(args['body']);
   if (held.paused === 'response') {
     const status = intArg(args, 'status', held.status ?? 200, 100, 599);
     return isRefused(status) ? status : { type: 'response', status, headers, body };
   }
   const method = (stringArg(args, 'method') ?? held.method).toUpperCase();
-  return { type: 'request', method, url: stringArg(args, 'new_url') ?? held.url, headers, body };
+  return { type: 'request', method, url, headers, body };
 }

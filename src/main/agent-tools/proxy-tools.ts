@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { DeviceInfo } from '../../shared/devices.ts';
 import { isHeld } from '../../shared/flow-room.ts';
+import { withHostOf } from '../../shared/host-line.ts';
 import { DEFAULT_LOG_LINES, MAX_LOG_LINES } from '../../shared/mcp/limits.ts';
 import { numberArg, stringArg, type ToolResult, toolText } from '../../shared/mcp/protocol.ts';
 import type { Outcome } from '../../shared/outcome.ts';
@@ -308,14 +309,16 @@ export function proxyTools(host: ProxyToolsHost): Tools<ProxyToolName> {
       if (isRefused(passed)) return refuse(passed.error);
       const { summary, request } = detail;
       const body = bodyArg(args['body']);
-      // Where it goes and how long it is may be others now.
-      const replaced = new Set(['content-length', 'host', ...passed.map(([name]) => name.toLowerCase())]);
+      const url = stringArg(args, 'new_url') ?? summary.url;
+      // How long it is may be another now.
+      const replaced = new Set(['content-length', ...passed.map(([name]) => name.toLowerCase())]);
       if (body !== null) replaced.add('content-encoding');
+      const recorded = withHostOf(request.headers, summary.remote ?? summary.url, url);
       const again: SendRequest = {
         method: (stringArg(args, 'method') ?? summary.method).toUpperCase(),
-        url: stringArg(args, 'new_url') ?? summary.url,
+        url,
         headers: jsonHeaders(
-          [...request.headers.filter(([name]) => !replaced.has(name.toLowerCase())), ...passed],
+          [...recorded.filter(([name]) => !replaced.has(name.toLowerCase())), ...passed],
           args['body'],
         ),
         body,

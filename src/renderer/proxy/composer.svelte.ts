@@ -1,5 +1,6 @@
 /** Requests that a person writes or changes: new ones, and those that a breakpoint holds. */
 import { isHeld } from '../../shared/flow-room.ts';
+import { isHostOf } from '../../shared/host-line.ts';
 import type { Flow, FlowBody, HeaderPair, ResumeAction, SendRequest } from '../../shared/proxy.ts';
 import type { Docks } from '../docks/docks.svelte.ts';
 import { answered } from '../failure.ts';
@@ -153,7 +154,7 @@ export class Composer {
       binary: isBinary(source),
       cut: source?.truncated ?? false,
     };
-    const draft = new RequestDraft(id, side, filled, 'held');
+    const draft = new RequestDraft(id, side, filled, 'held', summary);
     this.#held.set(key, draft);
     return draft;
   }
@@ -164,7 +165,7 @@ export class Composer {
     for (const [key, draft] of this.#held) {
       if (waiting.has(key) || draft.isOnItsWay) continue;
       this.#held.delete(key);
-      draft.standing = 'left';
+      draft.leave();
       if (!draft.isTyped) continue;
       this.#own = [...this.#own, draft];
       if (draft.flowId === this.proxy.selectedId) this.written ??= draft;
@@ -253,10 +254,12 @@ export class Composer {
 
   #giveUp(draft: RequestDraft): void {
     if (!draft.isTyped) return;
-    const { text, ...packed } = draft.packed();
-    const standing = packed.standing === 'held' ? 'left' : packed.standing;
+    const packed = draft.packed();
+    const { text } = packed;
     const undo = () => {
-      this.goOn(RequestDraft.unpacked({ ...packed, standing, text }));
+      const again = RequestDraft.unpacked(packed);
+      if (again.standing === 'held') again.leave();
+      this.goOn(again);
       return { ok: true } as const;
     };
     this.history.record({ label: 'Discard request', detail: `${text.method} ${text.url}`, folder: null, undo });
@@ -272,7 +275,9 @@ async function filledFrom(id: number): Promise<ComposeDraft> {
   const binary = !cut && isBinary(request);
   // Text is sent as it is read.
   const encoding = binary ? [] : ['content-encoding'];
-  const headers = without(request, 'content-length', 'host', ...encoding);
+  // Another name than the server's is there because somebody wrote it.
+  const isServers = isHostOf(headerValue(request.headers, 'host') ?? '', summary.remote ?? summary.url);
+  const headers = without(request, 'content-length', ...(isServers ? ['host'] : []), ...encoding);
   const body = cut ? '' : (request.text ?? '');
   return { ...emptyDraft(), method: summary.method, url: summary.url, headers, body, binary, cut };
 }

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Flow, FlowDetail } from '../../shared/proxy.ts';
 import { newApp } from '../state/testing.ts';
+import { emptyDraft, RequestDraft } from './request-draft.svelte.ts';
 
 const flowOf = (id: number, given: Partial<Flow> = {}) =>
   ({ id, method: 'GET', url: `/${id}`, rules: [], client: null, messages: 0, ...given }) as Flow;
@@ -113,6 +114,24 @@ test('an order that was changed goes on changed when all are let go together', a
     [1, { type: 'request', method: 'GET', url: '/1', headers: [], body: '1' }],
     [2, { type: 'continue' }],
   ]);
+});
+
+test('while an address is typed, the Host line beside it names the server that it would reach', () => {
+  const live = 'https://shop.example/a';
+  const headers = 'Accept: x\nhost: localhost:3000';
+  const listed = { url: live, remote: 'http://localhost:3000/a' };
+  const draft = new RequestDraft(1, 'request', { ...emptyDraft(), url: live, headers }, 'held', listed);
+  const type = (url: string) => {
+    while (!url.startsWith(draft.text.url)) draft.readdress(draft.text.url.slice(0, -1));
+    while (draft.text.url !== url) draft.readdress(url.slice(0, draft.text.url.length + 1));
+    return draft.text.headers.split('\n')[1];
+  };
+  expect(type('http://staging.example/a')).toBe('host: staging.example');
+  expect(type('https://shop.example/b')).toBe('host: localhost:3000');
+  draft.leave();
+  expect([draft.text.headers, draft.filled.headers]).toEqual(Array(2).fill('Accept: x\nhost: shop.example'));
+  draft.text.headers = 'Host: tenant.example';
+  expect([type('http://third.example/'), draft.text.headers]).toEqual([undefined, 'Host: tenant.example']);
 });
 
 test('a page that begins anew shows what is held', async () => {

@@ -1,3 +1,6 @@
+import { followingHost, reachedBy } from '../../shared/host-line.ts';
+import type { Flow } from '../../shared/proxy.ts';
+
 /** A request or a response as it is typed. */
 export type ComposeDraft = {
   method: string;
@@ -26,7 +29,11 @@ export const emptyDraft = (): ComposeDraft => ({
   cut: false,
 });
 
-export type PackedRequest = Pick<RequestDraft, 'flowId' | 'side' | 'standing' | 'filled' | 'text'>;
+export type PackedRequest = Pick<RequestDraft, 'flowId' | 'side' | 'standing' | 'filled' | 'text' | 'listed'>;
+
+const HOST = /^([ \t]*host[ \t]*:[ \t]*)(.*)$/gim;
+const withHost = (headers: string, before: string, now: string): string =>
+  headers.replace(HOST, (_, name: string, line: string) => name + followingHost(line, before, now));
 
 /**
  * What somebody makes of a request. It lives until all that is typed in it was sent, or they throw it away; that its app
@@ -37,6 +44,8 @@ export class RequestDraft {
   /** As it came, and after that as it was last sent. */
   #filled: ComposeDraft = $state.raw(emptyDraft());
   standing: Standing = $state('own');
+  /** As it was held: a rule may have led it elsewhere than its address says. */
+  listed: Pick<Flow, 'url' | 'remote'>;
   /** Somebody has let it go; nobody has answered yet. */
   isOnItsWay = false;
 
@@ -46,7 +55,9 @@ export class RequestDraft {
     readonly side: Side,
     filled: ComposeDraft,
     standing: Standing = 'own',
+    { url, remote }: RequestDraft['listed'] = { url: filled.url, remote: null },
   ) {
+    this.listed = { url, remote };
     this.text = { ...filled };
     this.#filled = filled;
     this.standing = standing;
@@ -54,12 +65,12 @@ export class RequestDraft {
 
   /** For a page that begins anew. */
   packed(): PackedRequest {
-    const { flowId, side, standing, filled } = this;
-    return { flowId, side, standing, filled, text: { ...this.text } };
+    const { flowId, side, standing, filled, listed } = this;
+    return { flowId, side, standing, filled, listed, text: { ...this.text } };
   }
 
-  static unpacked({ flowId, side, standing, filled, text }: PackedRequest): RequestDraft {
-    const draft = new RequestDraft(flowId, side, filled, standing);
+  static unpacked({ flowId, side, standing, filled, text, listed }: PackedRequest): RequestDraft {
+    const draft = new RequestDraft(flowId, side, filled, standing, listed);
     draft.text = text;
     return draft;
   }
@@ -71,6 +82,22 @@ export class RequestDraft {
   get isTyped(): boolean {
     const fields = Object.keys(this.#filled) as (keyof ComposeDraft)[];
     return fields.some((field) => this.text[field] !== this.#filled[field]);
+  }
+
+  /** Another address is typed. The Host line goes along in sight: as it stands there it is sent. */
+  readdress(url: string): void {
+    const { text, listed } = this;
+    text.headers = withHost(text.headers, reachedBy(text.url, listed), reachedBy(url, listed));
+    text.url = url;
+  }
+
+  /** Its app waits no longer. Sent again it goes by its address, and meets the rules of that moment. */
+  leave(): void {
+    const alone = ({ headers, url }: ComposeDraft) => withHost(headers, reachedBy(url, this.listed), url);
+    this.#filled = { ...this.#filled, headers: alone(this.#filled) };
+    this.text.headers = alone(this.text);
+    this.listed = { ...this.listed, remote: null };
+    this.standing = 'left';
   }
 
   /** Until now; what was typed since is still to be sent. */
