@@ -81,7 +81,8 @@ export type ChatEvent =
   | { kind: 'thinking' }
   | { kind: 'delta' | 'text'; message: string; index: number; text: string }
   | { kind: 'tool'; id: string; name: string; input: Record<string, unknown> }
-  | { kind: 'result'; id: string; output: string; error: boolean }
+  /** `declined`: somebody said no, so it was never begun. */
+  | { kind: 'result'; id: string; output: string; error: boolean; declined?: boolean }
   /**
    * `id` is the one that it was sent with; `coming`: its agent has not written it down yet, and may never get it. What the
    * agent only notes there has no text.

@@ -99,7 +99,10 @@ export async function chat(args, files) {
     if (isAllowed && name === 'ExitPlanMode') turnTo('default');
     const { output, error = !isAllowed } = isAllowed ? use(answer.updatedInput) : { output: answer.message };
     const content = [{ type: 'tool_result', tool_use_id: id, content: output, is_error: error }];
-    tell({ type: 'user', message: { role: 'user', content } });
+    const result = { type: 'user', message: { role: 'user', content } };
+    const decision = { decision: isAllowed ? 'accept' : 'reject' };
+    files.keep({ ...result, permissionDecision: decision });
+    send({ ...result, parent_tool_use_id: null, tool_result_meta: [{ id, permission_decision: decision }] });
     return { isAllowed, output };
   }
 

@@ -13,6 +13,7 @@ export class ChatFeed {
   constructor(private emit: (events: ChatEvent[]) => void) {}
 
   tell(event: ChatEvent): void {
+    if (event.kind === 'delay' && !this.turn.isHeldUpAnew(event.reason)) return;
     this.turn.note(event);
     const last = this.#untold.at(-1);
     // An agent writes thousands of pieces a second.

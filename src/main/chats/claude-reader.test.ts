@@ -80,6 +80,38 @@ test.each<[what: string, lines: object[], events: object[]]>([
     [{ kind: 'result', id: 't', output: 'a\n[image]', error: true }],
   ],
   [
+    'what somebody said no to, live and in a transcript, and what was stopped in the middle',
+    [
+      {
+        ...user(['a', 'b', 'c'].map((id) => ({ type: 'tool_result', tool_use_id: id, is_error: true, content: id }))),
+        tool_result_meta: [
+          { id: 'a', non_execution_kind: 'permission-rule', permission_decision: { decision: 'reject' } },
+          { id: 'b', permission_decision: { decision: 'accept' } },
+          { id: 'c', non_execution_kind: 'user-rejected' },
+        ],
+      },
+      {
+        ...user([{ type: 'tool_result', tool_use_id: 'd', is_error: true, content: 'd' }]),
+        toolDenialKind: 'permission-rule',
+        permissionDecision: { decision: 'reject' },
+      },
+      {
+        ...user([{ type: 'tool_result', tool_use_id: 'e', is_error: true, content: 'e' }]),
+        toolDenialKind: 'user-rejected',
+      },
+    ],
+    [
+      { kind: 'result', id: 'a', output: 'a', error: true, declined: true },
+      { kind: 'result', id: 'b', output: 'b', error: true },
+      { kind: 'result', id: 'd', output: 'd', error: true, declined: true },
+    ],
+  ],
+  [
+    'why it does not get on, unless that is over at once',
+    [1, 2, 3].map((attempt) => ({ type: 'system', subtype: 'api_retry', attempt, error: 'unknown' })),
+    [{ kind: 'delay', reason: expect.stringMatching(/^Claude cannot be reached/) }],
+  ],
+  [
     'why a turn ended',
     [
       { type: 'result', subtype: 'error_during_execution', is_error: true },

@@ -20,6 +20,18 @@ const STOP_NOTE = /^\[Request interrupted by user[^\]]*\]$/;
 /** Put by the agent itself where an answer would stand, after a turn that was cut off. */
 const NO_ANSWER = 'No response requested.';
 
+/** A connection that is back by then delays nobody. */
+const HICCUPS = 2;
+
+/** Why it has to ask its model again; anything else it calls unknown, above all that there is no network. */
+const TROUBLES = new Map<unknown, string>([
+  ['authentication_failed', 'Claude does not accept the account.'],
+  ['rate_limit', 'Claude takes no more requests at the moment.'],
+  ['overloaded', 'Claude has too much to do at the moment.'],
+  ['server_error', 'Claude answers with an error of its own.'],
+]);
+const NO_ANSWER_YET = 'Claude cannot be reached at the moment.';
+
 /** Reads one stream or one transcript, line by line. What it does not know gives no events. */
 export class ClaudeReader {
   /** The message being streamed. */
@@ -51,10 +63,13 @@ export class ClaudeReader {
         return this.#readAnswer(message);
       case 'user':
         // Its transcripts mark what ended in the background in another way than its output does.
-        return readUser(
-          message['content'],
-          line['isSynthetic'] === true || line['promptSource'] === 'system',
-          textIn(line['uuid']),
+        return (
+          readResults(message['content'], line) ??
+          readUser(
+            message['content'],
+            line['isSynthetic'] === true || line['promptSource'] === 'system',
+            textIn(line['uuid']),
+          )
         );
       case 'attachment': {
         // What a person sends while the agent is at work goes into the turn that runs.
@@ -120,20 +135,44 @@ export class ClaudeReader {
 function readSystem(line: Fields): ChatEvent[] {
   const { subtype, session_id: session, model, permissionMode, content, uuid } = line;
   if (subtype === 'local_command') return answerIn(textIn(content), textIn(uuid));
+  if (subtype === 'api_retry') return readRetry(line);
   const mode = textIn(permissionMode);
   const isTold = subtype === 'init' || (subtype === 'status' && mode !== null);
   return isTold && typeof session === 'string' ? [{ kind: 'session', session, model: textIn(model), mode }] : [];
 }
 
+function readRetry({ attempt, error }: Fields): ChatEvent[] {
+  if (typeof attempt !== 'number' || attempt <= HICCUPS) return [];
+  const reason = TROUBLES.get(error) ?? NO_ANSWER_YET;
+  return [{ kind: 'delay', reason: `${reason} Claude Code goes on trying for some minutes.` }];
+}
+
+/** Null where a person speaks. */
+function readResults(content: unknown, line: Fields): ChatEvent[] | null {
+  const results = (Array.isArray(content) ? content.filter(isRecord) : []).filter(({ type }) => type === 'tool_result');
+  if (results.length === 0) return null;
+  return results.flatMap(({ tool_use_id: id, content: output, is_error: error }): ChatEvent[] => {
+    if (typeof id !== 'string') return [];
+    const { decision, kind } = leaveFor(id, line);
+    // Nobody has said no to it: its turn was stopped, and it with that.
+    if (kind === 'user-rejected' && decision !== 'reject') return [];
+    const declined = decision === 'reject' && { declined: true };
+    return [{ kind: 'result', id, output: resultText(output), error: error === true, ...declined }];
+  });
+}
+
+/** Whether a step had leave, whatever words came with it. The output notes it for each step, a transcript for the line. */
+function leaveFor(step: string, line: Fields): { decision: unknown; kind: unknown } {
+  const notes = Array.isArray(line['tool_result_meta']) ? line['tool_result_meta'] : [];
+  const note = notes.filter(isRecord).find(({ id }) => id === step);
+  const given = fieldsOf(note?.['permission_decision'] ?? line['permissionDecision']);
+  return { decision: given?.['decision'], kind: note?.['non_execution_kind'] ?? line['toolDenialKind'] };
+}
+
 /** @param isNote the agent says it to itself: a skill's text, or a summary */
 function readUser(content: unknown, isNote: boolean, id: string | null): ChatEvent[] {
-  const blocks = Array.isArray(content) ? content.map((block) => fieldsOf(block) ?? {}) : [];
-  const results = blocks.filter(({ type }) => type === 'tool_result');
-  if (results.length > 0)
-    return results.flatMap(({ tool_use_id: id, content: output, is_error: error }) =>
-      typeof id === 'string' ? [{ kind: 'result', id, output: resultText(output), error: error === true }] : [],
-    );
   if (isNote) return [];
+  const blocks = Array.isArray(content) ? content.map((block) => fieldsOf(block) ?? {}) : [];
   const said = textIn(content) ?? blocks.flatMap((block) => textOfBlock(block) ?? []).join('\n');
   if (ANSWER.test(said)) return answerIn(said, id);
   const text = said.replace(MACHINERY, '').trim().replace(STOP_NOTE, '') || commandIn(said);

@@ -38,6 +38,18 @@ test.each([
   ],
   ['item/completed', { item: user('Shown already') }, []],
   ['item/completed', { item: { type: 'commandExecution', id: 'c', exitCode: 2 } }, [{ output: '', error: true }]],
+  [
+    'item/completed',
+    { item: { type: 'commandExecution', id: 'c', status: 'declined' } },
+    [{ output: '', error: true, declined: true }],
+  ],
+  [
+    'item/completed',
+    { item: { type: 'mcpToolCall', id: 'm', status: 'failed', error: { message: 'user rejected MCP tool call' } } },
+    [{ error: true, declined: true }],
+  ],
+  ['error', { error: { message: 'Reconnecting... 1/5' }, willRetry: true }, []],
+  ['error', { error: { message: 'Reconnecting... waiting for network' }, willRetry: true }, [{ kind: 'delay' }]],
   ['item/started', { item: { type: 'commandExecution' } }, []],
   ['turn/completed', { turn: { status: 'failed' } }, [{ kind: 'done', error: 'The turn failed.' }]],
   ['thread/name/updated', { threadName: ' ' }, []],

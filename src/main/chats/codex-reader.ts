@@ -6,6 +6,12 @@ import { cutOutput } from './long-texts.ts';
 const TITLE_LENGTH = 80;
 const LONGEST_HISTORY = 6_000_000;
 
+/** A server's tool that somebody said no to has failed, as Codex sees it: these are its own words for that. */
+const NO_TO_SERVER = 'user rejected MCP tool call';
+
+/** It waits for as long as it takes. Other troubles it gives up within a second, and says why. */
+const NO_NETWORK = /waiting for network/;
+
 const wordsIn = (value: unknown): string => textIn(value) ?? '';
 const recordsIn = (value: unknown): Fields[] =>
   (Array.isArray(value) ? value : []).map((entry) => fieldsOf(entry) ?? {});
@@ -29,6 +35,10 @@ export function readNotification(method: string, params: Fields): ChatEvent[] {
       const reason = textIn(fieldsOf(error)?.['message']) || 'The turn failed.';
       return [{ kind: 'done', error: status === 'failed' ? reason : null, stopped: status === 'interrupted' }];
     }
+    case 'error':
+      return NO_NETWORK.test(wordsIn(fieldsOf(params['error'])?.['message']))
+        ? [{ kind: 'delay', reason: 'Codex has no network. It goes on as soon as there is one.' }]
+        : [];
     case 'thread/name/updated': {
       const title = wordsIn(params['threadName']).trim();
       return title ? [{ kind: 'title', title }] : [];
@@ -101,6 +111,7 @@ function readStarted(item: Fields): ChatEvent[] {
 function readCompleted(item: Fields): ChatEvent[] {
   const { id, type, status } = item;
   if (typeof id !== 'string') return [];
+  const declined = status === 'declined' && { declined: true };
   const hasFailed = status === 'failed' || status === 'declined';
   switch (type) {
     case 'agentMessage': {
@@ -117,14 +128,17 @@ function readCompleted(item: Fields): ChatEvent[] {
     case 'commandExecution': {
       const { aggregatedOutput, exitCode } = item;
       const error = hasFailed || (typeof exitCode === 'number' && exitCode !== 0);
-      return [{ kind: 'result', id, output: cutOutput(wordsIn(aggregatedOutput)), error }];
+      return [{ kind: 'result', id, output: cutOutput(wordsIn(aggregatedOutput)), error, ...declined }];
     }
     case 'fileChange':
-      return changesIn(item).map((_, at) => ({ kind: 'result', id: `${id}#${at}`, output: '', error: hasFailed }));
+      return changesIn(item).map((_, at) => {
+        return { kind: 'result', id: `${id}#${at}`, output: '', error: hasFailed, ...declined };
+      });
     case 'mcpToolCall': {
       const reason = textIn(fieldsOf(item['error'])?.['message']);
       const output = reason ?? textsOf(recordsIn(fieldsOf(item['result'])?.['content']));
-      return [{ kind: 'result', id, output: cutOutput(output), error: hasFailed || reason !== null }];
+      const isRefused = reason === NO_TO_SERVER && { declined: true };
+      return [{ kind: 'result', id, output: cutOutput(output), error: hasFailed || reason !== null, ...isRefused }];
     }
     case 'webSearch':
       return [{ kind: 'result', id, output: '', error: false }];

@@ -71,6 +71,11 @@ export class RunningTurn {
     return this.events.some(({ kind }) => kind !== 'session');
   }
 
+  /** An agent tells of each try, and nobody waits for it between turns. */
+  isHeldUpAnew(reason: string): boolean {
+    return this.isUnderWay && !this.events.some((event) => event.kind === 'delay' && event.reason === reason);
+  }
+
   /** What was said so far, and what the agent has not written down yet. */
   complete(history: ChatEvent[]): ChatEvent[] {
     const written = new Set(history.flatMap((event) => (event.kind === 'user' ? (event.id ?? []) : [])));

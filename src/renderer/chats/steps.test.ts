@@ -32,9 +32,9 @@ test('names for people', () => {
 });
 
 test('many steps in one line', () => {
-  const step = (name: string, state: 'done' | 'failed' | 'stopped' = 'done') => ({ name, state });
-  const steps = [step('Grep'), step('Read'), step('Read', 'stopped'), step('Bash', 'failed')];
-  expect(summaryOf(steps)).toBe('Searched, read 1 file, 1 step failed, 1 step stopped');
+  const step = (name: string, state: 'done' | 'failed' | 'declined' | 'stopped' = 'done') => ({ name, state });
+  const steps = [step('Grep'), step('Read'), step('Read', 'stopped'), step('Bash', 'failed'), step('Bash', 'declined')];
+  expect(summaryOf(steps)).toBe('Searched, read 1 file, 1 step failed, 1 step declined, 1 step stopped');
   expect(summaryOf([step('Odd', 'failed'), step('Bash', 'failed')])).toBe('2 steps failed');
 });
 

@@ -123,11 +123,11 @@ export function stepLine({ name, input, state }: Pick<ToolStep, 'name' | 'input'
 /** Several steps in one line: "Read 2 files, edited 1 file, 1 step failed". */
 export function summaryOf(steps: readonly Pick<ToolStep, 'name' | 'state'>[]): string {
   const counts = new Map<Noun, number>();
-  const undone = { failed: 0, stopped: 0 };
+  const undone = { failed: 0, declined: 0, stopped: 0 };
   for (const { name, state } of steps) {
     const noun = VERBS.get(name)?.[2] ?? 'other';
-    if (state === 'failed' || state === 'stopped') undone[state] += 1;
-    else counts.set(noun, (counts.get(noun) ?? 0) + 1);
+    if (state === 'done' || state === 'running') counts.set(noun, (counts.get(noun) ?? 0) + 1);
+    else undone[state] += 1;
   }
   const phrases = [...counts].map(([noun, count]) => {
     const { did, one, many } = NOUNS[noun];

@@ -44,6 +44,13 @@ test.each<[string, ChatThread, ChatEvent[], string[], Partial<ChatThread>]>([
   ['more of a text that was whole', EMPTY_THREAD, [text('ab'), delta('c')], ['abc…'], { busy: true }],
   ['a result of nothing known', EMPTY_THREAD, [text('a'), result('m:0'), result('x')], ['a'], {}],
   ['a step fails', EMPTY_THREAD, [tool('t'), result('t', true)], ['Bash failed'], { busy: true }],
+  [
+    'somebody says no to one',
+    EMPTY_THREAD,
+    [tool('t'), { kind: 'result', id: 't', output: 'Not now', error: true, declined: true }],
+    ['Bash declined'],
+    {},
+  ],
   ['the turn ends', asked, [delta('a'), tool('t'), done()], ['user: Hi', 'a', 'Bash stopped'], { busy: false }],
   ['it fails', asked, [done('No credit')], ['user: Hi', 'danger: No credit'], { busy: false }],
   [

@@ -11,7 +11,7 @@ export type ToolStep = {
   name: string;
   input: Record<string, unknown>;
   output: string | null;
-  state: 'running' | 'done' | 'failed' | 'stopped';
+  state: 'running' | 'done' | 'failed' | 'declined' | 'stopped';
 };
 /** Of an older picture nothing is known but that there was one: null. */
 type UserItem = { kind: 'user'; key: string; text: string; images: (string | null)[] };
@@ -124,8 +124,9 @@ export function applyEvents(before: ChatThread, events: readonly ChatEvent[]): C
         break;
       }
       case 'result': {
+        const { output, error, declined } = event;
         const step = at(event.id);
-        if (step?.kind === 'tool') put({ ...step, output: event.output, state: event.error ? 'failed' : 'done' });
+        if (step?.kind === 'tool') put({ ...step, output, state: declined ? 'declined' : error ? 'failed' : 'done' });
         break;
       }
       case 'user': {
