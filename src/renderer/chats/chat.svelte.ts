@@ -355,8 +355,8 @@ export class Chat {
       this.isUntold = true;
     } finally {
       this.isLoading = false;
-      // It is asked for again when the chat is shown next. Messages that stand there would be told twice then.
-      if (this.isUntold && !this.thread.items.some(({ kind }) => kind === 'user')) this.#history = null;
+      // It is asked for again when the chat is shown next, and before anything is sent.
+      if (this.isUntold && known === 0) this.#history = null;
     }
   }
 
@@ -428,6 +428,9 @@ export class Chat {
     const options = { id, engine, session: session ?? '', model, effort, mode, folders: [...folders] };
     const images = pictures.map(({ mediaType, data }) => ({ mediaType, data }));
     this.#untaken = { id, text, pictures };
+    // From now on the history may tell of this message too: read again, it would stand there twice.
+    const lacksHistory = this.#history === null;
+    this.#history ??= Promise.resolve();
     const send = (anyway = false) =>
       answered(() => tarvik.chatAgent.send(this.id, words, { ...options, anyway }, images));
     let outcome = await send();
@@ -437,13 +440,15 @@ export class Chat {
       else this.#addFolders(outcome.ends.folders);
     }
     if (outcome.ok) {
-      // From now on the history tells of this message too.
+      // One before it may have been refused meanwhile.
       this.#history ??= Promise.resolve();
       return this.#goesOnAs(outcome.session ?? this.session!);
     }
     const thread = addNotice(this.thread, outcome.error || 'The message was not sent.', 'danger');
     this.thread = { ...thread, busy: false, thinking: false, stopping: false };
-    if (!outcome.isHanded) this.#giveBack();
+    if (outcome.isHanded) return;
+    this.#giveBack();
+    if (lacksHistory) this.#history = null;
   }
 
   /** A folder that its agent was started with leaves it only with a new start. */

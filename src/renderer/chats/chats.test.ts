@@ -91,6 +91,31 @@ test('a message that cannot be sent says why, and is there to be sent again', as
   expect(history).toHaveBeenCalledOnce();
 });
 
+test('what was said before comes with the first message that Codex takes once it is back, and comes once', async () => {
+  const said: string[] = [];
+  let isBack = false;
+  const { chat } = await withChat({
+    history: async () => (isBack ? ['Before', ...said] : []).map((text) => ({ kind: 'user', text, images: 0 })),
+    send: async (_: string, text: string) => {
+      if (!isBack) return { ok: false, error: 'Codex is not installed, or would not start.' };
+      said.push(text);
+      return { ok: true, session: id(2) };
+    },
+  });
+  chat.agent = 'codex';
+  const told = () => chat.thread.items.flatMap((item) => (item.kind === 'user' ? item.text : []));
+  await chat.load();
+  await chat.send('Lost', []);
+  expect([told(), chat.isUntold]).toEqual([['Lost'], true]);
+  isBack = true;
+  for (const text of ['One', 'Two']) {
+    await chat.send(text, []);
+    chat.hear([{ kind: 'done', error: null, stopped: false }]);
+    await chat.load();
+  }
+  expect([told(), chat.isUntold]).toEqual([['Before', 'Lost', 'One', 'Two'], false]);
+});
+
 test('what a page has sent is in the talk or in the field of the next one, once', async () => {
   const sending = vi.fn((_: string, __: string, ___: { id: string }) => new Promise(() => {}));
   const { chat } = await withChat({ history: async () => [], send: sending });
