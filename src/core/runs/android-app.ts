@@ -127,7 +127,9 @@ export async function appStarts(
   signal?: AbortSignal,
 ): Promise<AndroidAppStart[]> {
   const log = ['-s', serial, 'logcat', '-d', '-b', 'events', '-s', 'am_proc_start'];
-  const { stdout } = await runTool(adb, log, PAST_LIMIT, { signal });
+  const { ok, stdout } = await runTool(adb, log, PAST_LIMIT, { signal });
+  // Of a list that was cut off the newest are missing, and what is last in it would be taken for new.
+  if (!ok) return [];
   return [...stdout.matchAll(START)].flatMap(([, at, pid, name]) =>
     name === applicationId ? [{ pid: pid!, at: at! }] : [],
   );

@@ -9,7 +9,7 @@ export interface AndroidAppState {
 
 export interface AndroidAppStart {
   pid: string;
-  /** By the device's clock, as its log writes it: texts that sort by time. */
+  /** By the device's clock, as its log writes it: without the year. */
   at: string;
 }
 

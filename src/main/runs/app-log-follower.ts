@@ -1,5 +1,6 @@
 import type { AndroidAppStart, AndroidAppState } from '../../core/runs/contract.ts';
 import { PROCESS_BEGINS } from '../tasks/logcat.ts';
+import { FROM_NOW, ShownLog } from './shown-log.ts';
 
 /** One Android app whose log is wanted. */
 export interface LoggedApp {
@@ -16,13 +17,14 @@ export interface LoggedApp {
 
 /** What following needs: a reader of the log runs as a step, and the console says what happens. */
 interface LogHost {
-  /** Settles once the program has ended. */
+  /** Settles once the program has ended. `pick` answers what of its output is shown. */
   stream(
     stepId: string,
     command: string,
     args: string[],
     cwd: string,
-  ): Promise<{ code: number | null; output?: string }>;
+    pick?: (output: string) => string,
+  ): Promise<{ code: number | null }>;
   cancel(stepId: string): void;
   say(text: string): void;
   /** The serial of its device now; null while that is away. */
@@ -32,22 +34,17 @@ interface LogHost {
   startsOf(app: LoggedApp): Promise<AndroidAppStart[]>;
 }
 
-/** How far a process's log has been read. */
-interface ReadLog {
-  pid: string;
-  /** Logcat's options for what comes next. */
-  next: string[];
-}
-
 export interface FollowOptions {
   /** The app was just started; its process, if it still has one. */
   launched?: { pid: string | null };
   /** Whoever followed the app before: what it read is not shown again, and what came since is. */
   after?: AppLogFollower;
+  /** The same where nobody wanted to see it any more: what came since is not shown. */
+  dropped?: AppLogFollower;
   /** Others have spoken there since: the log says anew whose it is. */
   afresh?: boolean;
   /** Whose app it is, where another checkout has put its own on the device: true of what started after `since`. */
-  others?: { words: string; since: string };
+  others?: { words: string; since: AndroidAppStart | undefined };
   /** Hears whether the app runs, whenever that changes. */
   onRuns?(runs: boolean): void;
   pollMs?: number;
@@ -58,9 +55,10 @@ const PID_POLL_MS = 1_500;
 const REFUSED_WITHIN_MS = 2_000;
 /** Its process has ended, but its last words, which tell why, may still be on their way. */
 const LAST_WORDS_MS = 300;
-/** The log from now on, instead of all that the device still has. */
-const FROM_NOW = ['-T', '1'];
-const TIME = /^\d\d-\d\d \d\d:\d\d:\d\d\.\d+/gm;
+
+/** By their place in the device's list: the times have no year. One that is no longer there is older than all that are. */
+const startsAfter = (starts: AndroidAppStart[], last: AndroidAppStart | undefined): AndroidAppStart[] =>
+  starts.slice(starts.findLastIndex(({ pid, at }) => pid === last?.pid && at === last.at) + 1);
 
 /**
  * Shows an app's log for as long as it is wanted, across the app's restarts. A process that began meanwhile is read
@@ -77,9 +75,9 @@ export class AppLogFollower {
   #shown: string | null = null;
   /** The same while nobody else has spoken since. */
   #headed: string | null = null;
-  #read: ReadLog | null = null;
-  /** When the newest start was that has been seen to. */
-  #since = '';
+  #read: ShownLog | null = null;
+  /** The newest start that has been seen to. */
+  #since: AndroidAppStart | undefined;
   #sinceKnown: Promise<unknown> = Promise.resolve();
   #runs: boolean | null = null;
   /** It has said that it waits for the app. */
@@ -125,7 +123,7 @@ export class AppLogFollower {
     if (options.after) await this.#takeOver(options.after);
     else {
       // The newest start is the launch itself, whether or not the app has survived it.
-      this.#sinceKnown = host.startsOf(app).then((starts) => (this.#since = starts.at(launched ? -2 : -1)?.at ?? ''));
+      this.#sinceKnown = host.startsOf(app).then((starts) => (this.#since = starts.at(launched ? -2 : -1)));
     }
     let pid = launched?.pid ?? null;
     let connected = true;
@@ -217,11 +215,11 @@ export class AppLogFollower {
     return this.host.stateOf(this.app);
   }
 
-  /** @param at when it started; what runs now is whose app was put there last */
-  #announce(pid: string, at?: string): void {
+  /** @param isOthers what runs now is whose app was put there last */
+  #announce(pid: string, isOthers = true): void {
     const { others } = this.options;
     if (pid !== this.#headed) {
-      const whose = others && (at === undefined || at > others.since) ? `\n${others.words}` : '';
+      const whose = others && isOthers ? `\n${others.words}` : '';
       this.host.say(`${whose}\n${PROCESS_BEGINS}${this.app.applicationId}, process ${pid}\n`);
     }
     this.#shown = this.#headed = pid;
@@ -236,14 +234,15 @@ export class AppLogFollower {
   /** Fetches what processes have left that are gone by now; answers whether the one that runs began meanwhile. */
   async #catchUp(pid: string | null): Promise<boolean> {
     const starts = await this.host.startsOf(this.app);
-    const begun = starts.filter(({ at }) => at > this.#since);
-    this.#since = begun.at(-1)?.at ?? this.#since;
+    const begun = startsAfter(starts, this.#since);
+    this.#since = begun.at(-1) ?? this.#since;
     const cutOff = this.#lostSight && !this.#silent && this.#shown !== null ? [this.#shown] : [];
     this.#lostSight = false;
     const unseen = begun.map((start) => start.pid).filter((one) => one !== this.#shown);
+    const ofOthers = startsAfter(starts, this.options.others?.since).map((start) => start.pid);
     for (const gone of [...cutOff, ...unseen]) {
       if (gone === pid || this.#stopped) continue;
-      this.#announce(gone, starts.findLast((start) => start.pid === gone)?.at ?? '');
+      this.#announce(gone, ofOthers.includes(gone));
       await this.#readLog(gone, [], ['-d']);
     }
     return begun.some((start) => start.pid === pid);
@@ -273,20 +272,28 @@ export class AppLogFollower {
 
   /** Goes on where it was left, else as told. */
   async #readLog(pid: string, first: string[], options: string[] = []): Promise<number | null> {
-    const from = this.#read?.pid === pid ? this.#read.next : first;
-    const { code, output } = await this.#run([...options, '--pid', pid, ...from]);
-    const last = output?.match(TIME)?.at(-1);
-    // One that had no newest line has said nothing yet: whatever it says is what comes next.
-    this.#read = { pid, next: last !== undefined ? ['-T', last] : from === FROM_NOW ? [] : from };
+    if (this.#read?.pid !== pid) this.#read = this.#droppedLog(pid) ?? new ShownLog(pid);
+    const { from, pick } = this.#read.goOn(first);
+    const { code } = await this.#run([...options, '--pid', pid, ...from], pick);
     return code;
   }
 
-  async #run(options: string[]): Promise<{ code: number | null; output?: string }> {
+  #droppedLog(pid: string): ShownLog | null {
+    const { dropped } = this.options;
+    const read = dropped ? dropped.#read : null;
+    // Else it would keep all that ever followed there.
+    delete this.options.dropped;
+    if (read?.pid !== pid) return null;
+    read.leaveGap();
+    return read;
+  }
+
+  async #run(options: string[], pick?: (output: string) => string): Promise<{ code: number | null }> {
     const { adb, serial, cwd } = this.app;
     const step = `${this.console}#log${(this.#steps += 1)}`;
     this.#step = step;
     try {
-      return await this.host.stream(step, adb, ['-s', serial, 'logcat', ...options], cwd);
+      return await this.host.stream(step, adb, ['-s', serial, 'logcat', ...options], cwd, pick);
     } catch (error) {
       this.host.say(`\nThe log could not be started: ${(error as Error).message}\n`);
       this.stop();

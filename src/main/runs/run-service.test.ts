@@ -414,13 +414,14 @@ test('each worktree’s log is whole, whichever the window was in, and says whos
   await says('[stopped]');
   const left = lines();
   tools.write('log-100', `${line('why')}\n`);
-  starts(150, '12-30 00:00:00.000');
+  // Midnight has made another year of it.
+  starts(150, '01-01 00:00:00.000');
   tools.write('log-150', `${line('again')}\n`);
   await service.start(await planned('run', feature));
   await expect.poll(() => service.followedApp(feature)).toBe('dev.harbor.debug');
   service.cancel(feature);
   await expect.poll(() => service.isRunning).toBe(false);
-  starts(200, '12-31 00:00:00.000');
+  starts(200, '01-01 00:00:01.000');
   tools.write('process', '200');
   shown = RUN_SESSION_ID;
   await service.attach(plan());

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { sessionWorktree } from '../../shared/consoles.ts';
+import type { AndroidAppStart } from '../../core/runs/contract.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { AppLogStart } from '../../shared/runs.ts';
 import { applicationIdOf, buildAndroid, loggedApp, runAndroid } from './android-run.ts';
@@ -45,8 +46,8 @@ export class RunService {
   #wishes = 0;
   /** By console. */
   #logs = new Map<string, Followed>();
-  /** By device and app: whose run has put it there last, and when the newest start of the one before was. */
-  #owners = new Map<string, { run: RunRequest; since: string }>();
+  /** By device and app: whose run has put it there last, and the newest start of the one before. */
+  #owners = new Map<string, { run: RunRequest; since: AndroidAppStart | undefined }>();
 
   constructor(private environment: RunEnvironment) {}
 
@@ -133,11 +134,12 @@ export class RunService {
     const last = this.#logs.get(session);
     if (!last || last.follower.isStopped || !isDeepStrictEqual(last.app, app)) {
       this.detach();
-      const after = last && !last.dropped && isSameApp(last.app, app) ? last.follower : undefined;
+      const before = last && isSameApp(last.app, app) ? last.follower : undefined;
+      const goesOn = last?.dropped ? { dropped: before } : { after: before };
       const owner = this.#owners.get(ownedAs(app));
       const place = owner && checkoutOf(owner.run, plan);
       const others = place && { words: `This is the app of the ${place}, which ran it last.`, since: owner.since };
-      this.#follow(app, session, { after, afresh: last?.afresh, ...(others && { others }) });
+      this.#follow(app, session, { ...goesOn, afresh: last?.afresh, ...(others && { others }) });
       this.#attached = session;
     }
     return { ok: true, app: app.applicationId };
@@ -166,14 +168,14 @@ export class RunService {
   async #noteOwner(app: LoggedApp, run: RunRequest): Promise<void> {
     const { adb, serial, applicationId } = app;
     const starts = await this.environment.native().androidAppStarts(adb, serial, applicationId);
-    this.#owners.set(ownedAs(app), { run, since: starts.at(-1)?.at ?? '' });
+    this.#owners.set(ownedAs(app), { run, since: starts.at(-1) });
   }
 
   #follow(app: LoggedApp, session: string, options: FollowOptions): AppLogFollower {
     const { stream, native } = this.environment;
     const host = {
-      stream: async (step: string, command: string, args: string[], cwd: string) =>
-        stream.run(step, command, args, { cwd, console: session, matchers: [], collect: true }),
+      stream: async (step: string, command: string, args: string[], cwd: string, pick?: (output: string) => string) =>
+        stream.run(step, command, args, { cwd, console: session, matchers: [], pick }),
       cancel: (step: string) => stream.cancel(step),
       say: (text: string) => stream.log(session, text),
       find: async ({ avdName, serial }: LoggedApp) =>

@@ -24,6 +24,8 @@ export interface LaunchOptions {
   name?: string;
   /** Gives the program's output to whoever waits for its end. */
   collect?: boolean;
+  /** Answers what is shown of what it says. */
+  pick?(output: string): string;
 }
 
 export interface TaskOutcome {
@@ -44,6 +46,7 @@ export class TaskStream {
   #names = new Map<string, string>();
   #folders = new Map<string, string>();
   #collected = new Map<string, string>();
+  #picks = new Map<string, NonNullable<LaunchOptions['pick']>>();
   /** Consoles in which a sequence of programs is under way, also between two of them. */
   #sequences = new Set<string>();
   /** Asked to end, and not yet at their end. */
@@ -76,7 +79,7 @@ export class TaskStream {
   }
 
   launch(taskId: string, command: string, args: string[], options: LaunchOptions = {}): TaskStart {
-    const { cwd, env, matchers, openInput, interrupts, console, name, collect } = options;
+    const { cwd, env, matchers, openInput, interrupts, console, name, collect, pick } = options;
     const start = this.native().taskStart(
       taskId,
       command,
@@ -93,6 +96,7 @@ export class TaskStream {
     if (name !== undefined) this.#names.set(taskId, name);
     if (cwd !== undefined) this.#folders.set(taskId, cwd);
     if (collect) this.#collected.set(taskId, '');
+    if (pick) this.#picks.set(taskId, pick);
     try {
       this.launched?.(command, this.wait(taskId));
     } catch {
@@ -201,9 +205,12 @@ export class TaskStream {
       this.#collected.set(taskId, all.length > 2 * COLLECT_LIMIT ? all.slice(-COLLECT_LIMIT) : all);
     }
     this.sink({
-      output: batch.output.map((said) => {
+      output: batch.output.flatMap((said) => {
         const folder = this.#folders.get(said.taskId);
-        return { ...said, taskId: this.#consoleOf(said.taskId), ...(folder !== undefined && { folder }) };
+        const pick = said.stream === 'stdout' ? this.#picks.get(said.taskId) : undefined;
+        const chunk = pick ? pick(said.chunk) : said.chunk;
+        if (chunk === '') return [];
+        return { ...said, chunk, taskId: this.#consoleOf(said.taskId), ...(folder !== undefined && { folder }) };
       }),
       exits: batch.exits.filter((exit) => !this.#consoles.has(exit.taskId)),
       problems: batch.problems.map((problem) => ({ ...problem, taskId: this.#consoleOf(problem.taskId) })),
@@ -214,7 +221,7 @@ export class TaskStream {
       this.#stopping.delete(taskId);
       const output = this.#collected.get(taskId)?.slice(-COLLECT_LIMIT);
       const waiting = this.#waiting.get(taskId) ?? [];
-      const known = [this.#consoles, this.#names, this.#folders, this.#collected, this.#waiting];
+      const known = [this.#consoles, this.#names, this.#folders, this.#collected, this.#picks, this.#waiting];
       for (const entries of known) entries.delete(taskId);
       for (const answer of waiting) answer({ code, cancelled, ...(output !== undefined && { output }) });
     }

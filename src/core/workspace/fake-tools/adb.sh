@@ -20,6 +20,8 @@ read -r connected booted model avd connection < "$file"
 serial=$2
 shift 2
 [ -e "$state/silent-$serial" ] && exec sleep 600
+# The lines of a log from a time on, with all of that millisecond.
+from() { awk -v time="$1" '$1 " " $2 >= time' "$2" 2> /dev/null; }
 case "$*" in
   # Busy, it does not say it.
   'emu avd name') [ -e "$state/busy-$serial" ] && exit 1; printf '%s\r\nOK\r\n' "$avd" ;;
@@ -47,7 +49,7 @@ case "$*" in
   'exec-out cat '*) cat "$state/dump.xml" ;;
   'shell rm -f /data/local/tmp/tarvik-ui.xml') rm -f "$state/dump.xml" ;;
   'logcat -d -b events -s am_proc_start') cat "$state/starts" 2> /dev/null ;;
-  'logcat -d --pid '*) cat "$state/log-$4" 2> /dev/null ;;
+  'logcat -d --pid '*) from "$6" "$state/log-$4" ;;
   'shell log -t CertInstaller '*) touch "$state/ca-installed" ;;
   'logcat -T '*CertInstaller*)
     until [ -e "$state/ca-installed" ]; do sleep 0.1; done
@@ -55,9 +57,14 @@ case "$*" in
     exec sleep 600 ;;
   'logcat '*)
     [ -e "$state/old-logcat" ] && [ "$2" = --pid ] && { echo 'logcat: unrecognized option --pid'; exit 1; }
+    echo '--------- beginning of main'
     # Without "-T" it begins with the first line.
     [ "$2 $4" = '--pid ' ] && cat "$state/log-$3" 2> /dev/null
-    echo "01-02 03:04:05.678  1  1 I App: said by ${3}"
+    # An app says something whenever somebody begins to read, and what it said before is told again from a time on.
+    said="$state/said-$3"
+    before=$(cat "$said" 2> /dev/null | wc -l)
+    [ "$5" != 1 ] && [ "$5" ] && from "$5" "$said"
+    echo "01-02 03:04:05.$((678 + before))  1  1 I App: said by $3" | tee -a "$said"
     echo $$ > "$state/reader"
     exec sleep 600 ;;
   get-state) echo "$connected" ;;
