@@ -64,6 +64,7 @@ import { buildSettings, updateFeed } from './updates/build-settings.ts';
 import { thisMac } from './updates/mac.ts';
 import { UpdateService } from './updates/update-service.ts';
 import type { Theme } from './theme/theme.ts';
+import { gradleMemory } from './workspace/gradle-memory.ts';
 import { WorkspaceService } from './workspace/workspace-service.ts';
 import { WorkspaceTasks } from './workspace/workspace-tasks.ts';
 import { agentProgram } from './worktrees/naming/agent-program.ts';
@@ -180,6 +181,7 @@ export function buildRoot(desktop: Desktop, { theme, sketch }: Looks) {
     core.gitAskForPrograms(programs);
     core.gitNameLocks({ mine: nameForAll, hasEnded: hasSurelyEnded });
     own('what is being staged', () => core.gitLocksEnd(), 15_000);
+    core.keepGradleAnswers(gradleMemory(desktop.folders.profile));
   });
   const folderLists = new FolderLists(desktop.folders.profile);
   const folders = new OpenedFolders(native);

@@ -25,6 +25,8 @@ export type VariantInfo = {
   flavor?: string;
   scheme?: string;
   configuration?: string;
+  /** Gradle has refused this name once, for it meant several. */
+  ambiguous?: true;
   runnable: boolean;
 };
 

@@ -17,6 +17,7 @@ export type BuildVariant = {
   flavor?: string; // Android
   scheme?: string;
   configuration?: string; // Apple
+  ambiguous?: true; // Gradle has refused this name once, for it meant several
   metadata?: {
     projectRoot?: string; // of several projects, the one that it builds
     variantName?: string; // Gradle's name, "paidRelease"

@@ -96,6 +96,21 @@ test('what Gradle wants told apart can be chosen there and then, for the app and
   await expect.poll(log).toContain('Log for dev.harbor.prodDebug');
 });
 
+test('a name that Gradle has refused is not what Run means in the next launch', async () => {
+  const { program, page, run } = await openProject({ flavours: 'Demo Prod' });
+  await run.click();
+  await page.getByText('Which one instead of debug?').waitFor();
+  await page.close();
+  await program.quit();
+  const next = await program.open(await program.start());
+  await next.locator('.run-group').getByRole('button', { name: 'Run demoDebug on Pixel 9' }).waitFor();
+  // There may be such a variant by now: whoever means it can choose it.
+  await next.getByTitle('Builds produce demoDebug').click();
+  await next.getByRole('menuitemradio', { name: 'debug', exact: true }).click();
+  await next.reload();
+  await next.getByTitle('Builds produce debug').waitFor();
+});
+
 test('what a build complains about is one click away', async () => {
   const { folder, page, log, run } = await openProject();
   writeFileSync(join(folder, 'broken'), '');

@@ -47,7 +47,7 @@ function told(variant: BuildVariant, place: Place, built: BuiltApp[], answers: G
     return withId({ ...variant, id, name: each, flavor, metadata: { ...metadata, variantName: each } });
   });
   // There may be more: Gradle tells them when it is asked for the short name.
-  return answer?.complete ? known : [...known, withId(variant)];
+  return answer?.complete ? known : [...known, withId(answer ? { ...variant, ambiguous: true } : variant)];
 }
 
 function variantsOf(project: DetectedProject, module: GradleModule, isOnly: boolean): BuildVariant[] {

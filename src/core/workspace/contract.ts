@@ -7,6 +7,7 @@ import type {
   Toolchain,
 } from '../../shared/workspace.ts';
 import type { Outcome } from '../../shared/outcome.ts';
+import type { GradleMemory } from './gradle-answers.ts';
 
 export interface WorkspaceCore {
   detectWorkspace(root: string, depth: number): Promise<DetectedProject[]>; // both callers pass 2
@@ -14,6 +15,7 @@ export interface WorkspaceCore {
   setWorkspace(projects: DetectedProject[]): void; // sync
   workspaceVariants(): Promise<BuildVariant[]>;
   readGradleAnswer(projectRoot: string, output: string): string[] | null; // sync; see GradleAnswers
+  keepGradleAnswers(memory: GradleMemory): void; // sync; before anybody asks for variants
   doubtVariants(): void; // sync; a build file has changed: there may be more than Gradle has said
   isBuildPlugin(path: string): boolean; // sync; one that a project builds for its own build scripts
   setVariant(variant: BuildVariant | null): void; // sync

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { GradleAnswers } from './gradle-answers.ts';
+import { GradleAnswers, type KnownVariants } from './gradle-answers.ts';
 
 /** As Gradle says it, in its old words and its new ones. */
 const old = (task: string, ...names: string[]) =>
@@ -22,6 +22,21 @@ test.each([
   ["Task 'nothing' not found in project ':app'.", null],
 ])('%j leaves a choice of %j', (output, names) => {
   expect(new GradleAnswers().learn('/shop', output)).toEqual(names);
+});
+
+test('what was said is known in the next launch, where there may be more by then', async () => {
+  let kept: KnownVariants[] = [];
+  const memory = { recall: async () => kept, keep: (_: string, known: KnownVariants[]) => (kept = known) };
+  const answers = new GradleAnswers();
+  answers.keepIn(memory);
+  answers.learn('/shop', old('installDebug', 'installDemoDebug', 'installProdDebug'));
+  const next = new GradleAnswers();
+  next.keepIn(memory);
+  await next.recalled;
+  expect(next.of({ root: '/shop', module: ':app' }, 'debug')).toEqual({
+    names: ['demoDebug', 'prodDebug'],
+    complete: false,
+  });
 });
 
 test('a flavour that is no more is no longer offered', () => {

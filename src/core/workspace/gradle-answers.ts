@@ -17,6 +17,22 @@ export interface Place {
   module: string;
 }
 
+/** What is worth knowing in the next launch: Gradle tells it only with a build that fails. */
+export interface KnownVariants {
+  root: string;
+  module: string;
+  /** The short name, and those that it may mean. */
+  name: string;
+  names: string[];
+}
+
+/** Who keeps it. */
+export interface GradleMemory {
+  recall(): Promise<KnownVariants[]>;
+  /** All that is known of one project, in place of what was. */
+  keep(root: string, known: KnownVariants[]): void;
+}
+
 interface Answer {
   /** The variants that a shorter name may mean. */
   names: string[];
@@ -34,12 +50,37 @@ export class GradleAnswers {
   #gone = new Set<string>();
   /** By project: the folders of the plugins that it builds for itself. */
   #plugins = new Map<string, string[]>();
+  #memory: GradleMemory | null = null;
+  /** Settles when what an earlier launch has heard is known. */
+  recalled: Promise<void> = Promise.resolve();
+
+  keepIn(memory: GradleMemory): void {
+    this.#memory = memory;
+    this.recalled = memory.recall().then((known) => {
+      for (const { root, module, name, names } of known)
+        this.#answers.set(keyOf(root, module, name), { names, complete: false });
+    });
+  }
 
   /**
    * Reads why a build was refused. Answers the variants that Gradle wants told apart: none when it no longer has the one
    * that was asked for, and null when it was not about variants.
    */
   learn(root: string, output: string): string[] | null {
+    const names = this.#read(root, output);
+    if (names !== null) this.#memory?.keep(root, this.#knownOf(root));
+    return names;
+  }
+
+  #knownOf(root: string): KnownVariants[] {
+    const start = keyOf(root, '');
+    return [...this.#answers].flatMap(([key, { names }]) => {
+      const [module = '', name = ''] = key.slice(start.length).split('\n');
+      return key.startsWith(start) && names.length > 0 ? [{ root, module, name, names }] : [];
+    });
+  }
+
+  #read(root: string, output: string): string[] | null {
     const text = withoutEscapes(output);
     const { task: gone = '', module: goneIn } = MISSING.exec(text)?.groups ?? {};
     const missing = TASK.exec(gone)?.[2];

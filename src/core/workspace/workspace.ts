@@ -32,7 +32,9 @@ export const workspace: WorkspaceCore = {
   setWorkspace(set) {
     projects = set;
   },
+  keepGradleAnswers: (memory) => answers.keepIn(memory),
   async workspaceVariants() {
+    await answers.recalled;
     const lists = projects.flatMap((project) => [
       builds(project, 'android') ? androidVariants(project, answers) : [],
       builds(project, 'apple') ? appleVariants(project) : [],

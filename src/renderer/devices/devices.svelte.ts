@@ -366,12 +366,18 @@ export class Devices {
       const variants = await tarvik.getVariants(again);
       if (asked !== this.folder.workspaceSeq) return;
       this.variants = variants;
-      const isThere = variants.some((variant) => variant.id === this.selectedVariantId);
-      if (this.selectedVariantId !== null && !isThere) this.selectVariant(null);
+      const chosen = variants.find((variant) => variant.id === this.selectedVariantId);
+      // Only whoever chooses it in spite of what Gradle has said means it; a run that failed with it does not.
+      const isMeant = chosen && (!chosen.ambiguous || this.#hasChosen(chosen.id));
+      if (this.selectedVariantId !== null && !isMeant) this.selectVariant(null);
     } finally {
       this.variantsLoading = false;
       await this.tasks.refreshTasks();
     }
+  }
+
+  #hasChosen(variantId: string): boolean {
+    return readChoices(VARIANT_CHOICE)[this.folder.workspace?.rootPath ?? ''] === variantId;
   }
 
   selectVariant(variantId: string | null): void {
