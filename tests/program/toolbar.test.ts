@@ -15,6 +15,7 @@ test('the toolbar chooses where and what to run, and arranges the panes', async 
   onTestFinished(() => tools.remove());
   tools.connect('R5CT', { model: 'Pixel_9' });
   tools.defineEmulator('Tablet');
+  tools.defineEmulator('Medium_Phone_API_36.1');
   let folder = '';
   const { page } = await startProgram({
     env: tools.env,
@@ -34,7 +35,7 @@ test('the toolbar chooses where and what to run, and arranges the panes', async 
   await device.locator('.widget').click();
   const emulator = join(tools.folder, 'sdk/emulator/emulator');
   chmodSync(emulator, 0o644);
-  const start = device.getByRole('button', { name: 'Start', exact: true });
+  const start = device.getByTitle('Start Tablet', { exact: true });
   await start.click();
   await device.locator('.widget').click();
   await device.getByRole('alert').waitFor();
@@ -46,7 +47,11 @@ test('the toolbar chooses where and what to run, and arranges the panes', async 
   expect(await device.getByRole('alert').count()).toBe(0);
   await device.getByRole('button', { name: 'Stop' }).click();
   await start.waitFor();
-  await page.keyboard.press('Escape');
+
+  // Emulators often differ only at their ends.
+  await page.setViewportSize({ width: 1_000, height: 700 });
+  await device.getByRole('menuitemradio', { name: 'Medium Phone API 36.1' }).click();
+  expect(await device.locator('.widget-label .end').innerText()).toBe('API 36.1');
 
   const variant = page.locator('.variant-menu');
   await variant.locator('.widget').click();
