@@ -76,6 +76,8 @@ export class AppLogFollower {
   /** The same while nobody else has spoken since. */
   #headed: string | null = null;
   #read: ShownLog | null = null;
+  /** What was shown before nobody wanted it any more. */
+  #dropped: ShownLog | null = null;
   /** The newest start that has been seen to. */
   #since: AndroidAppStart | undefined;
   #sinceKnown: Promise<unknown> = Promise.resolve();
@@ -122,6 +124,10 @@ export class AppLogFollower {
     this.#runs = launched ? true : null;
     if (options.after) await this.#takeOver(options.after);
     else {
+      if (options.dropped) this.#dropped = options.dropped.#read;
+      this.#dropped?.leaveGap();
+      // Else it would keep all that ever followed there.
+      delete options.dropped;
       // The newest start is the launch itself, whether or not the app has survived it.
       this.#sinceKnown = host.startsOf(app).then((starts) => (this.#since = starts.at(launched ? -2 : -1)));
     }
@@ -272,20 +278,10 @@ export class AppLogFollower {
 
   /** Goes on where it was left, else as told. */
   async #readLog(pid: string, first: string[], options: string[] = []): Promise<number | null> {
-    if (this.#read?.pid !== pid) this.#read = this.#droppedLog(pid) ?? new ShownLog(pid);
+    if (this.#read?.pid !== pid) this.#read = this.#dropped?.pid === pid ? this.#dropped : new ShownLog(pid);
     const { from, pick } = this.#read.goOn(first);
     const { code } = await this.#run([...options, '--pid', pid, ...from], pick);
     return code;
-  }
-
-  #droppedLog(pid: string): ShownLog | null {
-    const { dropped } = this.options;
-    const read = dropped ? dropped.#read : null;
-    // Else it would keep all that ever followed there.
-    delete this.options.dropped;
-    if (read?.pid !== pid) return null;
-    read.leaveGap();
-    return read;
   }
 
   async #run(options: string[], pick?: (output: string) => string): Promise<{ code: number | null }> {

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
-import { sessionWorktree } from '../../shared/consoles.ts';
 import type { AndroidAppStart } from '../../core/runs/contract.ts';
+import { sessionWorktree } from '../../shared/consoles.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import type { AppLogStart } from '../../shared/runs.ts';
 import { applicationIdOf, buildAndroid, loggedApp, runAndroid } from './android-run.ts';

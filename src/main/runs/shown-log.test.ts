@@ -27,9 +27,6 @@ test('with nothing to begin with, all that comes is new; after a gap only what w
   log.goOn([]).pick(line('05.100', 'seen'));
   log.leaveGap();
   const { from, pick } = log.goOn(FROM_NOW);
-  expect([from, pick(line('05.100', 'seen')), pick(line('09.000', 'new'))]).toEqual([
-    FROM_NOW,
-    '',
-    line('09.000', 'new'),
-  ]);
+  expect([from, pick(line('05.100', 'seen'))]).toEqual([FROM_NOW, '']);
+  expect(log.goOn(FROM_NOW).from).toEqual(['-T', '01-02 03:04:05.100']);
 });

@@ -21,18 +21,18 @@ export class ShownLog {
 
   /** What comes until the next reader is not wanted. */
   leaveGap(): void {
-    this.#time = '';
     this.#isRead = false;
   }
 
   /**
    * Another reader goes on.
-   * @param first logcat's options for a log that nobody has read yet
+   * @param first logcat's options for a log that nobody has read yet, or not for a while
    * @returns its options, and what of its output is new
    */
   goOn(first: string[]): { from: string[]; pick: (output: string) => string } {
     // Where there was not even a newest line, whatever the process says is what comes next.
-    const from = this.#time ? ['-T', this.#time] : this.#isRead ? [] : first;
+    const next = this.#time ? ['-T', this.#time] : [];
+    const from = this.#isRead ? next : first;
     this.#isRead = true;
     const again = [...this.#newest];
     let begun = '';
