@@ -131,6 +131,41 @@ test('the name of what one types into is in sight, however many tabs there are',
   await expect.poll(isInSight).toBe(true);
 });
 
+test('which tabs are in sight follows from the width alone, and a wider window hides none', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'tarvik-tabs-'));
+  writeFileSync(join(folder, 'package-of-the-day.json'), '{}');
+  const { page } = await startProgram({ folder });
+  await page.locator('.stripe-button[title="Project"]').click();
+  await page.locator('.tree-root .row', { hasText: '.json' }).dblclick();
+  await page.locator('.tab.active', { hasText: '.json' }).waitFor();
+  await page.locator('.stripe-button[title^="Ledgra"]').click();
+  /** What a few frames show, one after another. */
+  const seenAt = async (width: number) => {
+    await page.setViewportSize({ width, height: 700 });
+    return page.evaluate(async () => {
+      const strip = document.querySelector('.pane .tabs')!;
+      const frames = new Set<string>();
+      for (let frame = 0; frame < 8; frame++) {
+        await new Promise(requestAnimationFrame);
+        const { top, bottom } = strip.getBoundingClientRect();
+        const places = [...strip.querySelectorAll('.tab')].map((tab) => tab.getBoundingClientRect());
+        const inSight = places.filter((place) => place.top >= top && place.bottom <= bottom);
+        // The first ones follow the new size.
+        if (frame > 3) frames.add(`${inSight.length} of 2, ${document.querySelector('.all-tabs') ? 'listed' : 'all'}`);
+      }
+      return [...frames].join();
+    });
+  };
+  const widths = Array.from({ length: 25 }, (_, at) => 760 + 15 * at);
+  const growing: string[] = [];
+  for (const width of widths) growing.push(await seenAt(width));
+  const shrinking: string[] = [];
+  for (const width of widths.toReversed()) shrinking.unshift(await seenAt(width));
+  expect(growing).toEqual(shrinking);
+  expect(growing).toEqual([...growing].sort());
+  expect(new Set(growing)).toEqual(new Set(['1 of 2, listed', '2 of 2, all']));
+});
+
 test('a project, its panes and a shell by keyboard alone', async () => {
   const page = await withProject();
   /** Walks to the control of that name and answers it; backwards where a shell, which keeps the key, is in the way. */
