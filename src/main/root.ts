@@ -137,6 +137,7 @@ export function buildRoot(desktop: Desktop, { theme, sketch }: Looks) {
   const tasksEnding = own('the tasks', () => (tasks.runner.disposeAll(), tasks.stream.stop()), 4_000);
   own('the build daemons', () => daemons.stopForQuit(), 4_000, [terminalsEnding, tasksEnding]);
   const settings = new SharedSettings(desktop);
+  own('the settings', () => settings.stop());
   const foreignMemory = new ForeignMemory(desktop);
   own("what another browser's page remembers", () => foreignMemory.written());
   const applePrograms = {
