@@ -98,6 +98,12 @@ test('one sees on both sides what one decides, undo takes a decision back, and a
 
   await merge.getByText('Accept Left').click();
   await asks('Conflict 1 of 2', 2);
+  // A panel takes the lower half of the editor, and gives it back.
+  for (let press = 0; press < 2; press++) {
+    await page.locator('.stripe-button[title^="Ledgra"]').click();
+    await expect.poll(() => page.getByText('No output').count()).toBe(1 - press);
+    await asks('Conflict 1 of 2', 2);
+  }
   await merge.getByLabel('Next conflict').click();
   await asks('Conflict 2 of 2', 3);
   // In a double click the second one would be for a conflict that nobody has read.

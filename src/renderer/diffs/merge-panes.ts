@@ -44,6 +44,8 @@ export class MergePanes {
   #marks: Map<Code, editor.IEditorDecorationsCollection>;
   #regions: readonly ConflictRegion[] = [];
   #current = 0;
+  /** Of the result, as it was laid out last. */
+  #height = 0;
 
   constructor(
     private frame: HTMLElement,
@@ -70,6 +72,11 @@ export class MergePanes {
     this.sides = { ours: make('ours', SIDE_OPTIONS), theirs: make('theirs', SIDE_OPTIONS) };
     this.#marks = new Map(this.#all.map((code) => [code, code.createDecorationsCollection()]));
     this.result.onDidScrollChange(({ scrollTopChanged }) => scrollTopChanged && this.align());
+    this.result.onDidLayoutChange(({ height }) => {
+      const before = this.#height;
+      this.#height = height;
+      if (height < before) this.#keepInView(before);
+    });
     for (const code of this.#all) code.onDidLayoutChange(() => this.#fit());
     for (const side of SIDES) hosts[side].addEventListener('wheel', (event) => scrollBy(this.result, event));
   }
@@ -122,10 +129,31 @@ export class MergePanes {
 
   /** Whether at least a line of it can be read. */
   isInView(region: ConflictRegion): boolean {
-    const { top, height } = span(this.result, linesOf(region));
+    return this.#wasInView(linesOf(region), this.result.getLayoutInfo().height);
+  }
+
+  #wasInView(lines: Lines, room: number): boolean {
+    const { top, height } = span(this.result, lines);
     const line = lineHeight(this.result);
     const seen = this.result.getScrollTop();
-    return top + height - line >= seen && top + line <= seen + this.result.getLayoutInfo().height;
+    return top + height - line >= seen && top + line <= seen + room;
+  }
+
+  /**
+   * A panel that opens below takes the lower part of the result: what one decides there, and above all what one writes,
+   * moves up with the edge.
+   */
+  #keepInView(before: number): void {
+    const region = this.#regions[this.#current];
+    const cursor = this.result.getPosition()!.lineNumber;
+    const inQuestion = [...(region ? [linesOf(region)] : []), { start: cursor - 1, end: cursor }];
+    for (const lines of inQuestion.filter((lines) => this.#wasInView(lines, before))) {
+      const { top, height } = span(this.result, lines);
+      const seen = this.result.getScrollTop();
+      // Where it is longer than its room, from its first line on.
+      const needed = Math.min(top, top + height - this.#height);
+      if (needed > seen) this.result.setScrollTop(needed, monaco.editor.ScrollType.Immediate);
+    }
   }
 
   /** Brings the sides to where the result is. */
