@@ -2,7 +2,7 @@
 import type { ChangeStatus } from '../../shared/git.ts';
 import type { PullDetail, PullFile, PullReview } from '../../shared/github.ts';
 import type { Tone } from '../components/tones.ts';
-import { folderOf } from '../files/paths.ts';
+import { folderOf, nameOf } from '../files/paths.ts';
 
 export const STATES: Record<PullDetail['state'] | 'draft', { text: string; tone: Tone }> = {
   open: { text: 'Open', tone: 'ok' },
@@ -28,13 +28,17 @@ export const VERDICTS: Record<PullReview['state'], string> = {
   pending: 'has a review in progress',
 };
 
-/** The folder of a path with its last slash, cut from its start, at a slash, until the whole path has room. */
-export function shortFolder(path: string, room: number): string {
+/**
+ * The folder of a path with its last slash, cut from its start, at a slash, until the whole path has room.
+ * @param lengthOf in what the room is given; if not in letters
+ */
+export function shortFolder(path: string, room: number, lengthOf = (text: string) => text.length): string {
   const folder = folderOf(path);
   if (folder === '') return '';
   const parts = folder.split('/');
-  const name = path.length - folder.length;
-  let from = 0;
-  while (from < parts.length && parts.slice(from).join('/').length + name + (from > 0 ? 2 : 0) > room) from += 1;
-  return [...(from > 0 ? ['…'] : []), ...parts.slice(from), ''].join('/');
+  const name = nameOf(path);
+  for (let from = 0; ; from++) {
+    const short = [...(from > 0 ? ['…'] : []), ...parts.slice(from), ''].join('/');
+    if (from === parts.length || lengthOf(short + name) <= room) return short;
+  }
 }
