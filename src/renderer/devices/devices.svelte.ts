@@ -54,6 +54,8 @@ export class Devices {
   #isRunDevice = false;
   /** Just started, and perhaps not yet known to the tools. */
   startingDevices = $state.raw<ReadonlySet<DeviceId>>(new Set());
+  /** Told to end. Until it has, which may take as long as a start, there is nothing to be done with it. */
+  stoppingDevices = $state.raw<ReadonlySet<DeviceId>>(new Set());
   deviceErrors = $state.raw<ReadonlyMap<DeviceId, string>>(new Map());
   creatingEmulator = $state(false);
   /** The kinds of emulator that can be made here. */
@@ -151,6 +153,7 @@ export class Devices {
     this.isNew = false;
     this.devices = [];
     this.startingDevices = new Set();
+    this.stoppingDevices = new Set();
     this.deviceErrors = new Map();
     this.variants = [];
     this.gradleStale = false;
@@ -240,13 +243,18 @@ export class Devices {
   }
 
   async stopDevice(deviceId: DeviceId): Promise<void> {
+    if (this.stoppingDevices.has(deviceId)) return;
+    this.stoppingDevices = new Set(this.stoppingDevices).add(deviceId);
     this.clearDeviceError(deviceId);
     const stopped = await answered(() => tarvik.stopDevice(deviceId));
     this.forgetStarting(deviceId);
     if (stopped.ok) {
       this.stopped.tell(deviceId);
       this.watchDevices();
-    } else this.#keepError(deviceId, stopped.error || 'The device could not be stopped.');
+    } else {
+      this.#forgetStopping((id) => id === deviceId);
+      this.#keepError(deviceId, stopped.error || 'The device could not be stopped.');
+    }
   }
 
   /** Asked until there are some: the tool that knows them may be installed while Tarvik runs. */
@@ -318,9 +326,12 @@ export class Devices {
       ticks += 1;
       await this.refreshDevices().catch(() => {});
       for (const device of this.devices) if (device.state === 'online') this.forgetStarting(device.id);
-      const pending = this.startingDevices.size > 0 || this.devices.some((device) => device.state === 'booting');
+      this.#forgetStopping((id) => !this.devices.some((device) => device.id === id && !device.startable));
+      const changing = this.startingDevices.size + this.stoppingDevices.size;
+      const pending = changing > 0 || this.devices.some((device) => device.state === 'booting');
       if (pending && ticks < DEVICE_WATCH_TICKS) return;
       this.startingDevices = new Set();
+      this.stoppingDevices = new Set();
       this.stopWatchingDevices();
     }, DEVICE_WATCH_MS);
   }
@@ -345,6 +356,10 @@ export class Devices {
     if (this.startingDevices.has(deviceId)) {
       this.startingDevices = new Set([...this.startingDevices].filter((id) => id !== deviceId));
     }
+  }
+
+  #forgetStopping(isOver: (deviceId: DeviceId) => boolean): void {
+    this.stoppingDevices = new Set([...this.stoppingDevices].filter((id) => !isOver(id)));
   }
 
   /** The menu has closed by now: the status bar says it at once, and the device's row until the next try. */

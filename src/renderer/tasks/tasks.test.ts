@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { DeviceInfo, VariantInfo } from '../../shared/devices.ts';
 import type { TaskBatch, TaskRow } from '../../shared/runs.ts';
 import { newApp } from '../state/testing.ts';
@@ -323,6 +323,28 @@ test('a device that does not start says so where it stands', async () => {
   await starting;
   expect(app.devices.deviceState(emulator)).toBe('offline');
   expect(app.devices.deviceErrors.get(emulator.id)).toBe('The device could not be started.');
+});
+
+test('an emulator that is ending is told so once', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let now: DeviceInfo = { ...emulator, state: 'online', startable: false };
+  let error = 'It does not answer.';
+  const stopDevice = vi.fn(async () => (error ? { ok: false as const, error } : { ok: true as const }));
+  const app = newApp({ stopDevice, getDevices: async () => [now] });
+  await app.devices.refreshDevices();
+  const rests = () => app.devices.stoppingDevices.has(emulator.id);
+  await app.devices.stopDevice(emulator.id);
+  expect([rests(), app.devices.deviceErrors.get(emulator.id)]).toEqual([false, error]);
+
+  error = '';
+  await Promise.all([app.devices.stopDevice(emulator.id), app.devices.stopDevice(emulator.id)]);
+  await vi.advanceTimersByTimeAsync(5_000);
+  await app.devices.stopDevice(emulator.id);
+  expect([rests(), stopDevice.mock.calls.length]).toEqual([true, 2]);
+  now = emulator;
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect([rests(), app.devices.deviceErrors.size]).toEqual([false, 0]);
 });
 
 test('what changes during a sync is not lost: a saved build file, a download that is over', async () => {
