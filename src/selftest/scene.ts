@@ -254,7 +254,12 @@ export async function setScene(hand: Hand, scene: Scene): Promise<void> {
       900,
       async () => {
         await bring('Commit');
-        await click('.select-row .link');
+        const link = () => find('.select-row .link');
+        const isAll = () => text(link()) === 'Unselect all';
+        await wait(link);
+        if (isAll()) return;
+        link()?.click();
+        await wait(isAll);
       },
     ],
     'commit-menu': [
@@ -281,7 +286,7 @@ export async function setScene(hand: Hand, scene: Scene): Promise<void> {
       400,
       async () => {
         // What is about to be typed is for the picture alone.
-        await hand.action('Toggle Autosave');
+        if (localStorage.getItem('tarvik.autosave') !== 'off') await hand.action('Toggle Autosave');
         const slot = await wait(() => find('[data-pane-group] .slot:not(.hidden):has(.view-line)'));
         const lines = slot ? all('.monaco-editor .view-line', slot) : [];
         const line = lines.at(-2) ?? lines.at(-1);
@@ -324,7 +329,7 @@ export async function setScene(hand: Hand, scene: Scene): Promise<void> {
 
 /** Runs in the page, after its picture was taken: takes back what the scene has changed in the files and in git. */
 export async function clearScene({ until, find, press }: Hand, { popup }: Scene): Promise<void> {
-  if (popup === 'history') press({ code: 'KeyZ', key: 'z', primary: true });
+  if (popup === 'history' || popup === 'commit-selected') press({ code: 'KeyZ', key: 'z', primary: true });
   if (popup !== 'suggest') return;
   const input = find('[data-pane-group] .slot:not(.hidden) textarea.inputarea');
   press({ code: 'Escape', key: 'Escape', keyCode: 27 }, input ?? document);

@@ -22,7 +22,7 @@ async function draw(page: PageDriver, file: string, env: NodeJS.ProcessEnv): Pro
   const folder = env.TARVIK_SHOT_FOLDER;
   if (folder === undefined) return capture(page, file, env);
   const scene = sceneOf(folder, env);
-  const staged = () => git(folder, 'diff', '--cached', '--name-only');
+  const staged = () => git(folder, 'diff', '--cached', '--raw', '--no-abbrev');
   const before = await staged();
   try {
     await inScene(page, setScene, scene);
@@ -30,7 +30,7 @@ async function draw(page: PageDriver, file: string, env: NodeJS.ProcessEnv): Pro
   } finally {
     await inScene(page, clearScene, scene);
     // Git is still at it when the page has asked.
-    for (let tries = 0; tries < 20 && (await staged()) !== before; tries++) await sleep(250);
+    for (let tries = 0; tries < 80 && (await staged()) !== before; tries++) await sleep(250);
   }
 }
 

@@ -76,7 +76,8 @@ test('without a phone there is nothing to choose, and that is no fault', async (
   expect(code).toBe(0);
 });
 
-test('whoever takes a picture of the window finds everything as it was', async () => {
+/** A committed project in which somebody is at work, and a profile that knows it. */
+function makeDesk() {
   const place = mkdtempSync(join(tmpdir(), 'tarvik-picture-'));
   const [home, profile] = [join(place, 'home'), join(place, 'profile')];
   for (const folder of [home, profile]) mkdirSync(folder);
@@ -85,13 +86,10 @@ test('whoever takes a picture of the window finds everything as it was', async (
   project.write('notes.txt', 'two\n');
   const recent = JSON.stringify([home, project.root]);
   writeFileSync(join(profile, 'recent-folders.json'), recent);
-  // Each shell says that it has begun, and that it was asked something of git.
-  const heard = join(place, 'heard');
-  const note = (what: string) => `echo ${what} $$ >> '${heard}'`;
-  writeFileSync(
-    join(home, '.profile'),
-    `case $- in *i*) ${note('began')}; git() { ${note('asked')}; command git "$@"; };; esac\n`,
-  );
+  return { place, home, profile, project, recent };
+}
+
+async function takePicture({ place, home, profile, project }: ReturnType<typeof makeDesk>, popup: string, tool = '') {
   const { DISPLAY, WAYLAND_DISPLAY, ...inherited } = process.env;
   const picture = join(place, 'window.png');
   const program = spawn(process.execPath, [resolve(import.meta.dirname, '../../out/main/main.js')], {
@@ -103,12 +101,27 @@ test('whoever takes a picture of the window finds everything as it was', async (
       TARVIK_SHOT: picture,
       TARVIK_SHOT_FOLDER: project.root,
       TARVIK_SHOT_FILE: 'app.js',
-      TARVIK_SHOT_TOOL: 'Terminal',
-      TARVIK_SHOT_POPUP: 'history',
+      TARVIK_SHOT_TOOL: tool,
+      TARVIK_SHOT_POPUP: popup,
+      // Nothing begins like this: the picture waits for suggestions for longer than autosave does.
+      TARVIK_SHOT_TYPE: 'zzz',
     },
   });
   expect(await new Promise((resolve) => program.on('exit', resolve))).toBe(0);
   expect(readFileSync(picture).subarray(1, 4).toString()).toBe('PNG');
+}
+
+test('whoever takes a picture of the window finds everything as it was', async () => {
+  const desk = makeDesk();
+  const { place, home, profile, project, recent } = desk;
+  // Each shell says that it has begun, and that it was asked something of git.
+  const heard = join(place, 'heard');
+  const note = (what: string) => `echo ${what} $$ >> '${heard}'`;
+  writeFileSync(
+    join(home, '.profile'),
+    `case $- in *i*) ${note('began')}; git() { ${note('asked')}; command git "$@"; };; esac\n`,
+  );
+  await takePicture(desk, 'history', 'Terminal');
 
   expect(readFileSync(join(profile, 'recent-folders.json'), 'utf8')).toBe(recent);
   expect(project.git('status', '--short')).toBe(' M notes.txt');
@@ -119,4 +132,17 @@ test('whoever takes a picture of the window finds everything as it was', async (
   // The first one came with the folder. In another place it may be somebody's agent.
   expect(asked).toHaveLength(2);
   expect(asked).not.toContain(first);
+});
+
+test.each(['commit-selected', 'suggest'])('a picture of "%s" leaves files and index as they were', async (popup) => {
+  const desk = makeDesk();
+  const { project, profile } = desk;
+  writeFileSync(join(profile, 'settings.json'), JSON.stringify({ 'tarvik.autosave': 'off' }));
+  // Chosen line by line, it could not be made again by choosing files.
+  project.git('add', '--all');
+  project.write('notes.txt', 'three\n');
+  const state = () => [project.git('diff', '--cached'), project.git('diff'), project.read('app.js')];
+  const before = state();
+  await takePicture(desk, popup);
+  expect(state()).toEqual(before);
 });
