@@ -147,11 +147,14 @@ test('an upstream counts only while it is on a remote and there', async () => {
   work.git('switch', '--quiet', '--create', 'fix/local', '--track', 'main');
   work.git('remote', 'set-head', 'origin', 'main');
   expect(await git.gitStatus()).not.toHaveProperty('upstream');
-  expect(await git.gitBranches()).toMatchObject([
-    { name: 'fix/local', remote: false, current: true, ahead: 0, behind: 0 },
-    { name: 'main', remote: false, current: false, ahead: 1, behind: 0 },
-    { name: 'origin/main', remote: true, current: false, ahead: 0, behind: 0 },
-  ]);
+  // Counts that take git long come later.
+  await expect
+    .poll(() => git.gitBranches())
+    .toMatchObject([
+      { name: 'fix/local', remote: false, current: true, ahead: 0, behind: 0 },
+      { name: 'main', remote: false, current: false, ahead: 1, behind: 0 },
+      { name: 'origin/main', remote: true, current: false, ahead: 0, behind: 0 },
+    ]);
 });
 
 test('a repository made, removed or broken in a terminal is noticed', async () => {

@@ -232,11 +232,11 @@ test('listing again starts no git until something has changed', async () => {
       return counted() - before - 1;
     };
     expect(await started()).toBeGreaterThan(0);
-    await expect.poll(started, { interval: 500, timeout: 10_000 }).toBe(0);
+    await expect.poll(started, { interval: 500 }).toBe(0);
     expect(await list()).toEqual([[expect.objectContaining({ main: true }), expect.objectContaining({ path })], []]);
 
     // An agent edits there, without a word to git.
-    const changed = () => expect.poll(async () => (await list())[0]![1]!.summary?.changed, { timeout: 3_000 });
+    const changed = () => expect.poll(async () => (await list())[0]![1]!.summary?.changed);
     new Scratch(path).write('deep/er/b', 'b');
     await changed().toBe(1);
     new Scratch(path).commit('elsewhere');

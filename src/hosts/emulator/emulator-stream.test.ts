@@ -35,7 +35,7 @@ test('an emulator is seen, touched and turned, and whoever has its place next he
     );
   const stream = newStream();
   const started = async () => {
-    await expect.poll(() => findEndpoint('emulator-5554', places), { timeout: 30_000 }).not.toBeNull();
+    await expect.poll(() => findEndpoint('emulator-5554', places)).not.toBeNull();
     return (await findEndpoint('emulator-5554', places))!;
   };
   onTestFinished(() => {
@@ -51,7 +51,7 @@ test('an emulator is seen, touched and turned, and whoever has its place next he
   const connected = stream.connect(Promise.resolve(new EmulatorClient(first)));
   stream.receive({ kind: 'text', text: 'at once' });
   await connected;
-  await expect.poll(() => heard.length, { timeout: 30_000 }).toBe(1);
+  await expect.poll(() => heard.length).toBe(1);
   const frame = heard[0]!;
   expect(frame).toMatchObject({ width: 499, height: 1110 });
   expect(frame.pixels).toHaveLength(499 * 1110 * 3);
@@ -61,7 +61,7 @@ test('an emulator is seen, touched and turned, and whoever has its place next he
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(heard).toHaveLength(1);
   stream.receive({ kind: 'drawn' });
-  await expect.poll(() => heard.length, { timeout: 20_000 }).toBe(2);
+  await expect.poll(() => heard.length).toBe(2);
 
   stream.receive({ kind: 'size', width: 100.4, height: 200 });
   stream.receive({ kind: 'touch', x: 0.25, y: 0.1, phase: 'down' });
@@ -71,7 +71,7 @@ test('an emulator is seen, touched and turned, and whoever has its place next he
   stream.receive({ kind: 'text', text: 'é' });
   stream.receive({ kind: 'rotate', turn: -1 });
   const said = (what: string) => controlled().flatMap((each) => (what in each ? [each[what]] : []));
-  await expect.poll(() => said('turned'), { timeout: 20_000 }).toEqual([-90]);
+  await expect.poll(() => said('turned')).toEqual([-90]);
   const touches = said('touch');
   expect([touches[0], touches.at(-2), touches.at(-1)]).toEqual([
     [[270, 240, 1, 1024]],
@@ -83,11 +83,11 @@ test('an emulator is seen, touched and turned, and whoever has its place next he
     { eventType: 2, key: 'GoBack', text: '' },
     { eventType: 2, key: '', text: 'é' },
   ]);
-  await expect.poll(() => said('asked').at(-1), { timeout: 20_000 }).toEqual({ format: 2, width: 100, height: 200 });
+  await expect.poll(() => said('asked').at(-1)).toEqual({ format: 2, width: 100, height: 200 });
 
   const before = controlled().length;
   rmSync(device);
-  await expect.poll(() => lost, { timeout: 20_000 }).toBe(2);
+  await expect.poll(() => lost).toBe(2);
   startEmulator();
   const next = await started();
   expect([next.grpcPort, await endpointOf(first.pid, places)]).toEqual([first.grpcPort, null]);
@@ -95,14 +95,14 @@ test('an emulator is seen, touched and turned, and whoever has its place next he
   const after = newStream();
   await after.connect(Promise.resolve(new EmulatorClient(next)));
   after.receive({ kind: 'text', text: 'for the next' });
-  await expect.poll(() => said('key').at(-1)?.text, { timeout: 20_000 }).toBe('for the next');
+  await expect.poll(() => said('key').at(-1)?.text).toBe('for the next');
   expect(
     controlled()
       .slice(before)
       .filter(({ key }) => key),
   ).toHaveLength(1);
   after.stop();
-}, 120_000);
+});
 
 test('what is asked for fits the view, and a touch the display however it is turned', () => {
   const display = { width: 1080, height: 2400 };

@@ -264,7 +264,7 @@ test('shells that are ended take along what runs in them alone, also what ignore
   expect(written()).toBe(before);
   expect(process.kill(server(), 'SIGKILL')).toBe(true);
   await expect.poll(() => exits).toHaveLength(1);
-}, 10_000);
+});
 
 test.runIf(process.platform === 'linux')(
   'an agent does not outlive a shell that nobody serves any more',

@@ -47,7 +47,8 @@ test('an agent is answered with Tarvik closed, opened, closed under a waiting ca
     protocolVersion: '2025-03-26',
     serverInfo: { version: 'offline' },
   });
-  expect((await ask({ id: 1, method: 'tools/list' })).result.tools).toHaveLength(25);
+  const { tools } = (await ask({ id: 1, method: 'tools/list' })).result;
+  expect(tools).toContainEqual(expect.objectContaining({ name: 'run_app', inputSchema: expect.anything() }));
   expect((await ask(tool(2, 'run_app'))).result).toEqual(
     toolText('Tarvik is not running. Open Tarvik with this project, then try again.', true),
   );

@@ -172,4 +172,4 @@ test('what goes wrong is one sentence, and what hangs does not hold up the rest'
   expect(late).toMatchObject({ models: [{}, {}, {}, {}, {}], servers: [{ status: 'disabled' }, {}] });
   expect(late.at).toBeLessThanOrEqual(began);
   expect(models).toEqual([]);
-}, 40_000);
+});

@@ -236,7 +236,7 @@ test('scripts that hold a request one right after the other all let it go', asyn
     Array.from({ length: 20 }, () => service.send({ method: 'GET', url: origin, headers: [], body: null })),
   );
   const states = () => new Set(sent.map((one) => one.ok && service.flows.get(one.id)?.state));
-  await expect.poll(states, { timeout: 5_000 }).toEqual(new Set(['done']));
+  await expect.poll(states).toEqual(new Set(['done']));
   await service.dispose();
 });
 

@@ -20,9 +20,7 @@ function phone(options: ConstructorParameters<typeof AndroidMirrors>[1] = {}) {
     const heard: Told[] = [];
     const id = mirrors.start('android:R5', 'Fold', owner, () => (event) => heard.push(event));
     const hears = (kind: Told['kind'], times = 1) =>
-      expect
-        .poll(() => heard.filter((event) => event.kind === kind).length, { timeout: 30_000 })
-        .toBeGreaterThanOrEqual(times);
+      expect.poll(() => heard.filter((event) => event.kind === kind).length).toBeGreaterThanOrEqual(times);
     return { id, heard, hears };
   };
   return { tools, mirrors, watch };
@@ -41,7 +39,7 @@ test('a still screen is told whole, and goes on through the limit, a pulled cabl
   tools.disconnect('R5');
   await first.hears('waiting');
   tools.connect('R5');
-  await expect.poll(() => first.heard.at(-1)?.kind, { timeout: 10_000 }).toBe('video');
+  await expect.poll(() => first.heard.at(-1)?.kind).toBe('video');
   expect(first.heard.filter(({ kind }) => kind === 'waiting')).toHaveLength(1);
 
   mirrors.releaseOwnedBy(1);
@@ -70,13 +68,13 @@ test('a device that hangs is left, and found again with its screen and its keys'
   const { id, heard, hears } = watch();
   await hears('video');
   mirrors.input(id, { kind: 'key', key: 'home' });
-  await expect.poll(() => tools.typed().length, { timeout: 10_000 }).toBe(1);
+  await expect.poll(() => tools.typed().length).toBe(1);
   tools.hang('adb');
   await hears('waiting');
   tools.mend('adb');
-  await expect.poll(() => heard.at(-1)?.kind, { timeout: 20_000 }).toBe('video');
+  await expect.poll(() => heard.at(-1)?.kind).toBe('video');
   mirrors.input(id, { kind: 'key', key: 'back' });
-  await expect.poll(() => tools.typed().at(-1), { timeout: 10_000 }).toBe('R5 <keyevent> <4>');
+  await expect.poll(() => tools.typed().at(-1)).toBe('R5 <keyevent> <4>');
 });
 
 test('a device without an encoder shows stills, also one that speaks before each', async () => {
@@ -112,7 +110,7 @@ test('a display that its encoder cannot take is shown smaller, and touched where
   // One of them begins on a bar.
   mirrors.input(id, { kind: 'swipe', from: [0, 10], to: [180, 500], milliseconds: 100 });
   const typed = ['R5 <tap> <270> <1000>', 'R5 <swipe> <0> <0> <540> <1300> <100>'];
-  await expect.poll(() => tools.typed(), { timeout: 10_000 }).toEqual(typed);
+  await expect.poll(() => tools.typed()).toEqual(typed);
 });
 
 test('what is typed and touched reaches the screen as it was meant', async () => {
@@ -133,7 +131,7 @@ test('what is typed and touched reaches the screen as it was meant', async () =>
     'R5 <swipe> <1> <2> <3> <4> <5000>',
     'R5 <keyevent> <4>',
   ];
-  await expect.poll(() => tools.typed(), { timeout: 10_000 }).toEqual(typed);
+  await expect.poll(() => tools.typed()).toEqual(typed);
 
   // A slow phone is not left behind by somebody who types quickly.
   tools.write('slow', '');

@@ -24,7 +24,7 @@ test('videos are fetched whole, each under a name of its own, and stay where the
   /** On a busy machine it begins later than it is believed to. */
   const begin = async (...serials: string[]) => {
     const started = await Promise.all(serials.map((serial) => recordings.start(serial, target(serial))));
-    await expect.poll(() => serials.map((serial) => onDevice(serial).length), { timeout: 20_000 }).not.toContain(0);
+    await expect.poll(() => serials.map((serial) => onDevice(serial).length)).not.toContain(0);
     return started.map(({ ok }) => ok);
   };
 
@@ -52,11 +52,11 @@ test('videos are fetched whole, each under a name of its own, and stay where the
   // One ends by its limit, the other with its cable.
   tools.write('record-limit', '1');
   await recordings.start('D', target('D'));
-  await expect.poll(() => ended, { timeout: 20_000 }).toEqual([{ deviceId: 'D', ok: true, path: expect.any(String) }]);
+  await expect.poll(() => ended).toEqual([{ deviceId: 'D', ok: true, path: expect.any(String) }]);
   tools.write('record-limit', '180');
   await begin('E');
   tools.disconnect('E');
-  await expect.poll(() => ended.length, { timeout: 20_000 }).toBe(2);
+  await expect.poll(() => ended.length).toBe(2);
   expect(ended[1]).toMatchObject({ deviceId: 'E', ok: false });
   expect(onDevice('E')).toHaveLength(1);
   expect(readdirSync(folder)).toHaveLength(5);
@@ -64,17 +64,15 @@ test('videos are fetched whole, each under a name of its own, and stay where the
   // One whose device was away for a moment, as all are when adb begins anew, and one that finds no folder.
   await begin('F');
   tools.disconnect('F');
-  await expect
-    .poll(() => tools.calls().some((call) => call.startsWith('adb -s F pull')), { timeout: 20_000 })
-    .toBe(true);
+  await expect.poll(() => tools.calls().some((call) => call.startsWith('adb -s F pull'))).toBe(true);
   target('F');
-  await expect.poll(() => ended[2], { timeout: 20_000 }).toMatchObject({ deviceId: 'F', ok: true });
+  await expect.poll(() => ended[2]).toMatchObject({ deviceId: 'F', ok: true });
   // A video has its name only when it is whole: Tarvik may be quit before.
   await begin('H');
   tools.write('stuck-pull', '');
   const stuck = recordings.stop('H');
   const pull = () => readFileSync(join(tools.folder, 'stuck-pull'), 'utf8');
-  await expect.poll(pull, { timeout: 20_000 }).not.toBe('');
+  await expect.poll(pull).not.toBe('');
   expect(readdirSync(folder).filter((name) => name.endsWith('.mp4'))).toHaveLength(6);
   const halted = Number(pull());
   rmSync(join(tools.folder, 'stuck-pull'));
@@ -92,7 +90,7 @@ test('videos are fetched whole, each under a name of its own, and stay where the
       /^Desktop could not be written to: that name is taken. What there is of it stays on the device: \/sdcard\//,
     ),
   });
-}, 90_000);
+});
 
 test('a screenshot that finds no room on the disk is on the clipboard, and says so', async () => {
   const tools = new FakeTools();

@@ -27,10 +27,10 @@ test('one program streams a simulator to all who watch, rests with them and come
   };
 
   const first = watch();
-  await expect.poll(first.kinds, { timeout: 20_000 }).toBe('reset video');
+  await expect.poll(first.kinds).toBe('reset video');
   const second = watch();
   expect(second.kinds()).toBe('reset');
-  await expect.poll(second.kinds, { timeout: 20_000 }).toBe('reset video');
+  await expect.poll(second.kinds).toBe('reset video');
   mirrors.touch(second.id, 0.5, 0.25, 'down');
   mirrors.key(second.id, 'back');
   mirrors.key(second.id, 'wake');
@@ -38,7 +38,7 @@ test('one program streams a simulator to all who watch, rests with them and come
   mirrors.text(second.id, '');
   mirrors.releaseOwnedBy(1);
   const third = watch();
-  await expect.poll(third.kinds, { timeout: 20_000 }).toContain('video');
+  await expect.poll(third.kinds).toContain('video');
   expect(told()).toEqual([
     'started U1 /Xcode',
     '{"t":"resume"}',
@@ -50,10 +50,10 @@ test('one program streams a simulator to all who watch, rests with them and come
   ]);
 
   mirrors.text(third.id, 'crash');
-  await expect.poll(third.kinds, { timeout: 20_000 }).toMatch(/waiting reset video$/);
+  await expect.poll(third.kinds).toMatch(/waiting reset video$/);
   // Whoever leaves before it has begun anew leaves nothing behind that streams.
   mirrors.text(third.id, 'crash');
-  await expect.poll(third.kinds, { timeout: 20_000 }).toMatch(/waiting$/);
+  await expect.poll(third.kinds).toMatch(/waiting$/);
   mirrors.stop(third.id);
   const began = () => told().filter((line) => line.startsWith('started')).length;
   const before = began();
@@ -62,7 +62,7 @@ test('one program streams a simulator to all who watch, rests with them and come
 
   writeFileSync(`${notes}.fails`, 'Xcode has moved.\n');
   const fourth = watch({ ...target, udid: 'U2' });
-  await expect.poll(() => fourth.heard, { timeout: 20_000 }).toEqual([{ kind: 'ended', error: 'Xcode has moved.' }]);
+  await expect.poll(() => fourth.heard).toEqual([{ kind: 'ended', error: 'Xcode has moved.' }]);
 });
 
 test('messages arrive whole, however they are cut', () => {

@@ -140,7 +140,7 @@ test('removing ends what still writes there, and says then what would be lost', 
   expect(await worktrees.remove(git, path, true)).toEqual({ ok: true });
   // Not even an empty folder is left for the next one of this name.
   expect(existsSync(path)).toBe(false);
-}, 15_000);
+});
 
 test('settings of an older version are taken over, and nothing unreadable is written over', async () => {
   const lanes = `${project.root}-lanes`;

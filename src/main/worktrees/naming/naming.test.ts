@@ -64,10 +64,10 @@ test.each([
 });
 
 test('an agent that never answers is ended, as is one that nobody waits for any more', async () => {
-  install('claude', 'trap "" TERM; exec sleep 60');
+  install('claude', 'trap "" TERM; exec sleep 600');
   const short = namer(500);
   expect(await suggest(short)).toEqual({ ok: false, error: 'Naming took too long.' });
-  await expect.poll(runs, { timeout: 5000 }).toBe(false);
+  await expect.poll(runs).toBe(false);
 
   const long = namer();
   const [first, second] = [suggest(long), suggest(long)];
@@ -75,7 +75,7 @@ test('an agent that never answers is ended, as is one that nobody waits for any 
   await expect.poll(runs).toBe(true);
   long.cancel();
   expect(await second).toEqual({ ok: false, error: 'Stopped.' });
-  await expect.poll(runs, { timeout: 5000 }).toBe(false);
+  await expect.poll(runs).toBe(false);
 });
 
 test('the agent wanted is asked when it is installed, else another one', async () => {
