@@ -175,7 +175,7 @@ test('a review is written by keyboard, outlives a reload and a push, and goes ou
   await page.reload();
   // With a panel open on a small screen there is no room for the files and the lines.
   await page.setViewportSize({ width: 800, height: 300 });
-  await page.getByRole('navigation', { name: 'What changed' }).getByText('Berths.kt').click();
+  await page.getByRole('button', { name: PATH, exact: true }).click();
   await expect.poll(async () => (await lines.boundingBox())!.y).toBeLessThan(200);
   await page.setViewportSize({ width: 1280, height: 820 });
   expect(await field('Comment on line 2').inputValue()).toBe('Half a thought');
