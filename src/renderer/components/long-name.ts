@@ -6,5 +6,5 @@ const END = 8;
 export function keptEnd(name: string): string {
   const remark = / \([^()]*\)$/.exec(name)?.[0] ?? '';
   const letters = [...name];
-  return letters.length > SHORT ? letters.slice(-END - remark.length).join('') : '';
+  return letters.length - remark.length > SHORT ? letters.slice(-END - remark.length).join('') : '';
 }
