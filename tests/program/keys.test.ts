@@ -40,7 +40,7 @@ afterAll(() => program.end());
 beforeEach(() => page.keyboard.press('Escape'));
 
 const dialog = () => page.getByRole('dialog');
-const frontTab = () => page.locator('.tab.active .name').innerText();
+const frontTab = () => page.locator('.tab.active .name').textContent();
 
 async function openPlum() {
   await page.keyboard.press('Control+Shift+N');
