@@ -38,7 +38,7 @@ export type GitChange = {
   staged: boolean;
   originalPath?: string; // renames and copies
   conflictKind?: string; // "both modified"
-  /** A repository within this one that stands where it should: only its own files have changed. */
+  /** A repository within this one: git writes over nothing there, whatever it does to this one. */
   isInside?: true;
 };
 /** A version of a file to be read; `whole` when it is no text, and the words only tell it from another one. */

@@ -332,6 +332,29 @@ test('a hard reset keeps what was written in the instant in which git wrote its 
   expect(scratch.read('a')).toBe('mine');
 });
 
+test('where submodules follow a reset, it throws away nothing in them that no commit holds', async () => {
+  const [scratch, library] = [scratchRepository(), scratchRepository()];
+  const old = library.commit('old', { a: 'old', b: 'old' });
+  scratch.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.root, 'sub');
+  const sub = new Scratch(join(scratch.root, 'sub'));
+  const before = scratch.commit('with a library');
+  const newer = sub.commit('newer', { a: 'newer' });
+  const after = scratch.commit('a newer library');
+  scratch.git('config', 'submodule.recurse', 'true');
+  git = await core.gitOpen(scratch.root);
+  const stands = () => sub.git('rev-parse', 'HEAD');
+
+  await git.gitReset('hard', before);
+  expect(stands()).toBe(old);
+  await git.gitReset('keep', after);
+  expect(stands()).toBe(newer);
+  sub.write('b', 'mine');
+  expect(await git.gitReset('hard', before)).toMatchObject({ ok: true });
+  expect([stands(), sub.read('b')]).toEqual([newer, 'mine']);
+  expect(await git.gitReset('keep', after)).toMatchObject({ ok: true });
+  expect(sub.read('b')).toBe('mine');
+});
+
 test('neither a hard reset nor a stash deletes a repository that has taken the place of a file', async () => {
   const scratch = scratchRepository();
   scratch.commit('base', { name: 'a' });

@@ -42,20 +42,6 @@ test('every kind of change is listed where it belongs, under its plain name', as
   expect(status).not.toHaveProperty('operation');
 });
 
-test('a submodule that stands where it should, and holds changes of its own, is told apart', async () => {
-  const [scratch, library] = [scratchRepository(), scratchRepository()];
-  library.commit('first', { 'a.txt': 'one' });
-  scratch.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.root, 'sub');
-  scratch.commit('with a library');
-  const sub = new Scratch(join(scratch.root, 'sub'));
-  git = await core.gitOpen(scratch.root);
-  const inside = async () => (await git.gitStatus())!.unstaged.map(({ path, isInside }) => [path, isInside]);
-  sub.write('new.txt', 'x');
-  expect(await inside()).toEqual([['sub', true]]);
-  sub.commit('second');
-  expect(await inside()).toEqual([['sub', undefined]]);
-});
-
 test('a stopped rebase says so, with its conflicts', async () => {
   const scratch = scratchRepository();
   scratch.commit('base', { 'a.txt': 'base', 'b.txt': 'base' });

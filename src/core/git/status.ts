@@ -113,7 +113,7 @@ function parseStatus(root: string, parts: string[], upstream: string, index: Kno
           if (letter === '.') continue;
           const entry = change(path, CHANGES[letter] ?? 'unknown', staged);
           if (letter === 'R' || letter === 'C') entry.originalPath = originalPath;
-          if (letter === 'M' && !staged && part.split(' ', 3)[2]!.startsWith('S.')) entry.isInside = true;
+          if (letter === 'M' && !staged && part.split(' ', 3)[2]!.startsWith('S')) entry.isInside = true;
           (staged ? status.staged : status.unstaged).push(entry);
         }
         const [, , , , mode, , , blob] = part.split(' ', 8);

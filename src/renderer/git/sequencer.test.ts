@@ -462,6 +462,22 @@ test('a squash folds only what its message was made of', async () => {
   expect(scratch.git('log', '--format=%s').split('\n')).toEqual(['all of it', 'one', 'base']);
 });
 
+test('a submodule, which git leaves where it stands, is nothing to ask about and shuts no way back', async () => {
+  const [scratch, library] = [makeScratch(), makeScratch()];
+  scratch.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.root, 'sub');
+  scratch.commit('With a library');
+  library.git('-C', `${scratch.root}/sub`, 'checkout', '--quiet', 'HEAD~1');
+  scratch.commit('An older library');
+  const before = scratch.git('rev-parse', 'HEAD');
+  scratch.write('sub/a', 'mine');
+  const asked: string[][] = [];
+  const app = await open(scratch, { confirmReset: async (names: string[]) => asked.push(names) > 0 });
+  for (const ref of ['HEAD~1', 'HEAD']) expect(await app.sequencer.reset('hard', ref)).toBe(true);
+  expect(asked.flat()).toEqual([]);
+  expect(await app.history.undoLast()).toEqual({ ok: true, label: 'Reset (hard)' });
+  expect([scratch.git('rev-parse', 'HEAD'), scratch.read('sub/a')]).toEqual([before, 'mine']);
+});
+
 test('the way back is shut once somebody has written or committed since', async () => {
   const scratch = makeScratch();
   const app = await open(scratch);
