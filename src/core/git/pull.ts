@@ -7,6 +7,7 @@ import { runMerge } from './merge.ts';
 import { needPrograms } from './repository-programs.ts';
 import { replay } from './replay.ts';
 import type { Repository } from './repository.ts';
+import { moveSubmodules, submodulesFollow } from './submodules.ts';
 
 type Told = Outcome<{ output: string }>;
 
@@ -33,7 +34,11 @@ export async function pull(repository: Repository, env?: Record<string, string>,
     await needPrograms(repository);
     if ((await currentBranch(repository)) !== branch)
       return { ok: false, error: `${branch} was left while its commits were fetched. Nothing was merged.` };
-    return integrate(repository, branch);
+    const follow = await submodulesFollow(repository);
+    const outcome = await integrate(repository, branch);
+    if (!outcome.ok || !follow) return outcome;
+    // Left behind, they would pass for changes, and the next commit would take back what came in.
+    return { ok: true, output: `${outcome.output}\n${await moveSubmodules(repository)}`.trim() };
   });
 }
 

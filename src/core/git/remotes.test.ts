@@ -6,7 +6,7 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { STOPPED } from '../../shared/git.ts';
 import { configVariables } from '../../shared/git-config.ts';
 import { core, type GitCheckout } from '../core.ts';
-import { refused, Scratch, scratchFolder } from './scratch-repository.ts';
+import { refused, Scratch, scratchFolder, scratchRepository } from './scratch-repository.ts';
 
 let git: GitCheckout;
 let remote: Scratch;
@@ -53,6 +53,35 @@ test('a branch travels: first push, fetch, pull, and nothing new', async () => {
   expect(await git.gitPull()).toMatchObject({ ok: true });
   expect(await git.gitRevParse('HEAD')).toBe(theirs);
   expect(await git.gitPull()).toEqual({ ok: true, output: expect.stringMatching(/already up to date/i) });
+});
+
+test('a pull takes submodules along for whoever has set that, and leaves one that was changed', async () => {
+  const library = scratchRepository();
+  library.commit('old', { a: 'old' });
+  elsewhere.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.root, 'sub');
+  pushedElsewhere('with a library');
+  const sub = new Scratch(join(work.root, 'sub'));
+  const stands = () => sub.git('log', '-1', '--format=%s');
+  const bump = (subject: string) => {
+    library.commit(subject, { a: subject });
+    elsewhere.git('-C', 'sub', 'pull', '--quiet');
+    pushedElsewhere(subject);
+  };
+  work.git('pull', '--quiet');
+  work.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'update', '--init');
+
+  bump('newer');
+  expect(await git.gitPull()).toMatchObject({ ok: true });
+  expect(stands()).toBe('old');
+  work.git('submodule', '--quiet', 'update');
+  work.git('config', 'submodule.recurse', 'true');
+  bump('newest');
+  expect(await git.gitPull()).toMatchObject({ ok: true });
+  expect([stands(), work.git('status', '--porcelain')]).toEqual(['newest', '']);
+  sub.write('own', 'mine');
+  bump('last');
+  expect(await git.gitPull()).toMatchObject({ ok: true });
+  expect(stands()).toBe('newest');
 });
 
 test('a fetch goes on where a new branch takes the name of one that is gone', async () => {

@@ -9,6 +9,7 @@ import { copyIndex } from './index-lock.ts';
 import type { Repository } from './repository.ts';
 import { revParse } from './revisions.ts';
 import { GitError, saidByGit } from './run-git.ts';
+import { submodulesFollow } from './submodules.ts';
 
 const HAS_MOVED: Outcome = { ok: false, error: 'Somebody has committed meanwhile. Nothing was changed.' };
 const MODES: readonly unknown[] = ['soft', 'mixed', 'keep', 'hard'] satisfies ResetMode[];
@@ -29,31 +30,20 @@ export async function reset(
   // git would take a file that was only touched for a changed one.
   if (mode === 'keep') await repository.change(['update-index', '-q', '--refresh']);
   const discarded = mode === 'hard' ? await uncommitted(repository, refArgument(ref)) : undefined;
-  const leave = mode === 'hard' || mode === 'keep' ? await submodulesLeft(repository) : [];
+  const own = (await submodulesFollow(repository)) ? [] : ['--no-recurse-submodules'];
   if (from !== undefined && (await revParse(repository, 'HEAD')) !== from) return HAS_MOVED;
   await needBranch(repository, shown);
-  const outcome = await repository.change(['reset', `--${mode}`, ...leave, refArgument(ref), '--']);
+  const outcome = await repository.change(['reset', `--${mode}`, ...own, refArgument(ref), '--']);
   // What a hard one has thrown away would be in the way back.
   if (outcome.ok && from !== undefined && mode !== 'hard') {
     const left = await leftBy(repository, ref);
     // Committed in the instant before git began: nobody else could have stopped it.
     if (left !== null && left !== from) {
-      const back = await repository.change(['reset', `--${mode}`, ...leave, left, '--']);
+      const back = await repository.change(['reset', `--${mode}`, ...own, left, '--']);
       return back.ok ? HAS_MOVED : back;
     }
   }
   return outcome.ok && discarded !== undefined ? { ok: true, discarded } : outcome;
-}
-
-/**
- * Somebody may have set that submodules follow a reset. A hard one would then throw away what they hold that is not
- * committed, and nobody could bring that back; where there is any, they stay where they are.
- */
-async function submodulesLeft(repository: Repository): Promise<string[]> {
-  const follow = await repository.read(['config', '--type=bool', '--get', 'submodule.recurse'], { none: /^/ });
-  if (follow.trim() !== 'true') return [];
-  const entries = await repository.readList(['status', '--porcelain=v2', '--ignore-submodules=none', '-z']);
-  return entries.some((entry) => /^[12u] .. S(?!\.\.\.)/.test(entry)) ? ['--no-recurse-submodules'] : [];
 }
 
 /** Where the branch stood when it was reset to `ref`; null where git keeps no record of that. */
