@@ -6,6 +6,7 @@ import { join } from 'node:path';
 
 /** Whatever is older (ms) was left by a program that has been killed. */
 const LEFT_BEHIND = 30 * 24 * 60 * 60 * 1_000;
+const ROOM = Buffer.alloc(2 ** 16);
 
 let place = tmpdir();
 
@@ -41,12 +42,31 @@ export async function inPrivateFolder<T>(job: (folder: string) => Promise<T>): P
   }
 }
 
-/** An open file, to be read from its start. The system removes it with the last process that has it open. */
-export function fileWithoutName(content: string | Uint8Array): number {
-  mkdirSync(place, { recursive: true, mode: 0o700 });
-  const path = join(place, randomUUID());
+/**
+ * An open file, to be read from its start. The system removes it with the last process that has it open.
+ * @param spare a folder for it when there is no room in ours
+ */
+export function fileWithoutName(content: string | Uint8Array, spare?: string): number {
   try {
-    writeFileSync(path, content, { flag: 'wx', mode: 0o600 });
+    mkdirSync(place, { recursive: true, mode: 0o700 });
+    return fileIn(place, content);
+  } catch (error) {
+    if (spare === undefined) throw error;
+    try {
+      return fileIn(spare, content);
+    } catch {
+      throw error;
+    }
+  }
+}
+
+function fileIn(folder: string, content: string | Uint8Array): number {
+  // Whoever watches the folder leaves out what is named as a lock.
+  const path = join(folder, `${randomUUID()}.lock`);
+  try {
+    // A program that cannot print there what it has done ends as if it had failed: only where that fits is it begun.
+    writeFileSync(path, ROOM, { flag: 'wx', mode: 0o600 });
+    writeFileSync(path, content);
     return openSync(path, 'r+');
   } finally {
     rmSync(path, { force: true });

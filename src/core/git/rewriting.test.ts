@@ -1,6 +1,6 @@
 import { chmodSync, cpSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeAll, describe, expect, test } from 'vitest';
+import { beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import type { GitOperation } from '../../shared/git.ts';
 import type { Outcome } from '../../shared/outcome.ts';
 import { core, type GitCheckout } from '../core.ts';
@@ -500,4 +500,20 @@ test('the list of steps lies where nobody else writes, for git runs what is adde
   expect(await opened.gitRebaseInteractive('main~1', plan)).toMatchObject({ ok: true });
   expect(scratch.read('.git/list').startsWith(`${privately}/`)).toBe(true);
   expect(readdirSync(privately)).toEqual([]);
+});
+
+test('a full disk of our own keeps nothing from being changed on that of the repository', async () => {
+  const scratch = scratchRepository();
+  const base = scratch.commit('base', { a: 'base' });
+  scratch.commit('main', { a: 'main' });
+  scratch.write('a', 'mine');
+  git = await core.gitOpen(scratch.root);
+  const places = scratchFolder();
+  writeFileSync(join(places, 'full'), '');
+  core.keepPrivatelyIn(join(places, 'full/private'));
+  onTestFinished(() => core.keepPrivatelyIn(places));
+  expect(await git.gitStage(['a'])).toMatchObject({ ok: true });
+  const { discarded } = await git.gitReset('hard', base);
+  expect(await git.gitStashApply(discarded!)).toEqual(refused(/CONFLICT/));
+  expect(readdirSync(join(scratch.root, '.git')).filter((name) => name.endsWith('.lock'))).toEqual([]);
 });

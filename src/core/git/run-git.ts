@@ -20,6 +20,7 @@ import { fileWithoutName } from '../files/private-folder.ts';
 import { GRACE_MS, RESTORE_MS } from '../tasks/guard.ts';
 import { groupEnd, signalGroup } from '../tasks/process-group.ts';
 import { absolutePath } from '../tasks/search-path.ts';
+import { gitFolderOf } from './checkout-folder.ts';
 
 /** git said no, or could not be asked. The message is git's own text where there is one. */
 export class GitError extends Error {}
@@ -146,10 +147,12 @@ class ChangeFiles {
   readonly input: number;
   readonly #printed: [number, number];
 
-  constructor(input: string | Uint8Array = '') {
+  constructor({ cwd, input = '' }: GitRun) {
+    // Where the repository's own disk is full as well, git could not change anything.
+    const spare = gitFolderOf(cwd);
     try {
-      this.input = fileWithoutName(input);
-      this.#printed = [fileWithoutName(''), fileWithoutName('')];
+      this.input = fileWithoutName(input, spare);
+      this.#printed = [fileWithoutName('', spare), fileWithoutName('', spare)];
     } catch (error) {
       throw new GitError(`git could not be started: ${(error as Error).message}`);
     }
@@ -186,7 +189,7 @@ export function talkToGit(args: string[], cwd: string): ChildProcessWithoutNullS
 /** Answers whatever the exit code; fails only when git could not do its run at all. */
 export function runGit(args: string[], run: GitRun): Promise<GitResult> {
   return new Promise((resolve, reject) => {
-    const files = run.kind === 'change' ? new ChangeFiles(run.input) : null;
+    const files = run.kind === 'change' ? new ChangeFiles(run) : null;
     const child = start(args, run, files?.stdio);
     const printed: [Buffer[], Buffer[]] = [[], []];
     let late = false;
