@@ -9,6 +9,7 @@ test.each([
   ["Preparing worktree (new branch 'a')\nfatal: bad", 'Create worktree', 'Could not create worktree: bad'],
   ['hint: only this', 'Commit', 'Could not commit: hint: only this'],
   ['formatting...\nno ticket number\n', 'Continue', 'Could not continue: no ticket number'],
+  ['formatting...\n[error] a.js: bad\n[error] > 1 | (\nb.js 7ms (unchanged)', 'Commit', 'Could not commit: a.js: bad'],
   [long, 'Force pushing', `Could not force push: ${long.slice(0, 117)}...`],
   [
     ' ! [rejected]\nerror: Updates were rejected',

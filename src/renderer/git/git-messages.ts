@@ -87,9 +87,11 @@ export function shortGitError(error: string | undefined, running: string): strin
   if (harm) return `Could not ${running.toLowerCase()}: ${harm}`;
   const lines = text.split('\n').map((line) => line.trim());
   const said = lines.filter((line) => line && !PREAMBLE.some((one) => one.test(line)));
-  // The hooks of a commit print what they do before one of them refuses. What goes on ends in a commit, too.
-  const reason = (['Commit', 'Continue'].includes(running) ? said.at(-1) : said[0]) ?? text;
-  const point = reason.replace(/^((fatal|error|warning|remote):\s*)+/i, '');
+  // The hooks of a commit print what they do before one of them refuses, and perhaps what went well after that. What goes
+  // on ends in a commit, too.
+  const refused = () => said.find((line) => /^(error\b|\[error\])/i.test(line)) ?? said.at(-1);
+  const reason = (['Commit', 'Continue'].includes(running) ? refused() : said[0]) ?? text;
+  const point = reason.replace(/^(((fatal|error|warning|remote):|\[error\])\s*)+/i, '');
   const line = point.length > LONGEST ? `${point.slice(0, LONGEST - 3)}...` : point;
   return `Could not ${running.replace(/ing$/, '').toLowerCase()}: ${line}`;
 }
