@@ -9,11 +9,11 @@ import type { Docks } from '../docks/docks.svelte.ts';
 import { answered } from '../failure.ts';
 import type { Notice } from '../frame/notice.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
-import type { OperationHistory } from '../state/operation-history.svelte.ts';
+import type { OperationHistory, WayBack } from '../state/operation-history.svelte.ts';
 import { readSession, writeSession } from '../state/storage.ts';
 import { changedFiles, type Checkout, hasNoChanges, hasOwnClash, type Shown } from './checkout.svelte.ts';
 import { wouldHarm } from './git-messages.ts';
-import type { GitActions } from './git-actions.svelte.ts';
+import { closed, type GitActions } from './git-actions.svelte.ts';
 import type { Git } from './git.svelte.ts';
 import type { Remotes } from './remotes.svelte.ts';
 import type { OfferedAction, Reports } from './reports.svelte.ts';
@@ -305,11 +305,13 @@ export class Sequencer {
   #noteStop(checkout: Checkout, open: Open, record = this.gitActions.recorder(open.label, open.detail)) {
     const { git } = checkout;
     const { operation, label, detail, folder, at, begun } = open;
-    const undo = async () => {
+    const undo = async (): Promise<WayBack> => {
       await checkout.refresh();
       if (checkout.operation) return refuse(hasNoChanges(checkout.status) ? 'Finish or abort it first.' : UNCLEAN);
       // What is taken back from now on is what has come of it.
       await checkout.work.idle();
+      const left = await git.leftAt(operation, begun);
+      if (left === null || left === begun.head) return closed(`${label} is over, and has left nothing to take back.`);
       return refuse(`${label} has just ended. Undo again to take it back.`);
     };
     const forgetEntry = this.history.record({ label, detail, folder, at, undo });

@@ -235,6 +235,11 @@ describe('ended in a shell', () => {
     expect(await app.history.undoLast()).toMatchObject({ error: 'Rebase has just ended. Undo again to take it back.' });
     expect(await app.history.undoLast()).toEqual(undone('Rebase'));
     expect(scratch.everything()).toEqual(before);
+
+    expect(await rebase(app)).toBe(false);
+    scratch.git('rebase', '--abort');
+    const error = 'Rebase is over, and has left nothing to take back.';
+    expect(await app.history.undoLast()).toMatchObject({ error });
   });
 
   test('the next one is not aborted, and its next commit not left out, in the place of the one on show', async () => {
