@@ -30,6 +30,14 @@ export async function rollback(
   const moved = await firstOf(held.filter(isSubmodule), (name) => hasMoved(repository, name));
   if (moved !== undefined)
     return { ok: false, error: `${moved} is a repository of its own. Check out the commit you want there.` };
+  const changedInside = await firstOf(held.filter(isSubmodule), (name) =>
+    repository.test(['--literal-pathspecs', 'diff', '--cached', '--quiet', '--', name]),
+  );
+  if (changedInside !== undefined)
+    return {
+      ok: false,
+      error: `${changedInside} is a repository of its own. Roll back what has changed inside it there.`,
+    };
   const clashing = await clashingVersions(repository, names);
   const files = names.filter((name) => (committed.has(name) ? !isSubmodule(name) : clashing.has(name)));
   const before = await keepFiles(repository, files);

@@ -83,6 +83,8 @@ test('a submodule is shown as the commits it stands on', async () => {
   expect(await git.gitRollback([join(scratch.root, 'sub')])).toEqual(refused(/sub is a repository of its own/));
   const moved = scratch.commit('moved');
   expect(await documents.commitFileDiff(moved, 'sub')).toMatchObject(sides);
+  scratch.write('sub/a', 'changed');
+  expect(await git.gitRollback([join(scratch.root, 'sub')])).toEqual(refused(/what has changed inside it there/));
 });
 
 test('a conflict is shown whole, and settled only with text that loses nothing', async () => {
