@@ -65,8 +65,11 @@ export type ReplacedFile = {
 export type KeptRollback = { folder: string; at: number; replaced: ReplacedFile[] };
 /** What was known of a branch that is gone: where it stood, and its settings. */
 export type DeletedBranch = { name: string; tip: string; settings: [key: string, value: string][] };
-/** The commit that was made, and where the branch stood before it; null: nowhere. */
-export type Made = { made: string; before: string | null };
+/**
+ * The commit that was made, and where the branch stood before it; null: nowhere. `elsewhere` is the branch that has it in
+ * the place of the one it was for ('HEAD': none).
+ */
+export type Made = { made: string; before: string | null; elsewhere?: string };
 export type BranchInfo = {
   name: string;
   remote: boolean;

@@ -31,7 +31,7 @@ export interface GitOperations {
   gitMissingPrograms(): Promise<ProgramsOf[]>; // which files should go through, but that nobody has allowed
   gitCommitVariables(): Promise<Outcome<{ env: Record<string, string> }>>; // for whoever runs `git commit` itself
   gitBranches(): Promise<BranchInfo[]>;
-  gitMadeCommit(said: string, amended: boolean): Promise<Made | null>; // by what `git commit` has printed
+  gitMadeCommit(said: string, amended: boolean, branch: string | null): Promise<Made | null>; // by what `git commit` has printed
   gitNeedShown(branch: string | null, staged: string[] | null): Promise<Outcome>; // refused where there is more by now
   gitStanding(): Promise<Standing>; // for whoever moves HEAD next
   gitLeftAt(operation: Moving, begun: Standing): Promise<string | null>; // once it has ended; null: not known

@@ -8,14 +8,30 @@ const TOLD = /^\[[^\]\n]* ([0-9a-f]{4,64})\] /gm;
 /**
  * Which commit `git commit` has made, from what it said. HEAD does not tell: an agent may have committed in the instant
  * after.
+ * @param branch the one that it was for
  */
-export async function madeCommit(repository: Repository, said: string, amended: boolean): Promise<Made | null> {
+export async function madeCommit(
+  repository: Repository,
+  said: string,
+  amended: boolean,
+  branch: string | null,
+): Promise<Made | null> {
   const short = [...said.matchAll(TOLD)].at(-1)?.[1] ?? 'HEAD';
   const made = await revParse(repository, `${short}^{commit}`);
   if (made === null) return null;
-  if (!amended) return { made, before: await revParse(repository, `${made}^`) };
+  const elsewhere = await strayedTo(repository, made, branch);
+  const where = elsewhere === null ? {} : { elsewhere };
+  if (!amended) return { made, before: await revParse(repository, `${made}^`), ...where };
   const past = await repository.read(['rev-list', '--walk-reflogs', '--max-count=100', 'HEAD'], { none: /^/ });
   const stood = past.split('\n');
   const at = stood.indexOf(made);
-  return { made, before: (at >= 0 && stood[at + 1]) || null };
+  return { made, before: (at >= 0 && stood[at + 1]) || null, ...where };
+}
+
+/** While hooks run an agent can make a branch where this one stands, and switch: git then commits to that. */
+async function strayedTo(repository: Repository, made: string, branch: string | null): Promise<string | null> {
+  if (branch === null || branch === 'HEAD') return null;
+  if (await repository.test(['merge-base', '--is-ancestor', made, `refs/heads/${branch}`])) return null;
+  const holders = ['for-each-ref', `--contains=${made}`, '--format=%(refname:lstrip=2)', 'refs/heads/'];
+  return (await repository.read(holders)).split('\n')[0] || 'HEAD';
 }

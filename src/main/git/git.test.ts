@@ -259,7 +259,12 @@ test('a commit goes to the branch that was shown, with no more than was shown', 
   expect(await run('prod', ['moved.ts', 'a.ts'])).toEqual(refused(/^theirs\.ts has been staged meanwhile/));
   expect(scratch.git('rev-parse', 'HEAD')).toBe(head);
   scratch.git('reset', '--quiet', 'theirs.ts');
-  expect(await run('prod', ['moved.ts', 'a.ts'])).toMatchObject({ ok: true });
+  expect(await run('prod', ['moved.ts', 'a.ts'])).not.toHaveProperty('elsewhere');
+  // An agent switches while a hook runs.
+  scratch.write('.git/hooks/pre-commit', '#!/bin/sh\ngit switch --quiet --create theirs\n');
+  chmodSync(join(scratch.root, '.git/hooks/pre-commit'), 0o755);
+  scratch.git('add', 'theirs.ts');
+  expect(await run('prod', ['theirs.ts'])).toMatchObject({ ok: true, elsewhere: 'theirs' });
 });
 
 test('a commit that ends a merge overlooks nothing unasked', async () => {

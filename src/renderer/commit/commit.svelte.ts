@@ -347,7 +347,7 @@ export class Commit {
     }
   }
 
-  /** @returns whether there is a new commit */
+  /** @returns whether there is a new commit on the branch that was shown */
   async #commit(checkout: Checkout, anyway: (why: string) => unknown, accepted?: string): Promise<boolean> {
     const refuse = (why: string) => {
       this.notice.refuse(why);
@@ -379,7 +379,7 @@ export class Commit {
       return false;
     }
 
-    const { made, before } = outcome;
+    const { made, before, elsewhere } = outcome;
     const { lent } = draft;
     const undo = async () => {
       const undone = await git.reset('soft', before!, made);
@@ -392,10 +392,16 @@ export class Commit {
       return undone;
     };
     // Without its commit, git would no longer know that the files come from a merge; the merge has its own way back.
-    if (!endsMerge) record(before === null ? 'it is the first commit' : undo, made, branch);
+    if (!endsMerge) record(before === null ? 'it is the first commit' : undo, made, elsewhere ?? branch);
     // What was typed since is another message.
     if (draft.message === written) draft.message = '';
     draft.amended = null;
+    if (elsewhere !== undefined) {
+      const there = elsewhere === 'HEAD' ? 'no branch' : elsewhere;
+      const text = `Committed to ${there}, and not to ${branch}: somebody has switched meanwhile.`;
+      this.reports.show(text, true, outcome.output, undefined, requests);
+      return false;
+    }
     this.reports.show(amend ? 'Commit amended' : 'Committed', false, outcome.output, undefined, requests);
     return true;
   }

@@ -79,6 +79,15 @@ test('what is pushed is the branch that was committed to, whatever an agent has 
   expect([app.git.here.head, pushed]).toEqual(['prod', ['main']]);
 });
 
+test('a commit that has gone to another branch is told as that, and not pushed', async () => {
+  const done: string[] = [];
+  const app = await open(done);
+  Object.assign(tarvik.git, { commit: async () => ({ ok: true, output: '', made: 'after', elsewhere: 'prod' }) });
+  await app.commit.commit(true);
+  expect(app.reports.current?.text).toBe('Committed to prod, and not to main: somebody has switched meanwhile.');
+  expect([app.commit.draft.message, done]).toEqual(['', []]);
+});
+
 test('what was ticked right before goes along, and nothing is committed without it', async () => {
   const done: string[] = [];
   const app = await open(done);

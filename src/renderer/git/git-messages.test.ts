@@ -54,6 +54,11 @@ test.each([
     'Commit',
     'Nothing is staged any more. Somebody else may have committed it.',
   ],
+  [
+    "linted\nfatal: cannot lock ref 'HEAD': is at ae6dd3 but expected a37144",
+    'Commit',
+    'Somebody has switched or committed in that moment. Try again.',
+  ],
   ['ENOSPC: no space left on device, write', 'Merge', 'The disk is full. Make room, and try again.'],
   [
     '*** Please tell me who you are.\n\nRun\n\n  git config\n\nfatal: no email was given',

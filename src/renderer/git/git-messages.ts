@@ -31,6 +31,7 @@ const KNOWN: Known[] = [
     /you must edit all merge conflicts/i,
     'There are changes that are not staged. Tick those that belong here, and roll back the others.',
   ],
+  [/cannot lock ref 'HEAD': is at \S+ but expected/i, 'Somebody has switched or committed in that moment. Try again.'],
   [/no space left on device|out of diskspace/i, 'The disk is full. Make room, and try again.'],
   [/please tell me who you are/i, 'Git does not know your name and e-mail yet. The details say how to tell it.'],
   [HELD, 'That branch is checked out in another worktree.'],
