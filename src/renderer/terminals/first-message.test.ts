@@ -44,6 +44,18 @@ test.each<[string, Step[], got: string[], left?: string]>([
     ['l', 's', '\r'],
     'move a -> b',
   ],
+  [
+    'is no command with its other half, where the agent has ended',
+    [...type('move a'), PROMPT, ...type(' -> b'), '\r', ...type('ls'), '\r'],
+    ['l', 's', '\r'],
+    'move a -> b',
+  ],
+  [
+    'runs nothing with its Enter, where one has paused in it',
+    [...type('move'), PROMPT, 1_100, ...type('a > b'), '\r', '\r'],
+    [...'a > b', '\r'],
+    'move',
+  ],
   ['is for what asks in no menu', [[' Paste the code:'], '\r', 5_000, ...type('42'), '\r'], ['4', '2', '\r']],
 ])('what is typed while an agent starts %s', async (_, steps, got, left) => {
   let lines = ['$ claude'];
@@ -62,6 +74,7 @@ test.each<[string, Step[], got: string[], left?: string]>([
     onThere() {},
     onLeft: (words) => gone.push(words),
     isEmptied: () => false,
+    onBegun() {},
     onEnterKept() {},
   });
   message.begin();

@@ -31,18 +31,27 @@ type Hooks = {
   onThere(keys: string): void;
   /** The agent has ended instead, or never came. */
   onLeft(words: string): void;
+  /** It has asked all that it begins with, or has ended: nobody starts it once more. */
+  onBegun(): void;
   /** Whether the agent's row has been emptied since. */
   isEmptied(): boolean;
   /** An Enter was kept from what it might have sent or answered, in sight of whoever pressed it. */
   onEnterKept(): void;
 };
 
+const delay = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
 export class FirstMessage {
-  /** `command`: the shell has not been told yet to start the agent; `there`: that has begun, and has the words. */
-  #stage: 'command' | 'agent' | 'there' | 'over' = 'command';
+  /**
+   * `command`: the shell has not been told yet to start the agent; `there`: that has begun, and has the words; `left`: it
+   * has ended in the middle of them.
+   */
+  #stage: 'command' | 'agent' | 'there' | 'left' | 'over' = 'command';
   readonly #words = new Unsent();
   /** The first Enter after the words belongs to them, whenever it comes. */
   #owesEnter = false;
+  /** The last key was one of the words. */
+  #isWriting = false;
   #asked: Asked | null = null;
   #askedAt = 0;
   #unknownSince = Infinity;
@@ -64,9 +73,9 @@ export class FirstMessage {
     this.#addText(typed);
   }
 
-  /** Nothing waits any more: every key is for what runs there. */
+  /** Nothing waits any more: every key is for what runs there, but for an Enter that may still belong to the words. */
   get isOver(): boolean {
-    return this.#stage === 'over';
+    return this.#stage === 'over' || (this.#stage === 'left' && !this.#words.text && !this.#elsewhere);
   }
 
   /** Somebody types for it elsewhere, and may not have finished: until `arrive` it waits for that, too. */
@@ -78,7 +87,8 @@ export class FirstMessage {
     this.#takeOver();
     this.#elsewhere = null;
     // Its agent may have ended by then.
-    if (this.isOver) this.leave();
+    if (this.#stage === 'left') void this.#awaitPause();
+    else if (this.isOver) this.leave();
     else this.heard();
   }
 
@@ -100,9 +110,23 @@ export class FirstMessage {
     this.#see(null);
   }
 
-  /** No agent comes. */
+  /** No agent comes. Whoever is in the middle of a line has not seen that, and means no command with the rest of it. */
   leave(): void {
+    if (this.#stage === 'left') return;
+    if (!this.#isWriting && !this.#elsewhere) return this.#handBack('over');
+    this.#stage = 'left';
+    this.hooks.onBegun();
+    if (!this.#elsewhere) void this.#awaitPause();
+  }
+
+  async #awaitPause(): Promise<void> {
+    for (let rest = this.#untilLooked; this.#isWriting && rest > 0; rest = this.#untilLooked) await delay(rest);
+    if (this.#stage === 'left') this.#handBack(this.#isWriting ? 'left' : 'over');
+  }
+
+  #handBack(stage: 'left' | 'over'): void {
     const words = this.giveUp();
+    this.#stage = stage;
     if (words) this.hooks.onLeft(words);
   }
 
@@ -112,31 +136,54 @@ export class FirstMessage {
     this.#words.text = '';
     this.#stage = 'over';
     if (words) this.hooks.onWaiting('');
+    this.hooks.onBegun();
     return words;
+  }
+
+  /** So long (ms) it takes until whoever pressed the last key has looked at what is there now. */
+  get #untilLooked(): number {
+    return this.#keyAt + LOOKED_MS - performance.now();
   }
 
   /** Answers whether a key is kept from what runs there now. */
   takes(data: string): boolean {
-    if (this.isOver || REPORT.test(data)) return false;
+    if (this.#stage === 'over' || REPORT.test(data)) return false;
     this.#takeOver();
     if (MOUSE.test(data)) return this.#stage === 'command';
     if (this.#stage === 'there' && this.hooks.isEmptied()) {
       this.#stage = 'over';
       return false;
     }
+    if (this.#stage === 'left') return this.#takesRest(data);
     const now = performance.now();
     const isLookedAt = now - Math.max(this.#keyAt, this.#askedAt) >= LOOKED_MS;
     this.#keyAt = now;
+    this.#isWriting = false;
     if (data === ENTER && this.#owesEnter) {
       this.#owesEnter = false;
       if (this.#asked || this.#stage === 'there') this.hooks.onEnterKept();
       if (this.#stage === 'there') this.#stage = 'over';
+      // Whoever types on after a reload begins a line there, too.
+      else this.hooks.onWaiting(`${this.#words.text}\n`);
       return true;
     }
     if (this.#stage === 'there' || SIGNALS.includes(data) || this.#answers(data, isLookedAt)) return false;
     if (data !== ENTER) this.#add(data);
     this.heard();
     return true;
+  }
+
+  /** Behind a pause one sees the shell's prompt, and types there; but the line that one was in still has its Enter. */
+  #takesRest(data: string): boolean {
+    const isWriting = this.#words.text !== '';
+    const isOwed = data === ENTER && this.#owesEnter;
+    if (isOwed && !isWriting) this.hooks.onEnterKept();
+    if (data === ENTER || SIGNALS.includes(data)) {
+      this.#handBack('over');
+      return isOwed;
+    }
+    if (isWriting) this.#add(data);
+    return isWriting;
   }
 
   #answers(data: string, isLookedAt: boolean): boolean {
@@ -161,7 +208,7 @@ export class FirstMessage {
     const words = text.replace(/^\n+|\n+$/g, '');
     if (text.startsWith('\n')) this.#owesEnter = false;
     if (words) this.#add(words);
-    if (text.endsWith('\n')) this.#owesEnter = false;
+    if (text.endsWith('\n')) this.#owesEnter = this.#isWriting = false;
   }
 
   #add(data: string): void {
@@ -169,9 +216,10 @@ export class FirstMessage {
     // Behind an Enter a line of its own begins.
     if (before && !this.#owesEnter && SIGN.test(data)) this.#words.text = `${before}\n`;
     this.#words.typed(data);
+    this.#keyAt = performance.now();
     const words = this.#words.text;
     if (words === before) return;
-    this.#owesEnter = words !== '';
+    this.#owesEnter = this.#isWriting = words !== '';
     this.hooks.onWaiting(words);
   }
 
@@ -183,7 +231,7 @@ export class FirstMessage {
 
   async #lookAgain(): Promise<void> {
     this.#isLooking = true;
-    while (this.#hasNews && !this.isOver && this.#stage !== 'command') {
+    while (this.#hasNews && (this.#stage === 'agent' || this.#stage === 'there')) {
       this.#hasNews = false;
       await this.#look().catch(() => {});
     }
@@ -208,6 +256,7 @@ export class FirstMessage {
     // What is typed from now on comes behind them.
     this.#stage = this.#owesEnter ? 'there' : 'over';
     this.#words.text = '';
+    this.hooks.onBegun();
     if (!words) return;
     this.hooks.onThere(keys);
     if (await tarvik.terminal.writeToReader(this.id, '', keys)) this.hooks.onLeft(words);

@@ -28,6 +28,8 @@ type SessionHooks = Omit<ShellHooks, 'find' | 'keepEarly' | 'mentions' | 'onKeys
   onWaiting(id: string, words: string): void;
   /** That agent has ended instead, or never came. */
   onLeft(id: string, words: string): void;
+  /** An agent has asked all that it begins with, or has ended before that. */
+  onBegun(id: string): void;
   /** An Enter belonged to such words, and neither sent nor answered anything. */
   onEnterKept(): void;
 };
@@ -37,6 +39,7 @@ let hooks: SessionHooks = {
   onOutput: () => {},
   onWaiting: () => {},
   onLeft: () => {},
+  onBegun: () => {},
   onEnterKept: () => {},
   agentIn: () => false,
   onPictureLink: () => {},
@@ -172,6 +175,7 @@ export function awaitCommand(id: string, typed: string): void {
     },
     onLeft: (words) => hooks.onLeft(id, words),
     isEmptied: () => unsentIn(id).text === '',
+    onBegun: () => hooks.onBegun(id),
     onEnterKept: () => hooks.onEnterKept(),
   });
   firstMessages.set(id, message);
@@ -196,6 +200,13 @@ export function startAgentInShell(id: string, command: string): void {
   firstMessages.get(id)?.begin();
 }
 
+/** The page was loaded anew while an agent began there. `typed` was to be its first message, and still is. */
+export function agentBegins(id: string, typed: string): void {
+  awaitCommand(id, typed);
+  firstMessages.get(id)!.begin();
+  firstMessages.get(id)!.heard();
+}
+
 /** Runs any other command that a new shell was opened for. What was typed there is for that, as in every terminal. */
 export function runInNewShell(id: string, command: string): void {
   const typed = firstMessages.get(id)?.giveUp() ?? '';
@@ -214,7 +225,6 @@ export async function startAgentAtPrompt(id: string, command: string): Promise<b
 /** No agent starts in a shell that waited for one. */
 export function noAgentComes(id: string): void {
   firstMessages.get(id)?.leave();
-  firstMessages.delete(id);
 }
 
 /** A command of the Edit menu for the shell that has the keyboard; false when there is none or nothing to do. */
