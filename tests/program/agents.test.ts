@@ -135,13 +135,23 @@ test.each([
   }
   await form.getByRole('button', { name: 'Create worktree' }).click();
   const words = 'move 2 json files -> words.txt';
-  await page.keyboard.type(`${words}\n`);
+  /** Bad luck: a page that is loaded anew knows what was typed, and for whom. */
+  const reload = async () => {
+    if (agent !== 'Codex') return;
+    await until(async () => expect(await shells(page)).toHaveLength(2));
+    await page.reload();
+    await page.locator('.xterm.focus').waitFor();
+  };
+  await page.keyboard.type(words.slice(0, 9));
+  await reload();
+  await page.keyboard.type(`${words.slice(9)}\n`);
 
   const id = await until(async () => {
     const found = (await shells(page)).find((shell) => shell.id !== first!.id);
     expect(await screen(page, found!.id)).toContain(asks);
     return found!.id;
   });
+  await reload();
   const answer = async (...keys: string[]) => {
     // As long as one takes to look.
     await page.waitForTimeout(1_500);

@@ -102,18 +102,23 @@ export class Agents {
   ): Promise<string | null> {
     const { path } = worktree;
     const title = `${worktreeTitle(worktree)} ${agentById(agent)?.name ?? agent}`;
-    const resuming = session === null ? null : { cwd: path, title, agent, session };
+    const resuming = { cwd: path, title, agent, session, ...(session === null && { starts: line }) };
     const target = { root: path, cwd: path, title, background, asked, awaitsCommand: true, resuming };
     const id = await this.terminals.newTerminal(target);
     if (session !== null) this.claims.hand(session, id);
     if (id === null) return null;
-    const isReady = firstPrompt(id);
-    if (session === null) void isReady.then(() => startAgentInShell(id, line));
+    if (session === null) void this.startIn(id, line);
     else {
-      const goesOn = isReady.then(() => this.goOnIn(id, session, line));
+      const goesOn = firstPrompt(id).then(() => this.goOnIn(id, session, line));
       void goesOn.then((goesOn) => goesOn || this.notice.refuse(OPEN_ELSEWHERE));
     }
     return id;
+  }
+
+  /** Starts a new agent in a shell that was made for it, as soon as that has a prompt. */
+  async startIn(shell: string, line: string): Promise<void> {
+    await firstPrompt(shell);
+    this.#start(shell, line, null);
   }
 
   /**
@@ -130,16 +135,20 @@ export class Agents {
       this.stay(shell);
       return false;
     }
+    this.#start(shell, line, session);
+    return true;
+  }
+
+  #start(shell: string, line: string, session: string | null): void {
     startAgentInShell(shell, line);
     // Together with that: it is never typed twice.
     this.terminals.comesBack(shell, 'agent');
     this.awaitIn(shell, session);
-    return true;
   }
 
   /** Its command was typed. */
-  awaitIn(shell: string, session: string): void {
-    this.claims.hand(session, shell);
+  awaitIn(shell: string, session: string | null): void {
+    if (session !== null) this.claims.hand(session, shell);
     setTimeout(() => void this.terminals.look(), STARTED_MS);
     const unveil = () => this.terminals.resumed(shell);
     const unveilFailed = async () => void ((await tarvik.terminal.writeToReader(shell, '', '')) && unveil());

@@ -10,7 +10,7 @@ import { Listeners } from '../state/listeners.ts';
 import { readText, writeText } from '../state/storage.ts';
 import { firstPrompt } from '../terminals/first-prompt.ts';
 import type { Shell } from '../terminals/shell.svelte.ts';
-import { goesOn, isSessionId, type StoredShell } from '../terminals/stored-shells.ts';
+import { goesOn, isSessionId, type Step, type StoredShell } from '../terminals/stored-shells.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Worktrees } from '../worktrees/worktrees.svelte.ts';
 import type { Agents } from './agents.svelte.ts';
@@ -149,6 +149,7 @@ export class Conversations {
 
   /** Types into a shell that came back what its agent needs to go on; nothing when that goes on elsewhere. */
   async #goOn(id: string, shell: StoredShell): Promise<void> {
+    if (shell.starts) return this.#begin(id, shell.starts, shell.awaits);
     if (!goesOn(shell) || shell.awaits === 'message') return this.agents.stay(id);
     if (shell.awaits === 'agent')
       return shell.session === null ? this.agents.stay(id) : this.agents.awaitIn(id, shell.session);
@@ -160,6 +161,12 @@ export class Conversations {
     const line = isCodex ? codexResumeLine(session) : await this.#lineOf(session);
     await prompt;
     await this.agents.goOnIn(id, session, isBegun ? line : agentById(RESUMABLE_AGENT)!.command);
+  }
+
+  /** A new agent of which the page or the program has not seen the beginning. */
+  async #begin(id: string, line: string, awaits?: Step): Promise<void> {
+    if (awaits === 'agent') this.agents.awaitIn(id, null);
+    else if (awaits !== 'message') await this.agents.startIn(id, line);
   }
 
   /** It goes on as it was: nobody has looked at it yet. */

@@ -31,7 +31,9 @@ export class UnsentMessages {
     private terminals: Terminals,
     private typing: AgentTyping,
   ) {
-    terminals.restored.add((id, { agent, message }) => message && this.#owed.set(id, { agent, message }));
+    terminals.restored.add((id, { agent, message, starts }) => {
+      if (message && !starts) this.#owed.set(id, { agent, message });
+    });
     terminals.surveyed.add(() => this.#giveBack());
   }
 

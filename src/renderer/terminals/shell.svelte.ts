@@ -39,6 +39,8 @@ export class Shell {
   /** What it was in the last launch, until its agent has taken up its conversation. */
   resuming = $state.raw<StoredShell | null>(null);
   awaits: Step | null = null;
+  /** The command of its new agent, until that has asked all that it begins with. */
+  starts: string | undefined;
   /** What its agent shows; null until that was read. */
   screen = $state.raw<AgentScreen | null>(null);
   /** Its agent is there, but has nothing under way and asks nothing. */
@@ -64,6 +66,7 @@ export class Shell {
     this.message = stored?.message ?? '';
     this.key = stored?.key ?? this.key;
     this.awaits = stored?.awaits ?? null;
+    this.starts = stored?.starts;
     if (this.awaits === 'command' || this.awaits === 'agent') this.resuming = stored;
   }
 
@@ -137,12 +140,18 @@ export class Shell {
 
   /** What it takes to start it again in the next launch. */
   get stored(): StoredShell {
-    const { cwd, title, agent, conversation, place, message, key, awaits } = this;
+    const { cwd, title, agent, conversation, place, message, key, awaits, starts } = this;
     // An agent that has gone on in another worktree still tells the folder that it came from.
     const folder = place !== cwd && (agent === null || inside(place, cwd)) ? { folder: place } : {};
     // Whoever quits before its agent is back finds it the next time.
     const now = { cwd, ...folder, title, agent, session: conversation, ...(message && { message }) };
-    return { ...(this.resuming ?? now), ...((this.awaitedAgent || message) && { key }), ...(awaits && { awaits }) };
+    const { starts: _, ...kept }: StoredShell = this.resuming ?? now;
+    return {
+      ...kept,
+      ...((this.awaitedAgent || message) && { key }),
+      ...(starts && { starts }),
+      ...(awaits && { awaits }),
+    };
   }
 }
 

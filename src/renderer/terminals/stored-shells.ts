@@ -5,6 +5,7 @@ import { isRecord, readText } from '../state/storage.ts';
 
 export const SHELLS_KEY = 'tarvik.shells.restore';
 const MAX_STORED_SHELLS = 200;
+const LINE = /^[^\0-\x1f\x7f]+$/;
 const SESSION = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i;
 
 /** What a shell of the last launch still waits for, in this order; a page that is loaded anew goes on from there. */
@@ -24,6 +25,8 @@ export type StoredShell = {
   message?: string;
   /** Names it in every launch, so that a browser whose disk is full loses no word of that. */
   key?: string;
+  /** The command of a new agent that has not asked all that it begins with: there is no conversation to go on with yet. */
+  starts?: string;
   awaits?: Step;
 };
 
@@ -36,8 +39,11 @@ export function isSessionId(value: unknown): value is string {
 }
 
 /** Whether an agent goes on in it by itself. */
-export const goesOn = ({ agent, session }: StoredShell): boolean =>
-  agent === 'claude' || (agent === 'codex' && session !== null);
+export const goesOn = ({ agent, session, starts }: StoredShell): boolean =>
+  starts !== undefined || agent === 'claude' || (agent === 'codex' && session !== null);
+
+/** What was typed for an agent that is to start there. One that goes on with a conversation gets it behind that. */
+export const firstWords = ({ starts, message = '' }: StoredShell): string => (starts ? message : '');
 
 /** Its folder, or one that holds it, has another path now. */
 export const movedShell = (shell: StoredShell, from: string, to: string): StoredShell => ({
@@ -76,6 +82,7 @@ export function readStoredShells(text: string | null): Map<string, StoredShell> 
       session: isSessionId(shell.session) ? shell.session : null,
       ...(message && { message }),
       ...(key && { key }),
+      ...(typeof shell.starts === 'string' && LINE.test(shell.starts) && { starts: shell.starts }),
       ...(STEPS.some((step) => step === shell.awaits) && { awaits: shell.awaits as Step }),
     });
   }

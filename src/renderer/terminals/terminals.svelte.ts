@@ -31,9 +31,10 @@ import { inside, movedPath } from '../../shared/paths.ts';
 import type { Displaced } from '../worktrees/displaced.ts';
 import { deepest, type Worktrees } from '../worktrees/worktrees.svelte.ts';
 import type { Tour } from '../tour/tour.svelte.ts';
-import { awaitCommand, awaitsCommand, disposeTerminal, setSessionHooks, unsentIn } from './sessions.ts';
+import { agentBegins, awaitCommand, awaitsCommand, disposeTerminal, setSessionHooks, unsentIn } from './sessions.ts';
 import { type AgentShell, type ClaudeShell, hasAgent, hasClaude, Shell } from './shell.svelte.ts';
 import {
+  firstWords,
   goesOn,
   movedShell,
   packShells,
@@ -299,6 +300,7 @@ export class Terminals {
       onOutput: (id, characters) => this.noteOutput(id, characters),
       agentIn: (id) => !!this.shell(id)?.agent,
       onEnterKept: () => this.notice.flash('That Enter ended what you had typed ahead. The next one is for the agent.'),
+      onBegun: (id) => this.#begun(id),
       onPictureLink: (link) => void this.previewLinkedImage(link),
       onFileLink: (path) => this.openLinkedFile(path),
     });
@@ -307,10 +309,19 @@ export class Terminals {
       this.notice.announce(this.terminalError);
     });
     for (const { id, awaits, stored } of this.shells) {
-      if (awaits === 'command' && goesOn(stored)) awaitCommand(id, '');
+      if (awaits === 'command' && goesOn(stored)) awaitCommand(id, firstWords(stored));
+      else if (stored.starts) agentBegins(id, firstWords(stored));
       if (awaits) this.restored.tell(id, stored);
     }
     if (this.shells.length) this.watchTerminals();
+  }
+
+  /** From then on it is found again by its conversation; or it has ended, and nobody starts it once more. */
+  #begun(id: string): void {
+    const shell = this.shell(id);
+    if (!shell?.starts) return;
+    shell.starts = undefined;
+    this.sections.persistLayout();
   }
 
   /** Its tab goes: a shell that ended before anyone saw it would otherwise seem never to have been asked for. */
@@ -426,7 +437,7 @@ export class Terminals {
   #add(
     session: TerminalSession,
     resuming: StoredShell | null = null,
-    { message = '', key }: Partial<StoredShell> = {},
+    { message = '', key, starts = resuming?.starts }: Partial<StoredShell> = {},
   ): void {
     this.terminalError = null;
     const shell = new Shell(session);
@@ -435,6 +446,7 @@ export class Terminals {
     shell.resuming = resuming;
     shell.message = message;
     shell.key = key ?? shell.key;
+    shell.starts = starts;
     shell.awaits = resuming ? 'command' : message ? 'message' : null;
     this.shells = [...this.shells, shell];
     this.watchTerminals();
@@ -594,7 +606,7 @@ export class Terminals {
       const { id } = created.session;
       this.#add({ ...created.session, cwd: shell.cwd }, shell.agent ? shell : null, shell);
       this.sections.amend(root, { tree: renameItem(section.tree, tab, id) });
-      this.#handEarly(id, tab, goesOn(shell));
+      this.#handEarly(id, tab, goesOn(shell), firstWords(shell));
       this.restored.tell(id, shell);
     } else if (created.ok) {
       tarvik.terminal.kill(created.session.id);
