@@ -6,6 +6,28 @@ const RULE = '─'.repeat(40);
 test.each<[string, string[], object]>([
   ['nothing', ['', '   '], {}],
   [
+    'what waits for one key, without a menu',
+    [
+      '● Runs it',
+      RULE,
+      "  Auto mode can't check actions in this session",
+      '',
+      '  You can approve each action yourself.',
+      '',
+      '  Enter to stay in auto mode · shift+Tab to leave',
+      '  · Esc to cancel',
+    ],
+    {
+      latest: 'Runs it',
+      question: {
+        body: ["Auto mode can't check actions in this session", 'You can approve each action yourself.'],
+        choices: [],
+        selected: 0,
+        isCut: true,
+      },
+    },
+  ],
+  [
     'a spinner above the input box and the message before it',
     [
       '⏺ I will run the tests now.',
@@ -421,4 +443,7 @@ test('a choice that the agent wrapped keeps its label whole', () => {
     label: 'Yes, and neverask',
     detail: ['about it'],
   });
+  // It counts the room that signs take, not their length.
+  const { question } = readAgentScreen(26, [' ❯ 1. Yes 👩🏽‍🚀 rm -rf old-', '      files', '   2. No']);
+  expect(question?.choices[0]!.label).toBe('Yes 👩🏽‍🚀 rm -rf old- files');
 });

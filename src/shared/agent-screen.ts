@@ -1,4 +1,5 @@
 import type { AgentState } from './agent-worktrees.ts';
+import { cellsOf } from './character-widths.ts';
 
 /**
  * Reads what a coding agent shows on its terminal: what it is doing, its latest message, and the
@@ -18,7 +19,7 @@ export type AgentQuestion = {
   body: string[];
   choices: AgentChoice[];
   selected: number;
-  /** More is asked than can be read here: nobody can agree to it but on the terminal. */
+  /** More is asked than can be read here, or in no menu: nobody can agree to it but on the terminal. */
   isCut?: true;
 };
 type AgentChoice = {
@@ -64,6 +65,8 @@ const LEFT_OUT = [
 const LEFT_OUT_WORDS = /Would you like to make the following edits\?|cannot be shown in full/u;
 /** In a small shell it stands right below the choices. */
 const CODEX_FOOTER = /^\s*Press enter to /u;
+/** In the last rows of what takes the place of the row to type into. */
+const NOTICE_KEYS = /^Enter to .+ · Esc to [a-z]+$/u;
 const TOOL_CALL = /Allow the .* MCP server to run tool /u;
 const CLAUDE_FOOTER = /^\s*[⏵⏸]|shift\+tab to cycle/u;
 /** In the last row, where no quoted text ever stands. */
@@ -79,7 +82,7 @@ const FOOTER_ROWS = 3;
 
 export function readAgentScreen(cols: number, lines: readonly string[], title = ''): AgentScreen {
   const rows = lines.map(unbox);
-  const found = findQuestion(cols, rows);
+  const found = findQuestion(cols, rows) ?? findNotice(rows);
   const activity = findActivity(rows, found ? found.top : rows.length);
   if (!activity.working && TURNING.test(title)) activity.working = 'Working…';
   const jobs = findJobs(rows);
@@ -224,8 +227,9 @@ export function findQuestion(cols: number, drawn: readonly string[]): { question
       top = row + 1;
     } else {
       // The agent broke a long line here when the row above is full, or had no room for this row's first word.
-      const full = previous.length >= cols;
-      const wrapped = previous !== '' && (full || previous.length + 1 + text.split(/\s/, 1)[0]!.length > cols);
+      const room = cols - cellsOf(previous);
+      const full = room <= 0;
+      const wrapped = previous !== '' && (full || 1 + cellsOf(text.split(/\s/, 1)[0]!) > room);
       const joint = full ? '' : ' ';
       if (!wrapped) last.detail.push(text);
       else if (last.detail.length) last.detail.push(last.detail.pop()! + joint + text);
@@ -249,6 +253,16 @@ export function findQuestion(cols: number, drawn: readonly string[]): { question
   const body = asked.map((line) => line.slice(margin).trimEnd());
   const isCut = isAlone || skips || start === null || leavesOut(drawn.slice(start), choices);
   return { question: { body, choices, selected: selected[0]!, ...(isCut && { isCut }) }, top: start ?? 0 };
+}
+
+/** What is answered with one key, and has no menu: only on the terminal one sees what each key does. */
+function findNotice(lines: readonly string[]): { question: AgentQuestion; top: number } | null {
+  const end = lines.findLastIndex((line) => !blank(line));
+  const keys = lines.findLastIndex((line, at) => at < end && blank(line)) + 1;
+  if (!NOTICE_KEYS.test(lines.slice(keys).join(' ').replace(/\s+/g, ' ').trim())) return null;
+  const top = beginningAbove(lines, keys) ?? 0;
+  const body = lines.slice(top, keys).flatMap((line) => (blank(line) ? [] : line.trim()));
+  return { question: { body, choices: [], selected: 0, isCut: true }, top };
 }
 
 /** The row in which a question begins; null: that is out of sight. */

@@ -245,7 +245,8 @@ export class FirstMessage {
     if (!row.agentReads) return this.#see(row.awaits === null ? null : 'key');
     if (!READABLE.includes(row.agent)) return this.#elsewhere ? undefined : this.#stand((words) => words);
     const { cols, lines } = await tarvik.terminal.screen(this.id);
-    this.#see(readAgentScreen(cols, lines).question ?? null);
+    const { question = null } = readAgentScreen(cols, lines);
+    this.#see(question?.choices.length === 0 ? 'key' : question);
     if (this.#stage !== 'agent' || this.#elsewhere) return;
     if (takesFirstMessage(cols, lines) || (this.#isUnknown && agentAwaitsInput(cols, lines))) return this.#stand();
   }
