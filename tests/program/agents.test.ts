@@ -138,11 +138,14 @@ test.each([
   /** Bad luck: a page that is loaded anew knows what was typed, and for whom. */
   const reload = async () => {
     if (agent !== 'Codex') return;
-    await until(async () => expect(await shells(page)).toHaveLength(2));
+    const mine = page.locator(`[data-session]:not([data-session="${first!.id}"]) .xterm.focus`);
+    await mine.waitFor();
     await page.reload();
-    await page.locator('.xterm.focus').waitFor();
+    await mine.waitFor();
   };
   await page.keyboard.type(words.slice(0, 9));
+  const kept = () => page.evaluate(() => JSON.stringify({ ...localStorage }));
+  await until(async () => expect(await kept()).toContain(words.slice(0, 9)));
   await reload();
   await page.keyboard.type(`${words.slice(9)}\n`);
 
@@ -151,6 +154,7 @@ test.each([
     expect(await screen(page, found!.id)).toContain(asks);
     return found!.id;
   });
+  await page.getByText('What you type is kept for the agent').waitFor();
   await reload();
   const answer = async (...keys: string[]) => {
     // As long as one takes to look.

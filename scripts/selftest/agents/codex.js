@@ -40,6 +40,8 @@ else {
     head: ['>_ Codex', 'model: gpt-5-codex'],
     bullet: '•',
     pointer: '›',
+    // Its row stands between colours, not lines.
+    edge: '',
     working: (seconds) => `• Working (${seconds}s • esc to interrupt)`,
     footer: '  ? for shortcuts   98% context left',
     ready: '  gpt-5-codex default\n  ← for agents · ? for shortcuts',

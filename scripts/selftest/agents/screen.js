@@ -45,7 +45,8 @@ export function play(files, look) {
     if (question) rows.push(...drawQuestion(question, look));
     else {
       const footer = !hasBegun ? '  ? for shortcuts' : busy || said.length ? look.footer : look.ready;
-      rows.push(rule(), `${look.pointer} ${input.replaceAll('\n', '\n  ')}`, rule(), footer);
+      const edge = look.edge ?? rule();
+      rows.push(edge, `${look.pointer} ${input.replaceAll('\n', '\n  ')}`, edge, footer);
       if (subagents.some(({ finished }) => !finished)) rows.push('', ...entries().map(drawEntry));
     }
     const height = process.stdout.rows || 24;

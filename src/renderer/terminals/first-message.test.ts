@@ -75,6 +75,7 @@ test.each<[string, Step[], got: string[], left?: string]>([
     onLeft: (words) => gone.push(words),
     isEmptied: () => false,
     onBegun() {},
+    onHeldBack() {},
     onEnterKept() {},
   });
   message.begin();

@@ -35,6 +35,8 @@ type Hooks = {
   onBegun(): void;
   /** Whether the agent's row has been emptied since. */
   isEmptied(): boolean;
+  /** The agent asks something first, in sight of whoever sees nothing of what they typed. */
+  onHeldBack(): void;
   /** An Enter was kept from what it might have sent or answered, in sight of whoever pressed it. */
   onEnterKept(): void;
 };
@@ -169,6 +171,7 @@ export class FirstMessage {
     }
     if (this.#stage === 'there' || SIGNALS.includes(data) || this.#answers(data, isLookedAt)) return false;
     if (data !== ENTER) this.#add(data);
+    this.#tellHeldBack();
     this.heard();
     return true;
   }
@@ -271,5 +274,10 @@ export class FirstMessage {
     if (asked && before && asked !== 'key' && before !== 'key' && sameQuestion(asked, before)) return;
     this.#askedAt = performance.now();
     this.#isAnswering = this.#isAnswered = false;
+    this.#tellHeldBack();
+  }
+
+  #tellHeldBack(): void {
+    if (this.#words.text && this.#asked && this.#asked !== 'key') this.hooks.onHeldBack();
   }
 }

@@ -30,6 +30,8 @@ type SessionHooks = Omit<ShellHooks, 'find' | 'keepEarly' | 'mentions' | 'onKeys
   onLeft(id: string, words: string): void;
   /** An agent has asked all that it begins with, or has ended before that. */
   onBegun(id: string): void;
+  /** It asks something first, and what was typed for it waits. */
+  onHeldBack(id: string): void;
   /** An Enter belonged to such words, and neither sent nor answered anything. */
   onEnterKept(): void;
 };
@@ -40,6 +42,7 @@ let hooks: SessionHooks = {
   onWaiting: () => {},
   onLeft: () => {},
   onBegun: () => {},
+  onHeldBack: () => {},
   onEnterKept: () => {},
   agentIn: () => false,
   onPictureLink: () => {},
@@ -176,6 +179,7 @@ export function awaitCommand(id: string, typed: string): void {
     onLeft: (words) => hooks.onLeft(id, words),
     isEmptied: () => unsentIn(id).text === '',
     onBegun: () => hooks.onBegun(id),
+    onHeldBack: () => hooks.onHeldBack(id),
     onEnterKept: () => hooks.onEnterKept(),
   });
   firstMessages.set(id, message);

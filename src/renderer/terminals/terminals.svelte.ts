@@ -45,6 +45,8 @@ import {
   unsentAt,
 } from './stored-shells.ts';
 
+const HELD_BACK = 'What you type is kept for the agent, and stands in its row once nothing is asked.';
+
 /** How long output of unseen shells gathers before views are told. */
 const UNREAD_TICK = 500;
 
@@ -299,8 +301,9 @@ export class Terminals {
       onExit: (id, code) => this.#exited(id, code),
       onOutput: (id, characters) => this.noteOutput(id, characters),
       agentIn: (id) => !!this.shell(id)?.agent,
-      onEnterKept: () => this.notice.flash('That Enter ended what you had typed ahead. The next one is for the agent.'),
+      onEnterKept: () => this.notice.flash('That Enter ended what you had typed ahead. The next one counts.'),
       onBegun: (id) => this.#begun(id),
+      onHeldBack: (id) => this.inFront.has(id) && this.notice.announce(HELD_BACK),
       onPictureLink: (link) => void this.previewLinkedImage(link),
       onFileLink: (path) => this.openLinkedFile(path),
     });
