@@ -88,6 +88,7 @@ export class FirstMessage {
   arrive(): void {
     this.#takeOver();
     this.#elsewhere = null;
+    this.#tellHeldBack();
     // Its agent may have ended by then.
     if (this.#stage === 'left') void this.#awaitPause();
     else if (this.isOver) this.leave();
