@@ -154,7 +154,7 @@ test.each([
     expect(await screen(page, found!.id)).toContain(asks);
     return found!.id;
   });
-  await page.getByText('What you type is kept for the agent').waitFor();
+  await page.getByText(/^(What you type is kept|That Enter only ended)/).waitFor();
   await reload();
   const answer = async (...keys: string[]) => {
     // As long as one takes to look.

@@ -45,6 +45,7 @@ import {
   unsentAt,
 } from './stored-shells.ts';
 
+const ENTER_KEPT = 'That Enter only ended what you had typed ahead. It is kept, and the next Enter counts.';
 const HELD_BACK = 'What you type is kept for the agent, and stands in its row once nothing is asked.';
 
 /** How long output of unseen shells gathers before views are told. */
@@ -301,7 +302,7 @@ export class Terminals {
       onExit: (id, code) => this.#exited(id, code),
       onOutput: (id, characters) => this.noteOutput(id, characters),
       agentIn: (id) => !!this.shell(id)?.agent,
-      onEnterKept: () => this.notice.flash('That Enter ended what you had typed ahead. The next one counts.'),
+      onEnterKept: () => this.notice.announce(ENTER_KEPT),
       onBegun: (id) => this.#begun(id),
       onHeldBack: (id) => this.inFront.has(id) && this.notice.announce(HELD_BACK),
       onPictureLink: (link) => void this.previewLinkedImage(link),
