@@ -19,12 +19,16 @@ beforeEach(() => {
 afterEach(() => vi.useRealTimers());
 
 /** A start after a launch that left these conversations, one a shell, in the worktree; they all began in the checkout. */
-function startAgain(...sessions: (string | null)[]) {
+function startAgain(...sessions: (string | null | { starts: string })[]) {
   const items = sessions.map((_, at) => ({ kind: 'terminal' as const, id: `old-${at}` }));
   const section = (tree: unknown) => ({ tree, at: 1 });
   const sections = { [MAIN]: section(makeGroup()), [LOGIN]: section(makeGroup(items)) };
   localStorage.setItem(LAYOUT_KEY, JSON.stringify({ sections }));
-  const shells = sessions.map((session, at) => [`old-${at}`, { cwd: LOGIN, title: 'sh', agent: 'claude', session }]);
+  const left = (session: (typeof sessions)[number]) => (typeof session === 'object' ? session : { session });
+  const shells = sessions.map((session, at) => [
+    `old-${at}`,
+    { cwd: LOGIN, title: 'sh', agent: 'claude', ...left(session) },
+  ]);
   localStorage.setItem(SHELLS_KEY, JSON.stringify(Object.fromEntries(shells)));
 
   let count = 0;
@@ -104,6 +108,13 @@ test('an agent that nobody had talked to has no conversation to go on with, and 
   await app.terminals.restoreShells(LOGIN);
   await vi.advanceTimersByTimeAsync(10_000);
   expect(typed).toEqual(['claude']);
+});
+
+test('an agent that still asked what it begins with is started as it was, and takes up nobody’s conversation', async () => {
+  const { app, typed } = startAgain({ starts: 'claude --model opus' });
+  await app.terminals.restoreShells(LOGIN);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(typed).toEqual(['claude --model opus']);
 });
 
 test('of shells that name one conversation, or none, each goes on with another', async () => {

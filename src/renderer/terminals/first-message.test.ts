@@ -51,6 +51,11 @@ test.each<[string, Step[], got: string[], left?: string]>([
     'move a -> b',
   ],
   [
+    'runs nothing with its Enter, where the agent ends once it has the words',
+    [...type('move'), CLAUDE, ...type(' a'), PROMPT, ...type(' > b'), '\r', '\r'],
+    ['move', ...' a > b', '\r'],
+  ],
+  [
     'runs nothing with its Enter, where one has paused in it',
     [...type('move'), PROMPT, 1_100, ...type('a > b'), '\r', '\r'],
     [...'a > b', '\r'],

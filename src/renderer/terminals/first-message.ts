@@ -161,7 +161,7 @@ export class FirstMessage {
     const now = performance.now();
     const isLookedAt = now - Math.max(this.#keyAt, this.#askedAt) >= LOOKED_MS;
     this.#keyAt = now;
-    this.#isWriting = false;
+    this.#isWriting = this.#stage === 'there' && SIGN.test(data);
     if (data === ENTER && this.#owesEnter) {
       this.#owesEnter = false;
       if (this.#asked || this.#stage === 'there') this.hooks.onEnterKept();
