@@ -61,7 +61,7 @@ test('a browser that loses its pipe, as one from a store does, leaves the window
   const env = { PATH: `${programs}:${process.env.PATH}`, WAYLAND_DISPLAY: 'wayland-none' };
   const program = await startProgram({ folder: mkdtempSync(join(tmpdir(), 'left-')), env });
   const { page, output, profile } = program;
-  expect(output).toMatch(/^\S+chromium did not open a window\.\nOpen http:/);
+  expect(output).toMatch(/^\S+chromium did not open a window\.\n.*pipe.*\nOpen http:/);
   const { origin, port } = new URL(page.url());
   expect(port).toBe(readFileSync(join(profile, 'port'), 'utf8'));
   await expect.poll(() => page.locator('.xterm-rows').innerText()).toMatch(/[#$]/);
