@@ -7,14 +7,15 @@ import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
 import type { ThemeMode } from '../shared/theme.ts';
 import { Devtools } from './devtools.ts';
-import { claimFolder } from './folder-lock.ts';
 import { CannotStart } from './cannot-start.ts';
 import { findProgram } from './find-program.ts';
 
 interface BrowserOptions {
-  /** The program's. */
+  /** That of the program which it is for. */
   name: string;
-  /** Where the browser keeps its own state; a second program on the same folder gets another one beside it. */
+  /** The browser's own, as `findBrowser` has found it. */
+  program: string;
+  /** Where the browser keeps its own state. */
   folder: string;
   /** Everybody on this machine can read it. */
   address: string;
@@ -47,8 +48,9 @@ export class Browser {
   #same: string[];
 
   constructor(options: BrowserOptions) {
-    const program = (this.program = findBrowser());
-    const { folder, release } = claimFolder(placeFor(program, options.folder));
+    const { program } = options;
+    this.program = program;
+    const { folder } = options;
     forgetOldName(folder);
     const { place, maximized } = lastPlace(folder, options.address);
     this.wasMaximized = maximized;
@@ -94,7 +96,6 @@ export class Browser {
     this.devtools = new Devtools(output as Writable, input as Readable);
     this.ended = new Promise((resolve) => {
       const end = (code: unknown) => {
-        release();
         this.devtools.end();
         resolve(code === 0);
       };
@@ -148,14 +149,14 @@ export class Browser {
   }
 }
 
-function findBrowser(): string {
+export function findBrowser(): string {
   const program = findProgram(...(process.platform === 'darwin' ? MAC_BROWSERS : PROGRAMS));
   if (program) return program;
   throw new CannotStart('Chromium or Google Chrome is needed to open a window, and none was found.');
 }
 
 /** Ubuntu's browser is shut out of the hidden folders of a home; it has one of its own for what it keeps. */
-function placeFor(program: string, folder: string): string {
+export function placeFor(program: string, folder: string): string {
   if (!program.startsWith('/snap/')) return folder;
   const name = createHash('sha256').update(folder).digest('hex').slice(0, 16);
   return join(homedir(), 'snap', basename(program), 'common', name);

@@ -7,7 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { isatty } from 'node:tty';
 import type { ThemeMode } from '../shared/theme.ts';
 import type { Ends } from '../shared/wire.ts';
-import { Browser } from './browser.ts';
+import { Browser, findBrowser, placeFor } from './browser.ts';
 import { CannotStart } from './cannot-start.ts';
 import type { Channels, Page } from './channels.ts';
 import { type Clipboard, PageClipboard, WaylandClipboard, XClipboard } from './clipboard.ts';
@@ -26,6 +26,7 @@ import type { StatusItem, StatusItemOptions } from './status-item.ts';
 import { SideWindows } from './side-windows.ts';
 import * as system from './system.ts';
 import { BrowserWindow } from './window.ts';
+import { type Whereabouts, WindowHome } from './window-home.ts';
 
 /** What the window layer must know of the program it serves. */
 interface Program {
@@ -90,11 +91,15 @@ export class Desktop extends EventEmitter<Events> {
   /** May be changed until `start`. */
   readonly folders: { profile: string; data: string; home: string };
   readonly clipboard: Clipboard;
+  /** What the main window is to open; null: what it had last. */
+  wanted: Whereabouts | null = null;
   /** The sections that the main window shows until its page can draw them: anybody on this machine may read this. */
   sketch = '';
   readonly dialogs: Dialogs;
   /** The main window, where it is ours: an own browser window, not a page in a browser of the person's. */
   window: BrowserWindow | null = null;
+  /** Where the page keeps its tabs, once that is known. */
+  home: WindowHome | null = null;
   readonly sides = new SideWindows(
     () => this.#browser,
     () => this.#sockets.main,
@@ -342,6 +347,7 @@ export class Desktop extends EventEmitter<Events> {
   async #leaveToOthers(): Promise<void> {
     this.#drawsWindows = false;
     this.#browser = null;
+    this.#leaveHome();
     this.#server.close();
     await this.start();
   }
@@ -351,10 +357,20 @@ export class Desktop extends EventEmitter<Events> {
     console.log(`${how} ${this.#server.invitation('ui', () => this.#invite('Another browser can open'))}`);
   }
 
+  /**
+   * Finds the folder in which the page of this program has its tabs; one after a crash is the same.
+   * @param place the first of those from which to choose
+   */
+  settle(place: string): WindowHome {
+    return (this.home ??= new WindowHome(place, this.wanted));
+  }
+
   async #launch(): Promise<BrowserWindow> {
+    const program = findBrowser();
     const browser = new Browser({
       name: this.#program.name,
-      folder: join(this.folders.profile, 'browser'),
+      program,
+      folder: this.settle(placeFor(program, join(this.folders.profile, 'browser'))).folder,
       address: `${this.#server.origin('ui')}/`,
       domain: this.#server.domain,
       port: this.#server.port,
@@ -553,6 +569,7 @@ export class Desktop extends EventEmitter<Events> {
     this.#ending ??= (async () => {
       this.#statusItem?.close();
       await this.#browser?.close();
+      this.#leaveHome();
       await Host.endAll();
       this.clipboard.close?.();
       // A page in a browser of the person's stays. What it is still loading would come from whoever has the port next.
@@ -568,6 +585,11 @@ export class Desktop extends EventEmitter<Events> {
     // Which colours the system prefers the page knows before we do.
     const theme: Record<string, string> = this.theme === 'system' ? {} : { 'data-theme': this.theme };
     return { ...this.#root, ...theme, ...this.#facts };
+  }
+
+  #leaveHome(): void {
+    this.home?.release();
+    this.home = null;
   }
 
   #change(change: () => void): void {

@@ -1,15 +1,34 @@
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { takeLock } from './lock.ts';
+import { isHeld, takeLock } from './lock.ts';
 
 const LOCK = 'owner';
 
-/** Takes the first of `folder`, `folder-2`, … that no living program holds. */
-export function claimFolder(folder: string): { folder: string; release(): void } {
-  for (let number = 1; ; number++) {
-    const mine = number === 1 ? folder : `${folder}-${number}`;
-    mkdirSync(mine, { recursive: true, mode: 0o700 });
-    const release = takeLock(join(mine, LOCK));
-    if (release) return { folder: mine, release };
-  }
+type ClaimedFolder = { folder: string; release(): void };
+
+/** `folder`, `folder-2`, … */
+function* numbered(folder: string): Generator<string> {
+  yield folder;
+  for (let number = 2; ; number++) yield `${folder}-${number}`;
 }
+
+/** Takes the first of `folder`, `folder-2`, … that no living program holds; one of them may be `preferred` to the others. */
+export function claimFolder(folder: string, preferred?: string): ClaimedFolder {
+  const mine = preferred && claim(preferred);
+  if (mine) return mine;
+  for (const one of numbered(folder)) {
+    const claimed = claim(one);
+    if (claimed) return claimed;
+  }
+  throw new Error('There is always one more.');
+}
+
+/** Null: a living program holds it. */
+function claim(folder: string): ClaimedFolder | null {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const release = takeLock(join(folder, LOCK));
+  return release && { folder, release };
+}
+
+/** Whether it is there, and nobody's. */
+export const isFree = (folder: string): boolean => existsSync(folder) && !isHeld(join(folder, LOCK));

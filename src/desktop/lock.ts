@@ -23,10 +23,15 @@ export function takeLock(lock: string): (() => void) | null {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
     }
     const owner = ownerOf(lock);
-    if (owner !== null && owner === identify(parseInt(owner))) return null;
+    if (isLiving(owner)) return null;
     removeStale(lock, owner);
   }
 }
+
+/** Whether a living program holds it now. */
+export const isHeld = (lock: string): boolean => isLiving(ownerOf(lock));
+
+const isLiving = (owner: string | null): boolean => owner !== null && owner === identify(parseInt(owner));
 
 /** Does a job that takes a moment while no other program does one under the same lock. */
 export async function whileLocked<T>(lock: string, job: () => Promise<T>, patience = PATIENCE): Promise<T> {

@@ -3,6 +3,7 @@ import { Desktop } from '../desktop/desktop.ts';
 import { nameProcess } from '../hosts/process-name.ts';
 import packageFacts from '../../package.json' with { type: 'json' };
 import { WindowSketch } from './frame/window-sketch.ts';
+import { whereaboutsOf } from './folder/repository-of.ts';
 import { applyLoginEnvironment } from './login/login-environment.ts';
 import { BRIDGE_SCRIPT, PAGES } from './places.ts';
 import { adoptProfile } from './profile/adopt-profile.ts';
@@ -43,12 +44,16 @@ process.on('uncaughtException', (error) => console.error('Tarvik met an error th
 async function begin(): Promise<void> {
   const theme = new Theme(desktop);
   const sketch = new WindowSketch(desktop);
-  await Promise.all([theme.restore(), sketch.restore(process.argv[2])]);
+  const folder = process.argv[2];
+  const findProject = async () => {
+    if (folder) desktop.wanted = await whereaboutsOf(folder);
+  };
+  await Promise.all([theme.restore(), sketch.restore(folder), findProject()]);
   await desktop.start();
   desktop.launch();
   const login = applyLoginEnvironment();
   const { start } = await import('./start.ts');
-  await start(desktop, { theme, sketch }, login, process.argv[2]);
+  await start(desktop, { theme, sketch }, login, folder);
 }
 
 begin().catch((error) => {

@@ -55,7 +55,8 @@ export async function start(desktop: Desktop, looks: Looks, login: Promise<void>
     }),
   );
   await useTestFolder(root);
-  if (folder) desktop.setFact('folder', folder);
+  const first = folder || desktop.home?.root;
+  if (first) desktop.setFact('folder', first);
   const opened = desktop.open();
   // The first page asks for both at once. While the browser gets ready there is time for them.
   try {

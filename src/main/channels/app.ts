@@ -1,7 +1,8 @@
 import type { app, edit, EditCommand, menuBar, settings, update, window } from '../../shared/channels/app.ts';
 import { isThemeMode } from '../../shared/theme.ts';
 import type { Root } from '../root.ts';
-import { textOf } from './arguments.ts';
+import { whereaboutsOf } from '../folder/repository-of.ts';
+import { absolutePath, isOn, textOf } from './arguments.ts';
 import { offerApplicationsFolder } from '../updates/applications-folder.ts';
 import { thisMac } from '../updates/mac.ts';
 import type { Handlers } from './handlers.ts';
@@ -58,6 +59,13 @@ export function windowHandlers({ desktop, sketch, updates }: Root): Handlers<typ
     stay() {
       desktop.stay();
       updates.stay();
+    },
+    async standsIn(root: unknown, hasTabs: unknown) {
+      const folder = absolutePath(root);
+      if (folder === null) return;
+      const use = { ...(await whereaboutsOf(folder)), hasTabs: isOn(hasTabs) };
+      // On a full disk the next start finds its tabs by what was written before.
+      await desktop.home?.note(use).catch(console.error);
     },
     sketch: (given: unknown) => void sketch.keep(given).catch(console.error),
   };

@@ -38,6 +38,12 @@ export async function ownerOf(folder: string | null): Promise<string> {
   }
 }
 
+/** Where a window stands that has this folder open. */
+export async function whereaboutsOf(folder: string): Promise<{ root: string; project: string }> {
+  const root = await realpath(folder).catch(() => folder);
+  return { root, project: await ownerOf(root) };
+}
+
 /** Whoever writes in a folder can say there that it is a worktree of any repository: that one has to know of it. */
 async function isListed({ checkout, repository }: Checkout): Promise<boolean> {
   if (checkout === repository) return true;

@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 import type { Desktop } from '../../desktop/desktop.ts';
-import { claimFolder } from '../../desktop/folder-lock.ts';
 import { isRecord } from '../../shared/is-record.ts';
 import type { PageMemory, StoredSettings } from '../../shared/settings.ts';
 import { JsonFile } from '../profile/json-file.ts';
@@ -18,7 +17,7 @@ export class ForeignMemory {
   async restore(): Promise<void> {
     const place = join(this.desktop.folders.profile, 'foreign-window');
     // Of two programs without a display each has its own.
-    const mine = this.desktop.drawsWindows ? place : claimFolder(place).folder;
+    const mine = this.desktop.drawsWindows ? place : this.desktop.settle(place).folder;
     this.#file = new JsonFile(`${mine}.json`, (found) => apply({}, found), { mode: 0o600 });
     this.#offer({ local: await this.#file.read(), session: {} });
   }

@@ -114,6 +114,12 @@ export function hasSelection(tree: LayoutNode): boolean {
   return allGroups(tree).some((group) => group.activeId !== null);
 }
 
+/** More than the shell or the agent that comes by itself. */
+export function hasTabs(tree: LayoutNode): boolean {
+  const items = allGroups(tree).flatMap((group) => group.items);
+  return items.length > 1 || items[0]?.kind === 'file';
+}
+
 export function pinnedFirst(items: PaneItem[]): PaneItem[] {
   return [...items.filter((item) => item.pinned), ...items.filter((item) => !item.pinned)];
 }

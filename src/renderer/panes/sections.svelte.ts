@@ -19,6 +19,7 @@ import {
   type PaneItem,
   hasItem,
   hasSelection,
+  hasTabs,
   removeItemEverywhere,
   renameItems,
 } from './layout-tree.ts';
@@ -70,6 +71,8 @@ export class Sections {
     JSON.stringify(Object.fromEntries([...this.byRoot].map(([root, section]) => [root, section.focusedGroupId]))),
   );
 
+  readonly #hasTabs = $derived(hasTabs(this.layout));
+
   readonly paneGroups = $derived(allGroups(this.layout));
   readonly focusedGroup = $derived(
     this.paneGroups.find((group) => group.id === this.focusedGroupId) ?? this.paneGroups[0] ?? null,
@@ -95,8 +98,15 @@ export class Sections {
         const focused = this.#focusedPanes;
         if (!this.quitting) writeText(FOCUSED_KEY, focused);
       });
+      $effect(() => this.tellPlace());
     });
     tarvik.terminal.onQuitting(() => (this.quitting = true));
+  }
+
+  /** Who starts next finds its tabs again where they were used last. */
+  tellPlace(): void {
+    const [root, has] = [this.activeRoot, this.#hasTabs];
+    if (root !== NO_ROOT && !this.quitting) tarvik.window.standsIn(root, has);
   }
 
   /** The section on screen. */

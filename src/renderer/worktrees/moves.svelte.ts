@@ -146,6 +146,7 @@ export class Moves {
 
   /** The window is worked in again: asks once for what the slowed polls have passed over, and what nobody tells of. */
   catchUp(): void {
+    this.sections.tellPlace();
     this.git.refreshSoon();
     void this.saving.reloadOpenFiles(null);
     if (this.terminals.shells.length > 0) void this.terminals.look();

@@ -48,5 +48,7 @@ export const window = {
   close: message<() => void>('window:close'),
   /** The person was asked whether to quit, and stays. */
   stay: message<() => void>('window:stay'),
+  /** In which folder it stands, and whether that has more tabs than the one that comes by itself. */
+  standsIn: message<(root: string, hasTabs: boolean) => void>('window:standsIn'),
   sketch: message<(sketch: Sketch) => void>('window:sketch'),
 };

@@ -1,0 +1,89 @@
+import { readFileSync } from 'node:fs';
+import { rename, rm, writeFile } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { isRecord } from '../shared/is-record.ts';
+import { Turns } from '../shared/turns.ts';
+import { claimFolder, isFree } from './folder-lock.ts';
+import { whileLocked } from './lock.ts';
+
+/** What a window stands in: a folder, and the project that this belongs to. */
+export type Whereabouts = { root: string; project: string };
+/** `hasTabs`: there are more than the one that comes by itself. */
+type Use = Whereabouts & { hasTabs: boolean };
+type NotedUse = Use & { home: string };
+
+/** More than anybody goes back to. */
+const MOST = 500;
+
+/**
+ * Where a window keeps its tabs. Windows that are open at the same time have a folder each, so a list beside these tells
+ * which project was used in which, the last one first: who starts finds the tabs of its project again.
+ */
+export class WindowHome {
+  readonly folder: string;
+  /** What is to be opened there when nothing else was asked for; null: that knows it itself. */
+  readonly root: string | null;
+  readonly release: () => void;
+  readonly #list: string;
+  readonly #turns = new Turns();
+
+  /** @param place the first of these folders; the others stand beside it */
+  constructor(place: string, wanted: Whereabouts | null) {
+    this.#list = `${place}-projects.json`;
+    const free = readUses(this.#list).filter(({ home }) => isFree(join(dirname(place), home)));
+    const last = free[0];
+    const { root, project } = wanted ?? last ?? {};
+    const choices = [
+      free.find((use) => use.root === root && use.hasTabs),
+      free.find((use) => use.root === root),
+      free.find((use) => use.project === project && use.hasTabs),
+      last,
+    ];
+    const chosen = choices.find((use) => use !== undefined);
+    const { folder, release } = claimFolder(place, chosen && join(dirname(place), chosen.home));
+    this.folder = folder;
+    this.release = release;
+    this.root = !wanted && last && chosen?.home !== last.home ? last.root : null;
+  }
+
+  /** Written at once, for the power may go. */
+  note(use: Use): Promise<void> {
+    const noted = { home: basename(this.folder), ...use };
+    return this.#turns.next(async () => {
+      if (isSame(readUses(this.#list)[0], noted)) return;
+      await whileLocked(`${this.#list}.lock`, async () => {
+        const others = readUses(this.#list).filter(({ home, root }) => home !== noted.home || root !== noted.root);
+        await write(this.#list, [noted, ...others].slice(0, MOST));
+      });
+    });
+  }
+}
+
+const isSame = (one: NotedUse | undefined, other: NotedUse): boolean =>
+  one?.home === other.home && one.root === other.root && one.project === other.project && one.hasTabs === other.hasTabs;
+
+/** Without the list the folders are taken in their order. */
+function readUses(list: string): NotedUse[] {
+  try {
+    const found: unknown = JSON.parse(readFileSync(list, 'utf8'));
+    return Array.isArray(found) ? found.filter(isUse) : [];
+  } catch {
+    return [];
+  }
+}
+
+const isUse = (value: unknown): value is NotedUse =>
+  isRecord(value) &&
+  [value.home, value.root, value.project].every((text) => typeof text === 'string' && text !== '') &&
+  basename(String(value.home)) === value.home;
+
+async function write(list: string, uses: NotedUse[]): Promise<void> {
+  const unfinished = `${list}.${process.pid}`;
+  try {
+    await writeFile(unfinished, JSON.stringify(uses), { flush: true, mode: 0o600 });
+    await rename(unfinished, list);
+  } catch (error) {
+    await rm(unfinished, { force: true }).catch(() => {});
+    throw error;
+  }
+}
