@@ -12,12 +12,19 @@ function* numbered(folder: string): Generator<string> {
   for (let number = 2; ; number++) yield `${folder}-${number}`;
 }
 
-/** Takes the first of `folder`, `folder-2`, … that no living program holds; one of them may be `preferred` to the others. */
-export function claimFolder(folder: string, preferred?: string): ClaimedFolder {
+interface Wishes {
+  /** One of them that is taken before all others. */
+  preferred?: string | undefined;
+  /** Which of them will do; one that is not there yet does. */
+  suits?(folder: string): boolean;
+}
+
+/** Takes the first of `folder`, `folder-2`, … that no living program holds. */
+export function claimFolder(folder: string, { preferred, suits = () => true }: Wishes = {}): ClaimedFolder {
   const mine = preferred && claim(preferred);
   if (mine) return mine;
   for (const one of numbered(folder)) {
-    const claimed = claim(one);
+    const claimed = (!existsSync(one) || suits(one)) && claim(one);
     if (claimed) return claimed;
   }
   throw new Error('There is always one more.');

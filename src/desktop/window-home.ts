@@ -8,9 +8,7 @@ import { whileLocked } from './lock.ts';
 
 /** What a window stands in: a folder, and the project that this belongs to. */
 export type Whereabouts = { root: string; project: string };
-/** `hasTabs`: there are more than the one that comes by itself. */
-type Use = Whereabouts & { hasTabs: boolean };
-type NotedUse = Use & { home: string };
+type Use = Whereabouts & { home: string; hasTabs: boolean };
 
 /** More than anybody goes back to. */
 const MOST = 500;
@@ -30,7 +28,9 @@ export class WindowHome {
   /** @param place the first of these folders; the others stand beside it */
   constructor(place: string, wanted: Whereabouts | null) {
     this.#list = `${place}-projects.json`;
-    const free = readUses(this.#list).filter(({ home }) => isFree(join(dirname(place), home)));
+    const uses = readUses(this.#list);
+    const homes = [...new Set(uses.map(({ home }) => home))].filter((home) => isFree(join(dirname(place), home)));
+    const free = uses.filter(({ home }) => homes.includes(home));
     const last = free[0];
     const { root, project } = wanted ?? last ?? {};
     const choices = [
@@ -40,16 +40,21 @@ export class WindowHome {
       last,
     ];
     const chosen = choices.find((use) => use !== undefined);
-    const { folder, release } = claimFolder(place, chosen && join(dirname(place), chosen.home));
+    const { folder, release } = claimFolder(place, {
+      preferred: chosen && join(dirname(place), chosen.home),
+    });
     this.folder = folder;
     this.release = release;
     this.root = !wanted && last && chosen?.home !== last.home ? last.root : null;
   }
 
-  /** Written at once, for the power may go. */
-  note(use: Use): Promise<void> {
-    const noted = { home: basename(this.folder), ...use };
+  /**
+   * Written at once, for the power may go.
+   * @param hasTabs there are more than the one that comes by itself
+   */
+  note(where: Promise<Whereabouts>, hasTabs: boolean): Promise<void> {
     return this.#turns.next(async () => {
+      const noted = { home: basename(this.folder), ...(await where), hasTabs };
       if (isSame(readUses(this.#list)[0], noted)) return;
       await whileLocked(`${this.#list}.lock`, async () => {
         const others = readUses(this.#list).filter(({ home, root }) => home !== noted.home || root !== noted.root);
@@ -59,11 +64,11 @@ export class WindowHome {
   }
 }
 
-const isSame = (one: NotedUse | undefined, other: NotedUse): boolean =>
+const isSame = (one: Use | undefined, other: Use): boolean =>
   one?.home === other.home && one.root === other.root && one.project === other.project && one.hasTabs === other.hasTabs;
 
 /** Without the list the folders are taken in their order. */
-function readUses(list: string): NotedUse[] {
+function readUses(list: string): Use[] {
   try {
     const found: unknown = JSON.parse(readFileSync(list, 'utf8'));
     return Array.isArray(found) ? found.filter(isUse) : [];
@@ -72,12 +77,12 @@ function readUses(list: string): NotedUse[] {
   }
 }
 
-const isUse = (value: unknown): value is NotedUse =>
+const isUse = (value: unknown): value is Use =>
   isRecord(value) &&
   [value.home, value.root, value.project].every((text) => typeof text === 'string' && text !== '') &&
   basename(String(value.home)) === value.home;
 
-async function write(list: string, uses: NotedUse[]): Promise<void> {
+async function write(list: string, uses: Use[]): Promise<void> {
   const unfinished = `${list}.${process.pid}`;
   try {
     await writeFile(unfinished, JSON.stringify(uses), { flush: true, mode: 0o600 });

@@ -64,6 +64,15 @@ const PLACES = {
   'tarvik.unsaved:': asJson((older, newer) => [older, newer].flat()),
 } satisfies { [beginning: `tarvik.${string}`]: Join };
 
+/** Their names end with a path. They wait for whoever opens the checkout there. */
+const OF_CHECKOUTS = ['tarvik.commit.draft.', 'tarvik.merge:'] satisfies (keyof typeof PLACES)[];
+
+/** The path by which a place is called, and what stands before it; null where it belongs to no checkout. */
+export function pathIn(place: Place): { beginning: (typeof OF_CHECKOUTS)[number]; path: string } | null {
+  const beginning = OF_CHECKOUTS.find((one) => place.startsWith(`${one}/`));
+  return beginning ? { beginning, path: place.slice(beginning.length) } : null;
+}
+
 export type Place = `${keyof typeof PLACES}${string}`;
 
 const kinds = Object.entries(PLACES);

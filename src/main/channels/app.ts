@@ -63,9 +63,8 @@ export function windowHandlers({ desktop, sketch, updates }: Root): Handlers<typ
     async standsIn(root: unknown, hasTabs: unknown) {
       const folder = absolutePath(root);
       if (folder === null) return;
-      const use = { ...(await whereaboutsOf(folder)), hasTabs: isOn(hasTabs) };
       // On a full disk the next start finds its tabs by what was written before.
-      await desktop.home?.note(use).catch(console.error);
+      await desktop.home?.note(whereaboutsOf(folder), isOn(hasTabs)).catch(console.error);
     },
     sketch: (given: unknown) => void sketch.keep(given).catch(console.error),
   };

@@ -2,7 +2,7 @@ import type { keeper } from '../../shared/channels/keeper.ts';
 import { isPlace } from '../../shared/keeper.ts';
 import { isTyped, type Typed } from '../../shared/typed-text.ts';
 import type { Root } from '../root.ts';
-import { placeIn, textOf } from './arguments.ts';
+import { absolutePath, placeIn, textOf } from './arguments.ts';
 import type { Handlers } from './handlers.ts';
 
 export function keeperHandlers({ keeper: service }: Root): Handlers<typeof keeper> {
@@ -12,6 +12,10 @@ export function keeperHandlers({ keeper: service }: Root): Handlers<typeof keepe
         if (isPlace(place) && typeof text === 'string') await service.add(place, text);
       }
       return service.texts;
+    },
+    async comeTo(root: unknown) {
+      const folder = absolutePath(root);
+      return folder === null ? {} : service.comeTo(folder);
     },
     async keep(place: unknown, text: unknown) {
       if (isPlace(place) && typeof text === 'string') await service.keep(place, text);
@@ -28,10 +32,10 @@ export function keeperHandlers({ keeper: service }: Root): Handlers<typeof keepe
     async dropTyped(path: unknown) {
       if (typeof path === 'string') await service.files.drop(path);
     },
-    typedFiles: () => service.files.paths,
-    versions: (path: unknown) => (typeof path === 'string' ? service.files.versions(path) : []),
+    typedFiles: (root: unknown) => service.typedFiles(textOf(root) ?? ''),
+    versions: (path: unknown) => (typeof path === 'string' ? service.versions(path) : []),
     async moved(from: unknown, to: unknown) {
-      if (typeof from === 'string' && typeof to === 'string') await service.files.moved(from, to);
+      if (typeof from === 'string' && typeof to === 'string') await service.moved(from, to);
     },
   };
 }

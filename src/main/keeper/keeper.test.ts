@@ -1,7 +1,8 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
+import { scratchRepository } from '../../core/git/scratch-repository.ts';
 import { Keeper } from './keeper.ts';
 
 const profile = () => mkdtempSync(join(tmpdir(), 'keeper-'));
@@ -12,8 +13,11 @@ async function open(folder: string) {
   return keeper;
 }
 
-/** As the end of its program lets go of a folder, however it came. */
-const die = (folder: string, name: string) => rmSync(join(folder, name, 'owner'));
+/** As the end of their programs lets go of all folders, however it came. */
+function endAll(profile: string) {
+  for (const name of readdirSync(profile).filter((name) => /^written(-\d+)?$/.test(name)))
+    rmSync(join(profile, name, 'owner'), { force: true });
+}
 
 test('what a window left is there at the next start, and what a living one writes is nobody else’s', async () => {
   const folder = profile();
@@ -26,30 +30,67 @@ test('what a window left is there at the next start, and what a living one write
   const files = readdirSync(join(folder, 'written')).filter((name) => name.endsWith('.json'));
   expect(files.map((name) => statSync(join(folder, 'written', name)).mode & 0o777)).toEqual([0o600]);
 
-  die(folder, 'written-2');
-  die(folder, 'written');
   const texts = { 'tarvik.chats.draft.a': 'from the other\nfrom one' };
-  expect((await open(folder)).texts).toEqual(texts);
-  die(folder, 'written');
-  expect((await open(folder)).texts).toEqual(texts);
+  for (let starts = 0; starts < 3; starts++) {
+    endAll(folder);
+    expect((await open(folder)).texts).toEqual(texts);
+  }
 });
 
-test('a start that was broken off while it took texts in takes none of them twice', async () => {
+const draft = (message: string, amended: string | null = null) => JSON.stringify({ message, lent: '', amended });
+
+test('what was begun in a checkout waits for whoever opens it first, and a broken look takes none of it twice', async () => {
   const folder = profile();
   const [one, other] = [await open(folder), await open(folder)];
   const place = 'tarvik.commit.draft./r';
-  const draft = (message: string, amended: string | null = null) => JSON.stringify({ message, lent: '', amended });
   await one.keep(place, draft('Mend it', 'abc'));
+  await one.keep('tarvik.merge:/r/a.txt', 'half');
+  await one.keep('tarvik.commit.draft./r/inner', draft('Another'));
   await other.keep(place, draft('Mend it\n\nThe other half'));
-  die(folder, 'written');
-  die(folder, 'written-2');
-  const joined = (await open(folder)).texts;
-  // As if the second text had not been deleted yet.
-  await other.keep(place, draft('Again'));
-  await other.keep(place, draft('The other half'));
-  die(folder, 'written');
-  expect((await open(folder)).texts).toEqual(joined);
+  endAll(folder);
+
+  const [first, second] = [await open(folder), await open(folder)];
+  expect([first.texts, second.texts, await first.comeTo('/elsewhere')]).toEqual([{}, {}, {}]);
+  // Two that look at once.
+  const [here, inner] = await Promise.all([second.comeTo('/r'), first.comeTo('/r/inner')]);
+  expect(Object.keys(here).sort()).toEqual([place, 'tarvik.merge:/r/a.txt']);
+  expect(inner).toEqual({ 'tarvik.commit.draft./r/inner': draft('Another') });
+  expect(await first.comeTo('/r')).toEqual({});
+  const joined = second.texts;
   expect(JSON.parse(joined[place]!)).toEqual({ message: 'Mend it\n\nThe other half', lent: '', amended: 'abc' });
+
+  // As if it had ended before the text was deleted where it came from.
+  const third = await open(folder);
+  await third.keep(place, draft('The other half', 'abc'));
+  endAll(folder);
+  const next = await open(folder);
+  await next.comeTo('/r');
+  expect(next.texts).toEqual(joined);
+});
+
+test('what was written in a worktree follows it, and is not for another that stands there now', async () => {
+  const folder = profile();
+  const repository = scratchRepository();
+  const [before, after] = ['before', 'after'].map((name) => join(dirname(repository.root), name)) as [string, string];
+  repository.git('commit', '--quiet', '--allow-empty', '-m', 'first');
+  repository.git('worktree', 'add', '--quiet', before);
+  const file = join(before, 'a.txt');
+  writeFileSync(file, 'text');
+  const left = await open(folder);
+  await left.keep(`tarvik.commit.draft.${before}`, draft('Begun'));
+  await left.files.begin(file, '', [[0, 0, 'my ']], 'text');
+  repository.git('worktree', 'move', before, after);
+  repository.git('worktree', 'add', '--quiet', '-b', 'next', before);
+  writeFileSync(file, 'theirs');
+  endAll(folder);
+
+  const next = await open(folder);
+  expect([await next.comeTo(before), await next.typedFiles(before), await next.versions(file)]).toEqual([{}, [], []]);
+  expect(await next.comeTo(after)).toEqual({ [`tarvik.commit.draft.${after}`]: draft('Begun') });
+  const moved = join(after, 'a.txt');
+  expect(await next.typedFiles(after)).toEqual([moved]);
+  endAll(folder);
+  expect(await (await open(folder)).versions(moved)).toMatchObject([{ content: 'my text', baseline: 'text' }]);
 });
 
 test('what the disk refuses is written once there is room', async () => {

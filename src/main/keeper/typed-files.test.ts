@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import {
   appendFileSync,
+  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -19,19 +20,28 @@ const hashOf = (text: string) => createHash('sha1').update(text).digest('base64'
 
 async function scene(text: string) {
   const root = mkdtempSync(join(tmpdir(), 'typed-'));
-  const [file, folder, other] = ['a.txt', 'written', 'written-2'].map((name) => join(root, name)) as [
-    string,
-    string,
-    string,
-  ];
-  for (const place of [folder, other]) mkdirSync(place);
+  const file = join(root, 'a.txt');
   writeFileSync(file, text);
-  const open = async (place = folder) => {
+  const folders = new Map<TypedFiles, string>();
+  const folderOf = (files: TypedFiles) => folders.get(files)!;
+  /** The next window, after all `before` have ended as they are now. */
+  const open = async (...before: TypedFiles[]) => {
     const files = new TypedFiles();
-    await files.start(place);
+    const mine = join(root, `written-${folders.size}`);
+    folders.set(files, mine);
+    mkdirSync(mine);
+    await files.start(mine);
+    for (const left of before.map(folderOf)) {
+      const copy = `${left}-as-left-for-${folders.size}`;
+      cpSync(left, copy, { recursive: true });
+      await files.mendSaves(copy);
+      await files.takeIn(copy, () => true);
+      expect(readdirSync(copy)).toEqual([]);
+    }
     return files;
   };
-  return { file, folder, other, open, files: await open() };
+  const files = await open();
+  return { file, folder: folderOf(files), folderOf, files, open, reopen: () => open(files) };
 }
 
 const written = async () => ({ ok: true, stamp: { len: 0, modifiedMs: 0, hash: '' } }) as const;
@@ -42,26 +52,26 @@ const version = (baseline: string, content: string) => ({
 });
 
 test('what was typed is there at the next start with the text that it belongs to, though others wrote the file since', async () => {
-  const { file, folder, open, files } = await scene('one\n');
+  const { file, folder, folderOf, open, reopen, files } = await scene('one\n');
   expect(await files.begin(file, hashOf('one\n'), [[0, 0, 'z']])).toBe(true);
   expect(await files.add(file, hashOf('one\n'), 1, [[1, 0, 'ero, ']])).toBe(true);
   writeFileSync(file, 'theirs\n');
   const [kept] = readdirSync(folder).filter((name) => name.endsWith('.typed'));
   // Killed in the middle of a line; an earlier version went on behind it.
   appendFileSync(join(folder, kept!), '[[0,0,"half[[0,0,"more"]]\n[[0,0,"behind"]]\n');
-  const next = await open();
+  const next = await reopen();
   expect(await next.versions(file)).toEqual([version('one\n', 'zero, one\n')]);
 
   // Nobody but the page has that text by now.
   expect(await next.begin(file, hashOf('another'), [])).toBe(false);
   expect(await next.begin(file, hashOf('one\n'), [[0, 0, '0']])).toBe(true);
-  expect(await (await open()).versions(file)).toEqual([version('one\n', '0one\n')]);
+  expect(await (await open(next)).versions(file)).toEqual([version('one\n', '0one\n')]);
   renameSync(file, `${file}2`);
   await next.moved(file, `${file}2`);
   await next.add(`${file}2`, hashOf('one\n'), 1, [[0, 0, '0']]);
-  expect(await (await open()).versions(`${file}2`)).toEqual([version('one\n', '00one\n')]);
+  expect(await (await open(next)).versions(`${file}2`)).toEqual([version('one\n', '00one\n')]);
   await next.drop(`${file}2`);
-  expect(readdirSync(folder)).toEqual([]);
+  expect(readdirSync(folderOf(next))).toEqual([]);
 });
 
 test('an edit stands only behind those that came before it, on the same text', async () => {
@@ -79,7 +89,7 @@ test('an edit stands only behind those that came before it, on the same text', a
 
 test('a disk that refuses something costs nothing of what was there, and takes the rest once it can', async () => {
   for (const earlier of ['', 'long ago, ']) {
-    const { file, folder, files, open } = await scene('text');
+    const { file, folder, files, reopen } = await scene('text');
     const typed: Typed[] = earlier === '' ? [] : [[0, 0, earlier]];
     if (earlier !== '') await files.begin(file, hashOf('text'), [...typed]);
     renameSync(folder, `${folder}.full`);
@@ -100,21 +110,21 @@ test('a disk that refuses something costs nothing of what was there, and takes t
     // The disk has taken half of it.
     for (const name of readdirSync(folder).filter((name) => name.endsWith('.typed')))
       appendFileSync(join(folder, name), '[[10,0,"no');
-    expect(await (await open()).versions(file)).toEqual(earlier === '' ? [] : [version('text', `${earlier}text`)]);
+    expect(await (await reopen()).versions(file)).toEqual(earlier === '' ? [] : [version('text', `${earlier}text`)]);
     await files.settle();
-    expect(await (await open()).versions(file)).toEqual([version('text', `${earlier}now text`)]);
+    expect(await (await reopen()).versions(file)).toEqual([version('text', `${earlier}now text`)]);
     expect(readdirSync(folder)).toHaveLength(2);
   }
 });
 
 test('a text that reached its file is gone, and what was typed meanwhile belongs to it', async () => {
-  const { file, folder, open, files } = await scene('a');
+  const { file, folder, reopen, files } = await scene('a');
   await files.begin(file, hashOf('a'), [[1, 0, 'b'], 'saving']);
   writeFileSync(file, 'ab');
-  expect(await (await open()).versions(file)).toEqual([version('ab', 'ab')]);
+  expect(await (await reopen()).versions(file)).toEqual([version('ab', 'ab')]);
   await files.add(file, hashOf('a'), 2, [[2, 0, 'c']]);
   await files.save(file, written);
-  expect(await (await open()).versions(file)).toEqual([version('ab', 'abc')]);
+  expect(await (await reopen()).versions(file)).toEqual([version('ab', 'abc')]);
   await files.add(file, hashOf('a'), 3, ['saving']);
   await files.save(file, written);
   expect(readdirSync(folder)).toEqual([]);
@@ -151,7 +161,7 @@ test('a file that was being saved when all ended is whole again, one that others
     { typed: [0, 6_000, ''], text: long.slice(6_000) },
   ] as const;
   for (const { typed, text } of cases) {
-    const { file, open, files } = await scene(long);
+    const { file, reopen, files } = await scene(long);
     await files.begin(file, hashOf(long), [[...typed], 'saving']);
     const [before, after] = [Buffer.from(long), Buffer.from(text)];
     const half = Buffer.concat([
@@ -163,23 +173,20 @@ test('a file that was being saved when all ended is whole again, one that others
     const left = join(dirname(file), `.tarvik-save-${process.pid}-1`);
     const living = join(dirname(file), `.tarvik-save-${process.ppid}-1`);
     for (const path of [left, living]) writeFileSync(path, '');
-    await open();
+    await reopen();
     expect([readFileSync(file, 'utf8'), existsSync(left), existsSync(living)]).toEqual([text, false, true]);
     for (const theirs of ['', long.slice(0, 5_000), `${half}more`]) {
       writeFileSync(file, theirs);
-      await open();
+      await reopen();
       expect(readFileSync(file, 'utf8')).toBe(theirs);
     }
   }
 });
 
 test('two windows that have ended leave both texts', async () => {
-  const { file, other, open, files } = await scene('a');
-  const second = await open(other);
+  const { file, open, files } = await scene('a');
+  const second = await open();
   await files.begin(file, hashOf('a'), [[1, 0, 'b']]);
   await second.begin(file, hashOf('a'), [[1, 0, 'c']]);
-  const next = await open();
-  await next.takeIn(other);
-  expect(await next.versions(file)).toEqual([version('a', 'ab'), version('a', 'ac')]);
-  expect(readdirSync(other)).toEqual([]);
+  expect(await (await open(files, second)).versions(file)).toEqual([version('a', 'ab'), version('a', 'ac')]);
 });

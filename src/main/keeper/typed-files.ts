@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { appendFile, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { appendFile, link, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { clearBrokenSaves, readFile as readDocument } from '../../core/files/documents.ts';
 import { bytesOf, decode, encode, encodingOf } from '../../core/files/encodings.ts';
@@ -11,6 +11,7 @@ import { inside, movedPath } from '../../shared/paths.ts';
 import { Turns } from '../../shared/turns.ts';
 import { isTyped, type KeptVersion, printOf, type Typed, versionOf } from '../../shared/typed-text.ts';
 import { bringToDisk } from './to-disk.ts';
+import { pathNow, worktreeAround, type WorktreeMark } from './worktree-mark.ts';
 
 const ENDING = '.typed';
 const BASELINE = '.baseline';
@@ -21,6 +22,8 @@ type Head = {
   path: string;
   /** Where that led when it was opened. */
   place?: FilePlace | undefined;
+  /** The linked worktree in which it lay then. */
+  worktree?: WorktreeMark | undefined;
   /** Of that text, as the file had it. */
   hash: string;
   /** The records that it takes the place of. */
@@ -28,6 +31,8 @@ type Head = {
 };
 type Kept = Head & {
   name: string;
+  /** Where its files lie. */
+  folder: string;
   typed: Typed[];
   /** The text that it belongs to, until the disk has taken it. */
   baseline?: Buffer;
@@ -56,36 +61,38 @@ export class TypedFiles {
   /** @param whenRefused is to offer it to the disk once more, by `settle` */
   constructor(private whenRefused: () => void = () => {}) {}
 
+  /** @param folder nobody else writes there, and it holds no record */
   async start(folder: string): Promise<void> {
     this.#folder = folder;
-    await this.takeIn(folder);
+    await recordsIn(folder);
   }
 
-  /** Moves here what another window has left, once nobody else writes there. */
-  async takeIn(folder: string): Promise<void> {
-    const names = await readdir(folder);
-    const found: Kept[] = [];
-    for (const name of names.filter((name) => name.endsWith(ENDING)).map((name) => name.slice(0, -ENDING.length))) {
-      const kept = await readKept(folder, name);
-      if (kept) found.push(kept);
-    }
-    const replaced = new Set(found.flatMap(({ instead }) => instead));
-    const wanted = found.filter(({ name }) => !replaced.has(name));
-    for (const kept of wanted) {
-      if (folder !== this.#folder) {
-        for (const ending of [BASELINE, ENDING]) {
-          await rename(join(folder, kept.name + ending), join(this.#folder, kept.name + ending));
-        }
-      }
-      this.#left.set(kept.path, [...(this.#left.get(kept.path) ?? []), kept]);
+  /** A window has ended in the middle of saves: whoever reads these files now is to find whole ones. */
+  async mendSaves(folder: string): Promise<void> {
+    for (const kept of await recordsIn(folder)) {
+      follow(kept);
       await this.#mend(kept).catch(console.error);
     }
-    // Broken off half way, or done with.
-    const known = new Set(wanted.map(({ name }) => name));
-    const isOver = (name: string) =>
-      /\.(typed|baseline|typed\.new)$/.test(name) && !known.has(name.replace(/\..+$/, ''));
-    for (const name of names.filter(isOver)) await rm(join(folder, name), { force: true });
-    for (const kept of wanted) kept.instead = [];
+  }
+
+  /** Moves here what another window has left in the files that are meant. */
+  async takeIn(folder: string, isMeant: (path: string) => boolean | Promise<boolean>): Promise<void> {
+    for (const kept of await recordsIn(folder)) {
+      const hasMoved = follow(kept);
+      if (!(await isMeant(kept.path))) continue;
+      await this.#mend(kept).catch(console.error);
+      await this.#turns.next(async () => {
+        const place = (ending: string, to: string) => join(to, kept.name + ending);
+        // Until the record is here, the text stays there, too.
+        const text = [place(BASELINE, folder), place(BASELINE, this.#folder)] as const;
+        await link(...text).catch(() => rename(...text));
+        await rename(place(ENDING, folder), place(ENDING, this.#folder));
+        await rm(text[0], { force: true });
+        Object.assign(kept, { folder: this.#folder, instead: [] });
+        this.#left.set(kept.path, [...(this.#left.get(kept.path) ?? []), kept]);
+        if (hasMoved) await this.#write(kept).catch(console.error);
+      });
+    }
   }
 
   /** The end came in the middle of a save: the file is neither the old text nor the new one. */
@@ -117,7 +124,17 @@ export class TypedFiles {
       if (!baseline) return false;
       const name = `${createHash('sha256').update(path).digest('hex').slice(0, 24)}-${randomUUID().slice(0, 8)}`;
       const before = this.#all(path);
-      const kept = { name, path, place, hash, instead: before.flatMap(namesOf), typed, baseline };
+      const kept: Kept = {
+        name,
+        folder: this.#folder,
+        path,
+        place,
+        worktree: worktreeAround(path),
+        hash,
+        instead: before.flatMap(namesOf),
+        typed,
+        baseline,
+      };
       for (const one of before) this.#refused.delete(one);
       this.#kept.set(path, kept);
       this.#left.delete(path);
@@ -197,8 +214,8 @@ export class TypedFiles {
     return versionOf(baseline.text, kept.typed.slice(0, at), null).content;
   }
 
-  async #bytesOf({ name, baseline }: Kept): Promise<Buffer> {
-    return baseline ?? readFile(join(this.#folder, name + BASELINE));
+  async #bytesOf({ name, folder, baseline }: Kept): Promise<Buffer> {
+    return baseline ?? readFile(join(folder, name + BASELINE));
   }
 
   async #baselineOf(kept: Kept) {
@@ -220,8 +237,9 @@ export class TypedFiles {
       const paths = [...new Set([...this.#kept.keys(), ...this.#left.keys()])].filter((path) => inside(path, from));
       const moved = paths.flatMap((path) => {
         const [kept, all, there] = [this.#kept.get(path), this.#all(path), movedPath(path, from, to)];
+        const worktree = worktreeAround(there);
         for (const one of all)
-          Object.assign(one, { path: there, place: one.place && movedPlace(one.place, path, from, to) });
+          Object.assign(one, { path: there, place: one.place && movedPlace(one.place, path, from, to), worktree });
         this.#kept.delete(path);
         this.#left.delete(path);
         // What is typed there now has its own.
@@ -277,11 +295,11 @@ export class TypedFiles {
 
   /** Whenever it is broken off, there is the old one or the new one. */
   async #write(kept: Kept): Promise<void> {
-    const { name, path, place, hash, instead, typed, baseline } = kept;
+    const { name, path, place, worktree, hash, instead, typed, baseline } = kept;
     const [text, file] = [BASELINE, ENDING].map((ending) => join(this.#folder, name + ending)) as [string, string];
     try {
       if (baseline) await writeFile(text, baseline, { mode: 0o600 });
-      const record = JSON.stringify({ path, place, hash, instead }) + '\n' + lineOf(typed);
+      const record = JSON.stringify({ path, place, worktree, hash, instead } satisfies Head) + '\n' + lineOf(typed);
       await writeFile(file + UNFINISHED, record, { mode: 0o600 });
       await rename(file + UNFINISHED, file);
     } catch (error) {
@@ -329,18 +347,48 @@ function isHalfWritten(now: Buffer, before: Buffer, after: Buffer): boolean {
 
 const lineOf = (typed: Typed[]): string => JSON.stringify(typed) + '\n';
 
+/** What a window has left that has ended. What it was done with, or was broken off half way, goes. */
+async function recordsIn(folder: string): Promise<Kept[]> {
+  const names = await readdir(folder);
+  const found: Kept[] = [];
+  for (const name of names.filter((name) => name.endsWith(ENDING)).map((name) => name.slice(0, -ENDING.length))) {
+    const kept = await readKept(folder, name);
+    if (kept) found.push(kept);
+  }
+  const replaced = new Set(found.flatMap(({ instead }) => instead));
+  const wanted = found.filter(({ name }) => !replaced.has(name));
+  const known = new Set(wanted.map(({ name }) => name));
+  const isOver = (name: string) => /\.(typed|baseline|typed\.new)$/.test(name) && !known.has(name.replace(/\..+$/, ''));
+  for (const name of names.filter(isOver)) await rm(join(folder, name), { force: true });
+  return wanted;
+}
+
+/** Its worktree may have been moved since: answers whether it has. */
+function follow(kept: Kept): boolean {
+  const { path, place, worktree } = kept;
+  const now = pathNow(path, worktree) ?? path;
+  if (!worktree || now === path) return false;
+  const top = now.slice(0, now.length - (path.length - worktree.top.length));
+  Object.assign(kept, {
+    path: now,
+    place: place && movedPlace(place, path, worktree.top, top),
+    worktree: { ...worktree, top },
+  });
+  return true;
+}
+
 /** As far as it can be read: half a line stands where the disk was full, or all ended. */
 async function readKept(folder: string, name: string): Promise<Kept | null> {
   const [head = '', ...lines] = (await readFile(join(folder, name + ENDING), 'utf8')).split('\n');
   const typed: Typed[] = [];
   try {
-    const { path, place, hash, instead } = JSON.parse(head) as Head;
+    const { path, place, worktree, hash, instead } = JSON.parse(head) as Head;
     for (const line of lines) {
       const entries = entriesIn(line);
       if (!entries) break;
       typed.push(...entries);
     }
-    return { name, path, place, hash, instead, typed };
+    return { name, folder, path, place, worktree, hash, instead, typed };
   } catch (error) {
     console.error(`What was typed into a file cannot be read (${name}):`, error);
     return null;

@@ -437,6 +437,11 @@ export class Diffs implements OtherTexts {
       if (here !== this.folder.here) return;
       const tab = merges().find((one) => one.id === id);
       if (!tab || !conflict) continue;
+      // A window that has ended had begun to settle it.
+      if (!tab.dirty && readText(keptAt(tab.root, path)) !== null) {
+        await this.documents.build(id);
+        continue;
+      }
       const isAnother = conflict.conflictKind !== undefined && !isSameChoice(conflict, tab.conflict!);
       if (tab.dirty && !isAnother) continue;
       if (tab.dirty) {

@@ -528,7 +528,9 @@ export class Saving {
    * folder has gone or lies elsewhere by now, in the one on screen.
    */
   async showKept(root: string): Promise<void> {
-    const kept = (await tarvik.keeper.typedFiles().catch(() => [])).filter((path) => !this.documents.documentOf(path));
+    const kept = (await tarvik.keeper.typedFiles(root).catch(() => [])).filter(
+      (path) => !this.documents.documentOf(path),
+    );
     const folders = await tarvik.fileStamps(kept.map((path) => path.slice(0, path.lastIndexOf('/')))).catch(() => []);
     if (this.sections.activeRoot !== root) return;
     const isLost = (path: string, at: number) => folders[at]?.exists === false && !folders[at].isAway;

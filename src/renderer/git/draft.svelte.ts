@@ -18,11 +18,21 @@ export class Draft {
   /** @param root where its checkout is now */
   constructor(public root: string | null) {
     this.#key = keyOf(root);
+    this.#read();
+  }
+
+  /** Something was brought to these places that other windows, which have ended, had written there. */
+  takeUp(places: string[]): void {
+    if (this.#key !== null && places.includes(this.#key)) this.#read();
+  }
+
+  #read(): void {
+    if (this.#key === null) return;
     const kept = readJson(this.#key);
     if (!isRecord(kept)) return;
     this.#message = textOf(kept['message']);
     this.lent = textOf(kept['lent']);
-    if (kept['amended']) this.#amended = Promise.resolve(textOf(kept['amended']));
+    if (kept['amended']) this.#amended ??= Promise.resolve(textOf(kept['amended']));
   }
 
   get message(): string {

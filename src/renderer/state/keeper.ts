@@ -2,7 +2,7 @@
  * What is being written here and stored nowhere else yet. The main process has it a moment later and writes it down;
  * the next page, and the next start, begin with it. The verbs for it are those of storage.ts.
  */
-import { isPlace, type Place } from '../../shared/keeper.ts';
+import { isPlace, joinTexts, type Place } from '../../shared/keeper.ts';
 import { failureText } from '../failure.ts';
 import { inForeignBrowser } from '../foreign-browser.ts';
 import { Listeners } from './listeners.ts';
@@ -28,6 +28,14 @@ export async function bringKept(): Promise<void> {
   const brought = Object.fromEntries(places.map((place) => [place, localStorage.getItem(place)!]));
   beginWith(await tarvik.keeper.texts(brought));
   for (const place of places) localStorage.removeItem(place);
+}
+
+/** Before a folder is shown: what windows that have ended had begun there stands beside what was begun here. */
+export async function bringFrom(root: string): Promise<void> {
+  const left = await tarvik.keeper.comeTo(root).catch(() => ({}));
+  for (const [place, text] of Object.entries(left)) {
+    if (isPlace(place)) keep(place, joinTexts(place, text, texts.get(place)));
+  }
 }
 
 export function beginWith(kept: Record<string, string>): void {

@@ -42,6 +42,7 @@ const QUIET: Given = {
   readAdded: async () => null,
   keeper: {
     texts: async () => ({}),
+    comeTo: async () => ({}),
     keep: async () => {},
     drop: async () => {},
     beginTyped: async () => true,

@@ -21,6 +21,7 @@ import type { Panes } from '../panes/panes.svelte.ts';
 import type { Sections } from '../panes/sections.svelte.ts';
 import { NO_ROOT } from '../panes/stored-layout.ts';
 import type { Folder, Target } from '../state/folder.svelte.ts';
+import { bringFrom } from '../state/keeper.ts';
 import { readText, removeText, writeText } from '../state/storage.ts';
 import type { Terminals } from '../terminals/terminals.svelte.ts';
 import type { Tree } from '../tree/tree.svelte.ts';
@@ -435,7 +436,7 @@ export class Moves {
     const root = info.rootPath;
     const arrival: Arrival = { root, restored: this.restored };
     this.#arrival = arrival;
-    if (this.saving.autoSave) await this.saving.saveAll();
+    await Promise.all([this.saving.autoSave && this.saving.saveAll(), bringFrom(root)]);
     await this.worktrees.meet(root);
     // Another folder was opened while files were written: the last one asked for wins.
     if (this.#arrival !== arrival) return true;

@@ -7,6 +7,8 @@ import { request } from './kinds.ts';
 export const keeper = {
   /** All that is kept. `brought`: what an earlier version left in this browser. */
   texts: request<(brought: Record<string, string>) => Record<string, string>>('keeper:texts'),
+  /** The window comes to a folder: answers what others, which have ended, had begun in that checkout. */
+  comeTo: request<(root: string) => Record<string, string>>('keeper:comeTo'),
   /** Done once it is on disk. */
   keep: request<(place: Place, text: string) => void>('keeper:keep'),
   drop: request<(place: Place) => void>('keeper:drop'),
@@ -25,8 +27,11 @@ export const keeper = {
   /** What was typed since, after so many entries. False: it does not follow on what is kept, begin anew with all. */
   addTyped: request<(path: string, hash: string, after: number, typed: Typed[]) => boolean>('keeper:addTyped'),
   dropTyped: request<(path: string) => void>('keeper:dropTyped'),
-  /** The files into which something was typed that is not in them. */
-  typedFiles: request<() => string[]>('keeper:typedFiles'),
+  /**
+   * The files into which something was typed that is not in them. What windows that have ended left in this checkout, or
+   * where no folder is any more, is among them from then on.
+   */
+  typedFiles: request<(root: string) => string[]>('keeper:typedFiles'),
   /** What is kept of a file, the oldest first: several windows may have left something. */
   versions: request<(path: string) => KeptVersion[]>('keeper:versions'),
   /** A file or folder has another path now. */
