@@ -6,8 +6,8 @@ import { Turns } from '../shared/turns.ts';
 import { claimFolder, isFree } from './folder-lock.ts';
 import { whileLocked } from './lock.ts';
 
-/** What a window stands in: a folder, and the project that this belongs to. */
-export type Whereabouts = { root: string; project: string };
+/** What a window stands in: a folder, the name that this keeps when it is moved, and the project that it belongs to. */
+export type Whereabouts = { root: string; name: string; project: string };
 type Use = Whereabouts & { home: string; hasTabs: boolean };
 
 /** More than anybody goes back to. */
@@ -32,10 +32,10 @@ export class WindowHome {
     const homes = [...new Set(uses.map(({ home }) => home))].filter((home) => isFree(join(dirname(place), home)));
     const free = uses.filter(({ home }) => homes.includes(home));
     const last = free[0];
-    const { root, project } = wanted ?? last ?? {};
+    const { name, project } = wanted ?? last ?? {};
     const choices = [
-      free.find((use) => use.root === root && use.hasTabs),
-      free.find((use) => use.root === root),
+      free.find((use) => use.name === name && use.hasTabs),
+      free.find((use) => use.name === name),
       free.find((use) => use.project === project && use.hasTabs),
       last,
     ];
@@ -57,15 +57,16 @@ export class WindowHome {
       const noted = { home: basename(this.folder), ...(await where), hasTabs };
       if (isSame(readUses(this.#list)[0], noted)) return;
       await whileLocked(`${this.#list}.lock`, async () => {
-        const others = readUses(this.#list).filter(({ home, root }) => home !== noted.home || root !== noted.root);
+        const others = readUses(this.#list).filter(({ home, name }) => home !== noted.home || name !== noted.name);
         await write(this.#list, [noted, ...others].slice(0, MOST));
       });
     });
   }
 }
 
-const isSame = (one: Use | undefined, other: Use): boolean =>
-  one?.home === other.home && one.root === other.root && one.project === other.project && one.hasTabs === other.hasTabs;
+const FIELDS = ['home', 'root', 'name', 'project', 'hasTabs'] as const;
+
+const isSame = (one: Use | undefined, other: Use): boolean => FIELDS.every((field) => one?.[field] === other[field]);
 
 /** Without the list the folders are taken in their order. */
 function readUses(list: string): Use[] {
@@ -79,7 +80,7 @@ function readUses(list: string): Use[] {
 
 const isUse = (value: unknown): value is Use =>
   isRecord(value) &&
-  [value.home, value.root, value.project].every((text) => typeof text === 'string' && text !== '') &&
+  [value.home, value.root, value.name, value.project].every((text) => typeof text === 'string' && text !== '') &&
   basename(String(value.home)) === value.home;
 
 async function write(list: string, uses: Use[]): Promise<void> {

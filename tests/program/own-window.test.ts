@@ -292,7 +292,7 @@ test('a window is named as the program, stands where it stood, and outlives its 
   const geometry = () => run('xdotool', 'getwindowgeometry', windows()[0]!).replace(/^.*/, '');
   const reopen = async () => {
     // Before the last browser has ended its folder is not free.
-    await until(() => expect(readdirSync(join(root, 'profile/browser'))).not.toContain('owner'));
+    await until(() => expect(readdirSync(join(root, 'profile/browser'))).not.toContain('SingletonLock'));
     // As after a crash on a machine that had another name then.
     symlinkSync('old-name-1', join(root, 'profile/browser/SingletonLock'));
     await desktop.open();

@@ -1,5 +1,6 @@
+import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -163,4 +164,56 @@ test('what is in no file when everything ends is there again, and takes the next
   page = await program.open(await program.start());
   await expect.poll(text).toBe('still-my-first');
   expect(existsSync(file)).toBe(false);
+});
+
+test('after a power cut two projects find their tabs and what was begun there, whichever is opened first', async () => {
+  const names = ['harbour', 'lighthouse'];
+  const root = mkdtempSync(join(tmpdir(), 'two-'));
+  const [folder, other] = names.map((name) => join(root, name)) as [string, string];
+  for (const one of [folder, other]) {
+    execFileSync('git', ['init', '-q', one]);
+    for (const name of ['plan.txt', 'list.txt']) writeFileSync(join(one, name), 'first');
+  }
+  const first = await startProgram({
+    folder,
+    prepare({ profile }) {
+      const file = join(profile, 'settings.json');
+      const settings = { ...JSON.parse(readFileSync(file, 'utf8')), 'tarvik.autosave': 'off' };
+      writeFileSync(file, JSON.stringify(settings));
+    },
+  });
+  const second = await startProgram({ folder: other, env: { TARVIK_USER_DATA: first.profile } });
+  const programs = [first, second];
+  const tabs = (page: Page) => page.locator('[data-tab-index]').allInnerTexts();
+  const message = (page: Page) => page.getByLabel('Commit message');
+  const text = (page: Page) => page.locator('.view-line').first();
+  for (const [at, { page }] of programs.entries()) {
+    await page.locator('.tab').first().waitFor();
+    for (const name of ['list', 'plan']) {
+      await page.keyboard.press('Control+Shift+N');
+      await page.keyboard.type(name);
+      await page.getByRole('option', { name: `${name}.txt` }).waitFor();
+      await page.keyboard.press('Enter');
+      await page.locator('.tab.active', { hasText: `${name}.txt` }).waitFor();
+    }
+    await text(page).click();
+    await page.keyboard.press('Home');
+    await page.keyboard.type(`${names[at]} `);
+    await page.getByTitle('Commit', { exact: true }).click();
+    await message(page).fill(`Build the ${names[at]}`);
+    const isKept = async () => JSON.stringify(await page.evaluate(() => tarvik.keeper.texts({}))).includes('Build the');
+    await expect.poll(isKept).toBe(true);
+  }
+  const before = await Promise.all(programs.map(({ page }) => tabs(page)));
+  await expect.poll(() => readFileSync(join(first.profile, 'foreign-window.json'), 'utf8')).toContain('plan.txt');
+  for (const { process } of programs) process.kill('SIGKILL');
+  await Promise.all(programs.map(({ process }) => process.exitCode ?? process.signalCode ?? once(process, 'exit')));
+
+  for (const at of [1, 0]) {
+    const page = await programs[at]!.open(await programs[at]!.start());
+    await expect.poll(() => tabs(page)).toEqual(before[at]);
+    await expect.poll(() => text(page).innerText()).toMatch(new RegExp(`^${names[at]}.first$`));
+    if (!(await message(page).isVisible())) await page.getByTitle('Commit', { exact: true }).click();
+    await expect.poll(() => message(page).inputValue()).toBe(`Build the ${names[at]}`);
+  }
 });

@@ -1,6 +1,9 @@
 import { lstat, readFile, realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { isCheckout, worktreeRecord } from '../../core/git/checkout-folder.ts';
+import type { Whereabouts } from '../../desktop/window-home.ts';
+import { movedPath } from '../../shared/paths.ts';
+import { worktreeAround } from './worktree-mark.ts';
 
 /** A checkout, and the main one of its repository: itself, unless it is a linked worktree. */
 type Checkout = { checkout: string; repository: string };
@@ -39,9 +42,11 @@ export async function ownerOf(folder: string | null): Promise<string> {
 }
 
 /** Where a window stands that has this folder open. */
-export async function whereaboutsOf(folder: string): Promise<{ root: string; project: string }> {
+export async function whereaboutsOf(folder: string): Promise<Whereabouts> {
   const root = await realpath(folder).catch(() => folder);
-  return { root, project: await ownerOf(root) };
+  const worktree = worktreeAround(root);
+  const name = worktree ? movedPath(root, worktree.top, `${worktree.record} ${worktree.id}`) : root;
+  return { root, name, project: await ownerOf(root) };
 }
 
 /** Whoever writes in a folder can say there that it is a worktree of any repository: that one has to know of it. */

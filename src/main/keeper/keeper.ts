@@ -14,7 +14,7 @@ import { Turns } from '../../shared/turns.ts';
 import type { KeptVersion } from '../../shared/typed-text.ts';
 import { bringToDisk } from './to-disk.ts';
 import { TypedFiles } from './typed-files.ts';
-import { pathNow, worktreeAround, type WorktreeMark } from './worktree-mark.ts';
+import { pathNow, worktreeAround, type WorktreeMark } from '../folder/worktree-mark.ts';
 
 const FOLDER = 'written';
 const ENDING = '.json';

@@ -11,7 +11,7 @@ import { inside, movedPath } from '../../shared/paths.ts';
 import { Turns } from '../../shared/turns.ts';
 import { isTyped, type KeptVersion, printOf, type Typed, versionOf } from '../../shared/typed-text.ts';
 import { bringToDisk } from './to-disk.ts';
-import { pathNow, worktreeAround, type WorktreeMark } from './worktree-mark.ts';
+import { pathNow, worktreeAround, type WorktreeMark } from '../folder/worktree-mark.ts';
 
 const ENDING = '.typed';
 const BASELINE = '.baseline';
