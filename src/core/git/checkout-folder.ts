@@ -51,15 +51,18 @@ export function worktreeRecord(checkout: string): string | null {
 export const recordId = (record: string): string =>
   `${basename(record)} ${statSync(join(record, 'commondir'), { throwIfNoEntry: false })?.mtimeMs ?? 0}`;
 
-/** That of the linked worktree which holds a path now; null where none does. */
-export function recordAt(path: string): string | null {
+/** The linked worktree that holds a path; null where none does. `id`: as `recordId` tells it. */
+export function worktreeAround(path: string): { top: string; record: string; id: string } | null {
   // A repository that lies in a worktree goes where that goes.
-  for (let folder = path; ; folder = dirname(folder)) {
-    const record = worktreeRecord(folder);
-    if (record !== null) return recordId(record);
-    if (dirname(folder) === folder) return null;
+  for (let top = path; ; top = dirname(top)) {
+    const record = worktreeRecord(top);
+    if (record !== null) return { top, record, id: recordId(record) };
+    if (dirname(top) === top) return null;
   }
 }
+
+/** What the linked worktree is known by that holds a path now; null where none does. */
+export const recordAt = (path: string): string | null => worktreeAround(path)?.id ?? null;
 
 /** Where git keeps what all checkouts of a repository share: branches, objects, settings. */
 export async function sharedFolderOf(gitFolder: string): Promise<string> {

@@ -1,9 +1,8 @@
 import { lstat, readFile, realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
-import { isCheckout, worktreeRecord } from '../../core/git/checkout-folder.ts';
+import { isCheckout, worktreeAround, worktreeRecord } from '../../core/git/checkout-folder.ts';
 import type { Whereabouts } from '../../desktop/window-home.ts';
 import { movedPath } from '../../shared/paths.ts';
-import { worktreeAround } from './worktree-mark.ts';
 
 /** A checkout, and the main one of its repository: itself, unless it is a linked worktree. */
 type Checkout = { checkout: string; repository: string };

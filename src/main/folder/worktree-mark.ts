@@ -1,29 +1,24 @@
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
-import { recordId, worktreeRecord } from '../../core/git/checkout-folder.ts';
+import { recordId, worktreeAround, worktreeRecord } from '../../core/git/checkout-folder.ts';
 import { movedPath } from '../../shared/paths.ts';
 
-/** A linked worktree, where something was written: git knows it by its record, wherever it goes. */
-export type WorktreeMark = { top: string; record: string; id: string };
+/** The linked worktree in which something was written: git knows it by its record, wherever it goes. */
+export type WorktreeMark = NonNullable<ReturnType<typeof worktreeAround>>;
 
-/** Of the one that holds a path; undefined where none does. */
-export function worktreeAround(path: string): WorktreeMark | undefined {
-  // A repository that lies in a worktree goes where that goes.
-  for (let top = path; ; top = dirname(top)) {
-    const record = worktreeRecord(top);
-    if (record !== null) return { top, record, id: recordId(record) };
-    if (dirname(top) === top) return undefined;
-  }
-}
-
-/** What a path of then is called now; null: its worktree has been removed, and another may stand there. */
-export function pathNow(path: string, mark: WorktreeMark | undefined): string | null {
+/** What a path of then is called now. What is left of a removed worktree is not for the one that stands in its place. */
+export function pathNow(path: string, mark: WorktreeMark | undefined): string {
   if (!mark) return path;
+  const { top, record, id } = mark;
   try {
-    if (recordId(mark.record) !== mark.id) return null;
-    const link = readFileSync(join(mark.record, 'gitdir'), 'utf8').trim();
-    return movedPath(path, mark.top, dirname(resolve(mark.record, link)));
+    if (recordId(record) === id) {
+      const link = readFileSync(join(record, 'gitdir'), 'utf8').trim();
+      return movedPath(path, top, dirname(resolve(record, link)));
+    }
   } catch {
-    return null;
+    // It went in this very moment.
   }
+  // With its disk the repository comes back, too.
+  const isReplaced = existsSync(top) && (existsSync(record) || worktreeRecord(top) !== record);
+  return isReplaced ? movedPath(path, top, `${top} (removed)`) : path;
 }

@@ -90,7 +90,16 @@ test('what was written in a worktree follows it, and is not for another that sta
   const moved = join(after, 'a.txt');
   expect(await next.typedFiles(after)).toEqual([moved]);
   endAll(folder);
-  expect(await (await open(folder)).versions(moved)).toMatchObject([{ content: 'my text', baseline: 'text' }]);
+  const last = await open(folder);
+  expect(await last.versions(moved)).toMatchObject([{ content: 'my text', baseline: 'text' }]);
+
+  // Removed, and another made under its name: what was in no file stands apart.
+  endAll(folder);
+  repository.git('worktree', 'remove', '--force', after);
+  repository.git('worktree', 'add', '--quiet', '-b', 'third', after);
+  const home = await open(folder);
+  expect([await home.comeTo(after), await home.versions(moved)]).toEqual([{}, []]);
+  expect(await home.typedFiles(repository.root)).toEqual([join(`${after} (removed)`, 'a.txt')]);
 });
 
 test('what the disk refuses is written once there is room', async () => {

@@ -4,7 +4,7 @@ import { readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileStamps } from '../../core/files/documents.ts';
 import { failure } from '../../core/files/failure.ts';
-import { checkoutFolder } from '../../core/git/checkout-folder.ts';
+import { checkoutFolder, recordAt, worktreeAround } from '../../core/git/checkout-folder.ts';
 import { claimFolder, isFree } from '../../desktop/folder-lock.ts';
 import { whileLocked } from '../../desktop/lock.ts';
 import { messageOf } from '../../shared/outcome.ts';
@@ -14,7 +14,7 @@ import { Turns } from '../../shared/turns.ts';
 import type { KeptVersion } from '../../shared/typed-text.ts';
 import { bringToDisk } from './to-disk.ts';
 import { TypedFiles } from './typed-files.ts';
-import { pathNow, worktreeAround, type WorktreeMark } from '../folder/worktree-mark.ts';
+import { pathNow, type WorktreeMark } from '../folder/worktree-mark.ts';
 
 const FOLDER = 'written';
 const ENDING = '.json';
@@ -94,7 +94,7 @@ export class Keeper {
     const found = new Map<Place, string>();
     for (const one of await textsIn(folder)) {
       const place = placeNow(one);
-      if (place === null || !isMeant(place)) continue;
+      if (!isMeant(place)) continue;
       // What finds no room waits there for the next one who looks.
       const isHere = await this.#bring(folder, one, place).then(
         () => true,
@@ -125,9 +125,9 @@ export class Keeper {
   /** The files with text that is not in them: those of the checkout that the window has come to, and what has no folder. */
   async typedFiles(root: string): Promise<string[]> {
     const top = checkoutFolder(root) ?? root;
-    const worktree = worktreeAround(root)?.id;
+    const record = recordAt(root);
     await this.#bringTyped(async (path) => {
-      if (inside(path, top)) return worktreeAround(path)?.id === worktree;
+      if (inside(path, top)) return recordAt(path) === record;
       const [parent] = await fileStamps([dirname(path)]);
       return !parent!.exists && !parent!.isAway;
     });
@@ -218,7 +218,7 @@ export class Keeper {
     if (text === undefined) return remove(this.#folder, place);
     const unfinished = join(this.#folder, nameOf(place) + UNFINISHED);
     const { path } = pathIn(place) ?? {};
-    const worktree = path === undefined ? undefined : worktreeAround(path);
+    const worktree = path === undefined ? undefined : (worktreeAround(path) ?? undefined);
     await writeFile(unfinished, JSON.stringify({ place, text, worktree } satisfies Written), { mode: 0o600 });
     const file = join(this.#folder, nameOf(place) + ENDING);
     await rename(unfinished, file);
@@ -246,12 +246,10 @@ async function textsIn(folder: string): Promise<Written[]> {
   return texts;
 }
 
-/** Its checkout may have been moved since; null: it has been removed. */
-function placeNow({ place, worktree }: Written): Place | null {
+/** Its checkout may have been moved since. */
+function placeNow({ place, worktree }: Written): Place {
   const { beginning, path } = pathIn(place) ?? {};
-  if (beginning === undefined || path === undefined) return place;
-  const now = pathNow(path, worktree);
-  return now === null ? null : `${beginning}${now}`;
+  return beginning === undefined || path === undefined ? place : `${beginning}${pathNow(path, worktree)}`;
 }
 
 /** Whether no window has left anything there. */

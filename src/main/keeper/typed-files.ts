@@ -5,13 +5,14 @@ import { clearBrokenSaves, readFile as readDocument } from '../../core/files/doc
 import { bytesOf, decode, encode, encodingOf } from '../../core/files/encodings.ts';
 import { failure } from '../../core/files/failure.ts';
 import { otherPlace } from '../../core/files/places.ts';
+import { worktreeAround } from '../../core/git/checkout-folder.ts';
 import { type FilePlace, movedPlace, type Saved, type TextStamp } from '../../shared/files.ts';
 import { DiskForm } from '../../shared/disk-form.ts';
 import { inside, movedPath } from '../../shared/paths.ts';
 import { Turns } from '../../shared/turns.ts';
 import { isTyped, type KeptVersion, printOf, type Typed, versionOf } from '../../shared/typed-text.ts';
 import { bringToDisk } from './to-disk.ts';
-import { pathNow, worktreeAround, type WorktreeMark } from '../folder/worktree-mark.ts';
+import { pathNow, type WorktreeMark } from '../folder/worktree-mark.ts';
 
 const ENDING = '.typed';
 const BASELINE = '.baseline';
@@ -129,7 +130,7 @@ export class TypedFiles {
         folder: this.#folder,
         path,
         place,
-        worktree: worktreeAround(path),
+        worktree: worktreeAround(path) ?? undefined,
         hash,
         instead: before.flatMap(namesOf),
         typed,
@@ -237,7 +238,7 @@ export class TypedFiles {
       const paths = [...new Set([...this.#kept.keys(), ...this.#left.keys()])].filter((path) => inside(path, from));
       const moved = paths.flatMap((path) => {
         const [kept, all, there] = [this.#kept.get(path), this.#all(path), movedPath(path, from, to)];
-        const worktree = worktreeAround(there);
+        const worktree = worktreeAround(there) ?? undefined;
         for (const one of all)
           Object.assign(one, { path: there, place: one.place && movedPlace(one.place, path, from, to), worktree });
         this.#kept.delete(path);
@@ -366,7 +367,7 @@ async function recordsIn(folder: string): Promise<Kept[]> {
 /** Its worktree may have been moved since: answers whether it has. */
 function follow(kept: Kept): boolean {
   const { path, place, worktree } = kept;
-  const now = pathNow(path, worktree) ?? path;
+  const now = pathNow(path, worktree);
   if (!worktree || now === path) return false;
   const top = now.slice(0, now.length - (path.length - worktree.top.length));
   Object.assign(kept, {

@@ -22,7 +22,7 @@ export class Draft {
   }
 
   /** Something was brought to these places that other windows, which have ended, had written there. */
-  takeUp(places: string[]): void {
+  takeUp(places: readonly string[]): void {
     if (this.#key !== null && places.includes(this.#key)) this.#read();
   }
 

@@ -2,6 +2,7 @@
 import { SvelteMap } from 'svelte/reactivity';
 import type { Docks } from '../docks/docks.svelte.ts';
 import type { Folder } from '../state/folder.svelte.ts';
+import { brought } from '../state/keeper.ts';
 import { Listeners } from '../state/listeners.ts';
 import { Checkout } from './checkout.svelte.ts';
 import { Draft } from './draft.svelte.ts';
@@ -22,6 +23,9 @@ export class Git {
     folder.moved.add(({ root }) => {
       this.here = this.#at(root, folder.here);
       this.here.forgetFailure();
+    });
+    brought.add((places) => {
+      for (const { draft } of this.#checkouts.values()) draft.takeUp(places);
     });
     folder.changed.add(() => this.refreshSoon());
     docks.shown.add((view) => {
@@ -76,6 +80,12 @@ export class Git {
   moveDraft(from: string, to: string | null): void {
     const draft = this.#draftOf(from);
     const there = to === null ? null : this.#draftOf(to);
+    if (there && there === this.here.draft) {
+      // The window came there first, and somebody may write in it.
+      if (!draft.isFree) there.add(draft);
+      draft.moveTo(null);
+      return void this.#checkouts.delete(from);
+    }
     if (there && !there.isFree) draft.add(there);
     there?.moveTo(null);
     draft.moveTo(to);

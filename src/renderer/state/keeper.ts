@@ -13,6 +13,9 @@ const SEND_MS = 500;
 /** The disk refuses it: what is written now goes with the program. */
 export const notKept = new Listeners<[why: string]>();
 
+/** In these places stands more than was written here. */
+export const brought = new Listeners<[places: Place[]]>();
+
 const texts = new Map<Place, string>();
 /** In the order in which they were written last: what has moved is in its new place before it leaves the old one. */
 const due = new Set<Place>();
@@ -32,10 +35,10 @@ export async function bringKept(): Promise<void> {
 
 /** Before a folder is shown: what windows that have ended had begun there stands beside what was begun here. */
 export async function bringFrom(root: string): Promise<void> {
-  const left = await tarvik.keeper.comeTo(root).catch(() => ({}));
-  for (const [place, text] of Object.entries(left)) {
-    if (isPlace(place)) keep(place, joinTexts(place, text, texts.get(place)));
-  }
+  const left: Record<string, string> = await tarvik.keeper.comeTo(root).catch(() => ({}));
+  const places = Object.keys(left).filter(isPlace);
+  for (const place of places) keep(place, joinTexts(place, left[place], texts.get(place)));
+  if (places.length > 0) brought.tell(places);
 }
 
 export function beginWith(kept: Record<string, string>): void {

@@ -436,8 +436,9 @@ export class Moves {
     const root = info.rootPath;
     const arrival: Arrival = { root, restored: this.restored };
     this.#arrival = arrival;
-    await Promise.all([this.saving.autoSave && this.saving.saveAll(), bringFrom(root)]);
+    if (this.saving.autoSave) await this.saving.saveAll();
     await this.worktrees.meet(root);
+    await bringFrom(root);
     // Another folder was opened while files were written: the last one asked for wins.
     if (this.#arrival !== arrival) return true;
     if (place.now !== root) return false;
