@@ -298,11 +298,17 @@ export class Worktrees {
     if (project && !this.busy) this.#follow(project.repository ?? project.path, rows);
   }
 
-  /** Somebody may have moved it since the last start: before anything begins there again. */
+  /** Somebody may have moved it since the last start, or moved another one there: before anything begins there. */
   async findLast(root: string): Promise<void> {
-    for (const [repository, places] of Object.entries(this.#seen)) {
+    const seen = Object.entries(this.#seen).filter(([, places]) => Object.keys(places).length > 0);
+    // Without an answer nobody can tell.
+    const record = seen.length > 0 ? await tarvik.worktrees.recordAt(root).catch(() => undefined) : undefined;
+    if (record === undefined) return;
+    for (const [repository, places] of seen) {
       const last = Object.entries(places).find(([, { path, isGone }]) => !isGone && inside(root, path));
-      if (!last || (await tarvik.worktrees.recordAt(root).catch(() => last[0])) === last[0]) continue;
+      const before = record === null ? undefined : places[record];
+      const hasCome = before !== undefined && !inside(root, before.path);
+      if ((last?.[0] ?? record) === record && !hasCome) continue;
       const [rows] = await tarvik.worktrees.listFor([repository]).catch(() => []);
       if (rows) this.#follow(repository, rows);
     }
