@@ -100,19 +100,25 @@ process.on('exit', () => {
   rmSync(root, { recursive: true });
 });
 
-/** @param browser its folder: that of a second window on the same profile has a name of its own */
-async function start(browser = 'browser') {
-  const ports = join(profile, browser, 'DevToolsActivePort');
-  rmSync(ports, { force: true });
+/** The browser of each window on the profile has a folder of its own, and writes its port there. */
+const ports = () =>
+  readdirSync(profile).flatMap((name) => (/^browser[-\d]*$/.test(name) ? join(profile, name, PORT) : []));
+const PORT = 'DevToolsActivePort';
+
+async function start() {
+  for (const file of ports()) rmSync(file, { force: true });
   const env = { ...process.env, ...seen, DISPLAY, SHELL: '/bin/sh', TARVIK_USER_DATA: profile };
   env.PATH = `${programs}:${env.PATH}`;
   const args = [resolve('out/main/main.js'), project];
   const program = spawn(process.execPath, args, { env, stdio: 'ignore', cwd: root, detached: true });
   const ended = new Promise((done) => program.once('exit', done));
-  while (!existsSync(ports) || !readFileSync(ports, 'utf8').includes('\n')) await sleep(50);
-  const driver = await chromium.connectOverCDP(`http://127.0.0.1:${readFileSync(ports, 'utf8').split('\n')[0]}`, {
-    timeout: 120_000,
-  });
+  let port;
+  while (!port) {
+    await sleep(50);
+    const written = ports().map((file) => (existsSync(file) ? readFileSync(file, 'utf8') : ''));
+    port = written.find((text) => text.includes('\n'))?.split('\n')[0];
+  }
+  const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: 120_000 });
   let page;
   while (
     !(page = driver
@@ -397,7 +403,7 @@ await window.page.getByText('Changed on disk, and unsaved here').first().waitFor
 
 const hows = Object.keys(ENDS);
 for (let round = 1; round <= ROUNDS; round++) {
-  const other = round % 3 === 0 ? await start('browser-2') : null;
+  const other = round % 3 === 0 ? await start() : null;
   const how = round % 2 === 0 ? hows[(round / 2) % hows.length] : null;
   const until = Date.now() + random(6_000, 25_000);
   const tell = (error) => Date.now() < until && console.error(`Round ${round}: ${error}`);
@@ -409,6 +415,11 @@ for (let round = 1; round <= ROUNDS; round++) {
     fullFrom = Date.now();
     await fillDisk(Math.min(random(500, 3_000), until - fullFrom));
     fullUntil = Date.now();
+  }
+  if (other) {
+    // The next start is the window in which one was last: only there stands the agent that was written to.
+    await window.page.evaluate(() => void dispatchEvent(new Event('focus'))).catch(tell);
+    await sleep(500);
   }
   const ended = Date.now();
   if (how) {

@@ -386,7 +386,8 @@ export class Moves {
     if (folder) writeText(LAST_ROOT_KEY, folder);
     for (const last of [...new Set(roots)].slice(0, REOPEN_TRIES)) {
       const place = placeAt(last);
-      this.#goal = place;
+      // Whoever names a folder means what stands there now.
+      this.#goal = last === folder ? null : place;
       await this.worktrees.findLast(last);
       this.#goal = null;
       const root = place.now;
