@@ -21,6 +21,8 @@ const ENDING = '.json';
 const UNFINISHED = '.json.new';
 /** Names who looks into what others have left. */
 const LOOKING = 'written.lock';
+/** How long (ms) one waits for others who look: whoever opens a file or a folder does. */
+const PATIENCE = 5_000;
 /** Until what the disk refused is tried again (ms). */
 const RETRY = 2_000;
 
@@ -44,22 +46,27 @@ export class Keeper {
   constructor(private profile: string) {}
 
   async start(): Promise<void> {
-    const claim = () => (this.#folder ||= claimFolder(join(this.profile, FOLDER), { suits: isEmpty }).folder);
     const taking = this.#look(async () => {
-      await this.files.start(claim());
+      await this.#settle();
       for (const folder of this.#ended()) {
         await this.files.mendSaves(folder).catch(console.error);
         await this.#takeIn(folder, (place) => pathIn(place) === null).catch(console.error);
       }
     });
     await taking.catch(console.error);
-    // Somebody stands still in the middle of a look: what is typed here is kept all the same.
-    await this.files.start(claim());
+    // Somebody may stand still in the middle of a look. What is written here is kept all the same.
+    if (this.#folder === '') await this.#settle();
+  }
+
+  /** What others have left stays with its folder: this one is empty. */
+  async #settle(): Promise<void> {
+    this.#folder = claimFolder(join(this.profile, FOLDER), { suits: isEmpty }).folder;
+    await this.files.start(this.#folder);
   }
 
   /** Two programs that look into what others have left, or choose a folder, take turns. */
   #look<T>(job: () => Promise<T>): Promise<T> {
-    return this.#looks.next(() => whileLocked(join(this.profile, LOOKING), job));
+    return this.#looks.next(() => whileLocked(join(this.profile, LOOKING), job, PATIENCE));
   }
 
   /** The folders that windows have left something in, and hold no more. */
