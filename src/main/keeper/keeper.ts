@@ -12,9 +12,9 @@ import { isPlace, joinTexts, pathIn, type Place } from '../../shared/keeper.ts';
 import { inside } from '../../shared/paths.ts';
 import { Turns } from '../../shared/turns.ts';
 import type { KeptVersion } from '../../shared/typed-text.ts';
+import { pathNow, type WorktreeMark } from '../folder/worktree-mark.ts';
 import { bringToDisk } from './to-disk.ts';
 import { TypedFiles } from './typed-files.ts';
-import { pathNow, type WorktreeMark } from '../folder/worktree-mark.ts';
 
 const FOLDER = 'written';
 const ENDING = '.json';

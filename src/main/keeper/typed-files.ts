@@ -11,8 +11,8 @@ import { DiskForm } from '../../shared/disk-form.ts';
 import { inside, movedPath } from '../../shared/paths.ts';
 import { Turns } from '../../shared/turns.ts';
 import { isTyped, type KeptVersion, printOf, type Typed, versionOf } from '../../shared/typed-text.ts';
-import { bringToDisk } from './to-disk.ts';
 import { pathNow, type WorktreeMark } from '../folder/worktree-mark.ts';
+import { bringToDisk } from './to-disk.ts';
 
 const ENDING = '.typed';
 const BASELINE = '.baseline';
@@ -82,7 +82,7 @@ export class TypedFiles {
       const hasMoved = follow(kept);
       if (!(await isMeant(kept.path))) continue;
       await this.#mend(kept).catch(console.error);
-      await this.#turns.next(async () => {
+      const taking = this.#turns.next(async () => {
         const place = (ending: string, to: string) => join(to, kept.name + ending);
         // Until the record is here, the text stays there, too.
         const text = [place(BASELINE, folder), place(BASELINE, this.#folder)] as const;
@@ -93,6 +93,8 @@ export class TypedFiles {
         this.#left.set(kept.path, [...(this.#left.get(kept.path) ?? []), kept]);
         if (hasMoved) await this.#write(kept).catch(console.error);
       });
+      // One that cannot be brought holds up no other.
+      await taking.catch(console.error);
     }
   }
 
