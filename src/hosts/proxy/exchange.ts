@@ -263,10 +263,8 @@ async function holdResponse(exchange: Exchange, answer: Answer, rule: ActiveRule
   });
   if (action.type !== 'response') return;
   const before = answer.headers;
-  const isHead = exchange.method === 'HEAD';
-  const isSameStatus = action.status === answer.status;
   // The server's words were for its own status.
-  if (!isSameStatus) answer.message = '';
+  if (action.status !== answer.status) answer.message = '';
   answer.status = action.status;
   answer.headers = action.headers;
   let bytes: Buffer | null = null;
@@ -285,13 +283,10 @@ async function holdResponse(exchange: Exchange, answer: Answer, rule: ActiveRule
     answer.isEndless = false;
     answer.headers = without(answer.headers, 'content-encoding', 'transfer-encoding');
     answer.headers = edited(answer.headers, [lengthOf(bytes)]);
-    answer.body = isHead ? null : once(bytes);
+    answer.body = once(bytes);
     flow.response!.replace(answer.headers, bytes);
-  } else if (held || isHead || isSameStatus) {
-    answer.headers = measuredAs(before, answer.headers);
   } else {
-    // That it is unchanged has no body, and says how long one would be: anything else would be waited for.
-    answer.headers = without(answer.headers, 'content-length');
+    answer.headers = measuredAs(before, answer.headers);
   }
   flow.response!.headers = answer.headers;
   const contentType = headerOf(answer.headers, 'content-type');
