@@ -6,7 +6,7 @@ import { withHostOf } from '../../shared/host-line.ts';
 import { isEndless } from '../../shared/http-words.ts';
 import { pathOf } from '../../shared/url-matcher.ts';
 import { placeOf } from './address.ts';
-import { unpacked } from './bodies.ts';
+import { isMeantPlain, unpacked } from './bodies.ts';
 import type { Flow } from './flow-store.ts';
 import { edited, forwarded, headerOf, pairsOf, without, writable } from './headers.ts';
 import { HeldBody } from './held-body.ts';
@@ -157,12 +157,19 @@ async function holdRequest(exchange: Exchange, rule: ActiveRule): Promise<void> 
   if (action.type !== 'request') return;
   exchange.method = action.method.toUpperCase();
   if (action.url !== flow.row.url) readdress(exchange, action.url);
-  exchange.headers = measuredAs(exchange.headers, without(action.headers, 'expect'));
+  const before = exchange.headers;
+  exchange.headers = measuredAs(before, without(action.headers, 'expect'));
   if (!headerOf(action.headers, 'host')) exchange.headers.unshift(['Host', exchange.url.host]);
+  let bytes: Buffer | null = null;
   if (action.body !== null) {
     held?.drop();
-    const { headers, bytes } = written(exchange.headers, action.body, await flow.request.alphabet());
-    exchange.headers = without(headers, 'content-encoding', 'transfer-encoding');
+    const text = written(exchange.headers, action.body, await flow.request.alphabet());
+    [exchange.headers, bytes] = [without(text.headers, 'content-encoding'), text.bytes];
+  } else if (held && isMeantPlain(before, action.headers)) {
+    bytes = (await unpacked(before, await held.all(), false)).plain;
+  }
+  if (bytes !== null) {
+    exchange.headers = without(exchange.headers, 'transfer-encoding');
     exchange.headers = edited(exchange.headers, bytes.length > 0 || held ? [lengthOf(bytes)] : []);
     exchange.body = bytes.length > 0 ? once(bytes) : null;
     flow.request.replace(exchange.headers, bytes);
@@ -272,10 +279,10 @@ async function holdResponse(exchange: Exchange, answer: Answer, rule: ActiveRule
     const text = written(action.headers, action.body, await flow.response!.alphabet());
     [answer.headers, bytes] = [[...text.headers], text.bytes];
   }
-  // Whoever took the encoding out means what they saw; events go on packed as they are.
-  const encoding = headerOf(before, 'content-encoding');
-  if (bytes === null && held && encoding !== undefined && !headerOf(action.headers, 'content-encoding')) {
-    if (answer.isEndless) answer.headers = edited(answer.headers, [{ name: 'Content-Encoding', value: encoding }]);
+  if (bytes === null && held && isMeantPlain(before, action.headers)) {
+    // Events go on packed as they are.
+    const encoding = { name: 'Content-Encoding', value: headerOf(before, 'content-encoding')! };
+    if (answer.isEndless) answer.headers = edited(answer.headers, [encoding]);
     else bytes = (await unpacked(before, await held.all(), false)).plain;
   }
   if (bytes !== null) {
