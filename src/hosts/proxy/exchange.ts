@@ -153,6 +153,7 @@ async function holdRequest(exchange: Exchange, rule: ActiveRule): Promise<void> 
   exchange.body = held;
   askForBody(exchange);
   await held?.look();
+  void held?.wait();
   const action = await exchange.hold(flow, 'request', rule);
   if (action.type !== 'request') return;
   exchange.method = action.method.toUpperCase();
