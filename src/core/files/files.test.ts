@@ -227,7 +227,16 @@ test('a new link leads nobody out of the place of a file that was open, and link
     ['a.txt', () => {}, () => (rmSync(at('a.txt')), symlinkSync(secret, at('a.txt'))), false],
     ['a.txt', () => {}, () => (rmSync(at('a.txt')), symlinkSync(join(base, 'new.txt'), at('a.txt'))), false],
     ['sub/a.txt', () => {}, () => (move(at('sub')), symlinkSync(join(base, 'other'), at('sub'))), false],
-    ['sub/a.txt', () => {}, () => (move(at('sub')), symlinkSync('sub.old', at('sub'))), false],
+    ['sub/a.txt', () => {}, () => (rmSync(at('sub/a.txt')), symlinkSync('../a.txt', at('sub/a.txt'))), false],
+    [
+      'a.txt',
+      () => mkdirSync(at('.hidden')),
+      () => (renameSync(at('a.txt'), at('.hidden/a.txt')), symlinkSync('.hidden/a.txt', at('a.txt'))),
+      false,
+    ],
+    // Whoever puts these there can write to where they lead.
+    ['a.txt', () => {}, () => (rmSync(at('a.txt')), symlinkSync('sub/a.txt', at('a.txt'))), true],
+    ['sub/a.txt', () => {}, () => (move(at('sub')), symlinkSync('sub.old', at('sub'))), true],
     ['link.txt', () => symlinkSync('a.txt', at('link.txt')), () => {}, true],
     [
       'link.txt',

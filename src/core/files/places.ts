@@ -2,8 +2,8 @@
  * Where a file really lies. Whoever may write in a folder can put a link there, and have us write, or read, where they
  * may not: so a file is known by the place that was opened, and that is looked at once more with each act.
  */
-import { readlinkSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { lstatSync, readlinkSync } from 'node:fs';
+import { dirname, join, relative, sep } from 'node:path';
 import type { FilePlace } from '../../shared/files.ts';
 import { inside, movedPath } from '../../shared/paths.ts';
 import { isCheckout, recordAt } from '../git/checkout-folder.ts';
@@ -26,11 +26,32 @@ export function placeOf(path: string, real = realPath(path), top = topOf(path)):
   return { path: top === null ? real : movedPath(real, realPath(top), top), top, record: recordAt(path) ?? undefined };
 }
 
-/** Where a link leads now that is new; null when the path leads where it did, or to a file of its own. */
+/**
+ * Where a link leads now that is new; null when the path leads where it did, to a file of its own, or no further than
+ * whoever put the link there could write.
+ */
 export function otherPlace(path: string, known: FilePlace, real = realPath(path)): FilePlace | null {
   // Looked for anew it could be another one: a ".git" can be taken away as well.
   const now = placeOf(path, real, known.top !== null && inside(path, known.top) ? known.top : undefined);
-  return [known.path, path].includes(now.path) || real === known.path ? null : now;
+  const isKnown = [known.path, path].includes(now.path) || real === known.path;
+  return isKnown || (path === known.path && isInReach(known, now.path)) ? null : now;
+}
+
+/**
+ * A branch in which "CLAUDE.md" is a link to the "AGENTS.md" beside it asks nothing of anybody: who can put a link into a
+ * folder can write what lies there. But not what is hidden, as git's hooks and the agents' own settings are.
+ */
+function isInReach({ path, top }: FilePlace, now: string): boolean {
+  if (top === null) return false;
+  const names = relative(top, path).split(sep);
+  for (let folder = top; names.length > 0; folder = join(folder, names.shift()!)) {
+    if (!lstatSync(join(folder, names[0]!), { throwIfNoEntry: false })?.isSymbolicLink()) continue;
+    const isHidden = relative(folder, now)
+      .split(sep)
+      .some((name) => name.startsWith('.'));
+    return inside(now, folder) && !isHidden;
+  }
+  return false;
 }
 
 /** Whether the worktree is still there in which the file was: another one may hold the very same text. */
