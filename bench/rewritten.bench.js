@@ -44,7 +44,8 @@ for (let round = 0; round < 8; round++) {
       last = now;
     }, 5);
   });
-  for (const word of ['once', 'again', 'more']) {
+  // The last one leaves the text as long as it was.
+  for (const word of ['once', 'again', 'twice']) {
     write((text) => text.replace(/request 3 .*/, `request 3 ${word} ${round}`));
     await page.locator('.view-line', { hasText: `request 3 ${word} ${round}` }).waitFor();
     await sleep(500);

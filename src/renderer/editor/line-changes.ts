@@ -10,16 +10,20 @@ const PATIENCE = 1_000;
 export type LineChange = { start: number; end: number; lines: string[] };
 
 export function lineChanges(before: string[], after: string[]): LineChange[] {
+  // Mostly that is little of a long text, and each line that is compared costs more than one that is the same.
+  const between = betweenEnds(before, after);
+  const { start, end, lines } = between;
+  if (start === end && lines.length === 0) return [];
   let steps = 0;
   const sequence = (lines: string[]) => ({ getElements: () => lines });
-  const diff = new LcsDiff(sequence(before), sequence(after), () => ++steps <= PATIENCE);
+  const diff = new LcsDiff(sequence(before.slice(start, end)), sequence(lines), () => ++steps <= PATIENCE);
   const { changes } = diff.ComputeDiff(false);
   // What it has found by then leaves lines out.
-  if (steps > PATIENCE) return [betweenEnds(before, after)];
+  if (steps > PATIENCE) return [between];
   return changes.map((change) => ({
-    start: change.originalStart,
-    end: change.originalStart + change.originalLength,
-    lines: after.slice(change.modifiedStart, change.modifiedStart + change.modifiedLength),
+    start: start + change.originalStart,
+    end: start + change.originalStart + change.originalLength,
+    lines: lines.slice(change.modifiedStart, change.modifiedStart + change.modifiedLength),
   }));
 }
 

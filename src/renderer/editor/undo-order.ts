@@ -117,12 +117,18 @@ function lineAbove(text: Text, at: number): number {
 
 /** The oldest of their last writes which, together with this one, left the text as it was. */
 function returnsTo(past: Step[], { changes, into }: Theirs): number {
+  const after = new TextBefore(into, changes.map(inverse));
   let grown = growthOf(changes);
   for (let from = past.length - 1; from >= Math.max(0, past.length - FAR_BACK); from--) {
     grown += past[from]!.growth ?? growthOf(past[from]!.changes);
     if (grown !== 0) continue;
     const before = past.slice(from).reduceRight<Text>((text, step) => new TextBefore(text, step.changes), into);
-    if (before.all() === applied(into.all(), changes)) return from;
+    // Who writes a large file again and again mostly leaves it as long as it was, and all of it takes long to compare.
+    const isBack = ({ oldText, newText, newPosition: at }: Change) => {
+      const end = at + Math.max(oldText.length, newText.length);
+      return before.read(at, end) === after.read(at, end);
+    };
+    if (changes.every(isBack) && before.all() === after.all()) return from;
   }
   return past.length;
 }
