@@ -52,6 +52,7 @@ export class Agents {
   installedAgents = $state.raw<string[] | null>(null);
 
   readonly claims: Claims;
+  /** Worktrees that were given their agent in this launch: another one in the same folder has yet to have its own. */
   readonly #opened = new Set<string>();
   readonly #openings = new Turns();
   /** Agents that ran though nobody had found them: they are looked for once. */
@@ -204,11 +205,17 @@ export class Agents {
 
   /** Opens the agent that a worktree starts with, once in a launch; answers whether it did. */
   async openWorktreeAgent(root: string): Promise<boolean> {
-    if (this.#opened.has(root)) return false;
+    if (this.#opened.has(root) || this.#opened.has(this.#recordOf(root))) return false;
+    // Its record may not have been read yet.
     this.#opened.add(root);
     const isOpen = await this.#openings.next(() => this.#openAgent(root)).catch(() => false);
-    if (!isOpen && root !== this.sections.activeRoot) this.#opened.delete(root);
+    this.#opened.delete(root);
+    if (isOpen || root === this.sections.activeRoot) this.#opened.add(this.#recordOf(root));
     return isOpen;
+  }
+
+  #recordOf(root: string): string {
+    return this.worktrees.rows.find(({ path }) => path === root)?.record ?? root;
   }
 
   async #openAgent(root: string): Promise<boolean> {

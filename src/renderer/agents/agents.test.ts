@@ -48,3 +48,24 @@ test('an agent that was installed since is there for chats, too, once somebody h
   app.terminals.surveyed.tell(false);
   await expect.poll(() => app.agents.isMissing('claude')).toBe(false);
 });
+
+test('a worktree is given an agent once, and so is the next one in its folder', async () => {
+  let count = 0;
+  const app = newApp({
+    agents: { installed: async () => ['claude'], worktreeAgent: async () => true, claudeSessions: async () => [] },
+    worktrees: { config: async () => ({ agent: 'claude' }) },
+    terminal: { create: async (cwd: string) => ({ ok: true, session: { id: `${++count}`, cwd, title: '' } }) },
+  });
+  const begins = async (path: string, record: string) => {
+    app.worktrees.rows = [{ path, record, name: 'login', prunable: false } as never];
+    const isOpen = await app.agents.openWorktreeAgent(path);
+    for (const { id } of app.terminals.shells) app.terminals.closeTerminal(id);
+    return isOpen;
+  };
+  expect([
+    await begins('/login', 'login 1'),
+    await begins('/login', 'login 1'),
+    await begins('/moved', 'login 1'),
+    await begins('/login', 'login 2'),
+  ]).toEqual([true, false, false, true]);
+});
