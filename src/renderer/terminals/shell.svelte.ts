@@ -1,7 +1,7 @@
 import type { AgentScreen } from '../../shared/agent-screen.ts';
 import { agentById } from '../../shared/agents.ts';
 import type { TerminalActivity, TerminalSession } from '../../shared/terminals.ts';
-import { inside } from '../../shared/paths.ts';
+import { inside, movedPath } from '../../shared/paths.ts';
 import { nameOf } from '../files/paths.ts';
 import type { Step, StoredShell } from './stored-shells.ts';
 
@@ -21,7 +21,7 @@ export class Shell {
   /** What is typed goes to the agent: one that was suspended has given the terminal back to its shell. */
   agentReads = false;
   /** Where what runs in it works, as far as that tells. */
-  #folder: string | null = null;
+  #folder = $state<string | null>(null);
   /** That folder has been removed. */
   isStranded = $state(false);
   /** Where it stood before its worktree was gone, which may come back: git's record of that tells. */
@@ -88,6 +88,12 @@ export class Shell {
     this.#folder = found?.folder ?? null;
     this.isStranded = found?.isStranded ?? false;
     return isOther;
+  }
+
+  /** It goes with the worktree that somebody has moved, and so does what works in it. */
+  follow(folder: string, from: string, to: string): void {
+    this.cwd = movedPath(folder, from, to);
+    if (this.#folder !== null) this.#folder = movedPath(this.#folder, from, to);
   }
 
   shows(screen: AgentScreen | null, isResting = false): void {

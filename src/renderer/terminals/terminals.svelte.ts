@@ -470,7 +470,8 @@ export class Terminals {
     for (const shell of stood) {
       const folder = stoodIn(shell);
       shell.lost = isGone ? { folder, record } : null;
-      shell.cwd = isGone ? to : movedPath(folder, from, to);
+      if (isGone) shell.cwd = to;
+      else shell.follow(folder, from, to);
     }
     // What is on screen stays there until the window leaves.
     if (isGone && !inside(this.sections.activeRoot, from)) this.leaveSections(from, to);

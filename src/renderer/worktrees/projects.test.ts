@@ -260,7 +260,7 @@ describe('several projects', () => {
     const main = { path: '/code/a', name: 'main', branch: 'main', main: true };
     let place = '/code/a-login';
     const rows = () => [main, { path: place, name: 'login', branch: 'login', main: false, record: 'login 1' }];
-    const app = newApp({
+    const answers = {
       openFolder: async (folder: string) => ({ ...opened(folder), repository: '/code/a' }),
       fileStamps: async (paths: string[]) => paths.map((path) => ({ path, exists: ['/code/a', place].includes(path) })),
       worktrees: {
@@ -268,14 +268,20 @@ describe('several projects', () => {
         list: async () => (app.folder.workspace?.rootPath === place ? rows() : []),
         listFor: async (folders: string[]) => folders.map((path) => (path === '/code/a' ? rows() : [])),
       },
+      terminal: { activity: async () => [{ id: 'agent', folder: place, agent: 'claude' }] },
       github: { branchPulls: async () => ({ error: 'offline' }) },
-    });
+    };
+    const app = newApp(answers, [{ id: 'agent', cwd: place, title: 'login Claude Code' }]);
     await app.moves.openFolder(place);
     await expect.poll(() => app.worktrees.rows.length).toBe(2);
+    await app.terminals.look();
+    expect(app.terminals.terminalLabel('agent')).toBe('login');
     place = '/code/a-signin';
     await app.worktrees.refreshWorktrees();
     await expect.poll(() => app.notice.statusMessage).toBe('a-login was moved. You are in /code/a-signin now.');
     expect(app.folder.workspace?.rootPath).toBe(place);
+    // Its agent is still called by its branch, and not by the folder that it was in.
+    expect(app.terminals.terminalLabel('agent')).toBe('login');
   });
 
   test('a project with a working agent closes only after a yes', async () => {
