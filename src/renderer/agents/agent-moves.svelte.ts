@@ -120,7 +120,7 @@ export class AgentMoves {
   }
 
   /** Somebody moved or removed a worktree: what is known of the ways through it goes by its new place. */
-  #displace(stood: readonly Shell[], { from, to, isGone }: Displaced): void {
+  #displace(stood: readonly Shell[], { record, from, to, isGone }: Displaced): void {
     if (!isGone) this.moves = movedRows(this.moves, from, to);
     for (const shell of this.terminals.withAgents) {
       const path = this.#paths.get(shell) ?? {};
@@ -131,7 +131,7 @@ export class AgentMoves {
       if (isGone) {
         path.origin ??= { cwd: to, pid: shell.agentPid };
         this.moves = noteMove(this.moves, shell.id, from, to).moves;
-      } else if (this.moves.get(shell.id)?.from === to) {
+      } else if (shell.lost?.record === record) {
         // It was only out of git's sight.
         delete path.origin;
         this.moves = withoutMove(this.moves, shell.id);

@@ -146,6 +146,7 @@ export class Terminals {
       look: (tab) => (this.shell(tab) ? this.look() : null),
     };
     worktrees.displaced.add((displaced) => this.#follow(displaced));
+    worktrees.returned.add((displaced) => this.#follow(displaced));
     worktrees.settled.add((moved) => this.#tellOfMoves(moved));
     sections.owners.set('terminal', {
       label: (id) => this.terminalLabel(id),
@@ -465,12 +466,12 @@ export class Terminals {
   /** What runs in a worktree that somebody moves or removes goes on: it is seen, and can be ended, where that is now. */
   #follow(where: Displaced): void {
     const { record, from, to, isGone } = where;
-    const stoodIn = ({ lost, cwd }: Shell) => (!isGone && lost?.record === record ? lost.folder : cwd);
+    const isBack = ({ lost }: Shell) => !isGone && lost?.record === record;
+    const stoodIn = (shell: Shell) => (isBack(shell) ? shell.lost!.folder : shell.cwd);
     const stood = this.shells.filter((shell) => inside(stoodIn(shell), from) && !this.isChatTerminal(shell.id));
     for (const shell of stood) {
       const folder = stoodIn(shell);
-      shell.lost = isGone ? { folder, record } : null;
-      if (isGone) shell.cwd = to;
+      if (isGone) Object.assign(shell, { lost: { folder, record }, cwd: to });
       else shell.follow(folder, from, to);
     }
     // What is on screen stays there until the window leaves.
@@ -481,6 +482,11 @@ export class Terminals {
     for (const root of restored) this.#restoredRoots.delete(root);
     for (const root of isGone ? [] : restored) this.#restoredRoots.add(movedPath(root, from, to));
     this.displaced.tell(stood, where);
+    for (const shell of stood.filter(isBack)) {
+      shell.lost = null;
+      // What one looks at stays until one goes there.
+      if (!this.inFront.has(shell.id)) this.#bringTo(to, shell.id);
+    }
     if (stood.length === 0) return;
     this.sections.persistLayout();
     if (isGone) this.notice.refuse(`${nameOf(from)} is gone. What still runs there is listed with ${nameOf(to)} now.`);
@@ -497,10 +503,12 @@ export class Terminals {
   leaveSections(gone: string, root: string): void {
     const left = [...this.sections.byRoot].filter(([other]) => inside(other, gone));
     const tabs = new Set(left.flatMap(([, { tree }]) => shellIds(tree)));
-    for (const { id } of this.shells.filter((shell) => tabs.has(shell.id))) {
-      this.sections.removeEverywhere(id);
-      this.sections.placeInSection(root, { kind: 'terminal', id }, true);
-    }
+    for (const { id } of this.shells.filter((shell) => tabs.has(shell.id))) this.#bringTo(root, id);
+  }
+
+  #bringTo(root: string, id: string): void {
+    this.sections.removeEverywhere(id);
+    this.sections.placeInSection(root, { kind: 'terminal', id }, true);
   }
 
   /** Its agent goes on in another folder, and the shell with it; or it is back where it began. */

@@ -14,9 +14,14 @@ const seen = (before: string) => changesSince({}, rows(before)).places;
 
 /** What is told, in its order; of who steps aside, that he does. */
 function told(before: ReturnType<typeof seen>, now: WorktreeRow[]) {
-  const { gone, taken, steps } = changesSince(before, now);
+  const { gone, taken, back, steps } = changesSince(before, now);
   const moves = steps.map(({ from, to }) => `${from} to ${to}`.replace(/\/dev\/null\/\w+/g, 'aside'));
-  return [...gone.map(({ from, to }) => `${from} gone to ${to}`), ...taken.map((path) => `${path} taken`), ...moves];
+  return [
+    ...gone.map(({ from, to }) => `${from} gone to ${to}`),
+    ...taken.map((path) => `${path} taken`),
+    ...back.map(({ to }) => `${to} back`),
+    ...moves,
+  ];
 }
 
 test.each([
@@ -41,6 +46,7 @@ test('a removed worktree leaves nothing for the next in its folder, however late
   expect(told(places, rows('a=3 b=2'))).toEqual(['a taken']);
   expect(told(places, rows('a=2'))).toEqual(['a taken', 'b to a']);
   // It was only out of sight.
+  expect(told(places, rows('a=1 b=2'))).toEqual(['a back']);
   expect(told(places, rows('c=1 b=2'))).toEqual(['a to c']);
 });
 

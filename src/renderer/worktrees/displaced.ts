@@ -45,6 +45,8 @@ export type Changes = {
   gone: Displaced[];
   /** Folders of removed worktrees in which others stand now. What is left of the first is not for those. */
   taken: string[];
+  /** Those that were only out of sight, and stand where they were. */
+  back: Displaced[];
   moved: Displaced[];
   /** The same moves in the order in which each finds its new folder free. Some take two steps. */
   steps: Displaced[];
@@ -54,13 +56,14 @@ export function changesSince(before: Places, rows: readonly WorktreeRow[]): Chan
   const living = rows.filter(({ prunable }) => !prunable);
   const home = (living.find(({ main }) => main) ?? living[0])?.path;
   // Where nothing is left it is the repository that has gone.
-  if (home === undefined) return { places: before, gone: [], taken: [], moved: [], steps: [] };
+  if (home === undefined) return { places: before, gone: [], taken: [], back: [], moved: [], steps: [] };
 
   const now = new Map(living.flatMap(({ record, path }) => (record === undefined ? [] : [[record, path]])));
   const holders = new Map([...now].map(([record, path]) => [path, record]));
   // One that moves at this moment has no record yet: of what is missing nothing can be said.
   const isWhole = living.every(({ main, record }) => main || record !== undefined);
   const gone: Displaced[] = [];
+  const back: Displaced[] = [];
   const moved: Displaced[] = [];
   const removed: [string, Place][] = [];
   const standing: [string, Place][] = [];
@@ -70,6 +73,7 @@ export function changesSince(before: Places, rows: readonly WorktreeRow[]): Chan
     const holder = holders.get(from);
     if (to !== undefined) {
       if (to !== from) moved.push({ record, from, to, isGone: false });
+      else if (isGone) back.push({ record, from, to, isGone: false });
     } else if (!isWhole) {
       standing.push([record, place]);
     } else if (isGone || holder === undefined || before[holder]) {
@@ -81,7 +85,7 @@ export function changesSince(before: Places, rows: readonly WorktreeRow[]): Chan
   const taken = [...new Set(removed.map(([, { path }]) => path))].filter((path) => holders.has(path));
   const left = removed.filter(([, { path }]) => !holders.has(path)).slice(-MOST_GONE);
   const places = Object.fromEntries([...left, ...standing, ...[...now].map(([record, path]) => [record, { path }])]);
-  return { places, gone, taken, moved, steps: inOrder(moved) };
+  return { places, gone, taken, back, moved, steps: inOrder(moved) };
 }
 
 /** Nobody can stand there. */

@@ -284,6 +284,53 @@ describe('several projects', () => {
     expect(app.terminals.terminalLabel('agent')).toBe('login');
   });
 
+  test('a worktree that was out of sight has its shells back, and nobody is told that it is gone', async () => {
+    const main = { path: '/code/a', name: 'main', branch: 'main', main: true };
+    let rows: object[] = [];
+    const list = async (places: Record<string, string>) => {
+      const linked = Object.entries(places).map(([name, place]) => {
+        const [path, isGone = ''] = place.split('?');
+        return { path, name, branch: name, main: false, record: `${name} 1`, prunable: isGone !== '' };
+      });
+      rows = [main, ...linked];
+      await app.worktrees.refreshWorktrees();
+    };
+    const living = ['agent', 'server'].map((id) => ({ id, cwd: '/code/big/login', title: id }));
+    const answers = {
+      openFolder: async (folder: string) => ({ ...opened(folder), repository: '/code/a' }),
+      fileStamps: async (paths: string[]) => paths.map((path) => ({ path, exists: true })),
+      worktrees: { list: async () => rows },
+      github: { branchPulls: async () => ({ error: 'offline' }) },
+    };
+    const app = newApp(answers, living);
+    app.terminals.shell('agent')!.agent = 'claude';
+    for (const { id } of living) app.sections.placeInSection('/code/big/login', { kind: 'terminal', id });
+    await app.moves.openFolder('/code/a');
+    // What comes to stand in front there stays.
+    app.sections.placeInSection('/code/a', file('/code/a/1'));
+    await list({ big: '/code/big', login: '/code/big/login' });
+
+    for (const [gone, back] of [
+      [
+        { big: '/code/big', login: '/code/big/login?gone' },
+        { big: '/code/big', login: '/code/big/login' },
+      ],
+      // The one that it lay in was moved, and git was told of it only afterwards.
+      [
+        { big: '/code/huge', login: '/code/big/login?gone' },
+        { big: '/code/huge', login: '/code/login' },
+      ],
+    ]) {
+      await list(gone);
+      expect(tabs(app, '/code/a')).toEqual(expect.arrayContaining(['agent', 'server']));
+      expect(app.agentMoves.asked).not.toBeNull();
+      await list(back);
+      expect(tabs(app, back.login)).toEqual(['agent', 'server']);
+      expect(app.terminals.shells.map(({ cwd }) => cwd)).toEqual([back.login, back.login]);
+      expect(app.agentMoves.asked).toBeNull();
+    }
+  });
+
   test('a project with a working agent closes only after a yes', async () => {
     // The one begun in the project works elsewhere by now, and the other way round.
     const places: Record<string, string> = { left: '/code/b', came: '/code/a/deep' };

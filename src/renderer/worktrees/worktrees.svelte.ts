@@ -113,6 +113,8 @@ export class Worktrees {
    * moved, what makes room is told of first.
    */
   readonly displaced = new Listeners<[Displaced]>();
+  /** One that was gone stands in its old folder again, as when its disk is back: only what has left it is to return. */
+  readonly returned = new Listeners<[Displaced]>();
   /** Another worktree stands where one was removed: what is left of that one is `left`, and not for the next. */
   readonly replaced = new Listeners<[folder: string, left: string]>();
   /** All that was displaced since they were read last has been told of: these were moved, from where to where. */
@@ -316,7 +318,7 @@ export class Worktrees {
 
   #follow(repository: string, rows: WorktreeRow[]): void {
     const before = this.#seen[repository] ?? {};
-    const { places, gone, taken, moved, steps } = changesSince(before, rows);
+    const { places, gone, taken, back, moved, steps } = changesSince(before, rows);
     if (JSON.stringify(places) === JSON.stringify(before)) return;
     this.#remember(repository, places);
     for (const one of gone) this.displaced.tell(one);
@@ -326,6 +328,7 @@ export class Worktrees {
       this.arrangement.move(one.from, one.to);
       this.displaced.tell(one);
     }
+    for (const one of back) this.returned.tell(one);
     if (gone.length + moved.length > 0) this.settled.tell(moved);
     if (taken.length + moved.length === 0) return;
     const left = taken.map((folder): [string, null] => [folder, null]);
